@@ -14,19 +14,20 @@ using namespace compiler;
 
 namespace {
 
+// What the compiles of a session have reported so far.
 struct Context {
   std::vector<CompileError> errors;
-  std::vector<std::u16string> about;  // for each error
-  std::set<std::u16string> lost;
-  std::set<std::tuple<std::u16string, uint32_t, std::u16string>> seen;
-  std::u16string file;  // being compiled
-  std::vector<CompileError> told;
+  std::vector<std::u16string> about;  // for each error the name that wasn't found, if that is what it tells
+  std::set<std::u16string> lost;      // names that an error has kept from being declared
+  std::set<std::tuple<std::u16string, uint32_t, std::u16string>> seen;  // file, line and text of each error
+  std::u16string file;                                                  // being compiled
+  std::vector<CompileError> told;                                       // the latest answer of cm_errors
 };
 
 // Sessions are told apart by address only; a session's errors stay until they are freed.
 std::unordered_map<ObThis*, Context> contexts;
 
-// What is read twice, such as the header of a script, is told once.
+// Adds the errors of one file. Some things are read twice, such as the header of a script; their errors are kept once.
 void keep_errors(Context& context, Errors& errors) {
   std::ranges::stable_sort(errors.items, {}, &Errors::Item::line);
   for (Errors::Item& e : errors.items) {
@@ -51,7 +52,8 @@ int32_t cm_src_block_compile(ObThis* session, uint16_t group, std::u16string_vie
   contexts[session].file = file;
   NameTable names;
   Errors errors;
-  GroupCompiler compiler(session, *data, names, errors, file.substr(0, file.rfind(u'.')), text, blocks);
+  const std::u16string_view object = file.substr(0, file.rfind(u'.'));  // of n_order.sru, n_order
+  GroupCompiler compiler(session, *data, names, errors, object, text, blocks);
   const bool declared = compiler.declare();
   if (compiler.check_room() && pass != CompilePass::declarations) {
     compiler.scripts();
@@ -59,6 +61,7 @@ int32_t cm_src_block_compile(ObThis* session, uint16_t group, std::u16string_vie
   }
   const bool ok = declared && (pass == CompilePass::declarations || errors.count() == 0);
   keep_errors(contexts[session], errors);
+  // What a pass of declarations can't declare may still be declared by the next one.
   if (pass != CompilePass::declarations) contexts[session].lost.insert(errors.lost.begin(), errors.lost.end());
   return ok;
 }
@@ -74,10 +77,10 @@ void cm_compiler_error(ObThis* session, uint32_t message, std::u16string_view ar
                {compile_reference_argument, u"'%s' is passed by reference and has no value before it runs"},
                {compile_not_declared, u"'%s' is declared by no ancestor"}};
   Context& context = contexts[session];
-  CompileError e{context.file, 0, message, message == compile_not_declared, {}};
-  for (const auto& t : texts)
-    if (t.number == message) e.text = format_text(t.text, argument);
-  context.errors.push_back(std::move(e));
+  CompileError error{.file = context.file, .number = message, .warning = message == compile_not_declared};
+  for (const auto& known : texts)
+    if (known.number == message) error.text = format_text(known.text, argument);
+  context.errors.push_back(std::move(error));
   context.about.emplace_back();
 }
 
@@ -88,14 +91,16 @@ void cm_report_error(ObThis* session, CompileError error) {
   context.about.emplace_back();
 }
 
-// Where every error follows from another, they form a ring.
+// Leaves out errors about names that other errors have kept from being declared: they only follow from those. If that
+// leaves no error at all, they follow from each other in a ring, and all are told.
 const std::vector<CompileError>& cm_errors(ObThis* session) {
   std::lock_guard lock(cm_compile_lock());
   Context& context = contexts[session];
   context.told.clear();
   for (size_t i = 0; i < context.errors.size(); ++i)
     if (!context.lost.contains(context.about[i])) context.told.push_back(context.errors[i]);
-  if (!std::ranges::all_of(context.told, &CompileError::warning)) return context.told;
+  const bool only_warnings = std::ranges::all_of(context.told, &CompileError::warning);
+  if (!only_warnings) return context.told;
   context.told = context.errors;
   for (size_t i = 0; i < context.errors.size(); ++i)
     if (context.lost.contains(context.about[i])) context.told[i].text += u": its declaration depends on this one";
@@ -113,7 +118,7 @@ void cm_free_error_list(ObThis* session) {
   contexts.erase(session);
 }
 
-// The runtime finds the compiler here as soon as its library is loaded.
+// The runtime finds the compiler as soon as its library is loaded, which initializes `offered`.
 namespace {
 const CompilerEntries entries = {cm_compile_lock,        cm_split_bundle,   scn_source,       cm_src_block_compile,
                                  cm_evaluate_expression, cm_compiler_error, cm_errors,        cm_free_error_list,

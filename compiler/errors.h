@@ -22,24 +22,25 @@ class Errors {
 
   template <class... Values>
   void add(uint32_t line, std::u16string_view format, const Values&... values) {
-    items.push_back({line, false, format_text(format, values...)});
+    items.push_back({.line = line, .warning = false, .text = format_text(format, values...)});
   }
   template <class... Values>
   void warn(uint32_t line, std::u16string_view format, const Values&... values) {
-    items.push_back({line, true, format_text(format, values...)});
+    items.push_back({.line = line, .warning = true, .text = format_text(format, values...)});
   }
   // The last message is about a name that wasn't found. It follows from another error if some file has lost the name.
   void about(std::u16string_view name) { items.back().about = name; }
   // An error has kept a name from being declared.
   void lose(std::u16string_view name) { lost.emplace_back(name); }
-  size_t count() const {
-    size_t n = 0;
-    for (const Item& item : items) n += !item.warning;
-    return n;
+  size_t count() const {  // without warnings
+    size_t errors = 0;
+    for (const Item& item : items)
+      if (!item.warning) ++errors;
+    return errors;
   }
 
   std::vector<Item> items;
-  std::vector<std::u16string> lost;
+  std::vector<std::u16string> lost;  // names that an error has kept from being declared
 };
 
 }  // namespace kx::compiler

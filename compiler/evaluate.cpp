@@ -21,17 +21,20 @@ int32_t cm_evaluate_expression(ObThis* session, std::u16string_view text, OBDATA
   for (uint16_t i = 0; i < table.entries.size(); ++i) {
     const LookupEntry& entry = table.entries[i];
     if (!entry.in_use()) continue;
-    Local v;
-    v.name = names.find(table.name(i));
-    v.type = model.variable_type(*place->group, table, entry);
-    v.index = i;
-    v.reference = entry.node.is_reference();
-    variables.push_back(v);
+    Local variable;
+    variable.name = names.find(table.name(i));
+    variable.type = model.variable_type(*place->group, table, entry);
+    variable.index = i;
+    variable.reference = entry.node.is_reference();
+    variables.push_back(variable);
   }
-  Expr* e = Parser(names, errors, arena, text, 1).single_expression();
+
+  // The expression is compiled into a routine of its own, which knows the variables of the stopped one.
+  Expr* expression = Parser(names, errors, arena, text, /*first_line=*/1).single_expression();
   Routine code;
   std::optional<OBDATA> value;
-  if (e && CodeWriter(model, names, arena, errors, code, place->group->constants).expression(e, variables)) {
+  if (expression &&
+      CodeWriter(model, names, arena, errors, code, place->group->constants).expression(expression, variables)) {
     std::u16string failure;
     value = ot_eval_expr(session, place->group, code, &failure);
     if (!value) errors.add(1, u"%s", failure.empty() ? u"the expression has failed" : failure);

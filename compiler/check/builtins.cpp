@@ -6,7 +6,7 @@
 namespace kx::compiler {
 
 namespace {
-// Sorted by name.
+// The columns are the fields of InLine. Sorted by name, as find_in_line needs it.
 const InLine functions[] = {{u"abs", InLine::own_type, SM_ABS_ANY, type_any, type_any},
                             {u"asc", InLine::text, SM_ASC, type_string, type_uint},
                             {u"ceiling", InLine::plain, SM_CEILING, type_double, type_double},

@@ -7,26 +7,28 @@
 
 namespace kx::compiler {
 
-// A row of the table: the function's instruction, and what kinds of arguments that takes.
+// A row of the table: one such function, its instruction, and how that takes its arguments.
 struct InLine {
   enum Shape : uint8_t {
-    plain,      // one argument, no operands
-    text,       // the operand says whether to free the argument
-    own_type,   // abs: there is one instruction for each type
-    pair,       // mod, min, max: the same with two arguments
-    length,     // of a text or blob
-    null_test,  // takes anything
-    object_test,
-    bound  // of an array; a second argument is the dimension
+    plain,        // one number; the instruction has no operands
+    text,         // one text; the instruction's operand says whether to free it
+    own_type,     // abs: one number, with an instruction for each type of number
+    pair,         // mod, min, max: two numbers, with an instruction for each type
+    length,       // len: a text or blob
+    null_test,    // isnull: anything
+    object_test,  // isvalid: an object
+    bound         // lowerbound, upperbound: an array, and perhaps the number of a dimension
   };
   std::u16string_view name;
   Shape shape;
-  Opcode op;  // of own_type and pair: the one for any
+  Opcode op;  // for own_type and pair the instruction that takes an any
+  // Type codes; type_any where the type depends on the call.
   uint16_t argument;
   uint16_t result;
 };
 
 const InLine* find_in_line(std::u16string_view name);  // null for other functions
+// The syntax tree keeps such a function as the number of its row.
 const InLine& in_line_function(uint16_t index);
 uint16_t in_line_index(const InLine*);
 

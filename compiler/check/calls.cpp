@@ -1,10 +1,14 @@
 // Which function or event a call means. Functions are looked up in the object, in those around it, then among the
 // application's external, the global and the built-in ones; the first that fits is called.
+//
+// `post` in front of a call lets it run later, so nobody waits for its result. `dynamic` has the function looked for
+// when the call runs. `event` calls an event instead of a function. (These are the flags of a call.)
 #include <algorithm>
 
 #include "compiler/check/builtins.h"
 #include "compiler/check/check.h"
 #include "platform/date/order.h"
+#include "runtime/engine/references.h"
 #include "runtime/values/dates.h"
 #include "runtime/values/text.h"
 
@@ -20,12 +24,12 @@ bool Checker::check_arguments(Expr& e, std::vector<GivenArgument>& given) {
     const Type type = value(argument);
     e.calls_out |= argument->calls_out;
     if (!type.known()) known = false;
-    given.push_back({type, type.known() && can_be_changed(*argument)});
+    given.push_back({.type = type, .variable = type.known() && can_be_changed(*argument)});
   }
   return known;
 }
 
-// Whether a ref parameter could write to it.
+// Whether a ref parameter could write to this argument.
 bool Checker::can_be_changed(const Expr& e) const {
   if (e.constant || is_outside_member(e)) return false;
   if (e.kind != Expr::named && e.kind != Expr::member && e.kind != Expr::index) return false;
@@ -33,18 +37,19 @@ bool Checker::can_be_changed(const Expr& e) const {
   for (const Expr* part = &e; part; part = container_of(*part)) {
     if (property_of(*part)) return false;
   }
-  return !lender(e) && !guarded_field(e);
+  return !readonly_parameter(e) && !guarded_field(e);
 }
 
-// Arguments that are variables and enumerated values at once become the values; false when there is none.
+// A name can mean a variable and an enumerated value. Makes such arguments the values; false when there is none like
+// that.
 bool Checker::use_values_for_names(Expr& e, std::vector<GivenArgument>& given) {
   bool changed = false;
   for (size_t i = 0; i < e.items.size(); ++i) {
     Expr*& argument = e.items[i];
     if (argument->kind != Expr::named || !argument->binding) continue;
-    const Type type = enumerated(argument, argument->name, nullptr);
+    const Type type = enumerated(argument, argument->name, /*of=*/nullptr);
     if (!type.known()) continue;
-    given[i] = {type, false};
+    given[i] = {.type = type, .variable = false};
     changed = true;
   }
   return changed;
@@ -59,13 +64,15 @@ Type Checker::call(Expr*& e) {
 
 // What a call gives; void for a function without a result.
 Type Checker::any_call(Expr*& e) {
-  if (!e->left && date_literal(e)) return e->type;
+  const bool has_object = e->left;  // OBJECT.NAME(...)
+  if (!has_object && date_literal(e)) return e->type;
   Type receiver;
-  if (e->left && e->left->kind != Expr::ancestor) {
+  if (has_object && e->left->kind != Expr::ancestor) {  // `super` alone has no value
     receiver = value(e->left);
     e->calls_out |= e->left->calls_out;
   }
-  std::vector<size_t> marked;  // with `ref`; checking may put other nodes in their places
+  // The arguments with `ref` in front, by number, since checking may replace their nodes. Most calls refuse them below.
+  std::vector<size_t> marked;
   for (size_t i = 0; i < e->items.size(); ++i) {
     if (!e->items[i]->by_ref) continue;
     e->items[i]->by_ref = false;
@@ -74,8 +81,8 @@ Type Checker::any_call(Expr*& e) {
   std::vector<GivenArgument> given;
   const bool known = check_arguments(*e, given);
   if (!known || !receiver.known()) return type_unknown;
-  if (!e->left && datetime_literal(e)) return e->type;
-  const Type result = e->left ? member_call(*e, given) : bare_call(e, given);
+  if (!has_object && datetime_literal(e)) return e->type;
+  const Type result = has_object ? member_call(*e, given) : bare_call(e, given);
   if (marked.empty() || !result.known()) return result;
 
   // Objects of other systems don't declare their functions, so the call says which arguments they may change.
@@ -102,32 +109,34 @@ Type Checker::bare_call(Expr*& e, std::vector<GivenArgument>& given) {
     e->left = self;
     return member_call(*e, given);
   }
-  Miss reason = Miss::unknown;  // what to tell: why the nearest function of this name can't be called
+  // What an error tells: why the built-in function of this name can't be called, else why the nearest one can't.
+  Miss reason = Miss::unknown;
   const auto missed = [&](Miss miss) {
     if (reason == Miss::unknown) reason = miss;
   };
-  do {  // from near to far, and once more with enumerated values in place of names that are both
+  // From near to far. If nothing fits, once more with names taken for enumerated values where they mean both.
+  do {
     uint16_t depth = 0;
     for (Type object = model_.object(); !object.is_void(); object = model_.enclosing(object), ++depth) {
-      const Found method = model_.find_routine(object, e->name, false, given);
+      const Found method = model_.find_routine(object, e->name, /*event=*/false, given);
       if (method.target) return bind_call(*e, Binding::method, *method.target, depth);
       missed(method.miss);
     }
     const Found function = model_.find_function(e->name, given);
-    if (function.target) return bind_call(*e, Binding::class_function, *function.target, 0);
+    if (function.target) return bind_call(*e, Binding::class_function, *function.target, /*depth=*/0);
     missed(function.miss);
     if (function.miss == Miss::unknown && find_in_line(e->name->text)) {
       const Type type = in_line_call(*e);
       if (type.known()) return type;
     }
-    const Found built_in = model_.find_routine(model_.system_functions(), e->name, false, given);
+    const Found built_in = model_.find_routine(model_.system_functions(), e->name, /*event=*/false, given);
     if (built_in.target) {
       if (made_literal(e)) return e->type;
-      return bind_call(*e, Binding::class_function, *built_in.target, 0);
+      return bind_call(*e, Binding::class_function, *built_in.target, /*depth=*/0);
     }
     if (built_in.miss != Miss::unknown) reason = built_in.miss;
   } while (use_values_for_names(*e, given));
-  return no_function(*e, given, reason, nullptr);
+  return no_function(*e, given, reason, /*object=*/nullptr);
 }
 
 // The class in which the function is looked for. Unknown after an error.
@@ -136,7 +145,7 @@ Type Checker::called_object(Expr& e) {
   if (e.left->kind == Expr::ancestor) {
     if (!in_object(e, u"'super'")) return type_unknown;
     object = model_.ancestor(model_.self());
-    if (e.left->name) {
+    if (e.left->name) {  // super(ANCESTOR)
       const auto named = model_.find_class(e.left->name);
       if (!named || object.is_void() || !model_.descends(object, *named)) {
         errors_.add(e.place.line, u"'%s' is no ancestor of this object", e.left->name->text);
@@ -151,18 +160,18 @@ Type Checker::called_object(Expr& e) {
   return object.is_object() ? object : no_object(e, object, u"functions");
 }
 
-// The function is looked for when it runs.
+// A call whose function is looked for when it runs.
 Type Checker::dynamic_call(Expr& e, const std::vector<GivenArgument>& given, const Type& object) {
   const bool posted = e.flags & call_post;
   Target* called = arena_.make<Target>();
   called->name = e.name;
-  called->slot = 0xFFFF;
+  called->slot = found_by_name;
   called->owner = object;
-  // Only then does it show which parameters are `ref`, so every variable is handed over itself.
+  // Only when the call runs does it show which parameters are `ref`, so every variable is passed as if its one were.
   std::vector<Argument> arguments;
   for (const GivenArgument& argument : given) {
-    const bool itself = argument.variable && !posted;
-    arguments.push_back({argument.type, itself ? Parameter::by_reference : Parameter::by_value});
+    const bool by_reference = argument.variable && !posted;
+    arguments.push_back({argument.type, by_reference ? Parameter::by_reference : Parameter::by_value});
   }
   called->arguments = arena_.list(arguments);
   called->result = posted ? type_void : type_any;
@@ -178,9 +187,10 @@ Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
   if (e.flags & call_dynamic) return dynamic_call(e, given, object);
   const bool event = e.flags & call_event;
   Found found = model_.find_routine(object, e.name, event, given);
+  // Perhaps a name was meant as the enumerated value, not as the variable.
   while (!found.target && found.miss != Miss::unknown && use_values_for_names(e, given))
     found = model_.find_routine(object, e.name, event, given);
-  if (found.target) return bind_call(e, Binding::method, *found.target, 0);
+  if (found.target) return bind_call(e, Binding::method, *found.target, /*depth=*/0);
   if (found.miss == Miss::unknown && !event) {
     const Type result = outside_call(e, object);
     if (!result.is_void()) return e.flags & call_post ? Type(type_void) : result;
@@ -188,7 +198,7 @@ Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
   return no_function(e, given, found.miss, &object);
 }
 
-// The call means that function. Its arguments get the types of the parameters.
+// The call means `target`. Its arguments get the types of the parameters.
 Type Checker::bind_call(Expr& e, Binding::Kind kind, const Target& target, uint16_t depth) {
   Binding* b = bind(e, kind);
   b->target = &target;
@@ -203,17 +213,17 @@ Type Checker::bind_call(Expr& e, Binding::Kind kind, const Target& target, uint1
   return e.flags & call_post ? Type(type_void) : target.result;
 }
 
-// An object of another system takes any member: its class has functions that look them up when it runs. For a call,
-// void means that the object is none of those.
+// An extobject, such as an oleobject, has functions that look up any member when the script runs. Binds a call or field
+// to these. Void for a call whose object has no such functions.
 Type Checker::outside_call(Expr& e, const Type& object) {
   const bool call = e.kind == Expr::call;
   Type any_list = type_any;
   any_list.is_array = true;
-  const GivenArgument invoke[] = {{type_string}, {type_uint}, {any_list}, {type_boolean}};
-  const GivenArgument get[] = {{type_string}, {type_boolean}};
+  const GivenArgument to_call[] = {{type_string}, {type_uint}, {any_list}, {type_boolean}};  // name, count, arguments
+  const GivenArgument to_read[] = {{type_string}, {type_boolean}};                           // name
   Found found;
-  if (call) found = model_.find_routine(object, names_.find("__invoke_method"), false, invoke);
-  else found = model_.find_routine(object, names_.find("__get_attribute"), false, get);
+  if (call) found = model_.find_routine(object, names_.find("__invoke_method"), /*event=*/false, to_call);
+  else found = model_.find_routine(object, names_.find("__get_attribute"), /*event=*/false, to_read);
   if (found.target) {
     bind(e, Binding::outside_member)->target = found.target;
     e.calls_out = true;
@@ -229,7 +239,7 @@ Type Checker::outside_call(Expr& e, const Type& object) {
   return type_unknown;
 }
 
-// "; it takes (long) or (string, long)": of many functions those with as many parameters as there are arguments.
+// "; it takes (long) or (string, long)": first the functions with about as many parameters as there are arguments.
 std::u16string Checker::what_would_fit(const Expr& e, const Type* object) {
   std::vector<Type> owners;
   if (object) {
@@ -251,7 +261,7 @@ std::u16string Checker::what_would_fit(const Expr& e, const Type* object) {
     std::u16string list = parameters_text(*target);
     if (!std::ranges::count(lists, list)) lists.push_back(std::move(list));
   }
-  constexpr size_t most = 4;
+  constexpr size_t most = 4;  // then "or others"
   std::u16string text;
   for (size_t i = 0; i < lists.size() && i <= most; ++i) {
     text += i == 0 ? u"; it takes " : u" or ";
@@ -260,7 +270,8 @@ std::u16string Checker::what_would_fit(const Expr& e, const Type* object) {
   return text;
 }
 
-// Says what the object has instead: a function for an event, an event for a function, or an inner object with it.
+// Reports a name that `object` doesn't have, and where it is instead: it may be an event that was called as a function,
+// the other way round, or belong to an inner object.
 void Checker::report_unknown(const Expr& e, const std::u16string& what, const Type& object) {
   const uint32_t line = e.place.line;
   const std::u16string& name = e.name->text;
@@ -320,7 +331,7 @@ Type Checker::no_function(Expr& e, const std::vector<GivenArgument>& given, Miss
 // ---- Built-in functions that are instructions
 
 namespace {
-// What the instruction makes of these arguments; unknown if it doesn't take them.
+// The type that the instruction makes of these arguments; unknown if it doesn't take them.
 Type in_line_result(const InLine& function, std::span<Expr* const> given) {
   const auto is_number = [](const Type& type) { return type.is_numeric() || type.is_any(); };
   const bool two = given.size() == 2;
@@ -329,6 +340,7 @@ Type in_line_result(const InLine& function, std::span<Expr* const> given) {
     if (given[0]->type.is_any() || given[1]->type.is_any()) return function.result;
     return promoted(given[0]->type.id, given[1]->type.id);
   }
+  // upperbound(ARRAY, DIMENSION)
   const bool has_dimension = function.shape == InLine::bound && two && is_number(given[1]->type);
   if (given.size() != 1 && !has_dimension) return type_unknown;
   const Type& first = given[0]->type;
@@ -336,11 +348,11 @@ Type in_line_result(const InLine& function, std::span<Expr* const> given) {
   bool fits = true;
   switch (function.shape) {
     case InLine::plain:
-      if (any && function.op == SM_CEILING) return type_any;  // of the number's own type
+      if (any && function.op == SM_CEILING) return type_any;  // the result has the type of the number in the any
       fits = is_number(first);
       break;
     case InLine::own_type:
-      if (first.is_numeric()) return promoted(first.id, type_long);
+      if (first.is_numeric()) return promoted(first.id, type_long);  // at least a long
       fits = any;
       break;
     case InLine::text: fits = any || first.is_text(); break;
@@ -363,7 +375,7 @@ Type Checker::in_line_call(Expr& e) {
   const InLine& f = *find_in_line(e.name->text);
   Type result = in_line_result(f, e.items);
   if (!result.known()) return result;
-  if (result.id == type_real) result = type_double;
+  if (result.id == type_real) result = type_double;  // no such instruction computes with reals
   bind(e, Binding::in_line)->index = in_line_index(&f);
   e.type = result;
   return result;
@@ -389,7 +401,8 @@ bool Checker::date_literal(Expr*& e) {
     e = literal(e->place, moment);
     return true;
   }
-  if (date && datetime_parse(ignored, text->text, kind)) return false;
+  const bool depends_on_order = date && datetime_parse(ignored, text->text, kind);
+  if (depends_on_order) return false;
   const char16_t* const message =
       date ? u"\"%s\" is no date; write date(\"2004-3-5\")" : u"\"%s\" is no time; write time(\"9:05:03\")";
   errors_.add(e->place.line, message, text->text);
@@ -397,7 +410,7 @@ bool Checker::date_literal(Expr*& e) {
   return true;
 }
 
-// datetime(date, time) of two constants is a constant, too.
+// datetime(DATE, TIME) of two constants is a constant.
 bool Checker::datetime_literal(Expr*& e) {
   if (e->name->text != u"datetime" || e->items.size() != 2) return false;
   const Constant* day = e->items[0]->constant;
@@ -412,10 +425,10 @@ bool Checker::datetime_literal(Expr*& e) {
   return true;
 }
 
-// And so are dec("12.50"), date(2027, 1, 31) and time(9, 30, 0), once it is clear that the built-in functions are
+// dec("12.50"), date(2027, 1, 31) and time(9, 30, 0) are constants, once it is clear that the built-in functions are
 // meant: their arguments alone decide what they answer, whatever the settings.
 bool Checker::made_literal(Expr*& e) {
-  if (e->flags) return false;
+  if (e->flags) return false;  // a posted call, say
   const std::u16string& name = e->name->text;
   std::optional<Constant> made;
   if (name == u"dec") made = made_decimal(*e->items[0]);
@@ -425,22 +438,23 @@ bool Checker::made_literal(Expr*& e) {
   return true;
 }
 
+// The value of dec(TEXT) or dec(NUMBER).
 std::optional<Constant> Checker::made_decimal(const Expr& given) {
   if (!given.constant) return std::nullopt;
-  Constant c = *given.constant;
-  if (c.type.id == type_string) return Constant{.type = type_decimal, .decimal = decimal_or_zero(c.text)};
-  if (!c.type.is_numeric() || !convert(c, type_decimal)) return std::nullopt;
-  return c;
+  Constant made = *given.constant;
+  if (made.type.id == type_string) return Constant{.type = type_decimal, .decimal = decimal_or_zero(made.text)};
+  if (!made.type.is_numeric() || !convert(made, type_decimal)) return std::nullopt;
+  return made;
 }
 
-// Of year, month and day, or of hour, minute, second and perhaps microseconds.
+// A date of year, month and day, or a time of hour, minute, second and perhaps microseconds.
 std::optional<Constant> Checker::made_moment(std::span<Expr* const> parts, bool date) {
   if (parts.size() < 3) return std::nullopt;
   int64_t values[4] = {};
   for (size_t i = 0; i < parts.size(); ++i) {
     if (!parts[i]->constant) return std::nullopt;
     Constant part = *parts[i]->constant;
-    const Type parameter = i < 3 ? type_integer : type_long;
+    const Type parameter = i < 3 ? type_integer : type_long;  // only microseconds need a long
     if (!part.type.is_numeric() || !convert(part, parameter)) return std::nullopt;
     values[i] = part.whole;
   }

@@ -89,10 +89,10 @@ class Checker {
   void fold(Expr*& e);
   bool compute(const Expr& e, Constant& result);
   bool fold_numbers(Op op, const Constant& a, const Constant& b, Constant& result);
-  bool fold_texts(Op op, const Constant& a, const Constant& b, Constant& result);
+  bool fold_others(Op op, const Constant& a, const Constant& b, Constant& result);
 
   // Why nothing can be assigned to a place: it is in a readonly parameter, or in a field that is only to be read here.
-  const Local* lender(const Expr& e) const;
+  const Local* readonly_parameter(const Expr& e) const;
   static const Field* guarded_field(const Expr& e);
   Binding* bind(Expr& e, Binding::Kind kind);
   bool first_report(Name name) { return reported_.insert(name).second; }

@@ -9,7 +9,7 @@ namespace kx::compiler {
 
 namespace {
 
-// The type of a list's items so far, once there is another one.
+// A type for all items of a list: `items` is that of the items so far, void if there were none, and `next` joins them.
 Type common_type(const Type& items, const Type& next) {
   if (items.is_void()) return next;
   if (items.same(next)) {
@@ -35,7 +35,7 @@ Binding* Checker::bind(Expr& e, Binding::Kind kind) {
   return b;
 }
 
-// The latest of that name, as clauses of a try statement may use one again.
+// The latest variable of that name, as the clauses of a try statement may use a name again.
 const Local* Checker::find_local(Name name) const {
   for (size_t i = locals.size(); i > 0; --i) {
     const Local& local = locals[i - 1];
@@ -44,8 +44,8 @@ const Local* Checker::find_local(Name name) const {
   return nullptr;
 }
 
-// The readonly parameter that a place is, or lies in.
-const Local* Checker::lender(const Expr& e) const {
+// The readonly parameter that the expression names, or names a part of; or null.
+const Local* Checker::readonly_parameter(const Expr& e) const {
   const Expr* root = &e;
   while (const Expr* around = container_of(*root)) root = around;
   if (root->kind != Expr::named) return nullptr;
@@ -54,7 +54,7 @@ const Local* Checker::lender(const Expr& e) const {
   return local;
 }
 
-// The field that this script may only read, if the place is that field or an item or part of it.
+// The field that this script may only read, if the expression names it or an item or part of it; or null.
 const Field* Checker::guarded_field(const Expr& e) {
   for (const Expr* part = &e; part; part = container_of(*part)) {
     const Binding* b = part->binding;
@@ -63,12 +63,13 @@ const Field* Checker::guarded_field(const Expr& e) {
   return nullptr;
 }
 
+// The parameters as errors name them: "(long, ref string)".
 std::u16string Checker::parameters_text(const Target& target) {
   std::u16string list;
-  for (const Argument& a : target.arguments) {
+  for (const Argument& argument : target.arguments) {
     if (!list.empty()) list += u", ";
-    if (a.mode == Parameter::by_reference) list += u"ref ";
-    list += a.mode == Parameter::open_list ? u"..." : type_text(a.type);
+    if (argument.mode == Parameter::by_reference) list += u"ref ";
+    list += argument.mode == Parameter::open_list ? u"..." : type_text(argument.type);
   }
   return u"(" + list + u")";
 }
@@ -91,23 +92,26 @@ std::u16string Checker::type_text(const Type& t) {
 Type Checker::declared(const TypeName& written, const Bounds& bounds) {
   if (!written.name) return type_unknown;
   Type type;
-  if (const uint16_t simple = ot_type_srch(written.name->text); simple != 0xFFFF) {
+  constexpr uint16_t no_simple_type = 0xFFFF;
+  if (const uint16_t simple = ot_type_srch(written.name->text); simple != no_simple_type) {
     type = simple;
   } else if (const auto found = model_.find_class(written.name)) {
     type = *found;
   } else {
     if (!first_report(written.name)) return type_unknown;
     errors_.add(written.place.line, u"there is no type '%s'", written.name->text);
-    errors_.about(written.name->text.substr(0, written.name->text.find(u'`')));
+    errors_.about(written.name->text.substr(0, written.name->text.find(u'`')));  // of OBJECT`TYPE, the object
     return type_unknown;
   }
-  if (written.size >= 0) {
+  const bool has_size = written.size >= 0;  // decimal(2), blob(16)
+  if (has_size) {
     if (type.id == type_decimal) {
       if (written.size > 30) errors_.add(written.place.line, u"a decimal has 0 to 30 places");
     } else if (type.id != type_blob || written.size == 0) {
       errors_.add(written.place.line, u"'%s' takes no size", written.name->text);
     }
-    type.places = type.id == type_blob ? 1 : uint8_t(written.size);
+    constexpr uint8_t fixed_length = 1;
+    type.places = type.id == type_blob ? fixed_length : uint8_t(written.size);
     type.size = uint16_t(written.size);
   }
   type.is_array = bounds.is_array;
@@ -115,7 +119,7 @@ Type Checker::declared(const TypeName& written, const Bounds& bounds) {
   return type;
 }
 
-// Whether a value may be assigned, as far as that is known before it runs.
+// Whether a value may be assigned, as far as that is known before the script runs.
 bool Checker::fits(const Type& from, const Type& to) {
   if (!from.known() || !to.known()) return true;
   if (from.is_any() || to.is_any()) return true;
@@ -123,26 +127,27 @@ bool Checker::fits(const Type& from, const Type& to) {
     if (from.is_character_array()) return to.id == type_string;
     return to.is_character_array() && from.id == type_string;
   }
-  const Type a = from.item();
-  const Type b = to.item();
-  if (a.is_any() || b.is_any()) return true;
-  if (a.is_numeric()) return b.is_numeric();
-  if (a.is_text()) return b.is_text();
-  if (!a.is_object() || !b.is_object()) return a.same_class(b);
-  return model_.descends(a, b) || model_.descends(b, a);
+  const Type given = from.item();
+  const Type taken = to.item();
+  if (given.is_any() || taken.is_any()) return true;
+  if (given.is_numeric()) return taken.is_numeric();
+  if (given.is_text()) return taken.is_text();
+  if (!given.is_object() || !taken.is_object()) return given.same_class(taken);
+  // A variable of an ancestor's class may hold an object that fits, which shows when the script runs.
+  return model_.descends(given, taken) || model_.descends(taken, given);
 }
 
 bool Checker::value_for(Expr*& e, const Type& type, std::u16string_view place) {
   const Type given = value(e, &type);
   if (!given.known() || !type.known()) return false;
-  const bool fields = e->kind == Expr::list && type.structure && !type.is_array;  // {1, 2} fills them in order
-  if (!fields && !fits(given, type)) {
+  const bool fills_fields = e->kind == Expr::list && type.structure && !type.is_array;  // s_point p = {1, 2}
+  if (!fills_fields && !fits(given, type)) {
     errors_.add(e->place.line, u"%s takes %s, not %s", place, type_text(type), type_text(given));
     return false;
   }
   if (e->constant && !type.is_any() && !type.is_array) {
-    Constant c = *e->constant;
-    if (convert(c, type)) e = literal(e->place, c);
+    Constant converted = *e->constant;
+    if (convert(converted, type)) e = literal(e->place, converted);
   }
   return true;
 }
@@ -157,14 +162,15 @@ Expr* Checker::literal(Place place, const Constant& value) {
 }
 
 Expr* Checker::number(Place place, int16_t value, const Type& type) {
-  Constant c{.type = type_integer, .whole = value};
-  convert(c, type);
-  return literal(place, c);
+  Constant number{.type = type_integer, .whole = value};
+  convert(number, type);
+  return literal(place, number);
 }
 
 // ---- Expressions
 
-// Names and lists depend on what is wanted; all else is looked at once, however often it is asked for.
+// What a name or list means depends on the wanted type, so these are looked at anew for each caller. All other
+// expressions are looked at once.
 Type Checker::value(Expr*& e, const Type* wanted) {
   if (e->checked) return e->type;
   Type type = type_unknown;
@@ -210,9 +216,9 @@ bool Checker::in_object(const Expr& e, const char16_t* what) {
 }
 
 void Checker::condition(Expr*& e) {
-  Type t = value(e);
-  if (t.known() && !t.is_boolean() && !t.is_any())
-    errors_.add(e->place.line, u"a condition is true or false, but this is %s", type_text(t));
+  const Type type = value(e);
+  if (type.known() && !type.is_boolean() && !type.is_any())
+    errors_.add(e->place.line, u"a condition is true or false, but this is %s", type_text(type));
 }
 
 // `create CLASS` and `create using NAME`.
@@ -225,7 +231,7 @@ Type Checker::creation(Expr& e) {
     for (Type up = root; !up.is_void(); up = model_.ancestor(up)) root = up;
     return root;
   }
-  const Type type = declared({e.place, e.name, -1}, {});
+  const Type type = declared({.place = e.place, .name = e.name}, /*bounds=*/{});
   if (!type.known()) return type;
   if (type.is_object() && !type.structure) return type;
   const char16_t* why = u"'%s' is no class of objects that could be created";
@@ -234,17 +240,19 @@ Type Checker::creation(Expr& e) {
   return type_unknown;
 }
 
-// A variable, field or object, or an enumerated value. Where a value of an enumeration is wanted, that comes first.
+// A name stands for a variable, a field, an object or an enumerated value. Where an enumerated value is wanted, such a
+// value comes before a variable of another type.
 Type Checker::name(Expr*& e, const Type* wanted) {
   const bool wants_value = wanted && wanted->enumerated;
   const Type* enumeration = wants_value ? wanted : nullptr;
-  if (variable(*e, e->name, false) || variable(*e, e->name, true)) {
+  if (variable(*e, e->name, /*objects=*/false) || variable(*e, e->name, /*objects=*/true)) {
     if (!enumeration || e->type.same_class(*enumeration)) return e->type;
     const Type value = enumerated(e, e->name, enumeration);
     return value.known() ? value : e->type;
   }
   Type type = enumerated(e, e->name, enumeration);
-  if (!type.known() && enumeration) type = enumerated(e, e->name, nullptr);
+  if (!type.known() && enumeration)
+    type = enumerated(e, e->name, /*of=*/nullptr);  // the caller says that it doesn't fit
   return type.known() ? type : unknown_name(*e);
 }
 
@@ -282,7 +290,7 @@ bool Checker::variable(Expr& e, Name name, bool objects) {
   return false;
 }
 
-// An enumerated value, alone or as type`value.
+// An enumerated value, alone or as TYPE`VALUE. Without `of`, it may be one of any enumeration.
 Type Checker::enumerated(Expr*& e, Name name, const Type* of) {
   const size_t quote = name->text.find(u'`');
   std::optional<Type> type;
@@ -317,7 +325,7 @@ Type Checker::unknown_name(Expr& e) {
 
 // The expression means that field, which may be a constant or a property.
 Type Checker::use_field(Expr& e, const Field& field) {
-  const_cast<Binding*>(e.binding)->field = &field;
+  const_cast<Binding*>(e.binding)->field = &field;  // the caller has just made it
   if (field.constant) e.constant = field.constant;
   if (field.get || field.set) e.calls_out = true;
   return field.type;
@@ -339,6 +347,7 @@ Type Checker::member(Expr& e) {
   Type object = value(e.left);
   e.calls_out = e.left->calls_out;
   if (!object.known()) return object;
+  // What a member of an oleobject gives is an any, and is taken for an oleobject, too.
   if (is_outside_member(*e.left)) object = e.left->binding->target->owner;
   if (!object.is_object()) return no_object(e, object, u"fields");
   const Field* field = model_.find_field(object, e.name);
@@ -380,23 +389,23 @@ Type Checker::item(Expr& e) {
 // The items take the type that is wanted, else the one they have in common, else any.
 Type Checker::list(Expr& e, const Type* wanted) {
   if (wanted && wanted->structure && !wanted->is_array) return structure_list(e, *wanted);
-  const bool given = wanted && wanted->is_array && wanted->known();
-  Type item = given ? wanted->item() : Type(type_void);
+  const bool has_type = wanted && wanted->is_array && wanted->known();
+  Type item = has_type ? wanted->item() : Type(type_void);
   for (Expr*& entry : e.items) {
-    const Type type = value(entry, given ? &item : nullptr);
+    const Type type = value(entry, has_type ? &item : nullptr);
     e.calls_out |= entry->calls_out;
-    const bool fills_structure = given && item.structure;
+    const bool fills_structure = has_type && item.structure;  // {{1, 2}, {3, 4}}
     if (!type.known()) {
       item = type_unknown;
     } else if (type.is_array && !fills_structure) {
       errors_.add(entry->place.line, u"a list can't hold arrays");
       item = type_unknown;
     }
-    if (item.known() && !given) item = common_type(item, type);
+    if (item.known() && !has_type) item = common_type(item, type);
   }
   if (!item.known()) return item;
   if (item.is_void()) item = type_any;
-  if (given && !wanted->bounds.empty()) {
+  if (has_type && !wanted->bounds.empty()) {
     size_t room = 1;
     for (const ArrayBound& bound : wanted->bounds) room *= bound.extent();
     if (e.items.size() > room) {
@@ -411,7 +420,7 @@ Type Checker::list(Expr& e, const Type* wanted) {
   return item;
 }
 
-// A value for each field. The machine takes them as a list of any.
+// A list with a value for each field of a structure. The machine takes it as an array of any.
 Type Checker::structure_list(Expr& e, const Type& structure) {
   const std::vector<Type> fields = model_.structure_fields(structure);
   if (!fields.empty() && fields.size() != e.items.size()) {
@@ -422,7 +431,7 @@ Type Checker::structure_list(Expr& e, const Type& structure) {
   }
   for (size_t i = 0; i < e.items.size(); ++i) {
     Expr*& entry = e.items[i];
-    const bool takes_any = fields.empty() || entry->kind == Expr::list;
+    const bool takes_any = fields.empty() || entry->kind == Expr::list;  // a list is refused below
     const Type field = takes_any ? Type(type_any) : fields[i];
     if (!value_for(entry, field, format_text(u"field %u of %s", i + 1, type_text(structure)))) return type_unknown;
     e.calls_out |= entry->calls_out;
@@ -438,6 +447,7 @@ Type Checker::structure_list(Expr& e, const Type& structure) {
 
 // Reports an operator between values that it can't join.
 Type Checker::mismatch(Expr& e, const Type& a, const Type& b) {
+  // In the order of Op.
   static const char16_t* const signs[] = {u"+", u"-",  u"*", u"/",  u"^",   u"=", u"<>",
                                           u"<", u"<=", u">", u">=", u"and", u"or"};
   const char16_t* hint = u"";
@@ -450,22 +460,22 @@ Type Checker::mismatch(Expr& e, const Type& a, const Type& b) {
 
 // A minus sign or `not`.
 Type Checker::unary(Expr*& e) {
-  const Type t = value(e->left);
+  const Type type = value(e->left);
   e->calls_out = e->left->calls_out;
-  if (!t.known()) return t;
+  if (!type.known()) return type;
   const bool minus = e->kind == Expr::negate;
-  if (minus && !t.is_numeric() && !t.is_any()) {
-    errors_.add(e->place.line, u"only a number can be negative, but this is %s", type_text(t));
+  if (minus && !type.is_numeric() && !type.is_any()) {
+    errors_.add(e->place.line, u"only a number can be negative, but this is %s", type_text(type));
     return type_unknown;
   }
-  if (!minus && !t.is_boolean() && !t.is_any()) {
-    errors_.add(e->place.line, u"'not' takes true or false, but this is %s", type_text(t));
+  if (!minus && !type.is_boolean() && !type.is_any()) {
+    errors_.add(e->place.line, u"'not' takes true or false, but this is %s", type_text(type));
     return type_unknown;
   }
-  // An int counts as a long, but -5 is a literal like 5.
-  const bool small = e->left->constant && e->left->constant->whole != INT16_MIN;
-  e->type = t;
-  if (minus && t.id == type_integer && !small) e->type = type_long;
+  // The negative of an integer is a long, since that of -32768 is no integer. Only a constant shows whether it fits.
+  const bool stays_integer = e->left->constant && e->left->constant->whole != INT16_MIN;
+  e->type = type;
+  if (minus && type.id == type_integer && !stays_integer) e->type = type_long;
   fold(e);
   return e->type;
 }
@@ -475,7 +485,7 @@ Type Checker::binary(Expr*& e) {
   Type a;
   Type b;
   if (is_comparison(e->op)) {
-    // A name that is a variable, too, is the enumerated value if the other side is one.
+    // A name can mean a variable and an enumerated value. It is the value if the other side is an enumerated one.
     a = value(e->left);
     const bool left_is_enumerated = a.known() && a.enumerated;
     b = value(e->right, left_is_enumerated ? &a : nullptr);
@@ -499,9 +509,10 @@ Type Checker::binary(Expr*& e) {
   return e->type;
 }
 
+// What `and` and `or` give.
 Type Checker::logic(Expr& e, const Type& a, const Type& b) {
-  const auto may_be_true = [](const Type& type) { return type.is_boolean() || type.is_any(); };
-  if (!may_be_true(a) || !may_be_true(b)) return mismatch(e, a, b);
+  const auto may_be_boolean = [](const Type& type) { return type.is_boolean() || type.is_any(); };
+  if (!may_be_boolean(a) || !may_be_boolean(b)) return mismatch(e, a, b);
   return type_boolean;
 }
 
@@ -517,13 +528,13 @@ Type Checker::arithmetic(Expr& e, const Type& a, const Type& b) {
     if (is_text(a) && is_text(b)) return type_string;
     if (a.same(b) && a.id == type_blob && !a.is_array) return type_blob;
   }
-  // What an any holds is known only when it runs.
+  // What an any holds is known only when the script runs.
   if (a.is_any() && !b.is_array && !b.is_object()) return type_any;
   if (b.is_any() && !a.is_array && !a.is_object()) return type_any;
   return mismatch(e, a, b);
 }
 
-// With `order`, whether one of them can be less than the other.
+// Whether values of these types can be equal or, with `order`, one less than the other.
 bool Checker::comparable(const Type& a, const Type& b, bool order) {
   if (a.is_any() || b.is_any()) return true;
   if (a.is_numeric() && b.is_numeric()) return true;
@@ -543,14 +554,14 @@ bool Checker::target(Expr*& e) {
     errors_.add(e->place.line, u"only a variable, a field or an item of an array can be given a value");
     return false;
   }
-  const Place place = e->place;
+  const Place place = e->place;  // kept, since a literal may replace `e`
   const Name name = e->name;
   if (!value(e).known()) return false;
-  if (e->constant || (!e->binding && e->kind != Expr::index)) {
+  if (e->constant) {
     errors_.add(place.line, u"'%s' is constant and can't be given a value", name ? name->text : std::u16string());
     return false;
   }
-  if (const Local* local = lender(*e)) {
+  if (const Local* local = readonly_parameter(*e)) {
     errors_.add(place.line, u"'%s' is readonly and can't be given a value", local->name->text);
     return false;
   }
@@ -567,20 +578,22 @@ bool Checker::target(Expr*& e) {
     errors_.add(place.line, u"'%s' is a property and can only be set as a whole", root->name->text);
     return false;
   }
-  if (property->get && !property->set) {
+  if (!property->set) {
     errors_.add(place.line, u"the property '%s' has no function that sets it", root->name->text);
     return false;
   }
   return true;
 }
 
-// Whether it is a variable that holds a dynamic staging area. Anything else in its place is a name of the database's,
-// so it may be unknown here, and errors about it don't count.
+// Whether the expression is a variable that holds a dynamic staging area. Anything else in its place is a name of the
+// database's. A script needn't know that, so errors about it are taken back, and a later use as a variable is reported.
 bool Checker::is_staging(Expr* e) {
   if (!e) return false;
-  const size_t errors = errors_.items.size();
+  const size_t error_count = errors_.items.size();
+  std::unordered_set<Name> reported = reported_;
   const Type type = value(e);
-  errors_.items.resize(std::min(errors, errors_.items.size()));
+  errors_.items.erase(errors_.items.begin() + ptrdiff_t(error_count), errors_.items.end());
+  reported_ = std::move(reported);
   const auto staging = model_.find_class(names_.find("dynamicstagingarea"));
   if (!type.known() || !type.is_object() || !staging) return false;
   return model_.descends(type, *staging);

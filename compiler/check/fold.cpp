@@ -1,4 +1,5 @@
-// Constant expressions, computed as the machine would. What would fail when it runs is left to the machine.
+// Constant expressions, computed as the machine would. Operations that would fail stay in the code, and fail when the
+// script runs.
 #include <cmath>
 
 #include "compiler/check/check.h"
@@ -8,7 +9,7 @@ namespace kx::compiler {
 
 namespace {
 
-// What a variable of that type keeps of a whole number.
+// What a variable of that type keeps of a whole number: its low bits.
 int64_t cut(int64_t value, uint16_t type) {
   switch (type) {
     case type_integer: return int16_t(value);
@@ -26,7 +27,8 @@ double as_double(const Constant& c) {
   return is_whole(c.type.id) ? double(c.whole) : c.real;
 }
 
-// `order` is negative, 0 or positive, as the first operand is less than the second, equal or greater.
+// Whether the comparison holds. `order` is negative, 0 or positive, as the first operand is less than the second, equal
+// or greater.
 bool compare(Op op, int order) {
   switch (op) {
     case Op::equal: return order == 0;
@@ -34,22 +36,23 @@ bool compare(Op op, int order) {
     case Op::less: return order < 0;
     case Op::less_equal: return order <= 0;
     case Op::greater: return order > 0;
-    default: return order >= 0;
+    default: return order >= 0;  // greater_equal
   }
 }
 
 template <class T>
 int order(const T& a, const T& b) {
-  return a < b ? -1 : a > b;
+  if (a < b) return -1;
+  return a > b ? 1 : 0;
 }
 
-// How two numbers stand to each other that have been converted to the type.
+// The order of two numbers that have both been converted to `type`.
 int order_as(uint16_t type, const Constant& a, const Constant& b) {
   if (type == type_decimal) return dec_compare(a.decimal, b.decimal);
   return is_whole(type) ? order(a.whole, b.whole) : order(a.real, b.real);
 }
 
-// False when the number is too large for the type.
+// False when the number is too large for the type. Whole numbers lose their high bits instead, as in the machine.
 bool convert_number(Constant& number, const Type& to) {
   if (is_whole(to.id)) {
     if (number.type.id == type_decimal) number.whole = dec_to_longlong(number.decimal);
@@ -60,8 +63,7 @@ bool convert_number(Constant& number, const Type& to) {
   if (to.id == type_decimal) {
     if (is_whole(number.type.id)) number.decimal = dec_from_longlong(number.whole);
     else if (number.type.id != type_decimal && !dec_from_double(number.decimal, number.real)) return false;
-    const bool any_places = to.places == 31;
-    return any_places || dec_round(number.decimal, number.decimal, to.places);
+    return to.places == any_places || dec_round(number.decimal, number.decimal, to.places);
   }
   number.real = as_double(number);
   if (to.id == type_real) number.real = float(number.real);
@@ -104,10 +106,11 @@ bool Checker::compute(const Expr& e, Constant& result) {
     return true;
   }
   if (e.kind == Expr::negate) {
-    result.whole = cut(-uint64_t(a.whole), e.type.id);
+    if (!a.type.is_numeric()) return false;
+    result.whole = cut(-uint64_t(a.whole), e.type.id);  // unsigned, since the lowest number has no positive one
     result.real = -a.real;
     result.decimal = dec_neg(a.decimal);
-    return a.type.is_numeric();
+    return true;
   }
   const Constant& b = *e.right->constant;
   if (e.op == Op::both) {
@@ -119,7 +122,7 @@ bool Checker::compute(const Expr& e, Constant& result) {
     return true;
   }
   if (a.type.is_numeric() && b.type.is_numeric()) return fold_numbers(e.op, a, b, result);
-  return fold_texts(e.op, a, b, result);
+  return fold_others(e.op, a, b, result);
 }
 
 // Both are converted to the type in which the machine would compute.
@@ -133,10 +136,11 @@ bool Checker::fold_numbers(Op op, const Constant& left, const Constant& right, C
     result.whole = compare(op, order_as(type, a, b));
     return true;
   }
-  if (op == Op::power) {  // the machine decides about what is none, or too large
-    const double base = as_double(a);
+  if (op == Op::power) {  // a power that is no number or too large is left to the machine
     const double exponent = as_double(b);
-    if (std::fabs(exponent) >= 0x1p31 || !(std::fabs(std::pow(base, exponent)) < 0x1p63)) return false;
+    const double power = std::pow(as_double(a), exponent);
+    if (std::isnan(power) || std::fabs(power) >= 0x1p63) return false;
+    if (std::fabs(exponent) >= 0x1p31) return false;
   }
   if (type == type_decimal) {
     switch (op) {
@@ -144,7 +148,7 @@ bool Checker::fold_numbers(Op op, const Constant& left, const Constant& right, C
       case Op::subtract: return dec_sub(result.decimal, a.decimal, b.decimal);
       case Op::multiply: return dec_mul(result.decimal, a.decimal, b.decimal);
       case Op::divide: return dec_div(result.decimal, a.decimal, b.decimal);
-      default: return dec_pow(result.decimal, a.decimal, b.decimal);
+      default: return dec_pow(result.decimal, a.decimal, b.decimal);  // power
     }
   }
   if (is_whole(type)) {
@@ -154,7 +158,7 @@ bool Checker::fold_numbers(Op op, const Constant& left, const Constant& right, C
       case Op::add: result.whole = int64_t(x + y); break;
       case Op::subtract: result.whole = int64_t(x - y); break;
       case Op::multiply: result.whole = int64_t(x * y); break;
-      default: result.whole = std::llround(std::pow(double(a.whole), double(b.whole)));
+      default: result.whole = std::llround(std::pow(double(a.whole), double(b.whole)));  // power
     }
     result.whole = cut(result.whole, type);
     return true;
@@ -167,14 +171,15 @@ bool Checker::fold_numbers(Op op, const Constant& left, const Constant& right, C
       if (b.real == 0) return false;
       result.real = a.real / b.real;
       break;
-    default: result.real = std::pow(a.real, b.real);
+    default: result.real = std::pow(a.real, b.real);  // power
   }
   if (type == type_real) result.real = float(result.real);
   return std::isfinite(result.real);
 }
 
-// Texts are joined here; how they compare depends on the user's language.
-bool Checker::fold_texts(Op op, const Constant& left, const Constant& right, Constant& result) {
+// Joins texts, and compares booleans and enumerated values. Texts are compared by the machine, since their order
+// depends on the user's language.
+bool Checker::fold_others(Op op, const Constant& left, const Constant& right, Constant& result) {
   Constant a = left;
   Constant b = right;
   if (op != Op::add) {

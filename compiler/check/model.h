@@ -1,5 +1,5 @@
-// The classes that a session knows, as the group being compiled sees them. Answers are kept, since scripts ask the same
-// things over and over.
+// The classes that a session knows, as the group being compiled sees them. (A group is one compiled object with all its
+// classes.) Answers are kept, since scripts ask the same things over and over.
 #pragma once
 #include <string>
 #include <unordered_map>
@@ -10,6 +10,7 @@
 
 namespace kx::compiler {
 
+// Answers the compiler's questions about names while one group is compiled.
 class GroupModel : public Model {
  public:
   GroupModel(ObThis* session, OB_GROUP_DATA& group, NameTable& names, Arena& arena)
@@ -23,9 +24,9 @@ class GroupModel : public Model {
   Type type_of(const ClassPlace&) const;
   Type type_of(const OB_GROUP_DATA&, uint16_t id) const;  // a type code, or a class as the group mentions it
   ClassPlace place(const Type&) const;
-  // Of a variable or field in a table of the group.
+  // The type of a variable or field in a table of the group.
   Type variable_type(const OB_GROUP_DATA&, const SymbolTable&, const LookupEntry&);
-  // The parameters of a function or event, and its result.
+  // A function or event with its parameters and result, as the syntax tree refers to it.
   const Target* target(const PrototypePlace&);
 
   Type self() override { return type_of(self_); }
@@ -65,14 +66,14 @@ class GroupModel : public Model {
   Arena& arena_;
   ClassPlace self_;
   bool has_object_ = false;
-  uint32_t declared_ = 0;  // cursors and procedures
+  uint32_t declared_ = 0;  // how many cursors and procedures have got their identity
   std::unordered_map<Name, std::optional<Type>> classes_;
-  std::unordered_map<uint64_t, uint16_t> local_ids_;
+  std::unordered_map<uint64_t, uint16_t> local_ids_;      // by group and class id
   std::unordered_map<std::string, const Field*> fields_;  // by asking class, class and name
-  std::unordered_map<std::string, Found> calls_;          // by these and the types of the arguments
+  std::unordered_map<std::string, Found> calls_;          // by asking class, class, name and types of the arguments
   std::unordered_map<const OB_PROTOTYPE*, const Target*> targets_;
-  std::unordered_map<Name, ClassPlace> functions_;  // classes of global functions
-  std::unordered_map<Name, std::optional<SharedVariable>> globals_[2];
+  std::unordered_map<Name, ClassPlace> functions_;                      // classes of global functions
+  std::unordered_map<Name, std::optional<SharedVariable>> globals_[2];  // [1]: those named like their class
 };
 
 }  // namespace kx::compiler

@@ -1,4 +1,7 @@
 // What names mean: variables, fields, functions and types, and the questions about them that the class system answers.
+//
+// Classes are stored in groups: a group is one compiled source file with all its classes. Each group has numbers of its
+// own for the classes that it mentions.
 #pragma once
 #include <optional>
 #include <string>
@@ -14,15 +17,15 @@ struct Field {
   Type type;
   uint16_t slot = 0;
   uint16_t asked_class = no_class;     // the class in which it was sought, as the group being compiled names it
-  uint32_t shape = 0;                  // see ob_shape_of
+  uint32_t shape = 0;                  // a hash of its type, by which the machine sees that it has changed
   const Constant* constant = nullptr;  // of a constant: it has no slot
   Name get = nullptr;                  // of a property: the functions that run for it
   Name set = nullptr;
-  Name get_item = nullptr;  // of an array: these needn't make all of it
+  Name get_item = nullptr;  // of a property that is an array: functions that answer without making all of it
   Name upper_bound = nullptr;
   Name lower_bound = nullptr;
-  bool readable = true;  // from the script being compiled
-  bool writable = true;
+  bool readable = true;     // whether the script being compiled may read it
+  bool writable = true;     // whether it may set it
   bool notifies = false;    // a live object wants to know when it changes
   std::u16string_view sql;  // a cursor's or procedure's declaration
 };
@@ -38,30 +41,38 @@ struct Argument {
 struct Target {
   Name name = nullptr;
   uint16_t slot = 0;
-  Type owner;   // the class that was asked for it
+  Type owner;   // the class that implements it; for a dynamic call that of the object
   Type result;  // void: none
   std::span<const Argument> arguments;
-  // Of global functions and the application's external ones: how a class call names them.
+  // Where the call finds a global, external or built-in function, which belongs to no object.
   uint16_t reference = 0;
   uint16_t reference_class = 0;
   std::u16string_view signature;    // by which it is found again when its class has changed
-  uint16_t asked_class = no_class;  // of a function of an object, as for a field
+  uint16_t asked_class = no_class;  // the class in which it was sought, as for a field
 
+  // Whether it ends with `...` and takes any number of further arguments.
   bool open_list() const { return !arguments.empty() && arguments.back().mode == Parameter::open_list; }
-  // Null for what an open list takes, whose arguments have no declaration of their own.
+  // The declaration of an argument, counted from 0. Null for those that `...` takes.
   const Argument* argument(size_t i) const {
     if (i >= arguments.size() || arguments[i].mode == Parameter::open_list) return nullptr;
     return &arguments[i];
   }
 };
 
-// Why a call finds nothing. The numbers are those of the class system's search.
-// clang-format off
+// Why a call finds nothing. The numbers are those of CallMatch, which the class system's search answers.
 enum class Miss : uint8_t {
-  none = 0, unknown = 1, wrong_count = 2, wrong_type = 3, not_accessible = 4, not_a_variable = 5, not_loaded = 6,
-  wrong_reference = 7, conflict = 8, narrower_reference = 9, ambiguous = 10
+  none = 0,
+  unknown = 1,  // there is nothing of that name
+  wrong_count = 2,
+  wrong_type = 3,
+  not_accessible = 4,      // private or protected
+  not_a_variable = 5,      // given to a ref parameter
+  not_loaded = 6,          // its library can't be read
+  wrong_reference = 7,     // a variable of another type, given to a ref parameter
+  conflict = 8,            // it differs from the inherited one in its result or in ref and readonly
+  narrower_reference = 9,  // a variable of an ancestor's class, given to a ref parameter
+  ambiguous = 10           // several fit equally well
 };
-// clang-format on
 
 // What a search for a function or event has come to. Without a target, `miss` says why.
 struct Found {
@@ -77,41 +88,44 @@ struct GivenArgument {
 
 // A shared or global variable.
 struct SharedVariable {
-  uint16_t index = 0;  // in the file's own table, else of its global symbol record
+  uint16_t index = 0;  // if `own`, in the file's table of variables; else in its table of global symbols
   Type type;
   const Constant* constant = nullptr;
   std::u16string_view sql;  // a cursor's or procedure's declaration
   bool own = false;         // declared in this file
 };
 
-// The class system as the script being compiled sees it. Classes are named by the group that declares them.
+// The class system as the script being compiled sees it. A Type names a class by the group that declares it. `event`
+// asks for events instead of functions.
 class Model {
  public:
   virtual ~Model() = default;
 
   virtual Type self() = 0;                           // the class whose script is compiled
-  virtual Type object() = 0;                         // the same, or void for a global function
+  virtual Type object() = 0;                         // the class of `this`: self(), or void in a global function
   virtual std::optional<Type> find_class(Name) = 0;  // classes, structures and enumerations
   virtual std::u16string class_name(const Type&) = 0;
-  virtual uint16_t local_id(const Type&) = 0;                     // as the group being compiled mentions it
+  virtual uint16_t local_id(const Type&) = 0;                     // the class's number in the group being compiled
   virtual Type ancestor(const Type&) = 0;                         // void above the topmost class
   virtual Type enclosing(const Type&) = 0;                        // the class around it, or void
   virtual bool descends(const Type& type, const Type& from) = 0;  // or is the same
   virtual const Constant* find_value(Name, const Type* of) = 0;   // an enumerated value; `of` may be null
 
-  virtual const Field* find_field(const Type&, Name) = 0;                 // inherited ones too
+  virtual const Field* find_field(const Type&, Name) = 0;                 // own and inherited fields; or null
   virtual std::vector<Type> structure_fields(const Type&) { return {}; }  // in the order in which a list fills them
   virtual std::optional<SharedVariable> find_shared(Name) = 0;
-  // A global variable; with `object`, one named like its class.
+  // A global variable. With `object`, the one that a file makes for its object and that is named like the class; else
+  // only a declared one.
   virtual std::optional<SharedVariable> find_global(Name, bool object) = 0;
   virtual Found find_routine(const Type&, Name, bool event, std::span<const GivenArgument>) = 0;
   // The function behind a property; whoever may use the property may call it.
   virtual Found find_accessor(const Type& type, Name name, std::span<const GivenArgument> given) {
     return find_routine(type, name, false, given);
   }
-  // All of that name, to tell what would have fitted.
+  // All functions or events of that name, so that an error can tell what would have fitted.
   virtual std::vector<const Target*> routines_named(const Type&, Name, bool /*event*/) { return {}; }
-  // An object of the file within that one, or within one around it, whose own script has the name; or void.
+  // An object of the file that lies within the given one, or within one around that, and has a script of this name; or
+  // void. An error then tells where the script is.
   virtual Type inner_with(const Type&, Name, bool /*event*/) { return type_void; }
   // The application's external functions, then global ones.
   virtual Found find_function(Name, std::span<const GivenArgument>) = 0;
@@ -119,18 +133,18 @@ class Model {
   virtual uint32_t next_identity() = 0;  // for each cursor and procedure that is declared
 };
 
-// What a name or call was found to mean.
+// What a name or call was found to mean. Instructions are chosen from tables in the order of the first four kinds.
 struct Binding {
   enum Kind : uint8_t {
-    local,           // index: of the variable in the script
-    reference,       // the same, a parameter passed by reference
-    shared,          // index: in the file's variables
-    global,          // index: of the global symbol
-    member,          // a field of the object `depth` levels around this one; of left, for a member
-    method,          // of the object `depth` levels around this one; of left, for a member
-    class_function,  // global, external or built-in
-    in_line,         // built-in, one instruction
-    outside_member   // of an object whose members only it knows
+    local,           // a variable of the script; `index` is its number there
+    reference,       // a parameter passed by reference; `index` is its number among the script's variables
+    shared,          // a variable of the file; `index` is its number there
+    global,          // a global variable of another file; `index` is its number among the file's global symbols
+    member,          // a field of the object in front of the dot, else of the one `depth` levels around this one
+    method,          // a function or event of such an object
+    class_function,  // a global, external or built-in function
+    in_line,         // a built-in function that is one instruction; `index` is for in_line_function
+    outside_member   // a member of an extobject, such as an oleobject, which itself looks up what no class declares
   };
   Kind kind = local;
   uint16_t index = 0;
@@ -139,10 +153,10 @@ struct Binding {
   const Target* target = nullptr;
 };
 
-// Whether the expression names a member of an object whose members only that object knows.
+// Whether the expression names a member that only its object knows.
 inline bool is_outside_member(const Expr& e) { return e.binding && e.binding->kind == Binding::outside_member; }
 
-// The field that an expression names, if functions stand for it.
+// The property that an expression names: a field that functions stand for. Null for everything else.
 inline const Field* property_of(const Expr& e) {
   if (e.kind == Expr::index || !e.binding || e.binding->kind != Binding::member) return nullptr;
   const Field* field = e.binding->field;

@@ -6,7 +6,7 @@
 namespace kx::compiler {
 
 namespace {
-// From early to late; integer and uint compute as long and ulong.
+// Two numbers are computed in the type of the higher rank; 0 is no number. Integer and uint count as long and ulong.
 int rank(uint16_t type) {
   switch (type) {
     case type_integer:
@@ -25,9 +25,9 @@ int rank(uint16_t type) {
 bool Type::is_numeric() const { return !is_array && rank(id) > 0; }
 
 uint16_t promoted(uint16_t a, uint16_t b) {
-  static constexpr uint16_t results[] = {type_void,    type_long, type_ulong, type_longlong,
+  static constexpr uint16_t by_rank[] = {type_void,    type_long, type_ulong, type_longlong,
                                          type_decimal, type_real, type_double};
-  return results[std::max(rank(a), rank(b))];
+  return by_rank[std::max(rank(a), rank(b))];
 }
 
 }  // namespace kx::compiler

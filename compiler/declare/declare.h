@@ -1,5 +1,5 @@
-// Compiles the pieces of one source text into its group: types, members, the events that the compiler makes itself, and
-// the scripts.
+// Compiles the pieces of one source text into its group, which is the compiled object with all its classes: types,
+// members, the events that the compiler makes itself, and the scripts.
 #pragma once
 #include <memory>
 
@@ -21,48 +21,48 @@ class GroupCompiler {
   // False when the object's own type can't be declared, so that nobody can refer to it.
   bool declare();
   void scripts();
-  // False when a table of names is full. That is then the file's only error: others may just follow from it.
+  // False when a table of names is full. That becomes the file's only error, since others may just follow from it.
   bool check_room();
 
  private:
-  static constexpr uint16_t none = 0xFFFF;
+  static constexpr uint16_t none = 0xFFFF;  // in place of a number in one of the group's tables
 
   // A block of the source text, and what has become of it.
   struct Piece {
     const SourceBlock* block;
     TypeDeclaration* type = nullptr;
     Script* script = nullptr;
-    ClassPlace place;  // the declared class, or the one that a script belongs to
-    uint16_t prototype = none;
+    ClassPlace place;           // the declared class, or the one that a script belongs to
+    uint16_t prototype = none;  // of a script: its function or event in the class
   };
 
   Parser parser(const SourceBlock&, Arena&);
   std::u16string_view text_of(const SourceBlock& b) const { return text_.substr(b.start, b.length); }
 
-  // types
+  // types.cpp
   void declare_types();
   bool find_owner(Piece&);
   void declare_type(Piece&);
   void declare_enumeration(Piece&);
   std::optional<int16_t> enumerated_number(const compiler::EnumItem&);
-  void declare_global(const ClassPlace&, bool object);
+  void declare_global(const ClassPlace&, bool object);  // makes others find it; an `object` has a global variable
   void declare_function_class(Piece&);
   bool contains(const Type& outer, const Type& wanted, std::vector<Type>& seen);
-  void complete(const ClassPlace&);
-  void stamp();
+  void complete(const ClassPlace&);  // with its table of functions and first values
+  void stamp();                      // completes the group's own record
 
   // members.cpp
   void declare_members(Piece&);
   void declare_variables(const SourceBlock&);
   void declare_field(const ClassPlace&, Variable&);
-  bool declare_variable(Variable&, FieldDeclaration&, std::optional<OBDATA>& value);
+  bool describe(Variable&, FieldDeclaration&, std::optional<OBDATA>& value);
   void set_property(const ClassPlace&, Property&);
   void declare_event(const ClassPlace&, const Prototype&);
   void declare_external(const ClassPlace&, const Prototype&);
   void declare_forward(const ClassPlace&, const Prototype&);
   void declare_script(Piece&);
   uint16_t declare_event_script(const ClassPlace&, const Prototype&);
-  PrototypeDeclaration prototype(const ClassPlace&, const Prototype&);
+  PrototypeDeclaration prototype(const Prototype&);
   std::optional<OBDATA> live_value(Expr& value, const Type&);
   OBDATA live_value(const Constant&);
   uint16_t find_prototype(const ClassPlace&, std::u16string_view name, bool event);
@@ -97,12 +97,13 @@ class GroupCompiler {
   Checker check_;
   std::vector<Piece> pieces_;
   std::vector<std::pair<ClassPlace, Property*>> parts_;  // values of fields of parts: category.label
+  // An event that the compiler makes itself, such as the one that creates an object.
   struct Made {
     ClassPlace place;
     uint16_t prototype;
     std::u16string text;
   };
-  std::vector<Made> made_;  // events without a source text
+  std::vector<Made> made_;
 };
 
 }  // namespace kx::compiler

@@ -9,7 +9,7 @@ namespace kx::compiler {
 
 namespace {
 
-// The value of a field or variable, freed at the end, since declarations copy it.
+// The first value of a field or variable. Declarations copy it, so it is freed at the end of its block.
 struct FirstValue : std::optional<OBDATA> {
   explicit FirstValue(ObThis* session) : s(session) {}
   FirstValue(const FirstValue&) = delete;
@@ -19,9 +19,13 @@ struct FirstValue : std::optional<OBDATA> {
   ObThis* const s;
 };
 
+ArrayBounds bounds_of(const Type& array) {
+  return {.unbounded = array.bounds.empty(), .bounds = {array.bounds.begin(), array.bounds.end()}};
+}
+
 }  // namespace
 
-// What stands in the block of a type.
+// Declares what stands in the block of a type.
 void GroupCompiler::declare_members(Piece& piece) {
   model_.set_self(piece.place);
   for (Variable& field : piece.type->fields) declare_field(piece.place, field);
@@ -31,9 +35,9 @@ void GroupCompiler::declare_members(Piece& piece) {
 
 // ---- Variables
 
-// Fills in what fields and variables have in common. False after an error. A constant without a value isn't declared,
-// so that nobody takes it for 0.
-bool GroupCompiler::declare_variable(Variable& variable, FieldDeclaration& declaration, std::optional<OBDATA>& value) {
+// Fills in what declarations of fields and variables have in common, and their first value. False after an error: a
+// constant without a value isn't declared, so that nobody takes it for 0.
+bool GroupCompiler::describe(Variable& variable, FieldDeclaration& declaration, std::optional<OBDATA>& value) {
   Type type = check_.declared(variable.type, variable.bounds);
   if (variable.sql) type = variable.sql->kind == SqlStatement::declare_procedure ? type_dbproc : type_cursor;
   const uint32_t line = variable.place.line;
@@ -55,9 +59,9 @@ bool GroupCompiler::declare_variable(Variable& variable, FieldDeclaration& decla
   declaration.read = variable.read;
   declaration.write = variable.write;
   declaration.constant = variable.constant;
-  if (type.id == type_decimal && type.places < 31) declaration.places = type.places;
+  if (type.id == type_decimal && type.places < any_places) declaration.places = type.places;
   declaration.length = type.size;
-  if (type.is_array) declaration.bounds = ArrayBounds{type.bounds.empty(), 0, {type.bounds.begin(), type.bounds.end()}};
+  if (type.is_array) declaration.bounds = bounds_of(type);
   return true;
 }
 
@@ -66,7 +70,8 @@ bool GroupCompiler::declare_variable(Variable& variable, FieldDeclaration& decla
 void GroupCompiler::declare_field(const ClassPlace& type, Variable& field) {
   FieldDeclaration declaration;
   FirstValue value(s_);
-  if (!declare_variable(field, declaration, value)) return errors_.lose(fields_of(type.name()));
+  // Without this field, errors about the number of the type's fields only follow from this one.
+  if (!describe(field, declaration, value)) return errors_.lose(fields_of(type.name()));
   const uint32_t line = field.place.line;
   const std::u16string& name = field.name->text;
   if (ob_type_field_ref(s_, type, declaration.name)) {
@@ -82,20 +87,20 @@ void GroupCompiler::declare_field(const ClassPlace& type, Variable& field) {
   if (field.sql) {
     const bool dynamic = check_.is_staging(field.sql->staging);
     const uint32_t record = declare_statement(group_.constants, *field.sql, dynamic, model_.next_identity());
-    type.entry->fields.entries[index].node.u = record;
+    type.entry->fields.entries[index].node.u = record;  // the field's value says where its statement is
     return;
   }
   if (field.get || field.set) {
     std::vector<FieldFunction> functions;
-    if (field.get) functions.push_back({field.get->text, 0, FieldFunction::get});
-    if (field.set) functions.push_back({field.set->text, 1, FieldFunction::set});
+    if (field.get) functions.push_back({.name = field.get->text, .arguments = 0, .kind = FieldFunction::get});
+    if (field.set) functions.push_back({.name = field.set->text, .arguments = 1, .kind = FieldFunction::set});
     ob_field_decl_indattr_funcs(type, index, functions);
   } else if (value) {
     ob_set_field_init_value(type, index, *value);
   }
 }
 
-// The shared or global variables of the file.
+// Declares the shared or global variables of the file.
 void GroupCompiler::declare_variables(const SourceBlock& block) {
   const bool global = block.name == u"global";
   const ClassPlace own = ob_find_class(s_, &group_, ob_type_reference(group_, name_));
@@ -110,7 +115,7 @@ void GroupCompiler::declare_variables(const SourceBlock& block) {
     const std::u16string& name = variable.name->text;
     FieldDeclaration declaration;
     FirstValue value(s_);
-    if (!declare_variable(variable, declaration, value)) continue;
+    if (!describe(variable, declaration, value)) continue;
     const uint16_t index = ob_global_var_declare(s_, group_, declaration);
     if (index == none) {
       errors_.add(variable.place.line, u"'%s' is declared in this file already", name);
@@ -120,14 +125,15 @@ void GroupCompiler::declare_variables(const SourceBlock& block) {
     if (variable.sql) {
       const bool dynamic = check_.is_staging(variable.sql->staging);
       const uint32_t record = declare_statement(group_.constants, *variable.sql, dynamic, model_.next_identity());
-      group_.shared.entries[index].node.u = record;
+      group_.shared.entries[index].node.u = record;  // the variable's value says where its statement is
     }
-    if (global) ob_add_glbsym_var(group_, name, true, declaration.type, index);
+    if (global) ob_add_glbsym_var(group_, name, /*declaration=*/true, declaration.type, index);
     if (value) ob_global_set_var(group_, index, *value);
   }
 }
 
-// The first value of an inherited field. Those of fields of parts are set when the object is created.
+// `title = "Hello"` gives an inherited field another first value. Those of the fields of parts, such as
+// `category.label`, are set by code when the object is created.
 void GroupCompiler::set_property(const ClassPlace& type, Property& property) {
   const Name name = property.path[0];
   if (property.path.size() > 1) {
@@ -152,10 +158,11 @@ void GroupCompiler::set_property(const ClassPlace& type, Property& property) {
 
 // ---- First values
 
-// The value that the object has from the start. Nothing when it isn't constant, which has been reported.
+// The first value of a field or variable, as the machine keeps it. None when it isn't constant, which has been
+// reported.
 std::optional<OBDATA> GroupCompiler::live_value(Expr& given, const Type& type) {
   Expr* e = &given;
-  const size_t before = errors_.count();
+  const size_t errors_before = errors_.count();
   if (!check_.value_for(e, type, u"this field")) return std::nullopt;
   if (type.structure) {
     errors_.add(e->place.line, u"a structure gets its values from a script, such as 'constructor'");
@@ -164,18 +171,19 @@ std::optional<OBDATA> GroupCompiler::live_value(Expr& given, const Type& type) {
   if (!type.is_array && e->constant) return live_value(*e->constant);
 
   // Else it must be a list of constants.
-  const Expr* variable = e;
+  const Expr* not_constant = e;
   if (type.is_array && e->kind == Expr::list) {
     const auto found = std::ranges::find(e->items, nullptr, &Expr::constant);
-    variable = found == e->items.end() ? nullptr : *found;
+    not_constant = found == e->items.end() ? nullptr : *found;
   }
-  if (variable) {
-    if (errors_.count() == before)
-      errors_.add(variable->place.line,
+  if (not_constant) {
+    if (errors_.count() == errors_before)
+      errors_.add(not_constant->place.line,
                   u"a first value is a literal, a constant or a list of these; compute others in 'constructor'");
     return std::nullopt;
   }
-  const OB_CLASS_HNDL item = class_handle(type.is_class() ? type.group : no_group, type.id);
+  const uint16_t item_group = type.is_class() ? type.group : no_group;
+  const OB_CLASS_HNDL item = class_handle(item_group, type.id);
   const uint16_t flags = ot_type_node_flags(s_, item);
   const uint32_t count = uint32_t(e->items.size());
   ScriptArray* array;
@@ -186,12 +194,12 @@ std::optional<OBDATA> GroupCompiler::live_value(Expr& given, const Type& type) {
     check_.convert(entry, type.item());
     ot_set_lvalue(s_, *array->at(i), live_value(entry));
   }
-  return node_array(array, type.id, type.is_class() ? type.group : no_group);
+  return node_array(array, type.id, item_group);
 }
 
 // A constant as a value of the machine's.
 OBDATA GroupCompiler::live_value(const Constant& constant) {
-  if (constant.type.enumerated) {  // the class is named as this group mentions it
+  if (constant.type.enumerated) {  // its class gets the number that it has in this group
     const ClassPlace type = ob_find_class(s_, class_handle(constant.type.group, constant.type.id));
     return node_enumerated(uint16_t(constant.whole), ob_get_local_class(s_, group_, type), group_.id);
   }
@@ -215,37 +223,36 @@ OBDATA GroupCompiler::live_value(const Constant& constant) {
 
 // ---- Functions and events
 
-// A header from the source text as the class system takes it. Types that don't exist become any.
-PrototypeDeclaration GroupCompiler::prototype(const ClassPlace&, const Prototype& header) {
+// The header of a function or event as the class system takes it. Types that don't exist become any.
+PrototypeDeclaration GroupCompiler::prototype(const Prototype& header) {
   PrototypeDeclaration declaration;
   declaration.name = header.name->text;
   declaration.event = header.event;
   declaration.access = header.access;
-  const auto id = [&](const Type& type) -> uint16_t {
+  const auto type_id = [&](const Type& type) -> uint16_t {
     if (!type.known()) return type_any;
     return type.is_class() ? model_.local_id(type) : type.id;
   };
-  if (header.has_result) declaration.return_type = id(check_.declared(header.result, {}));
+  if (header.has_result) declaration.return_type = type_id(check_.declared(header.result, /*bounds=*/{}));
   for (const Parameter& written : header.parameters) {
     ParameterDeclaration parameter;
     parameter.mode = kx::Parameter::Mode(written.mode);
     if (written.mode != Parameter::open_list) {
       const Type type = check_.declared(written.type, written.bounds);
       parameter.name = written.name->text;
-      parameter.type = id(type);
-      if (written.bounds.is_array)
-        parameter.bounds = ArrayBounds{type.bounds.empty(), 0, {type.bounds.begin(), type.bounds.end()}};
+      parameter.type = type_id(type);
+      if (written.bounds.is_array) parameter.bounds = bounds_of(type);
     }
     declaration.parameters.push_back(parameter);
   }
   for (const TypeName& written : header.throws) {
-    const Type thrown = check_.declared(written, {});
+    const Type thrown = check_.declared(written, /*bounds=*/{});
     if (thrown.is_class()) declaration.exceptions.push_back(model_.local_id(thrown));
   }
   return declaration;
 }
 
-// A function or event that the class itself declares, or none.
+// The number of a function or event that the class itself declares, or none.
 uint16_t GroupCompiler::find_prototype(const ClassPlace& type, std::u16string_view name, bool event) {
   const auto& list = type.entry->prototypes;
   for (size_t i = 0; i < list.size(); ++i) {
@@ -254,23 +261,24 @@ uint16_t GroupCompiler::find_prototype(const ClassPlace& type, std::u16string_vi
   return none;
 }
 
-// An event in a type block, perhaps with the system event that runs it.
+// Declares an event in a type block, perhaps with the system event that runs it (`event NAME SYSTEM_EVENT`).
 void GroupCompiler::declare_event(const ClassPlace& type, const Prototype& event) {
-  if (find_prototype(type, event.name->text, true) != none) {
+  if (find_prototype(type, event.name->text, /*event=*/true) != none) {
     errors_.add(event.place.line, u"the event '%s' is declared in this type already", event.name->text);
     return;
   }
-  const std::u16string_view token = event.token ? std::u16string_view(event.token->text) : std::u16string_view();
-  const bool given = event.has_parameters || event.has_result;
-  if (ob_new_event(s_, type, prototype(type, event), token, given) != none) return;
-  if (event.token) errors_.add(event.place.line, u"there is no system event '%s' for '%s'", token, event.name->text);
+  const std::u16string_view system_event = event.token ? std::u16string_view(event.token->text) : std::u16string_view();
+  const bool has_parameters = event.has_parameters || event.has_result;
+  if (ob_new_event(s_, type, prototype(event), system_event, has_parameters) != none) return;
+  if (event.token)
+    errors_.add(event.place.line, u"there is no system event '%s' for '%s'", system_event, event.name->text);
   else errors_.add(event.place.line, u"'%s' can't be declared", event.name->text);
   errors_.lose(event.name->text);
 }
 
-// The script of an event that is declared above, inherited, or new.
+// The number of the event that a script is for. The type block or an ancestor declares it, else this makes a new one.
 uint16_t GroupCompiler::declare_event_script(const ClassPlace& type, const Prototype& header) {
-  const uint16_t own = find_prototype(type, header.name->text, true);
+  const uint16_t own = find_prototype(type, header.name->text, /*event=*/true);
   if (own != none) return own;
   const PrototypePlace inherited = ob_find_first_event(s_, ob_get_parent_class(s_, type), header.name->text);
   if (inherited) return ob_new_event(s_, type, {.name = header.name->text, .event = true});
@@ -282,7 +290,7 @@ uint16_t GroupCompiler::declare_event_script(const ClassPlace& type, const Proto
                  header.name->text, header.name->text);
     errors_.about(header.name->text);
   }
-  return ob_new_event(s_, type, prototype(type, header), {}, true);
+  return ob_new_event(s_, type, prototype(header), /*system_event=*/{}, /*has_parameters=*/true);
 }
 
 // Gives a script its prototype, and room for its code.
@@ -294,9 +302,10 @@ void GroupCompiler::declare_script(Piece& piece) {
   if (header.event) {
     piece.prototype = declare_event_script(piece.place, header);
   } else {
-    const size_t before = piece.place.entry->prototypes.size();
-    piece.prototype = ob_type_proto_decl(s_, piece.place, prototype(piece.place, header));
-    if (piece.prototype != none && piece.prototype < before)
+    const size_t count_before = piece.place.entry->prototypes.size();
+    piece.prototype = ob_type_proto_decl(s_, piece.place, prototype(header));
+    const bool was_declared = piece.prototype < count_before;
+    if (was_declared)
       errors_.add(header.place.line, u"there is a function '%s' with these parameters already", header.name->text);
   }
   if (piece.prototype == none) {
@@ -308,24 +317,25 @@ void GroupCompiler::declare_script(Piece& piece) {
   ob_rout_declare(piece.place, piece.prototype);
 }
 
-// A function of a library, a stored procedure, or a native.
+// Declares a function without a script: one of a library, a stored procedure, or a native.
 void GroupCompiler::declare_external(const ClassPlace& type, const Prototype& header) {
-  PrototypeDeclaration declaration = prototype(type, header);
+  PrototypeDeclaration declaration = prototype(header);
   declaration.kind = OB_PROTOTYPE::external;
   if (header.library.empty()) declaration.kind = OB_PROTOTYPE::procedure;
   if (header.native) declaration.kind = OB_PROTOTYPE::native;
   declaration.library = header.library;
   declaration.alias = header.alias;
-  const size_t before = type.entry->prototypes.size();
+  const size_t count_before = type.entry->prototypes.size();
   const uint16_t index = ob_type_proto_decl(s_, type, declaration);
   if (index == none) errors_.lose(header.name->text);
-  if (index == none || index < before)
+  if (index == none || index < count_before)
     errors_.add(header.place.line, u"there is a function '%s' with these parameters already", header.name->text);
 }
 
-// A function without a script in this file, such as one of a remote object. With a script this says nothing new.
-void GroupCompiler::declare_forward(const ClassPlace& type, const Prototype& f) {
-  if (!f.event) ob_type_proto_decl(s_, type, prototype(type, f));
+// Declares a function that may have no script in this file, such as one of a remote object. If there is a script, that
+// declares the same.
+void GroupCompiler::declare_forward(const ClassPlace& type, const Prototype& header) {
+  if (!header.event) ob_type_proto_decl(s_, type, prototype(header));
 }
 
 }  // namespace kx::compiler

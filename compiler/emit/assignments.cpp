@@ -8,25 +8,26 @@ namespace kx::compiler {
 
 namespace {
 
-// Whether the expression names a structure where that lies. A variable that held it would have a copy.
+// Whether the expression names the place where a structure lies. A call or property gives a copy instead.
 bool is_structure_place(const Expr& e) { return e.type.structure && e.kind != Expr::call && !property_of(e); }
 
-// Whether adding, subtracting or multiplying in the variable's own type gives what the wider type would, once that is
-// stored into the variable.
+// Whether adding, subtracting or multiplying in the variable's own type gives the same as computing in the wider type
+// of the two numbers and storing that into the variable.
 bool can_compute_in(const Type& variable, const Expr& value) {
   if (!variable.is_numeric() || !value.type.is_numeric()) return false;
   const uint16_t common = promoted(variable.id, value.type.id);
   if (common == variable.id) return true;
-  // Adding the low bits gives the low bits of the sum, so whole numbers need no wider type.
-  if (promoted(common, type_longlong) == type_longlong) return true;
-  // A real looks at its own range, so a number with a point is made one before. It may be too large for that.
+  // The low bits of whole numbers give the low bits of the result, and no others are stored.
+  if (Type(common).is_whole()) return true;
+  // A double is converted to a real first, except a constant that is too large for one.
   if (variable.id != type_real || value.type.id != type_double) return false;
   return !value.constant || std::fabs(value.constant->real) <= std::numeric_limits<float>::max();
 }
 
 }  // namespace
 
-// Properties, and members that only their object knows, have no place: functions read and set them.
+// Whether the expression has no place of its own, but is read and set by functions: a property, or a member that only
+// its object knows.
 bool CodeWriter::set_by_call(const Expr& e) {
   const Expr& named = e.kind == Expr::index ? *e.left : e;
   return is_outside_member(named) || property_of(e);
@@ -43,7 +44,8 @@ Expr* CodeWriter::local_variable(const Type& type) {
   return variable;
 }
 
-// Computes the value now and answers an expression that reads it. Objects are let go after the statement.
+// Computes the value now and keeps it in a hidden variable, which the answered expression reads. Objects are let go
+// after the statement.
 Expr* CodeWriter::hold_value(Expr& e, const Type& type) {
   Expr* variable = local_variable(type);
   assign(*variable, e);
@@ -51,17 +53,18 @@ Expr* CodeWriter::hold_value(Expr& e, const Type& type) {
   return variable;
 }
 
-// Empties the hidden variables that held objects for a statement.
+// Sets the hidden variables that held objects for a statement to null.
 void CodeWriter::let_go() {
   for (Expr* variable : held_) {
     code_.add(SM_PUSH_LOCAL_VAR_LV, variable->binding->index);
     code_.add(SM_PUSH_NULL, local_id(variable->type));
-    code_.add(SM_ASSIGN_OBINST, 0);
+    code_.add(SM_ASSIGN_OBINST, Place::direct);
   }
   held_.clear();
 }
 
-// The same place with everything that has to be computed for it in variables, so that it can be used twice.
+// An expression for the same place that can be used twice: what has to be computed on the way is now in hidden
+// variables.
 Expr* CodeWriter::hold_objects(Expr& e) {
   Expr* copy = arena_.make<Expr>(e);
   if (e.kind == Expr::member) {
@@ -81,7 +84,7 @@ Expr* CodeWriter::hold_objects(Expr& e) {
   return copy;
 }
 
-// Pushes where a value goes. Unbounded arrays on the way grow for it.
+// Pushes the place where a value goes. Unbounded arrays on the way grow for it.
 CodeWriter::Place CodeWriter::push_place(Expr& e) {
   growing_ = true;
   const Place place = push_own_place(e);
@@ -89,10 +92,11 @@ CodeWriter::Place CodeWriter::push_place(Expr& e) {
   return place;
 }
 
-// An item, a field or a variable. Fields are assigned to through packages, which hold the object.
+// Pushes the place of an item, a field or a variable. That of a field is a package, which holds the object while the
+// value is computed.
 CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
   if (faulty(e)) {
-    code_.add(SM_PUSH_NULL, 0);
+    code_.add(SM_PUSH_NULL, type_void);
     return {Place::direct, e.type};
   }
   if (e.kind == Expr::index) {
@@ -106,7 +110,7 @@ CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
     subscripts(e, array.type);
     code_.add(SM_INDEX_LV);
     const bool of_caller = array.kind == Expr::named && array.binding && array.binding->kind == Binding::reference;
-    return {Place::direct, e.type, of_caller};
+    return {.form = Place::direct, .type = e.type, .may_be_narrower = of_caller};
   }
   const Binding& binding = *e.binding;
   if (binding.kind == Binding::member) {
@@ -118,13 +122,14 @@ CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
     code_.add(SM_DOT_LV, field.notifies ? notifying : silent);
     return {Place::package, e.type};
   }
-  static const Opcode ops[] = {SM_PUSH_LOCAL_VAR_LV, SM_PUSH_LOCAL_ARGREF_LV, SM_PUSH_SHARED_VAR_LV,
-                               SM_PUSH_LOCAL_GLOBREF_LV};
-  code_.add(ops[binding.kind], binding.index);
-  return {Place::direct, e.type, binding.kind == Binding::reference};
+  static const Opcode by_kind[] = {SM_PUSH_LOCAL_VAR_LV, SM_PUSH_LOCAL_ARGREF_LV, SM_PUSH_SHARED_VAR_LV,
+                                   SM_PUSH_LOCAL_GLOBREF_LV};
+  code_.add(by_kind[binding.kind], binding.index);
+  return {.form = Place::direct, .type = e.type, .may_be_narrower = binding.kind == Binding::reference};
 }
 
-// An item of an object's array field as a package, which holds the object and tells it about changes.
+// Pushes the place of an item of an object's array field, as a package that holds the object and tells it about
+// changes.
 void CodeWriter::push_field_item(Expr& e) {
   Expr& array = *e.left;
   receiver(array.kind == Expr::member ? array.left : nullptr, array.binding->depth);
@@ -133,7 +138,8 @@ void CodeWriter::push_field_item(Expr& e) {
   code_.add(SM_DOT_FLD_UPDATE_INDEX_RP);
 }
 
-// Stores the private value on top of the stack, which is of type `from`, into the place below it.
+// Stores the value on top of the stack, which is of type `from`, into the place below it. The place takes the value
+// over.
 void CodeWriter::assign_top(const Place& place, const Type& from) {
   const Type& to = place.type;
   if (to.is_array) {
@@ -152,13 +158,15 @@ void CodeWriter::assign_top(const Place& place, const Type& from) {
   }
 }
 
-// s = s + a + b becomes s = s + (a + b), so that `s` can grow where it is.
+// s = s + a + b becomes s = s + (a + b), so that the text or blob `s` can grow where it is. Other values stay as they
+// are.
 Expr* CodeWriter::appended(const Expr& target, Expr& value) {
   if (value.type.id != type_string && value.type.id != type_blob) return &value;
   const auto joins = [&](const Expr* part) {
     return part->kind == Expr::binary && !part->constant && part->type.same(value.type);
   };
   if (!joins(&value)) return &value;
+  // Of ((s + a) + b) + c, from the outside: the sum with c, with b, with a.
   std::vector<Expr*> sums{&value};
   while (joins(sums.back()->left)) sums.push_back(sums.back()->left);
   if (sums.size() == 1) return &value;
@@ -167,7 +175,7 @@ Expr* CodeWriter::appended(const Expr& target, Expr& value) {
   Expr* whole = arena_.make<Expr>(value);
   whole->left = first->left;
   whole->right = first->right;
-  for (auto sum = sums.rbegin() + 1; sum != sums.rend(); ++sum) {
+  for (auto sum = sums.rbegin() + 1; sum != sums.rend(); ++sum) {  // s + a becomes s + (a + b), then s + ((a + b) + c)
     Expr* tail = arena_.make<Expr>(**sum);
     tail->left = whole->right;
     whole->right = tail;
@@ -180,7 +188,7 @@ void CodeWriter::assign(Expr& target, Expr& value) {
   if (set_by_call(target)) {
     if (target.binding && target.binding->kind == Binding::member) return set_property(target, value);
     outside(target, target.kind == Expr::index ? "__set_attribute_item" : "__set_attribute", &value);
-    code_.add(SM_LVALUE_EXPR);
+    code_.add(SM_LVALUE_EXPR);  // drops the result
     return;
   }
   Expr* given = appended(target, value);
@@ -191,16 +199,16 @@ void CodeWriter::assign(Expr& target, Expr& value) {
     else if (target.calls_out) to = hold_objects(target);
   }
   const Place place = push_place(*to);
-  const bool objects = place.type.is_object() && given->type.is_object();  // the assignment looks at the class
+  const bool objects = place.type.is_object() && given->type.is_object();  // whose class the assignment itself checks
   keep(*given, objects ? given->type : place.type);
-  const bool converted = given->constant || place.type.is_any();
+  const bool converted = given->constant || place.type.is_any();  // then the value is of the place's own type
   assign_top(place, converted ? place.type : given->type);
 }
 
 // Calls the function that sets a property.
 void CodeWriter::set_property(Expr& target, Expr& value) {
   const Field& field = *target.binding->field;
-  const GivenArgument given[] = {{field.type, false}};
+  const GivenArgument given[] = {{.type = field.type}};
   const Target* set = nullptr;
   if (field.set) set = model_.find_accessor(owner(target), field.set, given).target;
   if (!set) {
@@ -210,14 +218,15 @@ void CodeWriter::set_property(Expr& target, Expr& value) {
   }
   receiver(target.kind == Expr::member ? target.left : nullptr, target.binding->depth);
   Expr* argument = &value;
-  call_routine(*set, {&argument, 1}, 0, false);
-  code_.add(SM_LVALUE_EXPR);
+  call_routine(*set, {&argument, 1}, /*flags=*/0, /*on_class=*/false);
+  code_.add(SM_LVALUE_EXPR);  // drops the result
 }
 
 // TARGET op= VALUE; `sum` is TARGET op VALUE.
 void CodeWriter::combine(Expr& target, Expr& sum) {
   Expr* value = sum.right;
-  if (set_by_call(target) || target.type.is_array) {  // characters are joined as a text
+  const bool is_text = target.type.is_array;  // of arrays, only one of characters can be combined
+  if (set_by_call(target) || is_text) {
     Expr* place = hold_objects(target);
     sum.left = place;
     return assign(*place, sum);
@@ -226,34 +235,37 @@ void CodeWriter::combine(Expr& target, Expr& sum) {
   const Type& type = target.type;
   const Place place = push_place(target);
 
-  // An instruction of its own, where the variable's type will do.
-  if (sum.op < Op::divide && can_compute_in(type, *value)) {
+  // += -= and *= have an instruction of their own, which computes in the variable's type.
+  const bool has_instruction = sum.op == Op::add || sum.op == Op::subtract || sum.op == Op::multiply;
+  if (has_instruction && can_compute_in(type, *value)) {
     push(*value, type);
     Act act = Act::multiply_assign;
     if (sum.op == Op::add) act = Act::add_assign;
     if (sum.op == Op::subtract) act = Act::subtract_assign;
-    code_.add(opcode(act, type.id), place.form, 0);
+    code_.add(opcode(act, type.id), place.form, unused_word);
     return;
   }
 
-  // Else the place's value is read, combined and stored.
+  // Else what the place holds is put below the value, and the result is stored.
   const bool any = sum.type.is_any();  // each side stays what it is
   const Hold right = push(*value, any ? value->type : sum.type);
-  code_.add(SM_DUP_STACKED_LVALUE, 0);
+  code_.add(SM_DUP_STACKED_LVALUE, unused_word);
   const Hold held = type.on_heap() ? Hold::variable : Hold::word;
-  const Hold left = convert(type, any ? type : sum.type, held, top + 1);
+  constexpr int below_the_value = top + 1;
+  const Hold left = convert(type, any ? type : sum.type, held, below_the_value);
   if (sum.type.id == type_string || sum.type.id == type_blob) join_top(sum.type, left, right);
   else code_.add(opcode(act_of(sum.op), sum.type.id));
   convert(sum.type, type, Hold::temporary);
   assign_top(place, sum.type);
 }
 
+// TARGET++ and TARGET--
 void CodeWriter::step(Expr& target, bool down) {
   const Place place = push_place(target);
-  code_.add(opcode(down ? Act::decrement : Act::increment, target.type.id), place.form, 0);
+  code_.add(opcode(down ? Act::decrement : Act::increment, target.type.id), place.form, unused_word);
 }
 
-// The class whose field a name or member is.
+// The class of the object whose field the expression names.
 Type CodeWriter::owner(const Expr& e) {
   if (e.kind == Expr::member) return e.left->type;
   Type object = model_.self();

@@ -1,4 +1,6 @@
 // The code of calls. Arguments stay on the stack during the call; afterwards the caller frees what it lent.
+//
+// A ref parameter gets a reference package: a value that says where the caller's variable, field or item is.
 #include "compiler/emit/emit.h"
 #include "runtime/engine/references.h"
 
@@ -15,20 +17,22 @@ uint32_t CodeWriter::call_reference(const Target& target, uint16_t version) {
 
 CodeWriter::Hold CodeWriter::call(Expr& e) {
   const Binding& binding = *e.binding;
-  if (binding.kind == Binding::outside_member) return outside(e, "__invoke_method", nullptr);
-  if (binding.kind == Binding::class_function) return call_routine(*binding.target, e.items, e.flags, true);
+  if (binding.kind == Binding::outside_member) return outside(e, "__invoke_method", /*value=*/nullptr);
+  if (binding.kind == Binding::class_function)
+    return call_routine(*binding.target, e.items, e.flags, /*on_class=*/true);
   receiver(e.left, binding.depth);
-  const bool inherited = e.left && e.left->kind == Expr::ancestor;
-  return call_routine(*binding.target, e.items, e.flags, false, inherited ? &e.left->type : nullptr);
+  const bool inherited = e.left && e.left->kind == Expr::ancestor;  // super.NAME()
+  return call_routine(*binding.target, e.items, e.flags, /*on_class=*/false, inherited ? &e.left->type : nullptr);
 }
 
-// A class function takes the class on top of the arguments; other functions have their object below them. `version` is
-// the ancestor whose own function runs, else the object decides.
+// Pushes the arguments and calls the function. One without an object, `on_class`, takes its class on top of them;
+// others have their object below them already. `version` is the ancestor whose own function runs; without it the object
+// decides.
 CodeWriter::Hold CodeWriter::call_routine(const Target& target, std::span<Expr*> arguments, uint8_t flags,
                                           bool on_class, const Type* version) {
   struct Lent {
-    Opcode free;
-    uint16_t depth;
+    Opcode free;     // the instruction that frees the argument after the call
+    uint16_t depth;  // the argument's slot, counted from the top of the stack
   };
   std::vector<Lent> lent;
   const bool posted = flags & call_post;
@@ -38,16 +42,16 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& target, std::span<Expr*>
     const Argument* declared = target.argument(i);
     const uint16_t depth = uint16_t(count - i);
     if (declared && declared->mode == Parameter::by_reference) {
+      // A dynamic call passes every variable like this, even if its parameter turns out not to be `ref`.
       const bool grows = !(flags & call_dynamic);
       if (push_reference(argument, grows)) lent.push_back({SM_FREE_REF_PAK_N, depth});
     } else if (declared && declared->mode == Parameter::readonly && !posted) {
       if (push(argument, declared->type) == Hold::temporary) lent.push_back({SM_FREE_NODE_N, depth});
     } else {
-      keep(argument, declared ? declared->type : argument.type);
+      keep(argument, declared ? declared->type : argument.type);  // the called function frees it
     }
   }
-  Type result = target.result;
-  if (posted && !result.is_array) result = type_void;  // it leaves nothing
+  const Type result = posted ? Type(type_void) : target.result;
   if (on_class) {
     code_.add(SM_PUSH_FUNC_CLASS, target.reference, target.reference_class);
     constexpr Forms call{SM_CLASS_CALL, SM_CLASS_CALL_DOUBLE, SM_CLASS_CALL_LONGLONG, SM_CLASS_CALL_DEC,
@@ -59,14 +63,15 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& target, std::span<Expr*>
     const uint16_t owner = version ? local_id(*version) : class_of_object;
     code_.add32(call.of(result), call_reference(target, owner), count, flags);
   }
-  for (const Lent& one : lent) code_.add(one.free, one.depth);
-  code_.add(SM_POP_N_TIMES, on_class ? count : count + 1);  // the arguments, and the object
+  for (const Lent& argument : lent) code_.add(argument.free, argument.depth);
+  code_.add(SM_POP_N_TIMES, on_class ? count : count + 1);  // takes the arguments and the object; the result is left
   const bool has_to_be_freed = target.result.on_heap() || target.result.structure || result.id == type_any;
   return has_to_be_freed ? Hold::temporary : Hold::word;
 }
 
-// A variable, field or item as a package that the called function writes through. The packages of ref parameters are
-// their caller's. With `grows`, an array gets the structure whose field is meant.
+// Pushes a variable, field or item for a ref parameter. True for a new package, which has to be freed after the call; a
+// ref parameter of this script is passed on with the package that it has from its own caller. With `grows`, an
+// unbounded array on the way grows to have the item whose field is meant.
 bool CodeWriter::push_reference(Expr& e, bool grows) {
   if (e.kind == Expr::index) {
     if (!faulty(*e.left) && e.left->binding && e.left->binding->kind == Binding::member) {
@@ -84,21 +89,22 @@ bool CodeWriter::push_reference(Expr& e, bool grows) {
     const Place place = grows ? push_place(e) : push_own_place(e);
     return place.form == Place::package;
   }
-  static const Opcode ops[] = {SM_PUSH_LOCAL_VAR_RP, SM_PUSH_LOCAL_ARGREF_RP, SM_PUSH_SHARED_VAR_RP,
-                               SM_PUSH_LOCAL_GLOBREF_RP};
-  code_.add(ops[binding.kind], binding.index);
+  static const Opcode by_kind[] = {SM_PUSH_LOCAL_VAR_RP, SM_PUSH_LOCAL_ARGREF_RP, SM_PUSH_SHARED_VAR_RP,
+                                   SM_PUSH_LOCAL_GLOBREF_RP};
+  code_.add(by_kind[binding.kind], binding.index);
   return binding.kind != Binding::reference;
 }
 
+// The function of that name that gives a property its value, or an item or bound of it.
 const Target* CodeWriter::getter(Expr& property, Name function, std::span<Expr*> arguments) {
   std::vector<GivenArgument> given;
-  for (const Expr* argument : arguments) given.push_back({argument->type, false});
+  for (const Expr* argument : arguments) given.push_back({.type = argument->type});
   const Target* get = model_.find_accessor(owner(property), function, given).target;
   if (!get || get->result.is_void()) return nullptr;
   return get;
 }
 
-// Calls one of the functions that stand for a property.
+// Calls the function that gives a property its value, or an item or bound of it.
 CodeWriter::Hold CodeWriter::property_call(Expr& property, Name function, std::span<Expr*> arguments,
                                            const Type& wanted) {
   const Target* get = getter(property, function, arguments);
@@ -108,12 +114,12 @@ CodeWriter::Hold CodeWriter::property_call(Expr& property, Name function, std::s
     return Hold::word;
   }
   receiver(property.kind == Expr::member ? property.left : nullptr, property.binding->depth);
-  return convert(get->result, wanted, call_routine(*get, arguments, 0, false));
+  return convert(get->result, wanted, call_routine(*get, arguments, /*flags=*/0, /*on_class=*/false));
 }
 
 CodeWriter::Hold CodeWriter::property_value(Expr& e) { return property_call(e, e.binding->field->get, {}, e.type); }
 
-// The function gets the number of subscripts, and a list of them.
+// An item of a property that is an array. The function gets the number of subscripts, and a list of them.
 CodeWriter::Hold CodeWriter::property_item(Expr& e) {
   Expr* subscripts = arena_.make<Expr>(e);
   subscripts->kind = Expr::list;
@@ -123,7 +129,9 @@ CodeWriter::Hold CodeWriter::property_item(Expr& e) {
   return property_call(*e.left, e.left->binding->field->get_item, arguments, e.type);
 }
 
-// Members of an object that only it knows are named by text: o.x, o.x[i], o.f(a), each also with a new value.
+// Members that only their object knows are named by a text: o.x, o.x[i], o.f(a). `function` is the one of the object
+// that reads, sets or calls them, and `value` what a member is set to, else null. The arguments are the name; for a
+// call or item the number of arguments or subscripts, and a list of them; last the value, or true where nothing is set.
 CodeWriter::Hold CodeWriter::outside(Expr& e, const char* function, Expr* value) {
   Expr& member = e.kind == Expr::index ? *e.left : e;
   const Type owner = member.binding->target->owner;
@@ -137,20 +145,20 @@ CodeWriter::Hold CodeWriter::outside(Expr& e, const char* function, Expr* value)
     given.push_back({list});
   }
   given.push_back({value ? type_any : type_boolean});
-  const Target* target = model_.find_routine(owner, names_.find(function), false, given).target;
+  const Target* target = model_.find_routine(owner, names_.find(function), /*event=*/false, given).target;
   if (!target) {
     errors_.add(e.place.line, u"%s can't do this with '%s'", check_.type_text(owner), member.name->text);
     return Hold::word;
   }
   push(*member.left, owner);
   code_.add32(SM_PUSH_CONST_STRING, code_.text(member.name->text));
-  int count = 2;
+  int count = 2;          // of the arguments
   std::vector<int> lent;  // positions from 1 of what has to be freed after the call
   if (call || item) {
     code_.add(SM_PUSH_CONST_UINT, e.items.size());
     const Type list = call ? type_any : type_long;
     for (Expr* argument : e.items) {
-      if (argument->by_ref) push_reference(*argument, true);  // the package goes with the list
+      if (argument->by_ref) push_reference(*argument);  // its package is freed with the list
       else keep(*argument, list);
     }
     code_.add(SM_BUILD_UNBOUNDED_ARRAYLIST, list.id, node_flags(list), e.items.size());
@@ -160,14 +168,17 @@ CodeWriter::Hold CodeWriter::outside(Expr& e, const char* function, Expr* value)
   if (value) {
     if (push(*value, value->type) == Hold::temporary) lent.push_back(count);
   } else {
-    code_.add(SM_PUSH_CONST_BOOL, 1);
+    code_.add(SM_PUSH_CONST_BOOL, true);
   }
-  const uint8_t posted = call ? e.flags & call_post : 0;  // which takes the arguments along
+  const uint8_t posted = call ? e.flags & call_post : 0;
   const bool answers = target->result.is_any() && !posted;
   const uint32_t reference = call_reference(*target, class_of_object);
   code_.add32(answers ? SM_DOTFUNCCALL_ANY : SM_DOTFUNCCALL, reference, count, posted);
-  if (posted) lent.clear();
-  for (int position : lent) code_.add(SM_FREE_NODE_N, count - position + 1);
+  if (posted) lent.clear();  // a posted call takes its arguments along
+  for (const int position : lent) {
+    const int depth = count - position + 1;  // counted from the top of the stack, where the last argument is
+    code_.add(SM_FREE_NODE_N, depth);
+  }
   code_.add(SM_POP_N_TIMES, count + 1);
   return answers ? Hold::temporary : Hold::word;
 }

@@ -10,6 +10,8 @@ namespace kx::compiler {
 // The record of a `declare ... cursor` or `declare ... procedure`: its place in the group's constants.
 uint32_t declare_statement(ConstPool& group, const SqlStatement& s, bool dynamic, uint32_t identity);
 
+constexpr uint16_t unused_word = 0;  // an operand of the stored format that the machine doesn't read
+
 // An instruction whose result has forms by type, since the interpreter keeps these values in different ways.
 struct Forms {
   Opcode plain;

@@ -1,4 +1,7 @@
-// The code of expressions.
+// The code of expressions. Functions that push or convert a value answer its Hold: who has to free it.
+//
+// An instruction that works on a value in the stack has the value's slot as an operand, counted from the top; `top`
+// is 1. An operand of 32 bits is two words, the low one first, as in `upper, upper >> 16`.
 #include <algorithm>
 #include <array>
 #include <unordered_map>
@@ -34,7 +37,7 @@ std::string_view suffix(uint16_t type) {
   }
 }
 
-// The instruction of that name, without its prefix; SM_NOOP when there is none.
+// The instruction of that name, which is given without its prefix SM_; SM_NOOP when there is none.
 Opcode named(const std::string& name) {
   static const auto all = [] {
     std::unordered_map<std::string_view, Opcode> map;
@@ -47,10 +50,11 @@ Opcode named(const std::string& name) {
 
 constexpr uint16_t types = type_code_count;
 
+// The class that a `create` names, as it lies in the routine's constants.
 struct ClassRef {
   uint32_t name;
   uint16_t type;
-  uint16_t none = 0;
+  uint16_t unused = 0;
 };
 
 }  // namespace
@@ -63,6 +67,7 @@ CodeWriter::Act CodeWriter::act_of(Op op) {
 
 // The instruction that does this with a type. The table is put together from the instructions' names.
 Opcode CodeWriter::opcode(Act act, uint16_t type) {
+  // In the order of Act.
   static const char* const names[] = {"ADD_",    "SUB_",  "MULT_", "DIV_",       "POWER_",      "NEGATE_",
                                       "EQ_",     "NE_",   "LT_",   "LE_",        "GT_",         "GE_",
                                       "ASSIGN_", "INCR_", "DECR_", "ADDASSIGN_", "SUBASSIGN_",  "MULTASSIGN_",
@@ -74,6 +79,7 @@ Opcode CodeWriter::opcode(Act act, uint16_t type) {
         opcodes[act][type] = named(names[act] + std::string(suffix(type)));
       }
     }
+    // Some types share an instruction, which has the name of another one.
     auto& assign = opcodes[size_t(Act::assign)];
     assign[type_boolean] = SM_ASSIGN_INT;
     assign[type_character] = SM_ASSIGN_INT;
@@ -83,7 +89,7 @@ Opcode CodeWriter::opcode(Act act, uint16_t type) {
     assign[type_objhandle] = SM_ASSIGN_ULONG;
     return opcodes;
   }();
-  return table[size_t(act)][type < types ? type : 0];
+  return table[size_t(act)][type < types ? type : uint16_t(type_void)];  // classes have none, like void
 }
 
 // The instruction that converts one simple type into another, or SM_NOOP.
@@ -100,7 +106,8 @@ Opcode CodeWriter::conversion(uint16_t from, uint16_t to) {
   return table[from][to];
 }
 
-// After an error the rest of the script is still looked at. Its code is thrown away, but has to be written.
+// Whether the expression has an error. The rest of the script is still looked at then; its code is thrown away, but has
+// to be written.
 bool CodeWriter::faulty(const Expr& e) {
   if (!e.type.known()) return true;
   const bool needs_binding = e.kind == Expr::named || e.kind == Expr::member || e.kind == Expr::call;
@@ -109,25 +116,25 @@ bool CodeWriter::faulty(const Expr& e) {
 
 CodeWriter::Hold CodeWriter::push(Expr& e, const Type& want) {
   if (faulty(e)) {
-    code_.add(SM_PUSH_NULL, 0);
+    code_.add(SM_PUSH_NULL, type_void);
     return Hold::word;
   }
   if (e.constant) {
     Constant converted = *e.constant;
     Type exact = want;
-    exact.places = Type(want.id).places;  // only storing rounds
+    exact.places = any_places;  // a decimal is rounded when it is stored, not before
     if (!want.is_any() && !want.is_void()) check_.convert(converted, exact);
     return convert(converted.type, want, constant(converted));
   }
   if (e.kind == Expr::list) return list(e, &want);
   const Field* property = property_of(e);
   const bool has_getter = property && property->get;
-  if (has_getter && e.type.is_array && want.is_any())
-    return property_call(e, property->get, {}, want);  // which may be null, as no array can
+  // The function may answer null, which an any can hold, but no array.
+  if (has_getter && e.type.is_array && want.is_any()) return property_call(e, property->get, /*arguments=*/{}, want);
   const Hold hold = raw(e);
   const bool becomes_structure = e.type.is_any() && want.structure && !want.is_array;
   if (becomes_structure && e.kind == Expr::named) {
-    // The conversion copies only a structure that a variable holds, and what is lent may be a result.
+    // A readonly parameter is lent and may be the result of a call, which the conversion wouldn't copy.
     const Local* local = check_.find_local(e.name);
     if (local && local->readonly) code_.add(SM_COPY_STRUCTURE_INSTANCE, top);
   }
@@ -140,7 +147,7 @@ void CodeWriter::keep(Expr& e, const Type& want) {
   make_private(as_it_is ? e.type : want, hold);
 }
 
-// What is kept must be a block of its own, since its target takes it over.
+// Copies the value on top of the stack if a constant or variable holds it, so that its consumer can take it over.
 void CodeWriter::make_private(const Type& t, Hold hold) {
   if (hold != Hold::constant && hold != Hold::variable) return;
   if (t.is_array) code_.add(SM_COPY_ARRAY_INSTANCE, top);
@@ -152,7 +159,7 @@ void CodeWriter::make_private(const Type& t, Hold hold) {
 CodeWriter::Hold CodeWriter::raw(Expr& e) {
   switch (e.kind) {
     case Expr::literal: return constant(*e.constant);
-    case Expr::list: return list(e, nullptr);
+    case Expr::list: return list(e, /*want=*/nullptr);
     case Expr::named:
       if (e.binding->kind == Binding::member) return field(e);
       return variable(*e.binding, e.type);
@@ -160,10 +167,10 @@ CodeWriter::Hold CodeWriter::raw(Expr& e) {
     case Expr::parent: code_.add(SM_PUSH_PARENT); return e.type.structure ? Hold::variable : Hold::word;
     case Expr::ancestor: code_.add(SM_PUSH_THIS); return Hold::word;
     case Expr::member:
-      if (is_outside_member(e)) return outside(e, "__get_attribute", nullptr);
+      if (is_outside_member(e)) return outside(e, "__get_attribute", /*value=*/nullptr);
       return field(e);
     case Expr::index: return item(e);
-    case Expr::call: {  // within a place, too, it only reads
+    case Expr::call: {  // what it reads makes no array grow, not even on the way to a place
       const bool growing = std::exchange(growing_, false);
       const Hold hold = e.binding->kind == Binding::in_line ? in_line(e) : call(e);
       growing_ = growing;
@@ -184,7 +191,7 @@ CodeWriter::Hold CodeWriter::raw(Expr& e) {
   return Hold::word;
 }
 
-// Small numbers stand in the instruction, all else lies in the routine's pool.
+// Pushes a constant. Numbers of up to 32 bits stand in the instruction, all else lies in the routine's constants.
 CodeWriter::Hold CodeWriter::constant(const Constant& value) {
   if (value.type.enumerated) {
     code_.add(SM_PUSH_CONST_ENUM, value.whole, local_id(value.type));
@@ -209,9 +216,10 @@ CodeWriter::Hold CodeWriter::constant(const Constant& value) {
       code_.add(SM_COPY_CONST_DATETIME, top);
       return Hold::temporary;
     case type_character: {
-      const char16_t text = char16_t(value.whole);
-      code_.add32(SM_PUSH_CONST_STRING, code_.text({&text, text ? 1u : 0u}));
-      code_.add(SM_CNV_STRING_TO_CHAR, top, false);
+      const char16_t character = char16_t(value.whole);
+      const size_t length = character ? 1 : 0;  // an empty character is 0
+      code_.add32(SM_PUSH_CONST_STRING, code_.text({&character, length}));
+      code_.add(SM_CNV_STRING_TO_CHAR, top, /*is_temporary=*/false);
       return Hold::word;
     }
     default: code_.add32(SM_PUSH_CONST_STRING, code_.text(value.text)); return Hold::constant;
@@ -231,7 +239,7 @@ Opcode Forms::of(const Type& type) const {
 
 namespace {
 
-// The instructions that push a variable.
+// The instructions that push a variable. The rows are in the order of the kinds: local, reference, shared, global.
 const Forms& pushes(Binding::Kind kind) {
   // clang-format off
   static const Forms all[] = {
@@ -251,7 +259,7 @@ const Forms& pushes(Binding::Kind kind) {
 }  // namespace
 
 CodeWriter::Hold CodeWriter::held_value(const Type& type) {
-  if (type.is_any()) return Hold::temporary;
+  if (type.is_any()) return Hold::temporary;  // freeing it, the machine sees whether it owns the value
   const bool has_to_stay = type.on_heap() || type.structure;
   return has_to_stay ? Hold::variable : Hold::word;
 }
@@ -261,7 +269,8 @@ CodeWriter::Hold CodeWriter::variable(const Binding& b, const Type& type) {
   return held_value(type);
 }
 
-// The object a field or function belongs to: what stands before the dot, this object, or one around it.
+// Pushes the object that a field or function belongs to: what stands before the dot, this object, or the one `depth`
+// levels around it.
 void CodeWriter::receiver(Expr* left, uint16_t depth) {
   if (left) push(*left, left->type);
   else if (depth == 0) code_.add(SM_PUSH_THIS);
@@ -280,18 +289,18 @@ CodeWriter::Hold CodeWriter::field(Expr& e) {
   receiver(e.kind == Expr::member ? e.left : nullptr, e.binding->depth);
   push_field_reference(field);
   constexpr Forms dot{SM_DOT, SM_DOT_DOUBLE, SM_DOT_LONGLONG, SM_DOT_DEC, SM_DOT_ANY};
-  code_.add(dot.of(field.type), 0);
+  code_.add(dot.of(field.type), unused_word);
   return held_value(field.type);
 }
 
-// Subscripts as one index from 0, with the array below them. What they read makes nothing grow.
+// Makes the subscripts one index, counted from 0. The array lies below it. What subscripts read makes no array grow.
 void CodeWriter::subscripts(Expr& e, const Type& array) {
   const bool growing = std::exchange(growing_, false);
   array_index(e, array);
   growing_ = growing;
 }
 
-// The usual arrays have one subscript, and an instruction of their own that checks it.
+// The usual arrays have one subscript that counts from 1, and instructions of their own that check it.
 void CodeWriter::array_index(Expr& e, const Type& array) {
   if (array.bounds.empty()) {
     push(*e.items[0], type_long);
@@ -303,19 +312,20 @@ void CodeWriter::array_index(Expr& e, const Type& array) {
     code_.add32(SM_CALC_SIMPLE_ARRAY_BOUND, uint32_t(array.bounds[0].upper));
     return;
   }
-  uint32_t stride = 1;
+  uint32_t stride = 1;  // how many items lie between two neighbours of this dimension
   for (size_t i = 0; i < e.items.size(); ++i) {
+    const bool adds = i > 0;  // to the index of the dimensions before
     push(*e.items[i], type_long);
     code_.add32(SM_PUSH_CONST_LONG, uint32_t(array.bounds[i].lower));
     code_.add32(SM_PUSH_CONST_LONG, uint32_t(array.bounds[i].upper));
-    code_.add32(SM_CALC_COMPLEX_ARRAY_BOUND, stride, i > 0);
+    code_.add32(SM_CALC_COMPLEX_ARRAY_BOUND, stride, adds);
     stride *= array.bounds[i].extent();
   }
 }
 
 // An item of an array. Where something is to be stored in a structure of an unbounded array, that grows to have it.
 CodeWriter::Hold CodeWriter::item(Expr& e) {
-  if (is_outside_member(*e.left)) return outside(e, "__get_attribute_item", nullptr);
+  if (is_outside_member(*e.left)) return outside(e, "__get_attribute_item", /*value=*/nullptr);
   const Field* property = property_of(*e.left);
   if (property && property->get_item) return property_item(e);
   const Type array = e.left->type;
@@ -324,7 +334,7 @@ CodeWriter::Hold CodeWriter::item(Expr& e) {
   constexpr Forms checked{SM_INDEX_ERR_CHK, SM_INDEX_ERR_CHK_DBL, SM_INDEX_ERR_CHK_LONGLONG, SM_INDEX_ERR_CHK_DEC,
                           SM_INDEX_ERR_CHK_ANY};
   constexpr Forms unchecked{SM_INDEX, SM_INDEX_DOUBLE, SM_INDEX_LONGLONG, SM_INDEX_DEC, SM_INDEX_ANY};
-  // A bounded array has checked its subscripts already.
+  // The subscripts of a bounded array have been checked already.
   const bool grows = growing_ && e.type.structure;
   const bool checks = array.bounds.empty() && !grows;
   code_.add(checks ? checked.of(e.type) : unchecked.of(e.type));
@@ -362,7 +372,8 @@ CodeWriter::Hold CodeWriter::create(Expr& e) {
 
 // ---- Conversions of what lies on the stack, `depth` slots down
 
-// An any is looked at when the code runs; for all other types the instruction is known.
+// Converts a value and answers who has to free it then. What an any holds is looked at when the code runs; for all
+// other types the instruction is known now.
 CodeWriter::Hold CodeWriter::convert(const Type& from, const Type& to, Hold hold, int depth) {
   if (to.is_void()) return hold;
   if (from.is_array || to.is_array) return convert_array(from, to, hold);
@@ -388,7 +399,8 @@ CodeWriter::Hold CodeWriter::convert(const Type& from, const Type& to, Hold hold
   return hold;
 }
 
-// Bounds for an array conversion: those of the first dimension end up on top. One dimension from 1 needs none.
+// Pushes the bounds for an array conversion, those of the first dimension last. An array with one dimension that counts
+// from 1 needs none.
 void CodeWriter::array_bounds(const Type& array) {
   const bool counts_from_1 = array.bounds.size() == 1 && array.bounds[0].lower == 1;
   if (counts_from_1) return;
@@ -408,9 +420,9 @@ CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hol
   if (!from.is_any() && !from.is_array) {  // a text to an array of characters
     if (to.bounds.size() != 1) {
       code_.add(SM_CNV_STRING_TO_CHARARRAY, top, hold == Hold::temporary);
-      Type row = to;
-      row.bounds = {};
-      convert_array(row, to, Hold::temporary);
+      Type unbounded = to;
+      unbounded.bounds = {};
+      convert_array(unbounded, to, Hold::temporary);
     } else {
       code_.add(SM_ARRAY_BOUND_INFO, to.bounds[0].lower, to.bounds[0].lower >> 16, to.bounds[0].upper,
                 to.bounds[0].upper >> 16);
@@ -433,7 +445,7 @@ CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hol
   uint32_t items = 1;
   for (const ArrayBound& bound : to.bounds) items *= bound.extent();
   const bool counts_from_1 = to.bounds.size() == 1 && to.bounds[0].lower == 1;
-  const size_t dimensions = counts_from_1 ? 0 : to.bounds.size();
+  const size_t dimensions = counts_from_1 ? 0 : to.bounds.size();  // whose bounds lie on the stack
   if (from.is_any()) code_.add(SM_TRANSFORM_ANY_TO_BOUNDED, type, dimensions, items, items >> 16);
   else if (from.bounds.empty()) code_.add(SM_TRANSFORM_UNBOUNDED_TO_BOUNDED, type, dimensions, items, items >> 16);
   else code_.add(SM_TRANSFORM_BOUNDED_TO_BOUNDED, type, dimensions, items, items >> 16, hold == Hold::temporary);
@@ -442,7 +454,7 @@ CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hol
 
 // ---- Operators
 
-// Both operands take the type of the result, and then there is one instruction for it.
+// An operator between two values. Both are converted to the type of the result, for which there is one instruction.
 CodeWriter::Hold CodeWriter::binary(Expr& e) {
   if (is_comparison(e.op)) return compare(e);
   const Type& a = e.left->type;
@@ -472,6 +484,7 @@ CodeWriter::Hold CodeWriter::join(Expr& e) {
 
 // Joins the two texts or blobs on the stack. Only those that nobody else holds are freed.
 void CodeWriter::join_top(const Type& type, Hold left, Hold right) {
+  // [left is freed][right is freed]. The instructions name the right one first, since it lies on top.
   static constexpr Opcode clean_up[2][2] = {{SM_POP_POP, SM_FREE_POP}, {SM_POP_FREE, SM_FREE_FREE}};
   code_.add(type.id == type_string ? SM_CAT_STRING : SM_CAT_BINARY);
   code_.add(clean_up[left == Hold::temporary][right == Hold::temporary]);
@@ -489,7 +502,8 @@ Type compared_as(const Type& a, const Type& b) {
 }
 }  // namespace
 
-// Both operands take a common type. Instructions on texts free what only the comparison needed.
+// A comparison. Both operands are converted to a common type. The instructions for texts, dates and the like free what
+// only the comparison needed.
 CodeWriter::Hold CodeWriter::compare(Expr& e) {
   const Type& a = e.left->type;
   const Type& b = e.right->type;
@@ -516,7 +530,7 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
   Expr& first = *e.items[0];
   switch (function.shape) {
     case InLine::plain: {
-      const bool any = e.type.is_any();
+      const bool any = e.type.is_any();  // only ceiling gives one
       push(first, any ? first.type : Type(function.argument));
       code_.add(any ? SM_CEILING_ANY : function.op);
       return Hold::word;
@@ -529,7 +543,7 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
     }
     case InLine::own_type:
       push(first, e.type);
-      if (e.type.id != type_ulong) code_.add(opcode(Act::absolute, e.type.id));
+      if (e.type.id != type_ulong) code_.add(opcode(Act::absolute, e.type.id));  // a ulong is never negative
       return Hold::word;
     case InLine::pair: {
       Act act = Act::modulo;
@@ -542,7 +556,7 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
       return Hold::word;
     }
     case InLine::length: {
-      const bool blob = first.type.id == type_blob || first.type.is_any();
+      const bool blob = first.type.id == type_blob || first.type.is_any();  // SM_LEN_BINARY also takes texts in an any
       const Hold hold = push(first, blob ? first.type : Type(type_string));
       code_.add(blob ? SM_LEN_BINARY : SM_LEN_STRING, hold == Hold::temporary);
       return Hold::word;
@@ -557,6 +571,7 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
       code_.add(function.op);
       return Hold::word;
     case InLine::bound: {
+      // A property may have a function that tells the bound without making the array.
       if (const Field* property = property_of(first)) {
         const Name own = function.op == SM_UPPERBOUND ? property->upper_bound : property->lower_bound;
         const std::span<Expr*> dimension = e.items.subspan(1);

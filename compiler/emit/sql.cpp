@@ -1,4 +1,7 @@
 // The code of embedded SQL: host variables, the transaction, and the record with the statement's text.
+//
+// Host variables are those that a statement names with a colon: inputs, and behind `into` outputs. A dynamic statement
+// gets its text when the script runs, from a staging area, which is an object such as sqlsa.
 #include "compiler/emit/emit.h"
 #include "compiler/parse/parser.h"
 
@@ -6,6 +9,7 @@ namespace kx::compiler {
 
 namespace {
 
+// The instruction for insert, update, delete and updateblob. `at_cursor`: `where current of NAME`.
 Opcode opcode_of_change(SqlStatement::Kind kind, bool at_cursor) {
   switch (kind) {
     case SqlStatement::update_blob: return SM_DBUPDATEBLOB;
@@ -17,7 +21,7 @@ Opcode opcode_of_change(SqlStatement::Kind kind, bool at_cursor) {
 
 }  // namespace
 
-// The last operand of the instruction is a transaction, and there is nothing more to it.
+// Writes an instruction that needs only a transaction besides what is on the stack already.
 void CodeWriter::sql_for_transaction(const SqlStatement& s, Opcode op) {
   push_transaction(s.transaction, s.place.line);
   code_.add(op);
@@ -56,7 +60,7 @@ void CodeWriter::sql_of_cursor(SqlStatement& s) {
   using Kind = SqlStatement::Kind;
   const auto cursor = s.cursor ? find_cursor(s.cursor, s.place.line) : std::nullopt;
   if (!cursor) {
-    if (s.kind == Kind::execute && !s.descriptor) return sql_execute_staged(s);
+    if (s.kind == Kind::execute && !s.descriptor) return sql_execute_staged(s);  // the name is a staging area's
     errors_.add(s.place.line, u"there is no cursor or procedure '%s'", s.cursor ? s.cursor->text : std::u16string());
     if (s.cursor) errors_.about(s.cursor->text);
     return;
@@ -72,7 +76,7 @@ void CodeWriter::sql_of_cursor(SqlStatement& s) {
 
 namespace {
 
-// Statements lie in the group's pool, where the database runtime looks for them.
+// Adds data to the group's constants, where the database runtime looks for statements. Answers where they are.
 uint32_t sql_constant(ConstPool& group, const void* data, PoolKind kind, size_t size, uint16_t count = 1) {
   return ob_add_const_data(group, data, kind, count, size) | pool_of_group;
 }
@@ -81,7 +85,7 @@ uint32_t add_record(ConstPool& group, const SqlRecord& r) { return sql_constant(
 
 // Adds the statement's text to a record, with the places of its host variables.
 uint32_t add_text_record(ConstPool& group, const SqlStatement& s, SqlRecord record) {
-  const std::span<uint16_t> markers = s.markers;
+  const std::span<uint16_t> markers = s.markers;  // two numbers for each input
   record.text = add_text(group, s.text) | pool_of_group;
   record.inputs = uint16_t(markers.size() / 2);
   if (!markers.empty()) {
@@ -92,6 +96,7 @@ uint32_t add_text_record(ConstPool& group, const SqlStatement& s, SqlRecord reco
 
 }  // namespace
 
+// A dynamic cursor or procedure gets its text when the script runs, so the record has none.
 uint32_t declare_statement(ConstPool& group, const SqlStatement& s, bool dynamic, uint32_t identity) {
   SqlRecord record;
   record.name = add_text(group, s.cursor->text) | pool_of_group;
@@ -122,23 +127,23 @@ void CodeWriter::sql_declare(const SqlStatement& s) {
 
 // ---- Statements with a text
 
-// The record about the variables leads to the one that all statements have.
+// A select with `into`. It has two records: one about the variables, which leads to the usual one with the text.
 void CodeWriter::sql_select(SqlStatement& s) {
   if (s.outputs.empty()) {
     errors_.add(s.place.line, u"this select has no 'into' and variables for what it finds");
     return;
   }
-  SqlRecord outer;  // about the variables
+  SqlRecord outer;
   const uint16_t out = push_outputs(s.outputs, outer);
   const uint16_t in = push_inputs(s.inputs);
   push_transaction(s.transaction, s.place.line);
-  outer.inner = add_text_record(group_, s, {});  // the same as all statements have
+  outer.inner = add_text_record(group_, s, /*record=*/{});
   const uint32_t record = add_record(group_, outer);
   code_.add32(s.kind == SqlStatement::select ? SM_DBSELECT : SM_DBSELECTBLOB, record, in, out);
   return_indicators();
 }
 
-// Insert, update, delete and updateblob.
+// Insert, update, delete and updateblob. With `where current of NAME`, they change the row where that cursor is.
 void CodeWriter::sql_change(SqlStatement& s) {
   const bool blob = s.kind == SqlStatement::update_blob;
   if (blob && s.inputs.empty()) {
@@ -158,8 +163,8 @@ void CodeWriter::sql_change(SqlStatement& s) {
   } else {
     push_transaction(s.transaction, s.place.line);
   }
-  const uint32_t record = add_text_record(group_, s, {});
-  if (blob) --in;  // the instruction takes the blob besides
+  const uint32_t record = add_text_record(group_, s, /*record=*/{});
+  if (blob) --in;  // the instruction doesn't count the blob itself
   code_.add32(opcode_of_change(s.kind, cursor.has_value()), record, in);
 }
 
@@ -186,7 +191,7 @@ std::optional<CodeWriter::Cursor> CodeWriter::find_cursor(Name name, uint32_t li
   variable->kind = Expr::named;
   variable->name = name;
   variable->place.line = line;
-  Errors ignored;  // they have been reported where the declaration stands
+  Errors ignored;  // have been reported where the declaration stands
   Cursor cursor;
   cursor.declaration = Parser(names_, ignored, arena_, source, line).sql_declaration();
   if (!cursor.declaration) return std::nullopt;
@@ -204,8 +209,8 @@ void CodeWriter::push_source(const SqlStatement& s, const Cursor& cursor) {
   else push_transaction(s.transaction ? s.transaction : declaration.transaction, s.place.line);
 }
 
-// Cursors are opened and procedures executed. Their values come from the declaration, or, when the statement is
-// dynamic, from what follows `using`.
+// Opens a cursor or executes a procedure. The inputs come from the declaration or, if that is dynamic, from what
+// follows `using`.
 void CodeWriter::sql_open(SqlStatement& s, const Cursor& cursor) {
   const bool procedure = cursor.declaration->kind == SqlStatement::declare_procedure;
   const bool executes = s.kind == SqlStatement::execute;
@@ -261,7 +266,7 @@ void CodeWriter::sql_execute_staged(SqlStatement& s) {
 
 // ---- What statements take from the stack
 
-// An object that the statement works with; an error unless it is of that class.
+// Pushes an object that the statement works with. An error unless it is of that class.
 void CodeWriter::push_object(Expr* e, const char* class_name, std::u16string_view what) {
   const Type t = check_.value(e);
   if (!t.known()) return;
@@ -273,7 +278,7 @@ void CodeWriter::push_object(Expr* e, const char* class_name, std::u16string_vie
   push(*e, t);
 }
 
-// Without a name, a statement is for the application's own transaction.
+// Pushes the transaction that `using` names, else the application's own, sqlca.
 void CodeWriter::push_transaction(Expr* named, uint32_t line) {
   Expr* e = named;
   if (!e) {
@@ -289,7 +294,7 @@ void CodeWriter::push_text(Expr* e) {
   if (check_.value_for(e, type_string, u"a statement's text")) push(*e, type_string);
 }
 
-// An error unless the variable can hold what a column has.
+// Reports a host variable that can't hold the value of a column.
 bool CodeWriter::fits_a_column(const Expr& e) {
   const auto can_hold = [](const Type& type) {
     if (type.is_array) return type.is_character_array();
@@ -310,8 +315,9 @@ uint16_t CodeWriter::push_inputs(std::span<HostVariable> inputs) {
   return uint16_t(inputs.size());
 }
 
-// Variables as references, each with its indicator behind it. Indicators are always released, so one that belongs to
-// this script's caller gets a variable of its own.
+// Pushes the variables behind `into` as references, each with its indicator behind it: an integer that tells of a null.
+// The runtime always releases references of indicators. That of a ref parameter belongs to this script's caller, so a
+// hidden variable stands in for it. Answers how many references there are.
 uint16_t CodeWriter::push_outputs(std::span<HostVariable> outputs, SqlRecord& record) {
   std::vector<uint16_t> flags;  // sql_release and sql_has_indicator of each variable
   uint16_t count = 0;
@@ -345,7 +351,7 @@ uint16_t CodeWriter::push_outputs(std::span<HostVariable> outputs, SqlRecord& re
   return count;
 }
 
-// Gives the caller's indicators the values of those that stood for them.
+// Gives ref parameters that are indicators the values of the variables that stood in for them.
 void CodeWriter::return_indicators() {
   for (auto& [target, value] : indicators_) assign(*target, *value);
   indicators_.clear();

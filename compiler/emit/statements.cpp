@@ -5,7 +5,7 @@
 
 namespace kx::compiler {
 
-// The first operand of SM_RETURN. The second one makes it an error.
+// The first operand of SM_RETURN. With the second one, which says that a value is lacking, returning is an error.
 constexpr uint16_t without_value = 0;
 constexpr uint16_t with_value = 1;
 
@@ -13,7 +13,7 @@ CodeWriter::CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& err
     : model_(model), names_(names), arena_(arena), errors_(errors), group_(group), code_(routine),
       check_(model, names, arena, errors) {}
 
-// The parameters, in the order in which callers pass them, then the statements.
+// Declares the parameters, in the order in which callers pass them, and writes the statements.
 void CodeWriter::script(const Script& s, std::span<const Argument> parameters, const Type& result, uint32_t base_line) {
   base_line_ = base_line;
   const Prototype& header = s.header;
@@ -26,7 +26,7 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
   for (size_t i = 0; i < parameters.size(); ++i) {
     const Argument& declared = parameters[i];
     if (declared.mode == Parameter::open_list) continue;
-    const bool is_written = i < header.parameters.size();  // events may have no list
+    const bool is_written = i < header.parameters.size();  // the script of an event may leave out the list
     const Parameter* written = is_written ? &header.parameters[i] : nullptr;
     Local local;
     local.name = written ? written->name : declared.name;
@@ -36,24 +36,26 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
     local.parameter = true;
     Type stored = declared.type;
     const bool rounds = declared.mode == Parameter::by_value && stored.id == type_decimal;
-    if (written && rounds) stored.places = check_.declared(written->type, {}).places;  // which the prototype lacks
+    // The prototype doesn't say to how many places a decimal is rounded.
+    if (written && rounds) stored.places = check_.declared(written->type, /*bounds=*/{}).places;
     uint16_t mode = 0;
     if (local.reference) mode = mode_reference;
     if (local.readonly) mode = mode_readonly;
     if (local.name && check_.find_local(local.name))
       errors_.add(header.place.line, u"there are two parameters '%s'", local.name->text);
-    std::u16string name = u"\1p" + std::u16string(1, char16_t(u'0' + i));  // which no script can write
+    std::u16string name = u"\1p" + std::u16string(1, char16_t(u'0' + i));  // a name that no script can write
     if (local.name) name = local.name->text;
     local.index = code_.variable(name, stored, local_id(declared.type), mode);
     check_.locals.push_back(local);
   }
-  code_.line(header.place.line - base_line);
+  code_.line(header.place.line - base_line);  // lines count from the script's first one
   block(s.body);
   code_.line(s.last_line - base_line);
   finish(header.event);
   check_size(header.place.line);
 }
 
+// Reports a script that is too large, at that line.
 void CodeWriter::check_size(uint32_t line) {
   if (code_.has_too_many_variables()) {
     errors_.add(line, u"this script has more than %u variables: split it", most_names);
@@ -66,10 +68,11 @@ void CodeWriter::body(Statement* first, const Type& result) {
   result_ = result;
   block(first);
   finish();
-  check_size(1);
+  check_size(/*line=*/1);
 }
 
-// The end of a function without a `return` is an error when it runs; an event then answers nothing.
+// Returns at the end of the script. A function with a result should have returned before, so there that is an error
+// when it runs; an event then answers nothing.
 void CodeWriter::finish(bool event) {
   const bool lacks_return = !event && !result_.is_void();
   code_.add(SM_RETURN, without_value, lacks_return);
@@ -91,6 +94,7 @@ void CodeWriter::block(Statement* s) {
   }
 }
 
+// LEFT op RIGHT, as if a script had it.
 Expr* CodeWriter::operation(Op op, Expr& left, Expr& right) {
   return arena_.make<Expr>(Expr{.kind = Expr::binary, .op = op, .place = left.place, .left = &left, .right = &right});
 }
@@ -110,22 +114,26 @@ void CodeWriter::statement(Statement& s) {
     case Statement::attempt: return attempt(static_cast<Attempt&>(s));
     case Statement::raise: return raise(static_cast<Raise&>(s));
     case Statement::destroy: return destroy(static_cast<Destroy&>(s));
-    case Statement::halt: code_.add(SM_HALT, !static_cast<Halt&>(s).close); return;
+    case Statement::halt: {
+      const bool at_once = !static_cast<Halt&>(s).close;  // without the application's event `close`
+      return code_.add(SM_HALT, at_once);
+    }
     case Statement::sql: return sql(*static_cast<SqlNode&>(s).sql);
   }
 }
 
+// A call as a statement.
 void CodeWriter::evaluate(Evaluate& s) {
   if (!check_.call(s.value).known()) return;
   raw(*s.value);
-  code_.add(SM_LVALUE_EXPR);
+  code_.add(SM_LVALUE_EXPR);  // drops the result
 }
 
-// `combined` stands for +=, -= and their like.
+// TARGET = VALUE, or with `combined` TARGET += VALUE and the like.
 void CodeWriter::assign(Assign& s) {
   Expr* target = s.target;
   if (!check_.target(target)) {
-    check_.value(s.value);  // tells of its own errors
+    check_.value(s.value);  // reports the errors in the value
     return;
   }
   if (!s.combined) {
@@ -136,17 +144,18 @@ void CodeWriter::assign(Assign& s) {
   Expr* sum = operation(s.op, *target, *s.value);
   const Type type = check_.value(sum);
   if (!type.known()) return;
-  if (check_.fits(type, target->type)) return combine(*target, *sum);
+  if (check_.fits(/*from=*/type, /*to=*/target->type)) return combine(*target, *sum);
   errors_.add(s.line, u"the result is %s, which %s can't take", check_.type_text(type), check_.type_text(target->type));
 }
 
+// TARGET++ and TARGET--
 void CodeWriter::step(Step& s) {
   if (!check_.target(s.target)) return;
   const Type& t = s.target->type;
   if (!t.is_numeric() && !t.is_any()) {
     errors_.add(s.line, u"only numbers can be counted %s, but this is %s", s.down ? u"down" : u"up",
                 check_.type_text(t));
-  } else if (set_by_call(*s.target)) {
+  } else if (set_by_call(*s.target)) {  // TARGET = TARGET + 1
     Expr* sum = operation(s.down ? Op::subtract : Op::add, *s.target, *check_.number(s.target->place, 1));
     check_.value(sum);
     combine(*s.target, *sum);
@@ -155,6 +164,7 @@ void CodeWriter::step(Step& s) {
   }
 }
 
+// throw VALUE
 void CodeWriter::raise(Raise& s) {
   const Type t = check_.value(s.value);
   if (!t.known()) return;
@@ -177,7 +187,8 @@ void CodeWriter::destroy(Destroy& s) {
   code_.add(SM_DESTROY);
 }
 
-// Exceptions of several clauses may have one name and different classes, and a variable after them the same name again.
+// Makes a variable in the routine. Several clauses of a try statement may use one name, also for different classes, and
+// a variable after them may have it again: only the first type of a name gets a variable of that name.
 uint16_t CodeWriter::new_variable(Name name, const Type& type) {
   for (const Local& old : named_) {
     if (old.name != name) continue;
@@ -189,7 +200,7 @@ uint16_t CodeWriter::new_variable(Name name, const Type& type) {
   return index;
 }
 
-// Makes a variable known from here on. False when there is nothing to give a value to.
+// Makes a variable known from here on. False after an error, when there is nothing to give a value to.
 bool CodeWriter::add_local(const Variable& variable, const Type& type) {
   if (const Local* old = check_.find_local(variable.name)) {
     const char16_t* message = u"'%s' is declared in this script already";
@@ -209,22 +220,23 @@ void CodeWriter::declare(Declare& s) {
     const Type type = check_.declared(variable.type, variable.bounds);
     Expr* value = variable.value;
     bool fits = true;
-    const bool is_faulty = !variable.type.name;  // then its value isn't looked at
-    if (value && !is_faulty) fits = check_.value_for(value, type, u"'" + variable.name->text + u"'");
+    const bool has_type = variable.type.name;  // else the type couldn't be read, and the value isn't looked at
+    if (value && has_type) fits = check_.value_for(value, type, u"'" + variable.name->text + u"'");
     const bool added = add_local(variable, type);
     if (!added || !value || !fits) continue;
     Expr target;
     target.kind = Expr::named;
     target.name = variable.name;
     target.type = type;
-    Binding binding;
+    Binding binding;  // a local variable
     binding.index = check_.locals.back().index;
     target.binding = &binding;
     assign(target, *value);
   }
 }
 
-// Goes on behind, or to `otherwise` when the condition doesn't hold. Without a condition there is nothing to test.
+// Tests a condition: code goes on here if it holds, else at `otherwise`. One that couldn't be read is null, and has
+// been reported.
 void CodeWriter::condition(Expr*& e, PCode::Label otherwise) {
   if (!e) return;
   check_.condition(e);
@@ -233,7 +245,7 @@ void CodeWriter::condition(Expr*& e, PCode::Label otherwise) {
   code_.jump(SM_JUMPFALSE, otherwise);
 }
 
-// An `elseif` is a choice that stands alone in the other part.
+// An if statement. An `elseif` is a choice that stands alone in the `else` part of another one.
 void CodeWriter::choice(Choice& first) {
   const PCode::Label end = code_.label();
   for (Choice* s = &first;; s = static_cast<Choice*>(s->otherwise)) {
@@ -257,6 +269,7 @@ void CodeWriter::loop_body(Statement* body, PCode::Label again, PCode::Label out
   loops_.pop_back();
 }
 
+// while CONDITION
 void CodeWriter::loop(Loop& s) {
   const PCode::Label again = code_.label();
   const PCode::Label out = code_.label();
@@ -267,8 +280,8 @@ void CodeWriter::loop(Loop& s) {
   code_.place(out);
 }
 
-// Checks the parts of a for loop. `range` becomes the type of the last value and of the step: these have a sign, even
-// if the variable has none.
+// Checks the parts of a for loop. `range` becomes the type of the last value and of the step: one with a sign, even if
+// the variable's type has none.
 bool CodeWriter::check_count(Count& s, Type& range) {
   if (!s.variable) return false;
   Type type = check_.target(s.variable) ? s.variable->type : Type(type_unknown);
@@ -284,6 +297,7 @@ bool CodeWriter::check_count(Count& s, Type& range) {
   if (type.id == type_uint) range = type_long;
   if (type.id == type_ulong) range = type_longlong;
   if (!s.by) s.by = check_.number(s.variable->place, 1);
+  // As the script has it, before it is converted.
   const Constant* last = check_.value(s.last).is_whole() ? s.last->constant : nullptr;
   bool ok = s.last->type.known() && check_.value_for(s.last, range, u"the last value of the loop");
   ok &= check_.value_for(s.first, type, u"the first value of the loop");
@@ -291,15 +305,18 @@ bool CodeWriter::check_count(Count& s, Type& range) {
   if (!ok || !type.is_whole()) return ok;
   if (s.by->constant && !s.by->constant->whole) return refuse(u"'%s' is %s, so this step is 0 and the loop never ends");
   if (!last) return true;
+  // Conversion cuts off what the type can't hold. Counting down may end below 0, also for a variable without a sign.
   Constant held = *last;
   check_.convert(held, last->whole < 0 ? range : type);
   if (held.whole != last->whole) return refuse(u"'%s' is %s and can't hold the last value of the loop");
   return true;
 }
 
-// The last value less one step, in a type that is wide enough for it.
+// The last value less one step, in a type that is wide enough for it: while the variable hasn't passed that, there is
+// another round.
 Expr* CodeWriter::last_but_one(Expr& last, Expr& by, const Type& range) {
   if (range.is_whole() && last.constant && by.constant) {
+    // Unsigned, since that may overflow.
     const int64_t number = int64_t(uint64_t(last.constant->whole) - uint64_t(by.constant->whole));
     const Constant wide{.type = type_longlong, .whole = number};
     Constant narrow = wide;
@@ -311,7 +328,8 @@ Expr* CodeWriter::last_but_one(Expr& last, Expr& by, const Type& range) {
   return hold_value(*difference, difference->type);
 }
 
-// A for loop. Limits are computed once. Comparing before stepping ends the loop at the type's last number, too.
+// A for loop. The last value and the step are computed once. The variable is compared before it is stepped, so that a
+// loop up to the largest number of its type ends, too.
 void CodeWriter::count(Count& s) {
   const PCode::Label body = code_.label();
   const PCode::Label again = code_.label();
@@ -329,7 +347,7 @@ void CodeWriter::count(Count& s) {
     push(right, right.type);
     code_.add(opcode(act, right.type.id));
   };
-  // A step that is known only when it runs needs the code of both directions.
+  // Writes the code for the direction of the step. If the step is known only when the script runs, it needs both.
   const auto by_direction = [&](auto&& write) {
     if (by.constant) {
       Constant sign = *by.constant;
@@ -362,17 +380,17 @@ void CodeWriter::count(Count& s) {
     test(variable, by_one ? Act::less : within, limit);
     const Place place = push_place(variable);
     if (!by_one) push(by, variable.type);
-    code_.add(opcode(by_one ? Act::increment : Act::add_assign, variable.type.id), place.form, 0);
+    code_.add(opcode(by_one ? Act::increment : Act::add_assign, variable.type.id), place.form, unused_word);
     code_.jump(SM_JUMPTRUE, body);
   });
   code_.place(out);
 }
 
-// Calls the `finally` part of every try that is left, from the inside.
+// Leaves the try statements from the innermost to number `down_to`, and runs their `finally` parts.
 void CodeWriter::leave_tries(size_t down_to) {
   for (size_t i = tries_.size(); i > down_to; --i) {
     const TryScope& left = tries_[i - 1];
-    if (left.has_last) code_.jump(SM_GOSUB, left.last);
+    if (left.has_last) code_.jump(SM_GOSUB, left.last);  // runs the part and comes back
     code_.add(SM_POP_TRY);
   }
 }
@@ -406,8 +424,8 @@ void CodeWriter::give(Give& s) {
       errors_.add(s.line, u"'return' needs a value here: %s", check_.type_text(result_));
       return;
     }
-    leave_tries(0);
-    code_.add(SM_RETURN, without_value, false);
+    leave_tries(/*down_to=*/0);
+    code_.add(SM_RETURN, without_value, /*lacks_value=*/false);
     return;
   }
   if (result_.is_void()) {
@@ -418,10 +436,10 @@ void CodeWriter::give(Give& s) {
   Expr* value = s.value;
   if (!tries_.empty()) {  // the `finally` parts run when the value has been computed
     if (!value->constant) value = hold_value(*value, result_);
-    leave_tries(0);
+    leave_tries(/*down_to=*/0);
   }
   keep(*value, result_);
-  code_.add(SM_RETURN, with_value, false);
+  code_.add(SM_RETURN, with_value, /*lacks_value=*/false);
 }
 
 bool CodeWriter::can_be_thrown(const Type& type) {
@@ -430,10 +448,11 @@ bool CodeWriter::can_be_thrown(const Type& type) {
   return !throwable || model_.descends(type, *throwable);
 }
 
-// Goes to `last` after the clause's code, and to the next clause when the exception is of another class.
-void CodeWriter::clause(Clause& clause, PCode::Label last) {
+// catch (CLASS NAME): goes to `end` after the clause's code, and to the next clause when the exception is of another
+// class.
+void CodeWriter::clause(Clause& clause, PCode::Label end) {
   const PCode::Label next = code_.label();
-  Type type = clause.name ? check_.declared(clause.type, {}) : Type(type_unknown);
+  Type type = clause.name ? check_.declared(clause.type, /*bounds=*/{}) : Type(type_unknown);
   if (type.known() && !can_be_thrown(type)) {
     errors_.add(clause.place.line, u"'%s' is no exception, so it can't be caught", clause.type.name->text);
     type = type_unknown;
@@ -450,28 +469,29 @@ void CodeWriter::clause(Clause& clause, PCode::Label last) {
   if (clause.name) check_.locals.push_back(variable);
   block(clause.body);
   if (clause.name) check_.locals[locals].name = nullptr;  // known in its clause only
-  code_.jump(SM_JUMP, last);
+  code_.jump(SM_JUMP, end);
   code_.place(next);
 }
 
-// The parts lie one after another: body, clauses, the call of the `finally` part, that part itself.
+// A try statement. Its code lies in this order: the body, the clauses, the call of the `finally` part, that part
+// itself.
 void CodeWriter::attempt(Attempt& s) {
   const PCode::Label clauses = code_.label();
-  const PCode::Label last = code_.label();
-  const PCode::Label part = code_.label();
+  const PCode::Label after_clauses = code_.label();
+  const PCode::Label finally_part = code_.label();
   const PCode::Label end = code_.label();
-  code_.jump(SM_PUSH_TRY, clauses, last);
-  tries_.push_back({part, s.has_last, false});
+  code_.jump(SM_PUSH_TRY, clauses, after_clauses);
+  tries_.push_back({.last = finally_part, .has_last = s.has_last, .in_last = false});
   block(s.body);
-  code_.jump(SM_JUMP, last);
+  code_.jump(SM_JUMP, after_clauses);
   code_.place(clauses);
-  for (Clause& c : s.clauses) clause(c, last);
-  code_.place(last);
-  if (s.has_last) code_.jump(SM_GOSUB, part);
+  for (Clause& each : s.clauses) clause(each, after_clauses);
+  code_.place(after_clauses);
+  if (s.has_last) code_.jump(SM_GOSUB, finally_part);
   code_.add(SM_POP_TRY);
   if (s.has_last) {
     code_.jump(SM_JUMP, end);
-    code_.place(part);
+    code_.place(finally_part);
     tries_.back().in_last = true;
     block(s.last);
     code_.add(SM_RETURN_SUB);

@@ -73,7 +73,7 @@ class Jobs {
   // What the program prints goes into a file, where its errors can be read. False when it can't be started.
   bool start(Words words) {
     ++started_;
-    Job job{0, folder_ / ("output" + std::to_string(started_))};
+    Job job{.process = 0, .output = folder_ / ("output" + std::to_string(started_))};
     std::vector<char*> arguments;
     for (std::string& word : words) arguments.push_back(word.data());
     arguments.push_back(nullptr);
@@ -99,10 +99,11 @@ class Jobs {
     return true;
   }
   // Forgets the programs that have ended. False when one has failed.
-  bool look() {
+  bool collect_ended() {
     for (size_t i = running_.size(); i-- > 0;) {
       int status = 0;
-      if (::waitpid(running_[i].process, &status, WNOHANG) == 0) continue;
+      const bool still_runs = ::waitpid(running_[i].process, &status, WNOHANG) == 0;
+      if (still_runs) continue;
       const Job job = running_[i];
       running_.erase(running_.begin() + ptrdiff_t(i));
       if (status == 0) continue;
@@ -166,7 +167,7 @@ bool compile(MachineCodeBuild& build, const Words& cxx, const std::vector<std::s
   const auto wait = [&](size_t started, size_t most) {
     while (jobs.running() > most) {
       if (build.progress && !build.progress(std::min(started - jobs.running(), parts), parts)) return false;
-      if (!jobs.look()) break;
+      if (!jobs.collect_ended()) break;
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
     return jobs.failure().empty();
@@ -187,10 +188,10 @@ bool compile(MachineCodeBuild& build, const Words& cxx, const std::vector<std::s
     link.push_back(object);
     if (!wait(i, at_once - 1) || !jobs.start(words)) return give_up();
   }
-  if (!wait(units.size(), 0)) return give_up();
+  if (!wait(units.size(), /*most=*/0)) return give_up();
 
   for (const char* library : {"libkxvm100.so", "libkxshr100.so"}) link.push_back(runtime_folder() + library);
-  if (!jobs.start(link) || !wait(units.size() + 1, 0)) return give_up();
+  if (!jobs.start(link) || !wait(units.size() + 1, /*most=*/0)) return give_up();
   return true;
 }
 

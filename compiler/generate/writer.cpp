@@ -9,7 +9,8 @@
 namespace kx::compiler {
 namespace {
 
-// Each unit takes a second for the headers, and some 70 KB of memory for each hundred instructions.
+// A unit is a source file. To compile one takes a second for the headers, and some 70 KB of memory for each hundred
+// instructions.
 constexpr size_t instructions_of_unit = 4000;
 
 // The function of a routine is named after its fingerprint, which no other routine has.
@@ -90,12 +91,13 @@ std::string operand_c(const MachineStep& step, const std::string& own) {
 std::string line_of(const MachineStep& step, bool runs_often) {
   const std::string at = std::to_string(step.at);
   const std::string own = "code[" + at + "]";
-  bool is_quick_return = returns(step.code) && runs_often;
-  if (step.code == ins_RETURN_NUMBER) is_quick_return = true;
-  if (step.code == ins_RETURN && step.b == 1) is_quick_return = true;
+  // A return's body stands in the routine where that pays (RETURN); else the runtime's function does the work (LAST).
+  bool is_inline_return = returns(step.code) && runs_often;
+  if (step.code == ins_RETURN_NUMBER) is_inline_return = true;
+  if (step.code == ins_RETURN && step.b == 1) is_inline_return = true;
   std::string macro;
   std::string operands;
-  if (is_quick_return) {
+  if (is_inline_return) {
     macro = "RETURN";
     operands = std::to_string(step.a) + ", " + std::to_string(step.b) + ", ";
   } else if (returns(step.code)) {
@@ -114,8 +116,8 @@ std::string line_of(const MachineStep& step, bool runs_often) {
 
 // Tells for each instruction whether it is in a loop, or in a short routine, which loops may call.
 std::vector<bool> often_run(const std::vector<MachineStep>& steps) {
-  constexpr size_t is_short = 34;
-  std::vector<bool> often(steps.size(), steps.size() <= is_short);
+  constexpr size_t most_of_short = 34;  // instructions
+  std::vector<bool> often(steps.size(), steps.size() <= most_of_short);
   for (size_t end = 0; end < steps.size(); ++end) {
     const bool ends_a_loop = steps[end].jump && *steps[end].jump <= 0;
     if (!ends_a_loop) continue;
@@ -175,7 +177,7 @@ void ModuleWriter::add(const DecodedRoutine& routine) {
 
   const std::vector<bool> often = often_run(steps);
   for (size_t i = 0; i < steps.size(); ++i) out += line_of(steps[i], often[i]);
-  out += "  __builtin_trap();\n}\n";
+  out += "  __builtin_trap();\n}\n";  // never reached, since a routine ends with a return
 }
 
 // A note in the module's file, by which the runtime sees for which machine it was made before it loads it
@@ -193,6 +195,7 @@ static std::string module_note() {
   return code + ");\n";
 }
 
+// The last unit is a table by which the runtime finds a routine's function. An empty row ends it.
 std::vector<std::string> ModuleWriter::finish() {
   std::string table = module_note() + "struct Row { unsigned long high, low; bool (*function)(); };\nextern \"C\" {\n";
   std::string rows;

@@ -52,7 +52,7 @@ bool opens(const Opening& s, SourceBlock& b) {
     return named(SourceKind::script, s.is(1, u"type") ? 3 : 1);
   }
 
-  // In front of these words may stand who can call the function.
+  // function TYPE NAME, subroutine NAME. In front may stand who can call it.
   const int word = has_access(s) || s.is(0, u"global") ? 1 : 0;
   if (s.kind(word) == Tok::kw_function) return named(SourceKind::script, word + 2);
   if (s.kind(word) == Tok::kw_subroutine) return named(SourceKind::script, word + 1);
@@ -93,7 +93,7 @@ bool interrupts(const Opening& s, SourceKind open) {
   return !next.is_event || open != SourceKind::type;
 }
 
-// `stop` is where the next line begins.
+// Whether the line that begins at `at` is blank. Then `stop` is where the next one begins.
 bool blank_line(std::u16string_view text, size_t at, size_t& stop) {
   for (stop = at; stop < text.size(); ++stop) {
     if (text[stop] == u'\n') {
@@ -229,8 +229,9 @@ std::vector<BundleFile> cm_split_bundle(std::u16string_view text) {
     const size_t next = std::min(stop + 1, text.size());
     std::u16string_view heading = text.substr(at, stop - at);
     heading = heading.substr(0, heading.find_last_not_of(u"\r \t") + 1);
-    if (heading.size() > 6 && heading.starts_with(u"-- ") && heading.ends_with(u" --")) {
-      const std::u16string_view name = heading.substr(3, heading.size() - 6);
+    constexpr size_t dashes = 3;  // with the blank beside them
+    if (heading.size() > 2 * dashes && heading.starts_with(u"-- ") && heading.ends_with(u" --")) {
+      const std::u16string_view name = heading.substr(dashes, heading.size() - 2 * dashes);
       const bool is_file = name.find(u'.') != name.npos && name.find_first_of(u" \t/\\") == name.npos;
       if (is_file) {
         end_file(at);

@@ -44,7 +44,7 @@ Bounds Parser::bounds() {
   std::vector<ArrayBound> list;
   uint64_t items = 1;
   do {
-    ArrayBound dimension{1, bound()};
+    ArrayBound dimension{1, bound()};  // [10] has the items 1 to 10
     if (accept_word(u"to")) {
       dimension.lower = dimension.upper;
       dimension.upper = bound();
@@ -165,7 +165,6 @@ std::span<Variable> Parser::variables() {
   for (skip_line_ends(); !at(Tok::end) && !at(Tok::kw_end); skip_line_ends()) {
     try {
       if (at(Tok::name) && look(1).kind == Tok::colon) {
-        field_modifier(section);
         section.access = access_word();
         need(Tok::colon, u"':'");
         continue;

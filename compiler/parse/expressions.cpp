@@ -1,5 +1,6 @@
 // Reading expressions. From loose to tight: or, and, not, comparisons, + -, * /, unary minus, ^.
 #include <algorithm>
+#include <cmath>
 
 #include "compiler/parse/parser.h"
 
@@ -241,7 +242,7 @@ std::span<Expr*> Parser::arguments(Tok close, const char16_t* wanted) {
     bool by_ref = false;
     if (close == Tok::close_round && at_word(u"ref")) {
       const Tok next = look(1).kind;
-      by_ref = next == look().kind || next == Tok::kw_this || next == Tok::kw_parent;
+      by_ref = next == Tok::name || next == Tok::kw_this || next == Tok::kw_parent;
     }
     if (by_ref) take();
     list.push_back(expression());
@@ -293,7 +294,7 @@ Expr* Parser::literal() {
     case Tok::real:
       c->type = type_double;
       c->real = parse_double(word);
-      if (!(std::abs(c->real) <= 1.7976931348623157e308)) stop(t.line, u"%s is too large for a double", word);
+      if (!std::isfinite(c->real)) stop(t.line, u"%s is too large for a double", word);
       break;
     case Tok::text:
       c->type = type_string;
@@ -306,7 +307,8 @@ Expr* Parser::literal() {
   return e;
 }
 
-// A host variable. Only what stands together belongs to it, since a database's own text may follow.
+// A variable, field or item behind the ':' of a host variable. Only what stands without blanks belongs to it, since a
+// database's own text may follow.
 Expr* Parser::reference() {
   if (!at(Tok::name) && !at(Tok::kw_this) && !at(Tok::kw_parent)) expected(u"the name of a variable after ':'");
   const Token t = take();

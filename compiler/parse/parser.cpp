@@ -15,13 +15,12 @@ Parser::Nesting::Nesting(Parser& parser) : depth(parser.depth_) {
   ++depth;
 }
 
-// The next word, or one behind it, without taking any.
+// The next word, or one behind it, without taking any. Words that were read ahead lie in a ring of eight, hence `& 7`.
 const Token& Parser::look(int ahead) {
   for (; count_ <= ahead; ++count_) ahead_[(first_ + count_) & 7] = scanner_.next();
   return ahead_[(first_ + ahead) & 7];
 }
 
-// The words read ahead lie in a ring of eight.
 Token Parser::take() {
   Token t = look();
   first_ = (first_ + 1) & 7;

@@ -1,4 +1,5 @@
-// Turns pieces of source into syntax trees. After an error it goes on with the next statement.
+// Turns the pieces of a source text, into which blocks.cpp cuts it, into syntax trees. After an error the parser goes
+// on with the next statement.
 #pragma once
 #include <string_view>
 #include <vector>
@@ -67,7 +68,7 @@ class Parser {
   Place place() { return {look().line, look().at}; }
   std::u16string_view text_literal(const Token& t);
 
-  // expressions.cpp
+  // expressions.cpp: a function for each level of operators, from `or` to `^`
   Expr* expression();
   Expr* both();
   Expr* inverted();

@@ -19,13 +19,14 @@ const char* const sql_words[] = {"connect", "disconnect", "commit",     "rollbac
                                  "insert",  "update",     "updateblob", "delete",   "declare", "open",
                                  "close",   "fetch",      "execute",    "prepare",  "describe"};
 
+// Of ASCII, where one bit tells capitals from small letters.
 bool is_letter(char16_t c) { return unsigned((c | 0x20) - u'a') < 26; }
 
 // A name has one hash, whatever its letter case.
 uint32_t hash_lower(std::u16string_view text) {
-  uint32_t h = 2166136261u;
-  for (char16_t c : text) h = (h ^ to_lower(c)) * 16777619u;
-  return h ? h : 1;
+  uint32_t hash = 2166136261u;  // FNV-1a
+  for (char16_t c : text) hash = (hash ^ to_lower(c)) * 16777619u;
+  return hash;
 }
 
 bool equals_lower(std::u16string_view lower, std::u16string_view text) {
@@ -52,6 +53,7 @@ bool continues_name(char16_t c) { return starts_name(c) || is_digit(c); }
 
 NameTable::NameTable() {
   slots_.resize(1024);
+  // Names are const for everybody but their table.
   for (size_t i = 0; i < std::size(keywords); ++i)
     const_cast<NameText*>(find(keywords[i]))->kind = Tok(int(Tok::kw_and) + int(i));
   for (const char* word : sql_words) const_cast<NameText*>(find(word))->sql = true;
@@ -107,9 +109,11 @@ bool Scanner::line_continues() const {
 
 // Skips blanks, comments and line ends that a `&` carries on; false when a comment has no end.
 bool Scanner::skip_blanks(Token& t) {
-  for (;; t.after_blank = true) {
+  for (;; t.after_blank = true) {  // whoever comes round again has skipped something
+    constexpr char16_t byte_order_mark = 0xFEFF;
+    constexpr char16_t fixed_blank = 0xA0;
     char16_t c = look();
-    const bool is_blank = c == u' ' || c == u'\t' || c == u'\r' || c == 0xFEFF || c == 0xA0;
+    const bool is_blank = c == u' ' || c == u'\t' || c == u'\r' || c == byte_order_mark || c == fixed_blank;
     const bool may_begin_comment = c == u'/' || (sql_ && c == u'-');
     if (is_blank) {
       ++at_;
@@ -195,7 +199,7 @@ void Scanner::scan_number(Token& t) {
     ++at_;
     skip_digits();
   }
-  if ((look() | 0x20) == u'e') {
+  if (look() == u'e' || look() == u'E') {
     const bool has_sign = look(1) == u'+' || look(1) == u'-';
     const uint32_t exponent = has_sign ? 2 : 1;  // where its digits begin
     if (is_digit(look(exponent))) {
@@ -247,14 +251,14 @@ void Scanner::scan_sign(Token& t) {
                  {u'{', Tok::open_curly},   {u'}', Tok::close_curly}};
   const char16_t c = text_[at_];
   ++at_;
-  const char16_t d = look();  // the next one, which may belong to it
-  if (c == u'.' && d == u'.' && look(1) == u'.') {
+  const char16_t following = look();  // may belong to the same sign
+  if (c == u'.' && following == u'.' && look(1) == u'.') {
     at_ += 2;
     t.kind = Tok::ellipsis;
     return;
   }
   for (const auto& pair : pairs) {
-    if (pair.first != c || pair.second != d) continue;
+    if (pair.first != c || pair.second != following) continue;
     ++at_;
     t.kind = pair.kind;
     return;
@@ -266,7 +270,7 @@ void Scanner::scan_sign(Token& t) {
   }
   t.kind = Tok::error;
   t.problem = u"this character has no meaning here";
-  if (c == u'!' && d == u'=') t.problem = u"write <> for values that differ";
+  if (c == u'!' && following == u'=') t.problem = u"write <> for values that differ";
   if (c == u'&') t.problem = u"& carries a statement on to the next line, so nothing may follow it on its own";
 }
 
@@ -276,7 +280,7 @@ std::u16string text_value(std::u16string_view literal, char16_t& bad) {
   bad = 0;
   std::u16string value;
   if (literal.size() < 2) return value;
-  literal = literal.substr(1, literal.size() - 2);
+  literal = literal.substr(1, literal.size() - 2);  // without the quotes
   value.reserve(literal.size());
   for (size_t i = 0; i < literal.size(); ++i) {
     if (literal[i] != u'~' || i + 1 == literal.size()) {

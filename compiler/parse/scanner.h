@@ -45,17 +45,17 @@ class NameTable {
  private:
   void grow();
   std::vector<std::unique_ptr<NameText>> all_;
-  std::vector<std::pair<uint32_t, Name>> slots_;
+  std::vector<std::pair<uint32_t, Name>> slots_;  // with the name's hash; their number is a power of two
 };
 
 struct Token {
   Tok kind = Tok::end;
   bool after_blank = false;
   uint32_t line = 1;
-  uint32_t at = 0, length = 0;        // characters from the start of the text
-  Name name = nullptr;                // of names and keywords
-  const char16_t* problem = nullptr;  // of errors
-  uint32_t stop() const { return at + length; }
+  uint32_t at = 0, length = 0;                   // characters from the start of the text
+  Name name = nullptr;                           // of names and keywords
+  const char16_t* problem = nullptr;             // of errors
+  uint32_t stop() const { return at + length; }  // behind its last character
 };
 
 bool starts_name(char16_t c);

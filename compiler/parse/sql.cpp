@@ -9,7 +9,7 @@
 namespace kx::compiler {
 
 // Reads one statement. It goes by the parser's words where the form is fixed, and by characters where the text is the
-// database's: to_words() and to_text() change between them.
+// database's: to_words() and to_text() change between them, each to where the other one stands.
 class SqlReader {
  public:
   SqlReader(Parser& parser, SqlStatement& s) : p_(parser), s_(s), text_(parser.scanner_.text()) {}
@@ -88,7 +88,7 @@ SqlStatement* Parser::sql_declaration() {
 void SqlReader::read() {
   to_text();
   p_.scanner_.set_sql(true);
-  to_words();
+  to_words();  // reads anew the words that were read ahead as a script's
   try {
     statement();
   } catch (Parser::Stop) {
@@ -253,9 +253,9 @@ void SqlReader::declare() {
   if (s_.kind == Kind::declare_procedure) {
     if (p_.look(1).kind == Tok::semicolon) s_.staging = p_.reference();
     out_ = u"execute ";
-    statement_text(false);
+    statement_text(/*outputs=*/false);
   } else if (p_.at(Tok::kw_select) || p_.look(1).name) {  // also: with ... select
-    statement_text(false);
+    statement_text(/*outputs=*/false);
   } else {
     s_.staging = p_.reference();
     end();
@@ -305,7 +305,7 @@ void SqlReader::word(bool outputs) {
   if (same_name(word, u"e") && look(1) == u'\'') {  // E'it\'s', a text of PostgreSQL's
     out_ += word;
     ++at_;
-    return quoted(true);
+    return quoted(/*escapes=*/true);
   }
   if (same_name(word, u"case")) {
     ++cases_;
@@ -337,7 +337,8 @@ void SqlReader::word(bool outputs) {
 
 // Reads `using T;`, where T may be a.b[i].c. Anything else behind `using` is the database's.
 bool SqlReader::ends_with_transaction() {
-  to_words(5);
+  constexpr size_t using_length = 5;
+  to_words(using_length);
   bool name_due = true;
   int brackets = 0;
   while (name_due || !p_.at(Tok::semicolon)) {
@@ -351,15 +352,16 @@ bool SqlReader::ends_with_transaction() {
     if (t.kind == Tok::close_square) --brackets;
     name_due = t.kind == Tok::dot;
   }
-  to_words(5);
+  to_words(using_length);
   s_.transaction = p_.reference();
   to_text();
   return true;
 }
 
-// where current of NAME
+// Looks behind `current` for the cursor's name, in: where current of NAME. The words stay in the database's text.
 void SqlReader::current_of() {
-  to_words(7);
+  constexpr size_t current_length = 7;
+  to_words(current_length);
   if (p_.accept_word(u"of")) s_.cursor = p_.look().name;
 }
 
@@ -390,7 +392,8 @@ void SqlReader::statement_text(bool outputs) {
   for (;;) {
     const char16_t c = look();
     if (at_ >= text_.size()) missing_end();
-    if (out_.size() > 60000) p_.stop(s_.place.line, u"this SQL statement is too long");
+    constexpr size_t longest = 60'000;  // `markers` are places of 16 bits
+    if (out_.size() > longest) p_.stop(s_.place.line, u"this SQL statement is too long");
     if (c == u';') break;
     if (c == u'\'' || c == u'"' || c == u'`') {
       quoted();

@@ -7,6 +7,7 @@ namespace kx::compiler {
 
 namespace {
 constexpr size_t max_blocks = 100;  // inside each other
+// SQL that begins so can't be embedded.
 constexpr std::u16string_view data_definitions[] = {u"create", u"drop", u"alter", u"grant", u"revoke", u"truncate"};
 }  // namespace
 
@@ -18,7 +19,7 @@ T* Parser::statement_node(Statement::Kind kind, uint32_t line) {
   return s;
 }
 
-// The end of such a block, as other languages write it.
+// Whether the line ends such a block as other languages would: next, wend, endif.
 bool Parser::at_false_end(std::u16string_view what) {
   if (!at(Tok::name)) return false;
   if (look(1).kind != Tok::line_end && look(1).kind != Tok::semicolon) return false;
@@ -50,7 +51,7 @@ std::u16string Parser::found_end() {
   return u"'end " + look(1).name->text + u"'";
 }
 
-// A word that ends or divides no block is reported and passed over.
+// Whether the statements of a body end here. A word that ends or divides no block is reported and passed over.
 bool Parser::ends_body() {
   for (;; skip_statement()) {
     skip_line_ends();
@@ -159,7 +160,7 @@ bool Parser::at_elseif() {
 Statement* Parser::choice() {
   const uint32_t line = take().line;
   Choice* s = statement_node<Choice>(Statement::choice, line);
-  bool block;
+  bool block;  // with lines of its own and an `end if`
   try {
     s->condition = expression();
     need(Tok::kw_then, u"'then'");
@@ -362,7 +363,7 @@ bool Parser::at_declaration() {
     const bool may_be_call = at_word(u"post") || at_word(u"dynamic");
     return !may_be_call || look(2).kind != Tok::open_round;
   }
-  if (is_keyword(next) && look(2).kind == Tok::equal) return true;  // a name that can't be one
+  if (is_keyword(next) && look(2).kind == Tok::equal) return true;  // a keyword as name, which is an error there
   if (next != Tok::open_round || look(2).kind != Tok::whole) return false;
   return look(3).kind == Tok::close_round && look(4).kind == Tok::name;
 }
@@ -437,7 +438,7 @@ Script* Parser::script(bool with_body) {
   Script* s = arena_.make<Script>();
   const uint32_t line = look().line;
   try {
-    s->header = header(false);
+    s->header = header(/*external=*/false);
     end_statement(u"the end of the line");
   } catch (Stop) {
     skip_declaration();

@@ -14,6 +14,7 @@
 
 namespace kx::compiler {
 
+// Memory for trees and their texts. All of it is freed together.
 class Arena {
  public:
   template <class T, class... Arguments>
@@ -141,19 +142,21 @@ struct Statement {
 // clang-format off
 struct Declare : Statement { std::span<Variable> variables; };
 struct Evaluate : Statement { Expr* value; };
-struct Assign : Statement { Expr* target; Expr* value; bool combined; Op op; };          // combined: +=, -=, *=, /=
+struct Assign : Statement { Expr* target; Expr* value; bool combined; Op op; };         // combined: +=, -=, *=, /=
 struct Step : Statement { Expr* target; bool down; };                                   // ++, --
-struct Choice : Statement { Expr* condition; Statement* then; Statement* otherwise; };
-struct Loop : Statement { Expr* condition; Statement* body; };
-struct Count : Statement { Expr* variable; Expr* first; Expr* last; Expr* by; Statement* body; };
+struct Choice : Statement { Expr* condition; Statement* then; Statement* otherwise; };  // if; an elseif is `otherwise`
+struct Loop : Statement { Expr* condition; Statement* body; };                          // while
+struct Count : Statement { Expr* variable; Expr* first; Expr* last; Expr* by; Statement* body; };  // for
 struct Leave : Statement {};                                                            // exit, continue
 struct Give : Statement { Expr* value; };                                               // return
-struct Clause { Place place; TypeName type; Name name; Statement* body; };
-struct Attempt : Statement { Statement* body; std::span<Clause> clauses; Statement* last; bool has_last; };
-struct Raise : Statement { Expr* value; };
+struct Clause { Place place; TypeName type; Name name; Statement* body; };              // catch
+// In an Attempt, `last` are the statements behind `finally`.
+struct Attempt : Statement { Statement* body; std::span<Clause> clauses; Statement* last; bool has_last; };  // try
+struct Raise : Statement { Expr* value; };                                              // throw
 struct Destroy : Statement { Expr* value; };
 struct Halt : Statement { bool close; };
 
+// A variable of the script in an SQL text, `:name`. `:name:indicator` has another one, which tells whether it is null.
 struct HostVariable { Expr* value; Expr* indicator; };
 // clang-format on
 

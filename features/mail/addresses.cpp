@@ -1,4 +1,4 @@
-// The address book, which is a section of the settings, and the person's own mail program.
+// The address book, which is a section of the settings file, and the person's own mail program.
 #include <algorithm>
 #include <filesystem>
 
@@ -24,7 +24,8 @@ std::optional<mail::Recipient> parse_recipient(std::string_view text) {
   const size_t open = who.address.rfind('<');
   if (open != text.npos && who.address.ends_with('>')) {
     who.name = without_quotes(who.address.substr(0, open));
-    who.address = who.address.substr(open + 1, who.address.size() - open - 2);
+    who.address.pop_back();  // what stands between the brackets is left
+    who.address.erase(0, open + 1);
   }
   if (who.name.empty()) who.name = who.address;
   if (!mail::is_address(who.address)) return std::nullopt;
@@ -38,7 +39,7 @@ std::vector<mail::Recipient> address_book() {
   return book;
 }
 
-// A name is the key of its line in the settings file, which not every character can be a part of.
+// Each entry is a line "name=address" of the settings file, so a name can't have characters that mean something there.
 bool set_in_address_book(const mail::Recipient& who) {
   const bool can_be_key = !who.name.empty() && who.name.find_first_of("=[;\r\n") == who.name.npos;
   if (!can_be_key || !mail::is_address(who.address)) return false;
@@ -46,7 +47,7 @@ bool set_in_address_book(const mail::Recipient& who) {
 }
 
 std::vector<mail::Recipient> resolve_name(std::string_view name) {
-  if (const std::optional<mail::Recipient> itself = parse_recipient(name)) return {*itself};
+  if (const std::optional<mail::Recipient> given = parse_recipient(name)) return {*given};
   const std::u16string wanted = to_utf16(without_quotes(name));
   std::vector<mail::Recipient> found;
   for (const mail::Recipient& entry : address_book()) {
@@ -57,11 +58,12 @@ std::vector<mail::Recipient> resolve_name(std::string_view name) {
   return found;
 }
 
-// Whether the session runs on a desktop, under either of the two kinds of displays.
+// Whether the environment names a display, X11 or Wayland: without one there is no desktop with a mail program.
 static bool names_display() { return std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY"); }
 
 int32_t FN_MailIsAvailable(uint32_t) { return names_display() && find_file(u"xdg-email"); }
 
+// The command xdg-email opens the mail program that the person has chosen for the desktop.
 bool compose_on_desktop(const MailDraft& draft) {
   std::vector<std::string> words = {"xdg-email", "--utf8"};
   const auto add = [&](const char* option, const std::string& value) {
@@ -71,7 +73,8 @@ bool compose_on_desktop(const MailDraft& draft) {
   add("--body", draft.letter.text);
   for (const std::string& path : draft.paths) add("--attach", std::filesystem::absolute(path));
   for (const mail::Recipient& who : draft.letter.recipients) {
-    if (!mail::is_address(who.address) || who.address.starts_with('-')) continue;  // it would be taken for an option
+    const bool looks_like_option = who.address.starts_with('-');
+    if (!mail::is_address(who.address) || looks_like_option) continue;
     switch (who.kind) {
       case mail::Recipient::to: words.push_back(who.address); break;
       case mail::Recipient::cc: add("--cc", who.address); break;
@@ -79,12 +82,14 @@ bool compose_on_desktop(const MailDraft& draft) {
       case mail::Recipient::originator: break;
     }
   }
-  if (words.size() == 2) words.push_back("mailto:");  // an empty letter
+  const bool is_empty_letter = words.size() == 2;  // only the command and its first option
+  if (is_empty_letter) words.push_back("mailto:");
 
   if (!names_display()) return false;
   return start_program(std::move(words));
 }
 
+// Loads the library of the dialogs when they are first needed.
 MailDialogs* mail_dialogs(ObThis* s) {
   DesktopServices* const desktop = desktop_in_use(s);
   if (!desktop || !desktop->has_display()) return nullptr;

@@ -1,4 +1,5 @@
-// The class mailsession: script objects, the address book, and what a person is asked.
+// What the functions of the class mailsession (session.cpp) stand on: the script's objects for letters, the address
+// book, and dialogs that ask the person at the screen.
 #pragma once
 #include <optional>
 #include <string>
@@ -11,10 +12,10 @@ namespace kx {
 
 // ---- Script objects (objects.cpp)
 
-// A letter as a script has it, with files in place of their contents.
+// A letter as a script has it: the attachments are files, whose contents aren't in the letter yet.
 struct MailDraft {
   mail::Letter letter;
-  std::vector<std::string> paths;  // for each attachment
+  std::vector<std::string> paths;  // the file of each attachment, in the same order
 };
 
 mail::Recipient recipient_of(OB_OBJECT_BASE* mailrecipient);
@@ -30,23 +31,25 @@ void set_message(ObThis*, OB_OBJECT_BASE* mailmessage, const MailDraft&, const m
 // "Name <address>", or the address alone.
 std::optional<mail::Recipient> parse_recipient(std::string_view text);
 std::vector<mail::Recipient> address_book();
-bool set_in_address_book(const mail::Recipient&);
+bool set_in_address_book(const mail::Recipient&);  // adds the entry, or gives the one of that name a new address
 // The recipients whom a text may mean: the text itself if it is an address, else the entry of that name, else all
 // entries that begin with it.
 std::vector<mail::Recipient> resolve_name(std::string_view name);
 
 // Hands a letter to the user's own mail program, to be finished there. False without a desktop.
 bool compose_on_desktop(const MailDraft&);
-int32_t FN_MailIsAvailable(uint32_t);
+int32_t FN_MailIsAvailable(uint32_t);  // whether compose_on_desktop() can work
 
-// ---- Dialogs. They lie in a library of their own, which needs the windows. An empty answer: cancelled.
+// ---- Dialogs. They are in a library of their own (dialogs/), since they need the one for windows. An empty answer
+// means that the person has cancelled the dialog.
 
 class MailDialogs {
  public:
   virtual std::optional<std::string> ask_password(const std::string& user) = 0;
-  // Without `chosen` the book is only shown.
+  // `chosen` are the recipients so far. Without it the book is only shown.
   virtual std::optional<std::vector<mail::Recipient>> choose_recipients(const std::vector<mail::Recipient>& book,
                                                                         const std::vector<mail::Recipient>* chosen) = 0;
+  // Asks which of several people a name means.
   virtual std::optional<mail::Recipient> choose_one(const std::string& name, const std::vector<mail::Recipient>&) = 0;
   virtual std::optional<mail::Recipient> show_details(const mail::Recipient&, bool may_change) = 0;
 

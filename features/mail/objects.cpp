@@ -1,4 +1,4 @@
-// Between letters and the structures in which scripts have them.
+// Turns the structures in which scripts have letters into our own, and back.
 #include <ctime>
 
 #include "features/mail/mail.h"
@@ -13,6 +13,7 @@
 namespace kx {
 namespace {
 
+// The numbers of the fields in the classes mailmessage, mailrecipient and mailfiledescription.
 namespace message = ids::mailmessage;
 namespace person = ids::mailrecipient;
 namespace file = ids::mailfiledescription;
@@ -54,14 +55,16 @@ std::string local_time(int64_t seconds) {
 
 mail::Recipient recipient_of(OB_OBJECT_BASE* object) {
   mail::Recipient who{mail::Recipient::to, text(object, person::name), text(object, person::address)};
-  const int16_t kind = ob_get_int_field(object, person::recipienttype);
+  const int16_t kind = ob_get_int_field(object, person::recipienttype);  // any unknown number counts as `to`
   for (const mail::Recipient::Kind known : {mail::Recipient::cc, mail::Recipient::bcc, mail::Recipient::originator}) {
     if (kind == known) who.kind = known;
   }
   // An entry's id is its address, which older scripts write with the name of its kind in front.
   const std::span<const uint8_t> id = bytes_of(ob_get_field(object, person::entryid));
   if (who.address.empty()) who.address.assign(id.begin(), id.end());
-  if (same_name(to_utf16(who.address.substr(0, 5)), u"smtp:")) who.address.erase(0, 5);
+  constexpr std::u16string_view prefix = u"smtp:";
+  const std::string start = who.address.substr(0, prefix.size());
+  if (same_name(to_utf16(start), prefix)) who.address.erase(0, prefix.size());
   return who;
 }
 
@@ -85,9 +88,10 @@ MailDraft draft_of(OB_OBJECT_BASE* object) {
     const std::string given = text(item, file::filename);
     const std::string name = given.empty() ? path : given;
     const int16_t kind = ob_get_int_field(item, file::filetype);
-    const bool known = kind >= mail::Attachment::file && kind <= mail::Attachment::picture_of_ole;
-    draft.letter.attachments.push_back({.name = name.substr(name.find_last_of("/\\") + 1),
-                                        .kind = known ? mail::Attachment::Kind(kind) : mail::Attachment::file,
+    const bool is_known = kind >= mail::Attachment::file && kind <= mail::Attachment::picture_of_ole;
+    const size_t folders = name.find_last_of("/\\") + 1;  // their length; 0 without one
+    draft.letter.attachments.push_back({.name = name.substr(folders),
+                                        .kind = is_known ? mail::Attachment::Kind(kind) : mail::Attachment::file,
                                         .position = ob_get_ulong_field(item, file::position)});
   }
   return draft;

@@ -13,7 +13,7 @@ ThreadCounts& thread_counts() {
 }
 
 bool guarded(ObThis* s, const std::function<void()>& work) {
-  const ThreadBinding back(s);  // a fault may jump out of another session
+  const ThreadBinding back(s);  // a fault may leave the thread bound to another session; this ends that
   // The runtime calls foreign functions by their address, so this is one that runs `work`.
   void (*const run)(const std::function<void()>*) = [](const std::function<void()>* given) { (*given)(); };
   ForeignValue argument{&ffi_type_pointer};
@@ -65,12 +65,14 @@ int32_t KXROI_Term() {
   int32_t& uses = ole::thread_counts().uses;
   if (uses > 0) --uses;
   if (uses == 0) return 0;
-  return uses << 16 | 99;  // not the last one
+  constexpr int32_t not_the_last = 99;
+  return uses << 16 | not_the_last;  // both in one number, as automation.h promises
 }
 
 int32_t KXROI_GetActiveObjectCount() { return ole::thread_counts().connections; }
 
-// Each range of codes has its texts in a row, elsewhere in the list of messages.
+// The texts are in the list of messages, in the order of the codes: -4001, -4002 ... have 10001, 10002 ... Each range
+// of codes begins elsewhere.
 const OLECHAR* KXROI_ErrorText(int32_t code) {
   const auto within = [code](int32_t low, int32_t high) { return code >= low && code <= high; };
   std::u16string_view text;
@@ -78,5 +80,5 @@ const OLECHAR* KXROI_ErrorText(int32_t code) {
   else if (within(-5999, -5997)) text = message_text(19000 + code);
   else if (within(-6280, -6001)) text = message_text(5000 - code);
   else if (within(6001, 6004)) text = message_text(6000 + code);
-  return text.empty() ? u"" : text.data();
+  return text.empty() ? u"" : text.data();  // messages end with a 0
 }

@@ -6,9 +6,9 @@
 namespace kx::ole {
 namespace {
 
-using Each = std::function<void(const std::u16string&)>;
+using Each = std::function<void(const std::u16string&)>;  // gets one line after the other
 
-// The numbers of the messages that name the types. Those of simple types follow each other as the VT_ codes do.
+// The numbers of the messages that name the types. Simple types have 9000 and their VT_ code.
 constexpr int text_of_variant_type = 9000;
 constexpr int long_text = 9003;
 constexpr int string_text = 9008;
@@ -18,8 +18,8 @@ constexpr int uint_text = 9023;
 constexpr int object_text = 9032;
 constexpr int any_text = 9033;
 
-// The type of the library that is meant, behind all its aliases; null for a simple one, which then is in `type`. An
-// alias stands only for a type before it, so this ends.
+// Looks behind aliases. Answers the type of the library that is meant; null for a simple type, which `type` then is. An
+// alias stands only for a type before it in the library, so this ends.
 const TYPEATTR* named_type(const TLIBATTR& library, TYPEDESC& type) {
   while (type.vt == VT_USERDEFINED && type.hreftype < library.cTypes) {
     const TYPEATTR& named = library.rgTypes[type.hreftype];
@@ -29,7 +29,7 @@ const TYPEATTR* named_type(const TLIBATTR& library, TYPEDESC& type) {
   return nullptr;
 }
 
-// The message that names a type without its brackets.
+// The message that names a VT_ code; `named` is the library's type that is meant, if it isn't a simple one.
 int text_of_type(int type, const TYPEATTR* named) {
   switch (type) {
     case VT_NULL:
@@ -50,7 +50,7 @@ std::u16string KXOLE_TypeDescAsString(const TLIBATTR& library, TYPEDESC type) {
   const bool is_reference = is_pointer || type.vt & VT_BYREF;
   const bool is_array = type.vt == VT_SAFEARRAY || type.vt == VT_CARRAY;
   if (is_pointer) {
-    const bool is_text = type.inner == VT_UI1 || type.inner == VT_I1;
+    const bool is_text = type.inner == VT_UI1 || type.inner == VT_I1;  // a pointer to characters
     if (is_text) return std::u16string(message_text(string_text));
     if (type.inner == VT_VOID) return std::u16string(message_text(long_text));
   }
@@ -69,10 +69,10 @@ std::u16string KXOLE_TypeDescAsString(const TLIBATTR& library, TYPEDESC type) {
   return text;
 }
 
-// "RESULT NAME(TYPE PARAMETER, ...)", without the brackets for a property.
+// "RESULT NAME(TYPE PARAMETER, ...)"; a property has no list of parameters.
 std::u16string function_line(const TLIBATTR& library, const FUNCDESC& function, bool with_list) {
   std::u16string line = KXOLE_TypeDescAsString(library, function.result.tdesc);
-  if (line.starts_with(u"REF ")) line = message_text(long_text);
+  if (line.starts_with(u"REF ")) line = message_text(long_text);  // a pointer that is returned is listed as a number
   if (!line.empty()) line += u' ';
   line += function.name;
   if (with_list) line += u'(';
@@ -88,8 +88,9 @@ std::u16string function_line(const TLIBATTR& library, const FUNCDESC& function, 
 
 // ---- Events as a script would declare them
 
-// Names that a control's own members or the language have already get a prefix.
+// A name that an olecustomcontrol has for a member of its own, or that is a word of the language, gets a prefix.
 std::u16string KXROI_ConvertIfKeyWord(const std::u16string& name) {
+  constexpr int prefix = 8042;  // the message "OCX_"
   static constexpr std::u16string_view taken[] = {u"taborder",
                                                   u"dragicon",
                                                   u"dragauto",
@@ -122,9 +123,9 @@ std::u16string KXROI_ConvertIfKeyWord(const std::u16string& name) {
                                                   u"datachange"};
   const CompilerEntries* const compiler = ob_load_compiler();
   const bool clashes = std::ranges::any_of(taken, [&](std::u16string_view word) { return same_name(word, name); });
-  const bool reserved = compiler && compiler->is_word_reserved(name);
-  if (!clashes && !reserved) return name;
-  return std::u16string(message_text(8042)) + name;
+  const bool is_reserved = compiler && compiler->is_word_reserved(name);
+  if (!clashes && !is_reserved) return name;
+  return std::u16string(message_text(prefix)) + name;
 }
 
 // What a script would declare a parameter as.
@@ -168,7 +169,8 @@ std::u16string KXOLE_DeclareTypeInfoEvent(const TLIBATTR& library, const FUNCDES
   return line + u")";
 }
 
-// Properties with subscripts are listed among the functions, for scripts call them in the same way.
+// Whether the member belongs in the list of this kind. Properties with subscripts are listed among the functions, for
+// scripts call them in the same way.
 bool is_listed(const FUNCDESC& member, int32_t kind) {
   if (member.wFuncFlags & FUNCFLAG_FHIDDEN) return false;
   const bool gets = member.invkind == INVOKE_PROPERTYGET;
@@ -226,16 +228,16 @@ int32_t KXOLE_EnumTypeInfoOfCLSID(const CLSID* id, int32_t kind, void (*each)(co
     if (FAILED(com::load_type_library_of(*id, library.out()))) return not_loaded;
     if (FAILED(library->GetTypeInfoOfGuid(id, type.out()))) return class_not_described;
   }
-  // A class has some interfaces that it offers, and some that it calls, which are its events.
+  // A class offers some interfaces, whose members are its functions and properties. Others it calls: its events.
   const TLIBATTR& tables = *library->GetLibAttr();
   const TYPEATTR& described = *type->GetTypeAttr();
   constexpr uint16_t event_flags = IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE;
   const bool wants_events = kind == KXOLE_EVENTS || kind == KXOLE_EVENT_DECLARATIONS;
   const auto tell = [&](const std::u16string& line) { each(line.c_str(), context); };
-  for (const IMPLDESC& face : std::span(described.rgImplTypes, described.cImplTypes)) {
-    const bool has_events = (face.flags & event_flags) == event_flags;
-    if (has_events != wants_events || face.hreftype >= tables.cTypes) continue;
-    ole::KXOLE_EnumTypeInfoText(tables, tables.rgTypes[face.hreftype], kind, tell);
+  for (const IMPLDESC& listed : std::span(described.rgImplTypes, described.cImplTypes)) {
+    const bool has_events = (listed.flags & event_flags) == event_flags;
+    if (has_events != wants_events || listed.hreftype >= tables.cTypes) continue;
+    ole::KXOLE_EnumTypeInfoText(tables, tables.rgTypes[listed.hreftype], kind, tell);
   }
   return 0;
 }

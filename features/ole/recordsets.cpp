@@ -1,4 +1,5 @@
-// Recordsets as result sets and back. A recordset is any object with the members that are called here by name.
+// Rows from a component (a recordset) as rows for scripts (a result set), and back. A recordset is any object with the
+// members that are called here by name.
 #include "features/ole/client/dispatcher.h"
 #include "runtime/h/result_set.h"
 #include "runtime/objmgr/sessions/run.h"
@@ -9,8 +10,8 @@ namespace {
 
 using namespace ole;
 
-// The types of fields that recordsets know by number, and what they are to scripts. Where several are one to scripts,
-// the first is that of a new field.
+// The numbers that recordsets have for the types of their fields, and what those are to scripts. Where several are the
+// same to scripts, a new field gets the first.
 // clang-format off
 constexpr std::pair<int32_t, uint16_t> field_types[] = {
     {2, type_integer}, {16, type_integer}, {3, type_long}, {5, type_double}, {4, type_real}, {6, type_decimal},
@@ -25,6 +26,7 @@ uint16_t script_type(int32_t field) {
     if (number == field) return type;
   return 0;
 }
+// The number for a column of a script's type; 0: there is none. New fields hold numbers with places as doubles.
 int32_t field_type(uint16_t script) {
   const bool becomes_double = script == type_real || script == type_decimal;
   const uint16_t wanted = becomes_double ? uint16_t(type_double) : script;
@@ -38,7 +40,10 @@ DateKind date_kind(uint16_t type) {
   return DateKind::datetime;
 }
 
-// A recordset may be anybody's code.
+// The second argument of "Move", which says from where the first one counts.
+constexpr int32_t from_first_row = 1;
+
+// Calls a member of a recordset, which may be anybody's code. `way` is how: DISPATCH_METHOD and the like.
 HRESULT call_member(IDispatch* object, const OLECHAR* name, uint16_t way, std::span<Variant> arguments,
                     Variant& result) {
   HRESULT outcome = E_UNEXPECTED;
@@ -46,10 +51,11 @@ HRESULT call_member(IDispatch* object, const OLECHAR* name, uint16_t way, std::s
   return outcome;
 }
 
-// Nothing after a failure, also of an earlier step: so steps can be chained.
+// Reads a property, or calls a method, with these values. Nothing after a failure; and since `object` may be nothing,
+// too, steps can be chained: ask(ask(recordset, u"Fields"), u"Count").
 template <class... Values>
 std::optional<Variant> ask(const std::optional<Variant>& object, const OLECHAR* name, Values&&... values) {
-  Variant arguments[] = {Variant(std::forward<Values>(values))..., Variant()};
+  Variant arguments[] = {Variant(std::forward<Values>(values))..., Variant()};  // never of length 0
   Variant result;
   if (!object || object->vt != VT_DISPATCH) return {};
   const uint16_t way = DISPATCH_METHOD | DISPATCH_PROPERTYGET;
@@ -57,13 +63,14 @@ std::optional<Variant> ask(const std::optional<Variant>& object, const OLECHAR* 
   return result;
 }
 
+// The value as a whole number; 0 when it is none.
 int32_t whole(const std::optional<Variant>& value) {
   if (!value) return 0;
   const std::optional<Variant> number = com::changed(*value, VT_I4);
   return number ? number->lVal : 0;
 }
 
-// Decimals go as texts, which lose no digit.
+// In which type a field's value is taken before it becomes that of a script. Decimals go as texts, which lose no digit.
 VARTYPE type_to_ask_for(uint16_t type) {
   switch (type) {
     case type_string:
@@ -93,7 +100,7 @@ std::optional<ResultCell> cell_of(const VARIANT& v, uint16_t type) {
   return std::vector(bytes, bytes + array->cElements);
 }
 
-// A whole number goes as one, so that the recordset doesn't have to guess.
+// A cell for a field of a recordset. A whole number goes as one, not as a double, if 32 bits have room for it.
 Variant variant_of(const ResultCell& cell, uint16_t type) {
   if (const auto* text = std::get_if<std::u16string>(&cell)) return Variant(*text);
   if (const auto* number = std::get_if<Decimal>(&cell)) return Variant(dec_to_double(*number));
@@ -121,16 +128,16 @@ class KXADORESULTSET final : public IKX_NativeResultSet {
     const std::optional<Variant> name = ask(described, u"Name");
     if (!name || name->vt != VT_BSTR) return {};
     const uint16_t type = script_type(whole(ask(described, u"Type")));
-    // The size of a decimal field is that of its storage, and tells nothing of its places.
-    uint32_t size = 6;
+    // The size of a column of decimals is the number of their places, which a recordset doesn't tell.
+    constexpr uint32_t usual_places = 6;
+    uint32_t size = usual_places;
     if (type != type_decimal) size = uint16_t(whole(ask(described, u"DefinedSize")));
     return ResultColumn{std::u16string(com::text_of(name->bstrVal)), {}, type, size};
   }
 
   std::optional<ResultCell> GetItem(uint32_t row, uint32_t column) override {
-    constexpr int32_t from_first = 1;
     if (row < 1 || row > GetRowCount()) return {};
-    if (!ask(recordset, u"Move", int32_t(row - 1), from_first)) return {};
+    if (!ask(recordset, u"Move", int32_t(row - 1), from_first_row)) return {};
     const std::optional<Variant> cell = field(column);
     const std::optional<Variant> value = ask(cell, u"Value");
     if (!value) return {};
@@ -145,7 +152,8 @@ class KXADORESULTSET final : public IKX_NativeResultSet {
   const std::optional<Variant> recordset;
 };
 
-// An empty one, from the component that makes them. Each column is described by its name, type, size and "may be null".
+// An empty recordset, from the component that makes them. Each column is described by its name, type, size and "may be
+// null".
 std::optional<Variant> new_recordset(std::span<const ResultColumn> columns) {
   std::vector<Variant> described;
   for (const ResultColumn& column : columns) {
@@ -189,11 +197,11 @@ std::shared_ptr<KXADORESULTSET> FromResultSet(const std::shared_ptr<IKX_NativeRe
       if (FAILED(call_member(field->pdispVal, u"Value", DISPATCH_PROPERTYPUT, {&value, 1}, unused))) return nullptr;
     }
   }
-  ask(made, u"Move", 0, 1);  // whoever gets it begins at the first row
+  ask(made, u"Move", 0, from_first_row);  // whoever gets the recordset begins at its first row
   return target;
 }
 
-// The object whose function runs gets the rows; null takes away those that it has.
+// The object whose function runs gets the rows, in place of those that it has; null: none. Answers 1, or -1 for null.
 int32_t take_rows(ObThis* s, const std::shared_ptr<KXADORESULTSET>& rows) {
   attach_result_set(s, ot_get_curr_obinst_expr(s), rows);
   return Arguments(s).answer(node_integer(rows ? 1 : -1));
@@ -211,7 +219,7 @@ int32_t KXADO_SetResultSet(ObThis* s, uint32_t) {
   return take_rows(s, FromResultSet(result_set_of(s, Arguments(s).object())));
 }
 
-// The oleobject in the script's variable is connected with the recordset.
+// Connects the oleobject in the script's variable with the recordset behind the object's rows. -1 when it has none.
 int32_t KXADO_GetRecordSet(ObThis* s, uint32_t) {
   RefPackage* const variable = Arguments(s).place();
   const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;

@@ -6,6 +6,7 @@ namespace kx::ole {
 namespace {
 
 // clang-format off
+// Lists of parameters. Members with the same parameters share one.
 constexpr ELEMDESC a_window[] = {in(u"window", VT_I4)}, a_column[] = {in(u"column", VT_I4)}, a_row[] = {in(u"row", VT_I4)},
     a_request[] = {in(u"request", VT_BSTR)}, a_band[] = {in(u"band", VT_I4)},
     window_and_class[] = {in(u"window", VT_I4), in(u"class", VT_BSTR)},
@@ -23,12 +24,13 @@ constexpr ELEMDESC a_window[] = {in(u"window", VT_I4)}, a_column[] = {in(u"colum
     place[] = {in(u"line", VT_I4), in(u"character", VT_I4)}, start[] = {out(u"line", VT_I4), out(u"character", VT_I4)},
     found_band[] = {out(u"band", VT_I4)};
 
+// A row of the tables below: a function with its name, number, parameters and type of result
 template <class Member>
 constexpr FUNCDESC row(const OLECHAR* name, Member id, std::span<const ELEMDESC> parameters, VARTYPE result) {
   return member(name, DISPID(id), parameters, result);
 }
 
-using w = WindowsMember;
+using w = WindowsMember;  // short, as are `g` and `t`, for a table of one line for each member
 constexpr FUNCDESC windows[] = {
     row(u"GetVersion", w::get_version, {}, VT_R8),
     row(u"GetVersionInfo", w::get_version_info, version_numbers, VT_BOOL),
@@ -73,8 +75,11 @@ constexpr FUNCDESC rich_text[] = {
     row(u"GetCurrentBand", t::get_current_band, found_band, VT_BOOL),
     row(u"SetCurrentBand", t::set_current_band, a_band, VT_BOOL)};
 
+// The interface that a component has, by its place in `window_types`
 constexpr IMPLDESC of_windows[] = {{0, IMPLTYPEFLAG_FDEFAULT}}, of_grid[] = {{1, IMPLTYPEFLAG_FDEFAULT}},
     of_rich_text[] = {{2, IMPLTYPEFLAG_FDEFAULT}};
+// Name, text for people, id, kind, flags; then, each behind their number, the functions, the variables, and the interfaces
+// that a component has or an interface builds on
 constexpr TYPEATTR window_types[] = {
     {u"IWindows", u"", KX_GUID(0x134), TKIND_DISPATCH, 0, std::size(windows), windows, 0, nullptr, 1, on_dispatch},
     {u"IGrid", u"", KX_GUID(0x135), TKIND_DISPATCH, 0, std::size(grid), grid, 0, nullptr, 1, on_dispatch},
@@ -82,6 +87,7 @@ constexpr TYPEATTR window_types[] = {
     {u"Windows", u"The windows of an application", CLSID_RuntimeWindows, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 1, of_windows},
     {u"Grid", u"A data grid", CLSID_RuntimeGrid, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 1, of_grid},
     {u"RichText", u"A text with formats", CLSID_RuntimeRichText, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 1, of_rich_text}};
+// Version 1.0, in no special language
 constexpr TLIBATTR window_tables{u"QuarvelstoneWindows", u"Quarvelstone Windows Type Library", windows_library_id, 1, 0, 0, std::size(window_types), window_types};
 // clang-format on
 

@@ -1,11 +1,12 @@
-// The members of the classes by which other programs reach an application's windows. What they do is in
-// containers/outside/objects.cpp.
+// The members of the three components by which other programs reach an application's windows, and their type library.
+// What the members do is in containers/outside/objects.cpp. Other programs call them by these numbers, so the order
+// stays.
 #pragma once
 #include "features/ole/ole.h"
 
 namespace kx::ole {
 
-// The windows of an application.
+// The list of an application's windows, which gives out the other two components.
 enum class WindowsMember {
   get_version,
   get_version_info,
@@ -15,7 +16,7 @@ enum class WindowsMember {
   get_control_object,
   get_windows
 };
-// A grid, once it is attached to a window.
+// A data grid. `attach` says which, by its window; only then can the others be called.
 enum class GridMember {
   attach,
   get_current_column,
@@ -36,7 +37,7 @@ enum class GridMember {
   is_selected,
   set_all_events
 };
-// A rich text, once it is attached to a window.
+// A rich text, which `attach` chooses likewise.
 enum class RichTextMember {
   attach,
   line_count,

@@ -1,4 +1,5 @@
-// Makes the tables of a definition from what the databases say: the columns and keys of a statement or a table.
+// For tools that write a definition: fills in its tables with what the databases say about the columns and keys of a
+// statement or a table.
 #include <algorithm>
 
 #include "features/pipeline/source.h"
@@ -8,13 +9,11 @@
 namespace kx::pipeline {
 namespace {
 
-constexpr size_t longest_key_stem = 29;  // "_x" comes behind, and a key's name has at most 31 characters
-
 bool is_any(const db::Token& token, std::initializer_list<std::u16string_view> words) {
   return std::ranges::any_of(words, [&](std::u16string_view word) { return token.is(word); });
 }
 
-// The name that begins with this token, points and all. The token is then the one behind it.
+// The name that begins with this token, points and all. Afterwards `token` is the one behind the name.
 std::u16string take_name(db::Tokens& tokens, db::Token& token) {
   std::u16string name(token.text);
   while (tokens.next(token) && token.is(u".")) {
@@ -31,14 +30,15 @@ std::vector<std::u16string> tables_of(db::Connection& connection, std::u16string
   db::Token token;
   if (!tokens.find(u"from", token)) return tables;
   while (!token.text.empty()) {
-    const bool outside = token.depth == 0;
+    const bool outside = token.depth == 0;  // of subqueries
     if (outside && is_any(token, {u"where", u"group", u"having", u"order", u"union", u"except", u"intersect", u"limit",
                                   u"window", u"for"}))
       break;
     const bool table_follows = outside && is_any(token, {u"from", u"join", u","});
     const bool goes_on = tokens.next(token);
     if (!goes_on || !table_follows) continue;
-    if (!token.is(u"(")) tables.push_back(take_name(tokens, token));
+    const bool is_subquery = token.is(u"(");
+    if (!is_subquery) tables.push_back(take_name(tokens, token));
   }
   return tables;
 }
@@ -49,7 +49,7 @@ std::u16string procedure_of(std::u16string_view statement) {
   db::Token token;
   if (!tokens.find(u"execute", token)) return u"output";
   if (!tokens.next(token) || token.is(u";")) return u"output";
-  return split_name(take_name(tokens, token), 3).back().text;
+  return split_name(take_name(tokens, token), table_parts).back().text;
 }
 
 void check_count(size_t columns) {
@@ -60,17 +60,19 @@ void check_count(size_t columns) {
 // The names of a table's key columns; none for a table that doesn't exist.
 std::vector<std::u16string> key_of(db::Connection& connection, const Place& place) {
   std::vector<std::u16string> names;
-  if (place.exists) connection.key_columns(connection.find_table(place.name).value_or(place.name), names);
+  if (!place.exists) return names;
+  const std::optional<db::TableName> with_owner = connection.find_table(place.name);  // the place may leave it out
+  connection.key_columns(with_owner.value_or(place.name), names);
   return names;
 }
 
-// The columns of a key; none unless all are there.
+// Those of the table's columns that are the key of the table `of_table`; none unless the whole key is among them.
 std::vector<Column*> key_columns(Table& table, const std::vector<std::u16string>& key, std::u16string_view of_table) {
   std::vector<Column*> found;
   for (const std::u16string& name : key) {
     const auto is_meant = [&](const Column& candidate) {
-      const std::vector<Name> parts = split_name(candidate.name, 2);
-      const std::u16string& qualifier = parts.size() == 2 ? parts[0].text : candidate.table;
+      const std::vector<Name> parts = split_name(candidate.name, column_parts);
+      const std::u16string& qualifier = parts.size() == column_parts ? parts[0].text : candidate.table;
       if (!same_name(parts.back().text, name)) return false;
       return qualifier.empty() || same_name(qualifier, of_table);
     };
@@ -86,8 +88,8 @@ std::vector<db::Column> result_columns(db::Connection& connection, std::u16strin
   std::vector<db::Column> columns;
   if (calls_procedure(statement)) return open_result(connection, statement)->columns();
   check(Side::source, connection.describe(statement, columns));
-  const bool guessed = std::ranges::any_of(columns, [](const db::Column& column) { return column.type_name.empty(); });
-  if (!guessed || !db::begins_with(statement, {u"select"})) return columns;
+  const bool calculates = std::ranges::any_of(columns, [](const db::Column& each) { return each.type_name.empty(); });
+  if (!calculates || !db::begins_with(statement, {u"select"})) return columns;
   return open_result(connection, statement)->columns();
 }
 
@@ -114,6 +116,7 @@ void find_keys(db::Connection& connection, Definition& d) {
 
 // Makes the source's table of what its statement gives.
 void analyse_source(db::Connection& connection, Definition& d) {
+  // All arguments are null here, since only the columns are wanted, not the rows.
   const std::u16string statement = bind_arguments(connection, d, std::vector<Argument>(d.parameters.size()));
   const std::vector<db::Column> columns = result_columns(connection, statement);
   check_count(columns.size());
@@ -126,7 +129,7 @@ void analyse_source(db::Connection& connection, Definition& d) {
   } else {
     for (const std::u16string& table : tables_of(connection, statement)) {
       if (!d.source.name.empty()) d.source.name += u"/";
-      d.source.name += split_name(table, 3).back().text;
+      d.source.name += split_name(table, table_parts).back().text;
     }
   }
   for (const db::Column& found : columns) {
@@ -139,7 +142,7 @@ void analyse_source(db::Connection& connection, Definition& d) {
 
 void read_destination(db::Connection& connection, std::u16string_view table, Definition& d) {
   const Place place(connection, Side::destination, table);
-  d.destination = {std::u16string(table)};
+  d.destination = {.name = std::u16string(table), .columns = {}};
   d.keyname.clear();
   check_count(place.columns.size());
   for (const db::Column& found : place.columns) {

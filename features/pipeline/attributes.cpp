@@ -1,5 +1,5 @@
-// Extended attributes: rows of catalog tables that say how tables and columns are shown and checked. The tables are
-// read and written by the order of their columns.
+// Extended attributes: rows of catalog tables that say how an application shows and checks tables and columns. Catalog
+// tables are read and written by the order of their columns.
 #include <algorithm>
 
 #include "features/pipeline/destination.h"
@@ -11,6 +11,7 @@ namespace {
 
 using CatalogRow = std::vector<OwnedValue>;
 
+// A catalog table.
 struct Catalog {
   std::u16string name;
   std::vector<std::u16string_view> columns;  // those that begin with "#" hold numbers
@@ -22,12 +23,14 @@ const Catalog columns{u"kxcatcol",
 const Catalog formats{u"kxcatfmt", {u"name", u"picture", u"#kind", u"#counter"}};
 const Catalog rules{u"kxcatvld", {u"name", u"rule_text", u"#kind", u"#counter", u"message"}};
 const Catalog styles{u"kxcatedt", {u"name", u"style_text", u"#kind", u"#counter", u"#place", u"#flags", u"more_text"}};
-// Where these stand in a row: of `columns`, and the counter of the other three.
-constexpr size_t column_place = 2;
-constexpr size_t column_format = 3;
-constexpr size_t column_rule = 4;
-constexpr size_t column_style = 5;
-constexpr size_t counter = 3;
+// Where the values stand in a row of `columns`, and the counter in rows of `formats`, `rules` and `styles`.
+constexpr size_t at_table = 0;  // in rows of `tables`, too
+constexpr size_t at_column = 1;
+constexpr size_t at_place = 2;
+constexpr size_t at_format = 3;
+constexpr size_t at_rule = 4;
+constexpr size_t at_style = 5;
+constexpr size_t at_counter = 3;
 
 std::u16string text_at(const CatalogRow& row, size_t place) {
   const db::Value value = row[place].get();
@@ -39,7 +42,7 @@ std::u16string text_at(const CatalogRow& row, size_t place) {
 // A catalog that isn't there, or that this user can't read, has no rows.
 std::vector<CatalogRow> read(db::Connection& connection, const Catalog& catalog) {
   std::vector<CatalogRow> rows;
-  const std::optional<db::TableName> table = connection.find_table({catalog.name, u""});
+  const std::optional<db::TableName> table = connection.find_table({.name = catalog.name, .owner = u""});
   db::StatementPtr found;
   if (table) connection.execute(u"select * from " + connection.table_text(*table), {}, &found);
   if (!found || found->columns().size() != catalog.columns.size()) return rows;
@@ -47,7 +50,7 @@ std::vector<CatalogRow> read(db::Connection& connection, const Catalog& catalog)
   return rows;
 }
 
-// The rows that begin with this name.
+// Those of the rows that begin with this name: of a table, a format, a rule or a style.
 std::vector<CatalogRow> named(std::vector<CatalogRow> rows, std::u16string_view name) {
   std::erase_if(rows, [&](const CatalogRow& row) { return !same_name(text_at(row, 0), name); });
   return rows;
@@ -63,23 +66,27 @@ bool make(db::Connection& connection, const Catalog& catalog) {
     made.push_back(match_type(connection.types(), wanted));
     made.back().name = connection.stored_name(is_number ? name.substr(1) : name);
   }
-  return connection.execute(connection.create_table_text({connection.stored_name(catalog.name), u""}, made)).ok();
+  const db::TableName name{.name = connection.stored_name(catalog.name), .owner = u""};
+  return connection.execute(connection.create_table_text(name, made)).ok();
 }
 
-// The catalog is made when it is first needed; a user who isn't allowed to goes without.
+// Adds the rows. The catalog's table is made when it is first needed; a user who isn't allowed to goes without.
 void write(db::Connection& connection, const Catalog& catalog, const std::vector<CatalogRow>& rows) {
   if (rows.empty()) return;
-  if (!connection.find_table({catalog.name, u""}) && !make(connection, catalog)) return;
-  std::u16string text = u"insert into " + catalog.name + u" values(?";
-  for (size_t i = 1; i < catalog.columns.size(); i++) text += u", ?";
+  const bool exists = connection.find_table({.name = catalog.name, .owner = u""}).has_value();
+  if (!exists && !make(connection, catalog)) return;
+  std::u16string insert = u"insert into " + catalog.name + u" values(?";
+  for (size_t i = 1; i < catalog.columns.size(); i++) insert += u", ?";
+  insert += u")";
   for (const CatalogRow& row : rows) {
     std::vector<db::Value> values;
     for (const OwnedValue& value : row) values.push_back(value.get());
-    check(Side::destination, connection.execute(text + u")", values));
+    check(Side::destination, connection.execute(insert, values));
   }
 }
 
-// The formats, rules or styles that the columns name and the destination doesn't have yet.
+// Copies the formats, rules or styles that the columns name and the destination doesn't have yet. `place`: where the
+// name stands in the rows that describe the columns.
 void copy_named(db::Connection& source, db::Connection& destination, const Catalog& catalog,
                 const std::vector<CatalogRow>& described, size_t place) {
   const std::vector<CatalogRow> offered = read(source, catalog);
@@ -91,8 +98,9 @@ void copy_named(db::Connection& source, db::Connection& destination, const Catal
     if (!named(known, name).empty() || !named(added, name).empty()) continue;
     const bool is_style = &catalog == &styles;
     for (CatalogRow& row : named(offered, name)) {
-      row[counter] = db::Value(int64_t(is_style));  // counters begin anew: with 1 for styles, else with 0
-      if (&catalog == &rules && db::is_null(row.back().get())) row.back() = db::Value(u"");
+      row[at_counter] = db::Value(int64_t(is_style ? 1 : 0));  // counters begin anew
+      const bool lacks_message = &catalog == &rules && db::is_null(row.back().get());
+      if (lacks_message) row.back() = db::Value(u"");
       added.push_back(std::move(row));
       if (!is_style) break;  // only styles have several rows
     }
@@ -105,7 +113,7 @@ void copy_named(db::Connection& source, db::Connection& destination, const Catal
 void remove_attributes(db::Connection& destination, const Place& place) {
   const db::Value name = std::u16string_view(place.name.name);
   for (const Catalog* catalog : {&tables, &columns}) {
-    if (!destination.find_table({catalog->name, u""})) continue;
+    if (!destination.find_table({.name = catalog->name, .owner = u""})) continue;
     check(Side::destination,
           destination.execute(u"delete from " + catalog->name + u" where table_name = ?", {&name, 1}));
   }
@@ -122,26 +130,26 @@ void copy_attributes(db::Connection& source, std::span<const db::Column> result,
   for (size_t i = 0; i < result.size(); i++) {
     if (result[i].table.empty()) continue;
     const auto found = std::ranges::find_if(all, [&](const CatalogRow& row) {
-      return same_name(text_at(row, 0), result[i].table) && same_name(text_at(row, 1), result[i].origin);
+      return same_name(text_at(row, at_table), result[i].table) && same_name(text_at(row, at_column), result[i].origin);
     });
     if (found == all.end()) continue;
     CatalogRow& row = described.emplace_back(*found);
-    row[0] = table;
-    row[1] = db::Value(column_name(d.destination.columns[i]).stored(destination));
-    row[column_place] = db::Value(int64_t(i + 1));
+    row[at_table] = table;
+    row[at_column] = db::Value(column_name(d.destination.columns[i]).stored(destination));
+    row[at_place] = db::Value(int64_t(i + 1));
   }
   if (described.empty()) return;
 
   // The table itself is described like that of the first column.
   std::vector<CatalogRow> of_table = named(read(source, tables), result[0].table);
-  of_table.resize(std::min<size_t>(of_table.size(), 1));
-  for (CatalogRow& row : of_table) row[0] = table;
+  of_table.resize(std::min<size_t>(of_table.size(), 1));  // a table has one row, or none
+  for (CatalogRow& row : of_table) row[at_table] = table;
   remove_attributes(destination, place);  // what is left of an earlier table that somebody else has dropped
   write(destination, tables, of_table);
   write(destination, columns, described);
-  copy_named(source, destination, formats, described, column_format);
-  copy_named(source, destination, rules, described, column_rule);
-  copy_named(source, destination, styles, described, column_style);
+  copy_named(source, destination, formats, described, at_format);
+  copy_named(source, destination, rules, described, at_rule);
+  copy_named(source, destination, styles, described, at_style);
 }
 
 }  // namespace kx::pipeline

@@ -1,5 +1,5 @@
-// The interface for hosts in C (include/kx/pipeline.h): they hold handles of connections and pipelines, hear of the
-// progress by a callback, and read and correct refused rows cell by cell.
+// The interface for hosts, programs in C that run pipelines (include/kx/pipeline.h). They hold handles of connections
+// and pipelines, hear of the progress by a callback, and read and correct refused rows cell by cell.
 #include <algorithm>
 #include <cstdio>
 #include <deque>
@@ -16,7 +16,7 @@ namespace {
 
 std::u16string text_of(const char* text) { return to_utf16(text ? text : ""); }
 
-// Refused rows, each found by its id and, in the order of their ids, by its place.
+// Refused rows. The pipeline finds a row by its id, the host by its place in the order of the ids.
 class RowsInMemory final : public ErrorRows {
  public:
   explicit RowsInMemory(const std::vector<std::u16string>& headings) : headings_(headings.begin(), headings.end()) {}
@@ -48,8 +48,8 @@ class RowsInMemory final : public ErrorRows {
 
  private:
   std::vector<Cell> headings_;
-  std::map<int32_t, std::vector<Cell>> rows_;
-  std::deque<int32_t> order_;
+  std::map<int32_t, std::vector<Cell>> rows_;  // by id
+  std::deque<int32_t> order_;                  // the ids, ascending
   int32_t last_id_ = 0;
 };
 
@@ -60,7 +60,7 @@ struct HostConnection {
   bool autocommit = false;
   OneThread thread;
 
-  // Commits or rolls back, and begins the next transaction.
+  // Ends the transaction by `how`, commit or rollback, and begins the next one. Answers the database's code.
   int32_t end(const db::Outcome& (db::Connection::*how)()) {
     if (!link) return no_connection;
     const int32_t code = (link.get()->*how)().code;
@@ -69,7 +69,7 @@ struct HostConnection {
   }
 };
 
-// An object of the host's for the calling thread alone. Null while another thread has it.
+// Keeps an object of the host's for the calling thread alone. Null while another thread has it.
 template <class Object>
 class Taken {
  public:
@@ -106,7 +106,7 @@ struct HostPipe final : Host {
     keep(progress.failure);
     if (callback) callback(&record, context);
   }
-  bool let_others_run() override { return true; }
+  bool let_others_run() override { return true; }  // there are no scripts here that wait for their turn
   std::optional<std::vector<std::u16string>> ask(std::span<const kx::pipeline::Parameter>) override {
     return arguments;
   }
@@ -126,7 +126,7 @@ struct HostPipe final : Host {
   // Runs the body with both connections taken, and answers a result code: no exception may reach the host.
   template <class Body>
   int32_t attempt(const Body& body) try {
-    if (pipe.busy()) return already_running;
+    if (pipe.busy()) return already_running;  // it is the callback that asks
     const Taken from(source);
     const Taken to(destination);
     if (source && !from) return already_running;
@@ -148,7 +148,7 @@ struct HostPipe final : Host {
   }
   RowsInMemory* error_rows() { return static_cast<RowsInMemory*>(pipe.error_rows()); }
   // The host may read the text until it asks for the next one.
-  const char* give(const Cell& text) {
+  const char* give(const std::optional<std::u16string>& text) {
     if (!text) return nullptr;
     given = to_utf8(*text);
     return given.c_str();
@@ -156,15 +156,15 @@ struct HostPipe final : Host {
 
   Pipe pipe;
   DPNotify* callback = nullptr;
-  void* context = nullptr;
+  void* context = nullptr;  // the host's own, for its callback
   std::shared_ptr<HostConnection> source;
   std::shared_ptr<HostConnection> destination;
   std::vector<std::u16string> arguments;
   DPRunRecord record{};
-  std::string message;
-  std::string given;
-  Definition draft;  // that the functions for making definitions work on
-  bool closing = false;
+  std::string message;   // that `record` points to
+  std::string given;     // the text that `give` has given last
+  Definition draft;      // that the functions for making definitions work on
+  bool closing = false;  // the callback is hearing of the end
   OneThread thread;
 };
 
@@ -178,7 +178,7 @@ LentObjects<DPinfo, HostPipe>& pipes() {
   return *all;
 }
 
-// Runs the work for the pipeline behind the handle, if no other thread has it.
+// Answers what `work` does with the pipeline behind the handle, if no other thread has that.
 template <class Work>
 int32_t with(DPinfo* info, Work&& work) {
   const std::shared_ptr<HostPipe> known = pipes().find(info);
@@ -188,9 +188,11 @@ int32_t with(DPinfo* info, Work&& work) {
   return work(*known);
 }
 
+// Runs `body` for the pipeline behind the handle, with its connections taken, too. Answers 0, or the code of what is
+// thrown.
 template <class Body>
 int32_t attempt(DPinfo* info, const Body& body) {
-  return with(info, [&](HostPipe& pipe) { return pipe.attempt([&] { body(pipe); }); });
+  return with(info, [&](HostPipe& host) { return host.attempt([&] { body(host); }); });
 }
 
 }  // namespace
@@ -200,9 +202,15 @@ int32_t attempt(DPinfo* info, const Body& body) {
 DPConnection* DP_Connect(const DPSettings* settings_given, char* error, size_t size) {
   constexpr DPSettings none{};
   const DPSettings* const given = settings_given ? settings_given : &none;
-  db::Settings settings{text_of(given->dbms),   text_of(given->database),   text_of(given->userid),
-                        text_of(given->logid),  text_of(given->servername), text_of(given->lock),
-                        text_of(given->dbpass), text_of(given->logpass),    text_of(given->dbparm)};
+  const db::Settings settings{.dbms = text_of(given->dbms),
+                              .database = text_of(given->database),
+                              .userid = text_of(given->userid),
+                              .logid = text_of(given->logid),
+                              .servername = text_of(given->servername),
+                              .lock = text_of(given->lock),
+                              .dbpass = text_of(given->dbpass),
+                              .logpass = text_of(given->logpass),
+                              .dbparm = text_of(given->dbparm)};
   db::Outcome outcome;
   const auto connection = std::make_shared<HostConnection>();
   connection->link = db::connect(settings, outcome);
@@ -234,68 +242,69 @@ void DP_Disconnect(DPConnection* handle) {
 // ---- Running
 
 DPinfo* DP_RTCreatePipe(DPNotify* callback, void* context) {
-  const auto pipe = std::make_shared<HostPipe>();
-  pipe->callback = callback;
-  pipe->context = context;
-  pipe->keep({});
-  return pipes().add(pipe);
+  const auto host = std::make_shared<HostPipe>();
+  host->callback = callback;
+  host->context = context;
+  host->keep({});
+  return pipes().add(host);
 }
 
 const DPRunRecord* DP_GetRunRecord(DPinfo* info) {
-  const auto pipe = pipes().find(info);
-  return pipe ? &pipe->record : nullptr;
+  const auto host = pipes().find(info);
+  return host ? &host->record : nullptr;
 }
 
 int32_t DP_SetConnections(DPinfo* info, DPConnection* source, DPConnection* destination) {
-  return with(info, [&](HostPipe& pipe) -> int32_t {
-    if (pipe.pipe.busy()) return already_running;
-    pipe.source = connections().find(source);
-    pipe.destination = connections().find(destination);
+  return with(info, [&](HostPipe& host) -> int32_t {
+    if (host.pipe.busy()) return already_running;
+    host.source = connections().find(source);
+    host.destination = connections().find(destination);
     return done;
   });
 }
 
 void DP_SetArguments(DPinfo* info, const char* const* values, size_t count) {
-  with(info, [&](HostPipe& pipe) {
-    pipe.arguments.clear();
-    for (size_t i = 0; values && i < count; i++) pipe.arguments.push_back(text_of(values[i]));
+  with(info, [&](HostPipe& host) {
+    host.arguments.clear();
+    for (size_t i = 0; values && i < count; i++) host.arguments.push_back(text_of(values[i]));
     return 0;
   });
 }
 
 int32_t DP_RTRunPipe(DPinfo* info, const char* definition) {
-  return attempt(info, [&](HostPipe& pipe) {
-    if (pipe.pipe.run(pipe, text_of(definition), {}) != done) throw pipe.pipe.progress().failure;
+  return attempt(info, [&](HostPipe& host) {
+    // Without arguments the pipeline asks HostPipe::ask for them.
+    if (host.pipe.run(host, text_of(definition), /*arguments=*/{}) != done) throw host.pipe.progress().failure;
   });
 }
 
 int32_t DP_RTRepairPipe(DPinfo* info, DPConnection* destination) {
-  return with(info, [&](HostPipe& pipe) {
-    if (!pipe.pipe.busy()) pipe.destination = connections().find(destination);
-    return pipe.attempt([&] {
-      if (pipe.pipe.repair(pipe) != done) throw pipe.pipe.progress().failure;
+  return with(info, [&](HostPipe& host) {
+    if (!host.pipe.busy()) host.destination = connections().find(destination);
+    return host.attempt([&] {
+      if (host.pipe.repair(host) != done) throw host.pipe.progress().failure;
     });
   });
 }
 
 // Other threads may call this one, too, while the pipeline is at work.
 int32_t DP_RTCancelPipe(DPinfo* info) {
-  const auto pipe = pipes().find(info);
-  if (!pipe) return unreadable;
-  pipe->pipe.cancel();
+  const auto host = pipes().find(info);
+  if (!host) return unreadable;
+  host->pipe.cancel();
   return done;
 }
 
 int32_t DP_RTClosePipe(DPinfo* info) {
   if (!info) return done;
-  return with(info, [&](HostPipe& pipe) -> int32_t {
-    if (pipe.pipe.busy()) {
-      pipe.record.result = still_running;
+  return with(info, [&](HostPipe& host) -> int32_t {
+    if (host.pipe.busy()) {
+      host.record.result = still_running;
       return still_running;
     }
-    if (pipe.closing) return done;  // it is the callback that asks
-    pipe.closing = true;
-    pipe.notify(Notice::closing, pipe.pipe.progress());
+    if (host.closing) return done;  // it is the callback that asks
+    host.closing = true;
+    host.notify(Notice::closing, host.pipe.progress());
     pipes().end(info);
     return done;
   });
@@ -304,27 +313,27 @@ int32_t DP_RTClosePipe(DPinfo* info) {
 // ---- Error rows
 
 int32_t DP_ErrorRowCount(DPinfo* info) {
-  const Taken pipe(pipes().find(info));
-  if (!pipe) return 0;
-  const RowsInMemory* const rows = pipe->error_rows();
+  const Taken host(pipes().find(info));
+  if (!host) return 0;
+  const RowsInMemory* const rows = host->error_rows();
   return rows ? rows->count() : 0;
 }
 
 const char* DP_GetErrorCell(DPinfo* info, int32_t row, int32_t column) {
-  const Taken pipe(pipes().find(info));
-  if (!pipe) return nullptr;
-  RowsInMemory* const rows = pipe->error_rows();
+  const Taken host(pipes().find(info));
+  if (!host) return nullptr;
+  RowsInMemory* const rows = host->error_rows();
   if (!rows) return nullptr;
   const Cell* const cell = rows->cell(row, column);
   if (!cell) return nullptr;
-  return pipe->give(*cell);
+  return host->give(*cell);
 }
 
 int32_t DP_SetErrorCell(DPinfo* info, int32_t row, int32_t column, const char* text) {
   if (row < 1 || column < 1) return -1;  // headings and messages are ours
-  const Taken pipe(pipes().find(info));
-  if (!pipe) return -1;
-  RowsInMemory* const rows = pipe->error_rows();
+  const Taken host(pipes().find(info));
+  if (!host) return -1;
+  RowsInMemory* const rows = host->error_rows();
   if (!rows) return -1;
   Cell* const cell = rows->cell(row, column);
   if (!cell) return -1;
@@ -333,48 +342,49 @@ int32_t DP_SetErrorCell(DPinfo* info, int32_t row, int32_t column, const char* t
 }
 
 void DP_zqCloseError(DPinfo* info) {
-  const Taken pipe(pipes().find(info));
-  if (!pipe) return;
-  if (RowsInMemory* const rows = pipe->error_rows()) rows->closed = true;
-  pipe->pipe.drop_error_rows();
+  const Taken host(pipes().find(info));
+  if (!host) return;
+  if (RowsInMemory* const rows = host->error_rows()) rows->closed = true;
+  host->pipe.drop_error_rows();
 }
 
 // ---- Making definitions
 
 int32_t DP_TextToBlocks(DPinfo* info, const char* definition) {
-  return attempt(info, [&](HostPipe& pipe) { pipe.draft = read_definition(text_of(definition)); });
+  return attempt(info, [&](HostPipe& host) { host.draft = read_definition(text_of(definition)); });
 }
 
 // A definition that copies what the statement gives into a new table.
 int32_t DP_genSQLData(DPinfo* info, const char* statement, const char* arguments, const char* destination_table) {
-  return attempt(info, [&](HostPipe& pipe) {
+  return attempt(info, [&](HostPipe& host) {
     Definition d{.statement = text_of(statement)};
     if (arguments) d.parameters = read_parameters(text_of(arguments));
-    analyse_source(pipe.needed(Side::source), d);
-    d.destination = {text_of(destination_table), d.source.columns};
+    analyse_source(host.needed(Side::source), d);
+    d.destination = {.name = text_of(destination_table), .columns = d.source.columns};
     for (Column& column : d.destination.columns) column.initial_value = usual_initial_value(column.type);
-    if (!d.keyname.empty()) d.keyname = split_name(d.destination.name, 3).back().text.substr(0, 29) + u"_x";
-    pipe.draft = std::move(d);
+    if (!d.keyname.empty())
+      d.keyname = split_name(d.destination.name, table_parts).back().text.substr(0, longest_key_stem) + u"_x";
+    host.draft = std::move(d);
   });
 }
 
 int32_t DP_setKeys(DPinfo* info) {
-  return attempt(info, [&](HostPipe& pipe) { find_keys(pipe.needed(Side::source), pipe.draft); });
+  return attempt(info, [&](HostPipe& host) { find_keys(host.needed(Side::source), host.draft); });
 }
 
 // From now on the draft adds rows to this table, which exists.
 int32_t DP_getTblDef(DPinfo* info, const char* table) {
-  return attempt(info, [&](HostPipe& pipe) {
-    Definition d = pipe.draft;
-    read_destination(pipe.needed(Side::destination), text_of(table), d);
+  return attempt(info, [&](HostPipe& host) {
+    Definition d = host.draft;  // a copy, so that a failure leaves the draft as it was
+    read_destination(host.needed(Side::destination), text_of(table), d);
     if (d.destination.columns.empty()) throw Failure{table_missing};
     d.mode = Mode::append;
-    pipe.draft = std::move(d);
+    host.draft = std::move(d);
   });
 }
 
 const char* DP_BlocksToText(DPinfo* info) {
-  const Taken pipe(pipes().find(info));
-  if (!pipe) return nullptr;
-  return pipe->give(write_definition(pipe->draft));
+  const Taken host(pipes().find(info));
+  if (!host) return nullptr;
+  return host->give(write_definition(host->draft));
 }

@@ -1,4 +1,5 @@
-// What the text of a pipeline says: which rows go into which table, and how. docs/pipelines.md has the syntax.
+// A pipeline copies the rows of a statement, its source, into a table on another or the same connection, its
+// destination. This is what its text, the definition, says about them. docs/pipelines.md has the syntax.
 #pragma once
 #include <optional>
 #include <string>
@@ -16,7 +17,8 @@ constexpr int says_too_many_columns = 203;
 constexpr int says_columns_differ = 205;
 constexpr int says_error_limit = 206;
 
-constexpr size_t most_columns = 678;
+constexpr size_t most_columns = 678;     // of the source and of the destination
+constexpr size_t longest_key_stem = 29;  // "_x" may come behind, and a key's name has at most 31 characters
 
 // What becomes of the destination's table: it is made, made anew, emptied, added to, or changed by its key.
 enum class Mode { create, replace, refresh, append, update };
@@ -28,10 +30,11 @@ struct Column {
   db::Type type = db::Type::none;
   bool key = false;
   Nulls nulls = Nulls::unsaid;
-  std::u16string initial_value;  // in place of a null that isn't allowed
+  std::u16string initial_value;  // for a null that isn't allowed: a value, "spaces", "today", "none" or "exclude"
   std::u16string default_value;  // of a new table's column, in SQL
-  std::u16string table;          // that it comes from, when a statement was analysed
+  std::u16string table;          // of the source that the column comes from, if a statement was analysed
 
+  // Nothing is written into the column, so that the database fills it in.
   bool excluded() const { return nulls == Nulls::refused && initial_value == u"exclude"; }
 };
 
@@ -40,31 +43,31 @@ struct Table {
   std::vector<Column> columns;
 };
 
-// A retrieval argument, as the statement names it.
+// A retrieval argument: the statement has ":NAME" where its value goes.
 struct Parameter {
   enum Kind { number = 1, string = 3, datetime = 5, date = 7, time = 9 };
   std::u16string name;
   Kind kind = number;
   bool array = false;
-  int code() const { return kind + array; }  // each kind's array has the next number
+  int code() const { return array ? kind + 1 : kind; }  // each kind's array has the next number
 };
 
-// A column that is no part of the statement, but read for each row by its key.
+// A column with pictures or other bytes. It is no part of the statement: the blob of each row is read by the row's key.
 struct Blob {
   std::u16string table;
-  std::u16string keylist;  // names of source columns, separated by "/"
+  std::u16string keylist;  // the names of the source's columns that are the key, separated by "/"
   Column source;
   Column destination;
 };
 
 struct Definition {
-  std::u16string source_connect;
-  std::u16string destination_connect;
-  std::u16string keyname;
+  std::u16string source_connect;       // a note for tools
+  std::u16string destination_connect;  // a note for tools
+  std::u16string keyname;              // of the key that a new table gets; empty: it gets none
   Mode mode = Mode::create;
-  int32_t commit = 100;   // 0: at the end; -1: never
-  uint32_t errors = 100;  // 0: no limit
-  bool attributes = false;
+  int32_t commit = 100;     // after so many rows; 0: only at the end; -1: never
+  uint32_t errors = 100;    // so many refused rows end a run; 0: no limit
+  bool attributes = false;  // extended attributes are copied, too (destination.h)
   Table source;
   Table destination;
   std::u16string statement;

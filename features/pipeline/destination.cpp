@@ -15,14 +15,14 @@ void make_table(db::Connection& connection, const Definition& d, const Place& pl
   for (const Column& column : d.destination.columns) add(column);
   for (const Blob& blob : d.blobs) add(blob.destination);
 
-  // A table of that name is replaced, with what the catalog remembers about showing its columns.
+  // An old table of that name goes, and with it its extended attributes.
   if (place.exists) {
     check(Side::destination, connection.execute(u"DROP TABLE " + place.in_sql));
     remove_attributes(connection, place);
   }
   check(Side::destination, connection.execute(connection.create_table_text(place.name, columns)));
 
-  // The key comes last, and has a name of its own.
+  // The key has a name of its own, and is made by a statement of its own.
   if (key.empty() || d.keyname.empty()) return;
   std::u16string name = Name{d.keyname}.stored(connection);
   if (same_name(name, place.name.name)) name += u"_x";  // tables and keys share their names

@@ -1,12 +1,13 @@
-// How a run, a repair or an analysis fails. Failures are thrown, and become result codes at the entry points.
+// How the work of a pipeline fails. Failures are thrown, and become result codes where scripts and hosts call.
 #pragma once
 #include "platform/db/db.h"
 
 namespace kx::pipeline {
 
+// The numbers are those in docs/pipelines.md.
 enum Result : int16_t {
   done = 0,
-  unreadable = -1,
+  unreadable = -1,  // the definition
   too_many_columns = -2,
   table_exists = -3,
   table_missing = -4,
@@ -15,23 +16,23 @@ enum Result : int16_t {
   columns_differ = -7,
   error_limit = -10,
   no_error_rows = -11,
-  no_statements = -12,
+  no_statements = -12,  // for making tables: the server doesn't say which types it has
   no_key = -13,
-  still_running = -14,
-  already_running = -15,
+  still_running = -14,    // so the pipeline can't be closed
+  already_running = -15,  // so it can't begin anything else
   source_failed = -16,
   destination_failed = -17,
   read_only = -18,
-  bad_keylist = -19
+  bad_keylist = -19  // of a blob
 };
 
 // The two connections of a pipeline.
 enum class Side { source, destination };
 
 struct Failure {
-  Result result = done;
+  Result result = done;  // `done`: there was no failure
   std::u16string message;
-  int32_t database_code = 0;
+  int32_t database_code = 0;  // the server's own, of a failed statement
   bool of_database() const { return result == source_failed || result == destination_failed; }
 };
 
@@ -40,7 +41,7 @@ inline Failure failure_of(Side side, const db::Outcome& outcome) {
   return {result, outcome.message, outcome.code};
 }
 
-// Throws if the outcome is a failure. That there is no row is none.
+// Throws if the outcome is a failure. That there is no further row isn't one.
 inline const db::Outcome& check(Side side, const db::Outcome& outcome) {
   if (outcome.has_failed()) throw failure_of(side, outcome);
   return outcome;

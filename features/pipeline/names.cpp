@@ -33,6 +33,7 @@ std::vector<Name> split_name(std::u16string_view written, size_t most_parts) {
     const char16_t c = written[i];
     Name& part = parts.back();
     if (open) {
+      // A doubled delimiter stands for one that belongs to the name.
       const bool doubled = c == open && i + 1 < written.size() && written[i + 1] == open;
       if (doubled) i++;
       if (c == open && !doubled) open = 0;
@@ -50,9 +51,9 @@ std::vector<Name> split_name(std::u16string_view written, size_t most_parts) {
 }
 
 std::u16string written_name(std::u16string_view stored) {
-  const bool is_split = stored.find(u'.') != stored.npos;
-  const bool is_delimited = !stored.empty() && is_delimiter(stored[0]);
-  if (!is_split && !is_delimited) return std::u16string(stored);
+  const bool would_be_split = stored.find(u'.') != stored.npos;
+  const bool seems_delimited = !stored.empty() && is_delimiter(stored[0]);
+  if (!would_be_split && !seems_delimited) return std::u16string(stored);
   std::u16string text = u"\"";
   for (const char16_t c : stored) text.append(c == u'"' ? 2 : 1, c);
   return text + u'"';
@@ -60,24 +61,26 @@ std::u16string written_name(std::u16string_view stored) {
 
 // Whether the table that was found is the one that was asked for, not one of that name elsewhere.
 bool Place::is_meant(db::Connection& connection, const db::TableName& found, const Name& written) const {
-  const std::u16string owner = found.owner.empty() ? u"main" : found.owner;
+  const std::u16string owner = found.owner.empty() ? u"main" : found.owner;  // SQLite's word for the file itself
   if (!name.owner.empty() && !same_name(owner, name.owner)) return false;
   if (!written.delimited || found.name == name.name) return true;
-  return connection.stored_name(u"Aa") == u"Aa";  // else the capitals say nothing
+  // Only the letter case differs. Servers that change it in names without delimiters can have two such tables.
+  const bool keeps_case = connection.stored_name(u"Aa") == u"Aa";
+  return keeps_case;
 }
 
-// The user's own name in front of a table's says nothing, and neither does an owner where there are none.
+// An owner is left out if it is the user, and where the server knows no owners.
 Place::Place(db::Connection& connection, Side side, std::u16string_view written) {
-  const std::vector<Name> parts = split_name(written, 3);  // database, owner, table
+  const std::vector<Name> parts = split_name(written, table_parts);
   const db::Settings& login = connection.settings();
-  std::u16string qualifier = parts.size() == 3 ? parts[0].stored(connection) : u"";
+  std::u16string database = parts.size() == table_parts ? parts[0].stored(connection) : u"";
   if (parts.size() > 1 && connection.capabilities().owners) {
     const Name& owner = parts[parts.size() - 2];
-    if (owner.text != login.userid || !qualifier.empty()) name.owner = owner.stored(connection);
+    if (owner.text != login.userid || !database.empty()) name.owner = owner.stored(connection);
   }
-  if (name.owner.empty()) {  // the first of three parts is the owner then
-    name.owner = qualifier;
-    qualifier.clear();
+  if (name.owner.empty()) {  // what stands in front of the table is then its owner
+    name.owner = database;
+    database.clear();
   }
   name.name = parts.back().stored(connection);
 
@@ -89,10 +92,11 @@ Place::Place(db::Connection& connection, Side side, std::u16string_view written)
     if (!name.owner.empty()) name.owner = found->owner;
     check(side, connection.table_columns(*found, columns));
   }
-  if (!qualifier.empty()) in_sql = connection.quote_name(qualifier) + u".";
+  if (!database.empty()) in_sql = connection.quote_name(database) + u".";
   in_sql += connection.table_text(name);
 }
 
+// A column of exactly this name comes first, then one in another letter case. Else the column is a new one.
 std::u16string Place::column_in_sql(db::Connection& connection, const Column& column) const {
   const Name wanted = column_name(column);
   if (std::ranges::count(columns, wanted.text, &db::Column::name)) return connection.quote_name(wanted.text);

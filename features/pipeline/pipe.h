@@ -10,20 +10,20 @@
 
 namespace kx::pipeline {
 
-using Cell = std::optional<std::u16string>;
+using Cell = std::optional<std::u16string>;  // of a refused row; nothing stands for a null
 
 // Where people see and correct refused rows: a message, then a text for each column. A row keeps its id.
 class ErrorRows {
  public:
   virtual ~ErrorRows() = default;
-  virtual bool exist() = 0;
-  virtual std::vector<int32_t> ids() = 0;  // after accepting what is being typed
-  virtual int32_t append(const std::vector<Cell>&) = 0;
+  virtual bool exist() = 0;                              // false once a script or the host has closed or replaced them
+  virtual std::vector<int32_t> ids() = 0;                // after accepting what is being typed
+  virtual int32_t append(const std::vector<Cell>&) = 0;  // the new row's id, or 0
   virtual std::optional<std::vector<Cell>> read(int32_t id) = 0;  // nothing when the row is gone
   virtual void remove(int32_t id) = 0;
 };
 
-// What the host is told, and how far the work is by then.
+// What the host is told of, and how far the work is by then. C programs know the numbers (include/kx/pipeline.h).
 enum class Notice { progress = 0, start = 1, end = 2, error_rows = 3, closing = 4, database_error = 5 };
 enum class Phase { none = 0, start = 1, end = 2, error_rows = 3, fetched = 50, written = 51, cancelled = 52 };
 
@@ -36,7 +36,8 @@ struct Progress {
   Failure failure;  // of the last run or repair
 };
 
-// In all but the first two, scripts may run and do anything.
+// Whoever owns the pipeline: a script's object or a C program. In all but the first two functions scripts may run, and
+// do anything.
 class Host {
  public:
   virtual db::Connection* connection(Side) = 0;  // null when there is none, or no longer the one that it began with
@@ -51,18 +52,19 @@ class Host {
   ~Host() = default;
 };
 
-// The refused rows of a run, with the values behind their texts.
+// The refused rows of a run. People see them as texts; the exact values are kept, too.
 struct Refused {
   struct Values {
-    std::vector<OwnedValue> source, destination;
+    std::vector<OwnedValue> source, destination;  // by column
   };
   Definition definition;
   std::unique_ptr<ErrorRows> rows;
   std::map<int32_t, Values> values;  // by id
 
+  // Without `cells` the row shows the values for the destination.
   void add(std::u16string message, Row source, Row destination, std::vector<Cell> cells = {});
 };
-Cell shown(const db::Value&);
+Cell shown(const db::Value&);  // the text that people see for a value
 
 // A pipeline: at most one run or repair at a time, and the refused rows of the last run.
 class Pipe {
@@ -85,8 +87,8 @@ class Pipe {
   bool busy_ = false;
   std::atomic<bool> cancelled_ = false;
   Progress progress_;
-  db::StatementPtr result_;
-  std::shared_ptr<Refused> refused_;
+  db::StatementPtr result_;           // the rows of the source, during a run
+  std::shared_ptr<Refused> refused_;  // of the last run that had some
 };
 
 // What a run and a repair share: the destination's transaction, and the way in which they begin, pause and end.
@@ -108,13 +110,13 @@ class Work {
   Host& host_;
   const Definition& definition_;
   Progress& progress_;
-  db::StatementPtr& result_;  // null once the source has gone
-  std::shared_ptr<Refused>& latest_;
-  std::shared_ptr<Refused> refused_;  // of this work
+  db::StatementPtr& result_;          // null once the source has gone
+  std::shared_ptr<Refused>& latest_;  // the pipeline's refused rows, which the host can read and drop meanwhile
+  std::shared_ptr<Refused> refused_;  // those that this work adds to; null before the first
   const std::atomic<bool>& cancelled_;
   const bool transactional_;  // else each statement is committed by itself
   const bool commits_;        // else that is left to the host
-  int64_t committed_ = 0;     // rows
+  int64_t committed_ = 0;     // rows that no rollback can take back
 };
 
 Failure failure_of(const SyntaxError&);

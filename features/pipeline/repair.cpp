@@ -18,6 +18,7 @@ std::u16string replaced(std::u16string text, std::u16string_view old, std::u16st
   if (at != text.npos) text.replace(at, old.size(), by);
   return text;
 }
+// Numbers have a point in the program, and the user's separator where people see them.
 std::u16string with_separator(std::u16string number) {
   return replaced(std::move(number), u".", display_settings().decimal_separator);
 }
@@ -40,7 +41,7 @@ std::optional<Typed> typed_as(db::Type type) {
 
 // As people read numbers, but never so short that another number would be read back.
 std::u16string shown_double(double number) {
-  const bool readable = std::abs(number) <= INT32_MAX;
+  const bool readable = std::abs(number) <= INT32_MAX;  // without an exponent
   std::u16string text;
   format_double(text, *compile_number_format(readable ? u"[GENERAL]" : u"0.0##############e+##0"), number);
   if (parse_double(with_point(text)) != number) text = double_text(number);  // with all its digits
@@ -75,7 +76,7 @@ bool read_cell(const Cell& cell, db::Type type, OwnedValue& result) {
   if (!text) return false;
   db::Value value = std::u16string_view(*text);
   std::u16string buffer;
-  const db::Type kept_as = db::group_of(type) == db::Group::whole ? db::Type::int64 : type;
+  const db::Type kept_as = db::group_of(type) == db::Group::whole ? db::Type::int64 : type;  // as fetched_as has it
   if (!db::convert(value, db::Column{.type = type}, kept_as, buffer)) return false;
   result = value;
   return true;
@@ -97,10 +98,10 @@ class Repair : Work {
   void keep_written();
 
   std::optional<RowWriter> writer_;
-  std::vector<int32_t> uncommitted_;  // they stay among the error rows until they have arrived for good
+  std::vector<int32_t> uncommitted_;  // the ids of written rows, which are error rows until a rollback can't undo them
 };
 
-// Rows that are refused again during the repair aren't in the list, and wait for the next one.
+// Rows that are refused again get new ids, which aren't among `ids`. So they wait for the next repair.
 void Repair::go() {
   const std::vector<int32_t> ids = refused_->rows->ids();
   if (ids.empty()) return;
@@ -110,7 +111,8 @@ void Repair::go() {
     writer_.emplace(definition_, place, blob_source(), destination);
     transfer([&] { return write_rows(ids); });
   } catch (Failure& failure) {
-    if (failure.result == source_failed) failure.result = destination_failed;  // a repair knows one transaction object
+    // A script repairs with the destination's transaction object alone, which thus gets every error.
+    if (failure.result == source_failed) failure.result = destination_failed;
     throw;
   }
 }
@@ -123,10 +125,10 @@ bool Repair::write_rows(const std::vector<int32_t>& ids) {
     progress_.read++;
     report(Notice::progress, Phase::fetched);
     write_row(id, *cells);
-    progress_.written++;
+    progress_.written++;  // counts the attempts of a repair: also a row that is refused again
     report(Notice::progress, Phase::written);
     const bool commit_due = definition_.commit > 0 && progress_.written % definition_.commit == 0;
-    if (!commits_ || commit_due) keep_written();
+    if (!commits_ || commit_due) keep_written();  // without commits of ours, a row that is written has arrived
     if (!goes_on()) return false;
   }
   keep_written();
@@ -145,13 +147,15 @@ void Repair::remove(int32_t id) {
   refused_->values.erase(id);
 }
 
-// A cell that still says what it said keeps the value behind it, whatever the text leaves out.
+// Puts what people have changed into `values`, and answers what is wrong with it. A cell that still has its old text
+// keeps the exact value, whatever the text leaves out.
 std::u16string Repair::corrected(const std::vector<Cell>& cells, std::vector<OwnedValue>& values) {
   const std::vector<Column>& columns = definition_.destination.columns;
   values.resize(columns.size());
   std::u16string wrong;
   for (size_t i = 0; i < columns.size(); i++) {
-    const Cell cell = i + 1 < cells.size() ? cells[i + 1] : Cell();
+    const size_t place = i + 1;  // the message stands in front
+    const Cell cell = place < cells.size() ? cells[place] : Cell();
     if (cell == shown(values[i].get())) continue;
     if (read_cell(cell, writer_->type_of(i), values[i])) continue;
     if (wrong.empty()) wrong = db::conversion_message({.name = column_name(columns[i]).text}, writer_->type_of(i));
@@ -162,7 +166,7 @@ std::u16string Repair::corrected(const std::vector<Cell>& cells, std::vector<Own
 // A row that is refused again gets a new place among the error rows, with the new message.
 void Repair::write_row(int32_t id, const std::vector<Cell>& cells) {
   const auto known = refused_->values.find(id);
-  Refused::Values row;
+  Refused::Values row;  // stays empty for a row that a person has added to the grid
   if (known != refused_->values.end()) row = known->second;
   std::u16string message = corrected(cells, row.destination);
   std::vector<db::Value> values;

@@ -46,15 +46,16 @@ RowWriter::RowWriter(const Definition& d, const Place& place, db::Connection* so
     target.key = column.key;
     target.nullable = column.nulls == Nulls::allowed;
     target.written = matched.type != db::Type::timestamp && !column.excluded();
-    target.updated = target.written && !column.key && i < d.source.columns.size();
+    const bool has_source = i < d.source.columns.size();  // else each new row gets the initial value
+    target.updated = target.written && !column.key && has_source;
     if (column.nulls != Nulls::refused || column.excluded()) continue;
-    const db::Type kind = i < d.source.columns.size() ? d.source.columns[i].type : column.type;
+    const db::Type kind = has_source ? d.source.columns[i].type : column.type;
     target.initial = initial_value(column.initial_value, kind);
     if (column.initial_value == u"today" && db::group_of(kind) == db::Group::moment) target.today = kind;
   }
   for (const Blob& blob : d.blobs) add_blob(d, blob, place, *source, destination);
-  insert_ = insert_for({});
-  find_ = find_for({});
+  insert_ = insert_for(/*values=*/{});
+  find_ = find_for(/*values=*/{});
   buffers_.resize(targets_.size());
 }
 
@@ -65,15 +66,18 @@ void RowWriter::add_blob(const Definition& d, const Blob& blob, const Place& pla
   const Place from(source, Side::source, blob.table);
   BlobSource& reading = blobs_.emplace_back();
   reading.select = u"SELECT " + from.column_in_sql(source, blob.source) + u" FROM " + from.in_sql + u" WHERE ";
+  // The names in the keylist, with "/" between them, are those of source columns.
   for (size_t at = 0; at <= blob.keylist.size();) {
     const size_t end = std::min(blob.keylist.find(u'/', at), blob.keylist.size());
-    const std::u16string wanted = split_name(std::u16string_view(blob.keylist).substr(at, end - at), 2).back().text;
+    const std::u16string_view written = std::u16string_view(blob.keylist).substr(at, end - at);
+    const std::u16string wanted = split_name(written, column_parts).back().text;
     const size_t before = reading.key.size();
     for (size_t i = 0; i < d.source.columns.size(); i++) {
       const Column& column = d.source.columns[i];
       if (same_name(column_name(column).text, wanted)) reading.key.emplace_back(i, from.column_in_sql(source, column));
     }
-    if (reading.key.size() == before) throw Failure{bad_keylist};
+    const bool is_found = reading.key.size() > before;
+    if (!is_found) throw Failure{bad_keylist};
     at = end + 1;
   }
   targets_.push_back(
@@ -149,11 +153,12 @@ RowWriter::Statement RowWriter::insert_for(Row values) const {
     join(markers, u", ", marker);
     if (marker == u"?") insert.targets.push_back(i);
   }
-  if (names.empty() && !values.empty()) return insert_for({});
+  if (names.empty() && !values.empty()) return insert_for(/*values=*/{});  // all are null, but one must be named
   insert.text = u"INSERT INTO " + table_ + u" ( " + names + u" ) VALUES ( " + markers + u" )";
   return insert;
 }
 
+// The UPDATE or SELECT for a row with these values. Without values it is for any row that has no null in its key.
 RowWriter::Statement RowWriter::find_for(Row values) const {
   Statement find;
   std::u16string assignments;
@@ -174,10 +179,11 @@ RowWriter::Statement RowWriter::find_for(Row values) const {
   return find;
 }
 
-// A statement that can't even be prepared, and a database that is out of order, are no faults of the row.
+// Runs a statement with the values of the row at hand. False: the database refuses the row. If it doesn't understand
+// the statement, or is out of order, no other row would fare better, so that is thrown.
 bool RowWriter::run(db::Connection& destination, Statement& statement, db::StatementPtr* result) {
-  const bool is_general = &statement == &insert_ || &statement == &find_;
-  if (is_general && !statement.tried) {
+  const bool is_for_all_rows = &statement == &insert_ || &statement == &find_;
+  if (is_for_all_rows && !statement.tried) {
     std::vector<db::Column> none;
     statement.tried = true;
     check(Side::destination, destination.describe(statement.text, none));
@@ -200,7 +206,7 @@ bool RowWriter::update(db::Connection& destination, bool& found) {
   if (null_in_key) special = find_for(values_);
   db::StatementPtr rows;
   if (!run(destination, null_in_key ? special : find_, &rows)) return false;
-  // A SELECT has a result, an UPDATE a count.
+  // With nothing to set it was a SELECT, which has a result. An UPDATE has a count.
   if (rows) found = check(Side::destination, rows->fetch()).ok();
   else found = destination.outcome().rows > 0;
   return true;
@@ -231,9 +237,9 @@ size_t RowWriter::write_together(db::Connection& destination, Row rows, size_t w
   const size_t count = std::min(rows.size() / width, most_markers / markers);
   if (count != together_rows_) {
     together_rows_ = count;
-    const std::u16string one = insert_.text.substr(insert_.text.rfind(u'('));
+    const std::u16string row_markers = insert_.text.substr(insert_.text.rfind(u'('));  // "( ?, ? )"
     together_ = insert_.text;
-    for (size_t i = 1; i < count; i++) together_ += u", " + one;
+    for (size_t i = 1; i < count; i++) together_ += u", " + row_markers;
   }
   bound_.clear();
   buffers_.resize(std::max(buffers_.size(), count * markers));

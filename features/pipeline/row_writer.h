@@ -1,4 +1,4 @@
-// Writes rows into the destination table: INSERT, or for the type update first UPDATE by the key.
+// Writes rows into the destination's table by INSERT. A pipeline of the type `update` first tries an UPDATE by the key.
 #pragma once
 #include "features/pipeline/tables.h"
 
@@ -19,7 +19,8 @@ class RowWriter {
   // False when the database refuses the row, with the reason in the connection's outcome. Other failures are thrown.
   // Blobs are read by the keys in `source_row`.
   bool write(db::Connection* source, db::Connection& destination, Row source_row, Row values);
-  // Many rows of the source in one statement, where that is quicker: how many of them, from the first on, have arrived.
+  // Writes many rows of the source in one statement, where that is quicker. `rows` has their values one after the
+  // other, `width` for each. Answers how many rows, from the first on, have arrived; 0: write them one by one.
   size_t write_together(db::Connection& destination, Row rows, size_t width);
 
  private:
@@ -30,8 +31,8 @@ class RowWriter {
     int32_t scale = -1;  // of a decimal, if the definition says it
     bool key = false;
     bool nullable = false;
-    bool written = true;
-    bool updated = true;
+    bool written = true;  // by an INSERT,
+    bool updated = true;  // and by an UPDATE
     OwnedValue initial;
     db::Type today = db::Type::none;  // the initial value is the present moment, of this kind
   };
@@ -43,8 +44,8 @@ class RowWriter {
   };
   struct Statement {
     std::u16string text;
-    std::vector<size_t> targets;  // whose values its markers take
-    bool tried = false;
+    std::vector<size_t> targets;  // for each "?", the place of the column whose value it takes
+    bool tried = false;           // the database has been asked whether it understands the text
   };
 
   void add_blob(const Definition&, const Blob&, const Place&, db::Connection& source, db::Connection& destination);
@@ -60,13 +61,13 @@ class RowWriter {
   const size_t columns_;  // the targets behind them are blobs
   std::vector<Target> targets_;
   std::vector<BlobSource> blobs_;
-  Statement insert_;
-  Statement find_;
-  std::u16string together_;        // the INSERT of several rows,
-  size_t together_rows_ = 0;       // of so many
-  std::vector<db::Value> values_;  // of the row at hand, by target
-  std::vector<db::Value> bound_;   // and by marker
-  std::vector<std::u16string> buffers_;
+  Statement insert_;                     // for any row
+  Statement find_;                       // for any row without a null in its key
+  std::u16string together_;              // the INSERT of several rows,
+  size_t together_rows_ = 0;             // of so many
+  std::vector<db::Value> values_;        // of the row at hand, by target
+  std::vector<db::Value> bound_;         // and by marker
+  std::vector<std::u16string> buffers_;  // texts that the values refer to
 };
 
 }  // namespace kx::pipeline

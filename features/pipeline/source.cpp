@@ -16,7 +16,7 @@ std::u16string_view skip(std::u16string_view text, std::u16string_view character
   return text.substr(std::min(text.find_first_not_of(characters), text.size()));
 }
 
-// Arguments that people type, as they write values in their country.
+// A number as people write it in their country. It stays exact if it fits a decimal.
 OwnedValue typed_number(std::u16string_view text) {
   const std::optional<std::u16string> read = read_typed(text, {}, Typed::number);
   if (!read) throw Failure{bad_arguments, format_message(says_bad_arguments, text)};
@@ -63,7 +63,7 @@ std::u16string literals(db::Connection& connection, const Argument& argument, co
   std::u16string list;
   for (const OwnedValue& given : argument) {
     const OwnedValue item = as_declared(given, parameter);
-    std::vector<db::Value> left = {item.get()};
+    std::vector<db::Value> left = {item.get()};  // afterwards empty, unless the value has no form in SQL
     if (!list.empty()) list += u',';
     list += connection.with_literals(u"?", left);
     if (!left.empty()) throw Failure{bad_arguments, connection.refusal(left[0])};
@@ -94,14 +94,13 @@ Argument parse_argument(std::u16string_view text, const Parameter& parameter) {
   }
 }
 
-// The statement with literals in place of its `:name`s.
 std::u16string bind_arguments(db::Connection& connection, const Definition& d, std::span<const Argument> arguments) {
   const std::u16string_view text = d.statement;
   if (d.parameters.empty()) return d.statement;
   const Failure wrong{bad_arguments, format_message(says_bad_arguments, text)};
   if (arguments.size() < d.parameters.size()) throw wrong;
   std::u16string bound;
-  size_t copied = 0;
+  size_t copied = 0;  // how much of the text is in `bound`
   db::Tokens tokens(text, connection.syntax(text));
   db::Token token;
   while (tokens.next(token)) {
@@ -112,7 +111,8 @@ std::u16string bind_arguments(db::Connection& connection, const Definition& d, s
     const auto is_named = [&](const Parameter& parameter) { return token.is(parameter.name); };
     const auto found = std::ranges::find_if(d.parameters, is_named);
     if (found == d.parameters.end()) throw wrong;
-    bound.append(text.substr(copied, at - 1 - copied)).append(u" ");
+    const size_t colon = at - 1;
+    bound.append(text.substr(copied, colon - copied)).append(u" ");  // no value may run into the word in front
     bound += literals(connection, arguments[size_t(found - d.parameters.begin())], *found);
     copied = at + token.text.size();
   }
@@ -124,7 +124,7 @@ bool calls_procedure(std::u16string_view statement) {
   return db::begins_with(statement, {u"execute"}) || statement.find_first_of(u"0123456789") == 0;
 }
 
-// Runs the statement or procedure. Without a result it throws.
+// Runs the statement or procedure.
 db::StatementPtr open_result(db::Connection& connection, std::u16string_view statement) {
   statement = skip(statement, blanks);
   if (same_name(statement.substr(0, 8), u"KXSELECT")) {

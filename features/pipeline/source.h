@@ -1,4 +1,5 @@
-// The source of a pipeline: its statement with the retrieval arguments, and what can be found out about its result.
+// The source of a pipeline: its statement, the retrieval arguments that take the place of ":NAME" in it, and what can
+// be found out about its result.
 #pragma once
 #include "features/pipeline/tables.h"
 
@@ -6,20 +7,20 @@ namespace kx::pipeline {
 
 // The value of a retrieval argument, or the items of an array.
 using Argument = std::vector<OwnedValue>;
-// An argument from what a person has typed: nothing is null, and the items of an array are separated by blanks or
+// An argument from what a person has typed. An empty text is null, and the items of an array are separated by blanks or
 // commas.
 Argument parse_argument(std::u16string_view text, const Parameter&);
 
 // The statement with the values in place of ":NAME".
 std::u16string bind_arguments(db::Connection&, const Definition&, std::span<const Argument>);
 bool calls_procedure(std::u16string_view statement);  // "execute NAME ...", or "2 execute ..." for its second result
-db::StatementPtr open_result(db::Connection&, std::u16string_view statement);
+db::StatementPtr open_result(db::Connection&, std::u16string_view statement);  // throws when there is none
 
 // ---- For those who make definitions
 
 // Fills in the source table and the name of the key from the statement and its parameters.
 void analyse_source(db::Connection&, Definition&);
-void find_keys(db::Connection&, Definition&);
+void find_keys(db::Connection&, Definition&);  // only the source's key
 // Fills in the destination from a table that exists; it has no columns when there is none.
 void read_destination(db::Connection&, std::u16string_view table, Definition&);
 

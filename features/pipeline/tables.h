@@ -1,4 +1,4 @@
-// A definition's names, types and initial values, as they are on one connection.
+// What the names, types and initial values of a definition mean on a connection, since each server has its own rules.
 #pragma once
 #include "features/pipeline/definition.h"
 #include "features/pipeline/failure.h"
@@ -12,7 +12,7 @@ class OwnedValue {
   db::Value get() const;
 
  private:
-  db::Value value_;
+  db::Value value_;  // of a text or bytes it only says the kind; what it refers to may be gone
   std::u16string text_;
   std::vector<uint8_t> bytes_;
 };
@@ -25,26 +25,28 @@ struct Name {
   bool delimited = false;
   std::u16string stored(db::Connection&) const;  // as a new table or column of this name would be called
 };
+constexpr size_t table_parts = 3;   // database, owner, table
+constexpr size_t column_parts = 2;  // table, column
 // Split at the first points outside delimiters; the last part takes the rest.
 std::vector<Name> split_name(std::u16string_view written, size_t most_parts);
-inline Name column_name(const Column& column) { return split_name(column.name, 2).back(); }
+inline Name column_name(const Column& column) { return split_name(column.name, column_parts).back(); }
 std::u16string written_name(std::u16string_view stored);  // in delimiters if it would else be split
 
-// A table, whether it exists or not.
+// A table on a connection, whether it exists or not. `written` is its name as a definition has it.
 struct Place {
   Place(db::Connection&, Side, std::u16string_view written);
   std::u16string column_in_sql(db::Connection&, const Column&) const;
 
   db::TableName name;
-  std::u16string in_sql;
+  std::u16string in_sql;  // the name with its owner, quoted as the server needs it
   bool exists = false;
-  std::vector<db::Column> columns;  // of one that exists
+  std::vector<db::Column> columns;  // none if the table doesn't exist
 
  private:
   bool is_meant(db::Connection&, const db::TableName& found, const Name& written) const;
 };
 
-// ---- Types
+// ---- Types. A server's types are those that db::Connection::types() lists.
 
 // The server's type for a column: the one that `dbtype` names, else the best one for its kind.
 db::Column match_type(const std::vector<db::TypeEntry>&, const Column&);
@@ -52,9 +54,9 @@ db::Column match_type(const std::vector<db::TypeEntry>&, const Column&);
 Column define_column(const std::vector<db::TypeEntry>&, const db::Column&);
 
 db::Type fetched_as(db::Type);  // the kind in which the values of a source column of this type travel
-bool can_fetch(const db::Column& found, db::Type defined);
+bool can_fetch(const db::Column& found, db::Type defined);  // whether a column of the result suits the definition
 
-std::u16string usual_initial_value(db::Type);
-OwnedValue initial_value(std::u16string_view text, db::Type);  // null for none
+std::u16string usual_initial_value(db::Type);                     // as a definition has it, such as "today"
+OwnedValue initial_value(std::u16string_view written, db::Type);  // what it stands for; null for "none"
 
 }  // namespace kx::pipeline

@@ -15,7 +15,8 @@ using Entries = std::vector<db::TypeEntry>;
 
 bool among(Type type, std::initializer_list<Type> list) { return std::ranges::count(list, type) > 0; }
 
-// What stands in for a kind that the server doesn't have, the best first.
+// What stands in for a type that the server doesn't have, the best first: a number that holds more, then any number; or
+// a date and time, then a text.
 std::vector<Type> substitutes(Type type) {
   const std::vector<Type> texts = {text, fixed_text, long_text};
   const std::vector<Type> numbers = {real64, decimal, real32, int32, integer, int16, money, uint32, uint16, boolean};
@@ -29,7 +30,8 @@ std::vector<Type> substitutes(Type type) {
   return list;
 }
 
-// The server's best type for the kind: by the number that a column of the server has, else the first of its kind.
+// The server's best entry for the type. Of several it is the one with this id, which columns of the server have, else
+// the first.
 const db::TypeEntry& entry_for(const Entries& entries, Type type, int32_t id = 0) {
   std::vector<Type> wanted = substitutes(type);
   wanted.insert(wanted.begin(), type);
@@ -81,9 +83,10 @@ db::Column match_type(const Entries& entries, const Column& column) {
   matched.default_text = column.default_value;
   if (!entry.has_length) return matched;
 
-  // The length is what the definition says, else one that suits the kind.
-  if (column.type == timestamp && !std::ranges::count(entries, timestamp, &db::TypeEntry::type)) {
-    matched.length = 63;
+  // The length is what the definition says, else one that suits the kind: for texts, in characters.
+  const bool has_timestamps = std::ranges::count(entries, timestamp, &db::TypeEntry::type) > 0;
+  if (column.type == timestamp && !has_timestamps) {
+    matched.length = 63;  // a text stands in
   } else if (column.dbtype.find(u'(') != column.dbtype.npos) {
     matched.length = number_after(column.dbtype, u'(');
     matched.scale = number_after(column.dbtype, u',');
@@ -119,17 +122,19 @@ Type fetched_as(Type type) {
   }
 }
 
-// Whether a column of the result can be one of the definition's type.
+// Numbers, texts and dates don't take each other's place.
 bool can_fetch(const db::Column& found, Type defined) {
   if (defined == none || defined == blob || found.type == blob) return false;
-  if (found.type_name.empty() || defined == timestamp) return true;  // the first is a guess from one row
+  const bool is_guessed = found.type_name.empty();  // from the first row, of what the statement calculates
+  if (is_guessed || defined == timestamp) return true;
   const db::Group given = db::group_of(found.type);
   const db::Group wanted = db::group_of(defined);
   if (given == db::Group::text || given == db::Group::moment) return wanted == given;
   if (wanted == db::Group::text || wanted == db::Group::moment) return false;
-  const bool narrow = among(found.type, {int16, integer, int32, uint16, uint32});
-  if (defined == real32) return narrow || found.type == real32;
-  return !among(defined, {uint16, uint32}) || given == db::Group::whole;
+  const bool is_short_integer = among(found.type, {int16, integer, int32, uint16, uint32});  // 32 bits at most
+  if (defined == real32) return is_short_integer || found.type == real32;
+  const bool is_unsigned = among(defined, {uint16, uint32});
+  return !is_unsigned || given == db::Group::whole;
 }
 
 std::u16string usual_initial_value(Type type) {
@@ -159,7 +164,7 @@ OwnedValue initial_value(std::u16string_view written, Type type) {
       else if (!datetime_parse(moment, written, kind, DateOrder::anybody)) return {};
       db::Value value = moment;
       std::u16string unused;
-      db::convert(value, type, unused);
+      db::convert(value, type, unused);  // leaves the date or the time alone, if the type is one
       return value;
     }
     default: return db::Value(written == u"spaces" ? u" " : written);

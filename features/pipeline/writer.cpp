@@ -7,7 +7,7 @@
 namespace kx::pipeline {
 namespace {
 
-struct Incomplete {};  // thrown where something has no name or type
+struct Incomplete {};  // thrown where a column has no name or type, a table no columns, or a blob no key
 
 // A ~ goes in front of each of the signs.
 std::u16string escaped(std::u16string_view value, std::u16string_view signs) {
@@ -21,7 +21,7 @@ std::u16string escaped(std::u16string_view value, std::u16string_view signs) {
 
 std::u16string in_quotes(std::u16string_view value) { return u'"' + escaped(value, u"\"~") + u'"'; }
 
-// A value without quotes. A blank at its beginning would be passed over.
+// A value that stands without quotes. Readers pass over a blank at its beginning, unless there is a ~ in front.
 std::u16string bare(std::u16string_view value) {
   const bool begins_blank = value.find_first_of(u" \r\n") == 0;
   const std::u16string text = escaped(value, u"(),\"~");
@@ -76,7 +76,7 @@ std::u16string retrieve_text(const Definition& d) {
   std::u16string list;
   for (const Parameter& parameter : d.parameters) {
     if (!list.empty()) list += u',';
-    list += format_text(u"(%s,%s)", parameter.name, parameter_words[parameter.code() - 1]);
+    list += format_text(u"(%s,%s)", parameter.name, parameter_words[parameter.code() - 1]);  // codes begin with 1
   }
   return text + u",arguments(" + list + u"))\r\n";
 }
@@ -84,17 +84,17 @@ std::u16string retrieve_text(const Definition& d) {
 std::u16string blob_text(const Blob& blob) {
   if (blob.keylist.empty()) throw Incomplete();
   return format_text(u"BLOB(source_table=%s,keylist=%s,SOURCE_COLUMN(%s)\r\n DESTINATION_COLUMN(%s))\r\n",
-                     in_quotes(blob.table), in_quotes(blob.keylist), type_and_names(blob.source, false),
-                     type_and_names(blob.destination, false));
+                     in_quotes(blob.table), in_quotes(blob.keylist), type_and_names(blob.source, /*qualified=*/false),
+                     type_and_names(blob.destination, /*qualified=*/false));
 }
 
 }  // namespace
 
 std::optional<std::u16string> write_definition(const Definition& d) try {
   if (d.destination.name.empty()) return {};
-  const bool several_tables = d.source.name.find(u'/') != d.source.name.npos;
+  const bool several_tables = d.source.name.find(u'/') != d.source.name.npos;  // "orders/items"
   std::u16string text = head_text(d) + u"SOURCE" + table_text(d.source, several_tables) + retrieve_text(d) +
-                        u"DESTINATION" + table_text(d.destination, false);
+                        u"DESTINATION" + table_text(d.destination, /*qualified=*/false);
   for (const Blob& blob : d.blobs) text += blob_text(blob);
   return text;
 } catch (const Incomplete&) {

@@ -1,4 +1,4 @@
-// The dialogs for setting up printing: three selections from the same rows.
+// The dialogs for setting up printing. There are three, and each has some of the rows that a Form can add.
 #include "features/printing/dialogs.h"
 
 #include <cmath>
@@ -36,10 +36,13 @@ class Form {
       if (each.paper == settings.paper) now = names.size();
       names.emplace_back(each.name);
     }
+    // No paper has the name "Default", so that choice gives none, which stands for the printer's own.
     add_list(u"&Paper", names, now,
              [&settings, names](size_t chosen) { settings.paper = print::paper_named(names[chosen]); });
-    add_list(u"&Orientation", {ui::translated(u"Portrait"), ui::translated(u"Landscape")}, settings.landscape,
-             [&settings](size_t chosen) { settings.landscape = chosen; });
+    constexpr size_t landscape = 1;  // its place in the list
+    add_list(u"&Orientation", {ui::translated(u"Portrait"), ui::translated(u"Landscape")},
+             settings.landscape ? landscape : 0,
+             [&settings](size_t chosen) { settings.landscape = chosen == landscape; });
   }
 
   // Which pages to print.
@@ -59,20 +62,21 @@ class Form {
     const auto collate = std::make_shared<ui::CheckBox>();
     const std::u16string usual = u"C&ollate";
     const std::u16string label = ui::translated(usual);
-    collate->set_text(label == usual ? u"Co&llate" : label);  // in English the orientation has the other letter
+    collate->set_text(label == usual ? u"Co&llate" : label);  // in English, Alt+O leads to the orientation
     collate->set_back_color(dialog_->back_color());
-    collate->set_state(ui::Choice::State(settings.collate));
-    dialog_->add_row(u" ", collate);
+    collate->set_state(settings.collate ? ui::Choice::State::on : ui::Choice::State::off);
+    dialog_->add_row(u" ", collate);  // without any label it would begin where the labels do
     takers_.push_back([&settings, edit, collate] {
       settings.copies = int32_t(parse_double(edit->text()));
       settings.collate = collate->state() == ui::Choice::State::on;
     });
   }
 
-  // `accept` is the word on the button that isn't Cancel.
+  // Shows the dialog. False: the user has cancelled. `accept` is the word on the other button.
   bool run(std::u16string_view accept) {
     dialog_->may_finish = [this](int32_t) { return all_valid(); };
-    if (dialog_->run({std::u16string(accept), u"Cancel"}) != 0) return false;
+    constexpr int32_t accepted = 0;  // the first button
+    if (dialog_->run({std::u16string(accept), u"Cancel"}) != accepted) return false;
     for (const auto& take : takers_) take();
     return true;
   }
@@ -112,7 +116,7 @@ class Form {
 
   const Ref<ui::Dialog> dialog_;
   std::vector<std::pair<Ref<ui::Edit>, Check>> checks_;  // what each edit takes
-  std::vector<std::function<void()>> takers_;            // each puts one row's choice into the settings
+  std::vector<std::function<void()>> takers_;            // each puts what one row says into the settings
 };
 
 }  // namespace

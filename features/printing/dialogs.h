@@ -1,4 +1,4 @@
-// The dialogs for setting up printing. They answer false when cancelled, and then change nothing.
+// The dialogs for setting up printing. They answer false when the user cancels, and then change nothing.
 #pragma once
 #include "platform/print/print.h"
 

@@ -15,6 +15,7 @@
 #include "runtime/h/feature.h"
 #include "runtime/h/ravelin.h"
 #include "runtime/sysfuncs/arguments.h"
+#include "runtime/typedef/ids/enums.h"
 #include "runtime/typedef/ids/types.h"
 
 namespace kx {
@@ -38,13 +39,13 @@ std::shared_ptr<ScriptJob> find_job(ObThis* s, int32_t number) {
   return found->second;
 }
 
-// A function whose first argument is a job.
+// The call of a function whose first argument is a job's number: that job, the other arguments, and the answer.
 struct JobCall : Arguments {
   JobCall(ObThis* s, uint32_t count) : Arguments(s, count), id(whole()), job(find_job(s, id)) {}
   const int32_t id;
   const std::shared_ptr<ScriptJob> job;
 
-  bool ready() const { return job && !null; }
+  bool ready() const { return job && !null; }  // the job is open, and no argument was null
   ScriptJob* operator->() const { return job.get(); }
   draw::Point point() { return {integer(), integer()}; }
   draw::Size size() { return {integer(), integer()}; }
@@ -53,7 +54,7 @@ struct JobCall : Arguments {
     const bool fits = number >= 0 && number <= INT16_MAX;
     return answer(node_integer(fits ? int16_t(number) : int16_t(-1)));
   }
-  int32_t status(bool done) { return value(done ? 1 : -1); }
+  int32_t status(bool done) { return value(done ? 1 : -1); }  // for functions that have nothing else to tell
   // Draws on the open page, and ends the call.
   int32_t mark(const std::function<void(draw::Canvas&)>& marks) {
     if (!ready()) return status(false);
@@ -62,7 +63,7 @@ struct JobCall : Arguments {
   }
 };
 
-// A thickness of 0 is the thinnest line that paper shows well.
+// A thickness of 0 is the thinnest line that paper shows well: 4 thousandths of an inch.
 draw::Pen pen_of(int32_t thickness) { return {draw::Color{}, thickness ? thickness : 4}; }
 
 // (job, x, y, width, height [, width and height of the corners], thickness)
@@ -71,9 +72,11 @@ int32_t print_shape(ObThis* s, uint32_t count, bool oval) {
   const draw::Point at = call.point();
   const draw::Size size = call.size();
   draw::Size radii;
-  if (count > 6) radii = call.size();
+  const bool has_radii = count > 6;
+  if (has_radii) radii = call.size();
   const int32_t thickness = call.integer();
   if (size.width < 0 || size.height < 0 || thickness < 0) return call.status(false);
+  // The widths and heights of the ellipses in the corners. One as large as the shape makes it an oval.
   const draw::Size corners = oval ? size : draw::Size{2 * radii.width, 2 * radii.height};
   return call.mark([&](draw::Canvas& canvas) {
     canvas.rectangle({at.x, at.y, size.width, size.height}, pen_of(thickness), {}, corners);
@@ -90,10 +93,11 @@ int32_t print_picture(JobCall& call, const draw::ImageRef& picture, draw::Point 
   return call.mark([&](draw::Canvas& canvas) { canvas.image(*picture, {at.x, at.y, size.width, size.height}); });
 }
 
-// What the widgets show of that area. Twice as fine as the screen, since paper shows every pixel.
+// What the widgets, the topmost first, show in that area of the screen. The picture is twice as fine as the screen,
+// since paper shows every pixel.
 draw::ImageRef picture_of_area(draw::Rect area, std::span<const Ref<ui::Widget>> from_the_top) {
   if (area.empty()) return nullptr;
-  draw::Surface surface(area.size(), 2);
+  draw::Surface surface(area.size(), /*scale=*/2);
   draw::Canvas canvas = surface.canvas();
   canvas.fill(canvas.clip(), draw::Color::hex(0xFFFFFF));
   ui::paint_for_paper([&] {
@@ -105,7 +109,7 @@ draw::ImageRef picture_of_area(draw::Rect area, std::span<const Ref<ui::Widget>>
   return surface.image();
 }
 
-// A window without its frame, or a whole control; null if the object isn't shown.
+// A picture of a window without its frame, or of a whole control; null if the object isn't shown.
 draw::ImageRef picture_of_object(OB_OBJECT_BASE* object) {
   const Ref<CtlData> record = FN_GetObjectWindowRecord(object);
   if (!record) return nullptr;
@@ -115,26 +119,27 @@ draw::ImageRef picture_of_object(OB_OBJECT_BASE* object) {
   return picture_of_area(area, {&record->widget, 1});
 }
 
-// The windows of this application: what other programs show is not ours to read.
+// A picture of the screen with this application's windows alone: what other programs show is not ours to read.
 draw::ImageRef picture_of_screen() {
   std::vector<Ref<ui::Widget>> windows = ui::desktop().windows();
   std::erase_if(windows, [](const Ref<ui::Widget>& window) { return !window->visible(); });
   return picture_of_area(ui::desktop().screen(), windows);
 }
 
-// (job, x, y [, width, height]): prints a picture that is taken only if there is a job for it.
-int32_t print_pixels(ObThis* s, uint32_t count, const std::function<draw::ImageRef()>& picture) {
+// (job, x, y [, width, height]): prints what `take_picture` gives, which is called only if there is a job for it.
+int32_t print_pixels(ObThis* s, uint32_t count, const std::function<draw::ImageRef()>& take_picture) {
   JobCall call(s, count);
   const draw::Point at = call.point();
   draw::Size size;
   if (call.more()) size = call.size();
   if (!call.ready()) return call.status(false);
-  return print_picture(call, picture(), at, size);
+  return print_picture(call, take_picture(), at, size);
 }
 
-// The family decides when the face isn't there; the drawing library itself knows stand-ins for the usual sans faces.
+// The face to print with. The family decides when the font's own face isn't installed; for faces without serifs the
+// drawing library itself finds a stand-in.
 std::u16string face_for(const draw::Font& font, uint16_t family) {
-  enum { anyfont, roman, swiss, modern };
+  using namespace ids::fontfamily;
   if (family == anyfont || family == swiss) {
     const bool usual_sans = font.face.empty() && !font.fixed_pitch;
     return usual_sans ? u"Sans" : font.face;
@@ -144,10 +149,9 @@ std::u16string face_for(const draw::Font& font, uint16_t family) {
   return is_typewriter ? u"Monospace" : u"Serif";
 }
 
-// Texts and positions can stand in the same place, and only their types tell them apart.
+// For functions that take a text or a position as the same argument: only its type tells which it is.
 bool is_text_argument(ObThis* s, uint32_t index) {
-  const ArgumentList& list = s->call.arguments;
-  const auto* node = reinterpret_cast<const OBDATA*>(reinterpret_cast<const char*>(list.nodes) + index * list.stride);
+  const OBDATA* node = &s->call.arguments[index];
   if (node->is_reference()) node = ot_ref_place(s, *node->ref);
   if (!node) return false;
   return node->type == type_string || node->type == type_character;
@@ -166,9 +170,9 @@ int32_t print_text(ObThis* s, uint32_t count) {
   return call.status(call.ready());
 }
 
-// Tells all grids to stop printing their reports.
+// Tells all grids in windows to stop printing their reports.
 void stop_reports(ObThis* s) {
-  constexpr uint32_t cancel_printing = WM_USER + 327;
+  constexpr uint32_t cancel_printing = WM_USER + 327;  // ask_cancel_printing in features/ravelin/views/control/viewer.h
   if (!s->app_info || !s->app_info->windows) return;
   for (const WindowLayer::Shown& shown : s->app_info->windows->shown()) {
     if (shown.system_class != ids::type::ravelin) continue;
@@ -289,16 +293,14 @@ int32_t fnPrintText(ObThis* s, uint32_t count) {
 
 // (job, number, face, height, weight, pitch, family, italic, underline)
 int32_t fnPrintDefineFont(ObThis* s, uint32_t count) {
-  enum { fixed = 1 };
   JobCall call(s, count);
   const int number = call.integer();
   draw::Font font{std::u16string(call.text())};
   const int height = std::abs(call.integer());
   const int weight = call.integer();
-  constexpr int usual_height = 139;  // thousandths of an inch, which are 10 points
-  font.height = float(height ? height : usual_height);
+  font.height = float(height ? height : usual_font_height);
   font.weight = int16_t(weight > 0 ? std::clamp(weight, 100, 1000) : 400);
-  font.fixed_pitch = call.choice() == fixed;
+  font.fixed_pitch = call.choice() == ids::fontpitch::fixed;
   const uint16_t family = call.choice();
   font.italic = call.boolean();
   font.underline = call.boolean();
@@ -350,9 +352,9 @@ int32_t fnPrintLine(ObThis* s, uint32_t count) {
   return call.mark([&](draw::Canvas& canvas) { canvas.line(from, to, pen_of(thickness)); });
 }
 
-int32_t fnPrintRect(ObThis* s, uint32_t count) { return print_shape(s, count, false); }
-int32_t fnPrintOval(ObThis* s, uint32_t count) { return print_shape(s, count, true); }
-int32_t fnPrintRoundRect(ObThis* s, uint32_t count) { return print_shape(s, count, false); }
+int32_t fnPrintRect(ObThis* s, uint32_t count) { return print_shape(s, count, /*oval=*/false); }
+int32_t fnPrintOval(ObThis* s, uint32_t count) { return print_shape(s, count, /*oval=*/true); }
+int32_t fnPrintRoundRect(ObThis* s, uint32_t count) { return print_shape(s, count, /*oval=*/false); }
 
 int32_t fnPrintBitmap(ObThis* s, uint32_t count) {
   JobCall call(s, count);
@@ -375,7 +377,7 @@ int32_t fnPrintRavelin(ObThis* s, uint32_t count) {
   if (!report) return call.status(false);
   call->leave_page();  // the report makes pages of its own
   const bool printed = report->print_into(uint32_t(call.id));
-  call->leave_page();
+  call->leave_page();  // what the script prints next begins on a new one
   return call.status(printed);
 }
 
@@ -388,7 +390,7 @@ int32_t fnSetPrinter(ObThis* s, uint32_t) {
   Arguments call(s);
   const Text name = call.text();
   if (call.null) {
-    call.null = false;  // it answers -1, not null
+    call.null = false;  // or the answer would be null, not -1
     return call.answer(node_integer(-1));
   }
   const std::vector<std::u16string> known = print::printers();

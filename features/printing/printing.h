@@ -6,17 +6,18 @@
 
 namespace kx::printing {
 
-print::Settings& settings(ObThis*);  // what printsetprinter and printsetup have chosen
+print::Settings& settings(ObThis*);  // for the session's next jobs, as printsetprinter and printsetup have chosen
 
-// A job that a script has opened and not yet ended, else null. Whoever adds pages begins with begin_page and ends with
-// end_page; the script goes on at the top of a new one.
+// The job with this number, which a script has from printopen; null unless it is open. A feature that adds pages to the
+// job begins each with begin_page and ends it with end_page. What the script prints afterwards begins on a new page.
 std::shared_ptr<print::Job> job_numbered(ObThis*, uint32_t number);
 
-// Lets the user choose printer, copies and, if there is one, the range of pages. False: cancelled. Where nobody can
-// answer it changes nothing and gives true.
+// Lets the user choose printer, copies and, unless `range` is null, the pages. False: the user has cancelled. Where
+// nobody can answer, nothing changes and the result is true.
 bool ask_before_printing(ObThis*, print::Settings&, std::u16string* range = nullptr);
 
-// Closes the job. The help line of the application's frame says where a PDF has gone.
+// Closes the job, which sends it to the printer. If that writes a PDF, the application's frame window says in its help
+// line where the file is. False: the job was cancelled or has failed.
 bool close(ObThis*, print::Job&);
 
 // A small window with a Cancel button while pages are made, if it is wanted and there is a display.

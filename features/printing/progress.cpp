@@ -15,14 +15,14 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-// While it is shown, the thread's other windows take no input.
+// While this window is shown, the thread's other windows take no input.
 class ProgressWindow final : public ui::Window {
  public:
   ProgressWindow(std::shared_ptr<print::Job> job, std::u16string name) : job_(std::move(job)), name_(std::move(name)) {}
 
   void open() {
     const ui::Ref<Widget> owner = ui::owner_of_boxes();
-    const bool unasked = !ui::desktop().active();  // what is typed is meant for another application
+    const bool unasked = !ui::desktop().active();  // the user is typing in another application
     for (const ui::Ref<Widget>& other : ui::desktop().windows()) {
       if (other->enabled()) disabled_.push_back(other);
     }
@@ -41,7 +41,8 @@ class ProgressWindow final : public ui::Window {
     button->begin(this);
     button->set_visible(true);
 
-    // Escape and Enter cancel, whichever widget they go to.
+    // Escape and Enter cancel, whichever widget they go to. But if the window came up unasked, it ignores all keys,
+    // since they are meant for the other application. (True: the widget doesn't get the message.)
     watcher_ = ui::desktop().watch_input([this, unasked](Widget& target, const Message& message) {
       const bool typed = message.message >= WM_KEYDOWN && message.message <= WM_SYSCHAR;
       if (unasked && typed && contains(target)) return true;
@@ -56,11 +57,11 @@ class ProgressWindow final : public ui::Window {
 
   // The other windows take input again, and the owner gets back the keyboard if this window had it.
   void close() {
-    const ui::Ref<Widget> before = owner();
+    const ui::Ref<Widget> last_owner = owner();
     const bool has_keyboard = ui::desktop().active().get() == this;
     for (const ui::Ref<Widget>& other : disabled_) other->set_enabled(true);
     end();
-    if (has_keyboard && before && !before->ended()) ui::desktop().activate(*before);
+    if (has_keyboard && last_owner && !last_owner->ended()) ui::desktop().activate(*last_owner);
   }
 
   void show_page(int32_t number, int32_t pages) {
@@ -79,6 +80,7 @@ class ProgressWindow final : public ui::Window {
     canvas.label(name_, {16, 16, 268, 18}, font(), text_color(), {.ellipsis = true});
     canvas.label(state_, {16, 38, 268, 18}, font(), text_color());
   }
+  // The close box and the button cancel the job.
   int32_t on_other(const Message& m) override {
     if (m.message != WM_CLOSE && m.message != WM_COMMAND) return Window::on_other(m);
     job_->cancel();
@@ -94,14 +96,15 @@ class ProgressWindow final : public ui::Window {
 
 }  // namespace
 
-// The first 300 ms are nobody's concern. After that, 20 looks a second are enough for the eye.
+// A job that takes less than 300 ms needs no window. Later on, bringing the window up to date 20 times a second is
+// enough for the eye.
 struct Progress::Inside {
   ObThis* session;
   std::shared_ptr<print::Job> job;
   std::u16string name;
   bool wanted;
   Clock::time_point next_look = Clock::now() + 300ms;
-  ui::Ref<ProgressWindow> window = nullptr;
+  ui::Ref<ProgressWindow> window = nullptr;  // until it is first needed
 };
 
 Progress::Progress(ObThis* s, std::shared_ptr<print::Job> job, std::u16string_view name, bool wanted)
@@ -112,17 +115,18 @@ Progress::~Progress() {
 }
 
 bool Progress::page(int32_t number, int32_t pages) {
-  Inside& in = *inside_;
-  if (!in.wanted || Clock::now() < in.next_look || !ui::desktop().display()) return in.job->is_open();
-  if (!in.window) {
-    in.window = std::make_shared<ProgressWindow>(in.job, in.name);
-    in.window->open();
+  Inside& inside = *inside_;
+  const bool is_due = inside.wanted && Clock::now() >= inside.next_look && ui::desktop().display();
+  if (!is_due) return inside.job->is_open();
+  if (!inside.window) {
+    inside.window = std::make_shared<ProgressWindow>(inside.job, inside.name);
+    inside.window->open();
   }
-  in.window->show_page(number, pages);
-  const bool goes_on = ob_run_waiting_work(in.session);  // else the application halts
-  if (!goes_on || in.window->ended()) in.job->cancel();
-  in.next_look = Clock::now() + 50ms;
-  return in.job->is_open();
+  inside.window->show_page(number, pages);
+  const bool goes_on = ob_run_waiting_work(inside.session);  // lets the user press Cancel; false: the script is ending
+  if (!goes_on || inside.window->ended()) inside.job->cancel();
+  inside.next_look = Clock::now() + 50ms;
+  return inside.job->is_open();
 }
 
 }  // namespace kx::printing

@@ -1,5 +1,5 @@
-// A job as scripts fill it: with a cursor and numbered fonts. Lengths are thousandths of an inch, from a corner a
-// quarter inch inside the paper.
+// A print job as scripts fill it: with numbered fonts, and a cursor where the next text goes. Lengths are thousandths
+// of an inch. Positions count from a corner that lies a quarter inch inside the paper.
 #pragma once
 #include <map>
 
@@ -9,7 +9,9 @@ namespace kx::printing {
 
 using Text = std::u16string_view;
 
-constexpr int32_t mils(double pixels) { return int32_t(pixels * 1000 / 96 + .5); }  // there are 96 pixels to the inch
+// Thousandths of an inch, rounded; there are 96 pixels to the inch.
+constexpr int32_t mils(double pixels) { return int32_t(pixels * 1000 / 96 + .5); }
+constexpr int32_t usual_font_height = 139;  // which are 10 points
 
 // The job behind a number that scripts have from printopen.
 class ScriptJob {
@@ -20,31 +22,32 @@ class ScriptJob {
   draw::Point cursor() const { return cursor_; }
   void define_font(int number, draw::Font font) { fonts_[number] = std::move(font); }
   bool has_font(int number) const { return fonts_.contains(number); }
-  int32_t set_font(int number);  // the height of its lines
+  int32_t set_font(int number);  // answers the height of the font's lines
   void set_spacing(double factor) { spacing_ = factor; }
 
-  // Writes at the cursor. A negative tab is none; without a tab behind the text, the line ends.
+  // Writes at the cursor. The tabs are where the cursor goes in the line, before and after the text; a negative one is
+  // none. Without a tab behind the text, the line ends.
   void write(int32_t tab_before, Text, int32_t tab_after);
-  int32_t write_at(Text, draw::Point, std::optional<int> font);  // the x where it ends
+  int32_t write_at(Text, draw::Point, std::optional<int> font);  // answers the x where the text ends
   int32_t width_of(Text) const;
   void draw(const std::function<void(draw::Canvas&)>&);
 
   void turn_page();
-  void leave_page();  // to others, who add pages of their own
+  void leave_page();  // ends the page, before and after others add pages of their own
 
  private:
-  draw::Size room() const;
+  draw::Size room() const;  // of a page, within its margins
   const draw::Font& font() const { return fonts_.at(font_); }
   void write_paragraph(Text, int32_t left);
   void end_line();
   void add_blank_pages();
 
-  std::map<int, draw::Font> fonts_{{0, {u"Sans", 139}}};
+  std::map<int, draw::Font> fonts_{{0, {u"Sans", usual_font_height}}};
   int font_ = 0;
-  double spacing_ = 1;
+  double spacing_ = 1;  // from line to line, in heights of a line
   draw::Point cursor_;
   int32_t line_height_ = 0;  // of the tallest text in the open line
-  int32_t blank_pages_ = 0;  // they count only once a mark follows
+  int32_t blank_pages_ = 0;  // turned without any mark; they are printed once something follows
 };
 
 }  // namespace kx::printing

@@ -1,4 +1,6 @@
-// Data stores and grids with processing=document: their rows fill a rich text, and their pages are its copies.
+// Data stores and grids with processing=document. Their definition has a rich text, the letter, in which each row fills
+// the fields. So there is a copy of the letter for each row, and the pages of all copies are what is counted and
+// printed.
 #include <cmath>
 
 #include "features/printing/printing.h"
@@ -12,8 +14,8 @@ namespace {
 
 using ravelin::Block, ravelin::Kind, ravelin::Store;
 
-// The text of a data store or grid. Its definition is where the text is kept: the letter is read from there, and what
-// is edited goes back, so that `ravelin.definition` and a state carry it.
+// The text of a data store or grid. It is kept in the definition: read from there by fetch(), and written back by
+// settle() when it was edited. So scripts that take the definition or a saved state have the text with it.
 class Letter : public RichText {
  public:
   using RichText::RichText;
@@ -21,23 +23,21 @@ class Letter : public RichText {
 
   void fetch() override {
     const auto store = source();
-    if (store && definition_ != store->hold_definition()) follow(*store);
+    if (store && definition_ != store->hold_definition()) take_over_definition(*store);
     RichText::fetch();
   }
 
   void settle() override {
     const auto store = source();
-    const uint64_t now = edits() + loads();
-    if (store && now != kept_) {
-      kept_ = now;
-      keep(*store);
+    if (store && changes() != written_changes_) {
+      written_changes_ = changes();
+      write_into_definition(*store);
     }
     RichText::settle();
   }
 
  private:
-  // Takes over a definition that has changed.
-  void follow(Store& store) {
+  void take_over_definition(Store& store) {
     const bool is_first = !definition_;
     definition_ = store.hold_definition();
     const Block& block = definition_->part(Kind::document);
@@ -45,17 +45,18 @@ class Letter : public RichText {
     const Text file = block.text(u"file");
     const bool is_other_text = rtf != rtf_ || file != file_;
     if (is_first || is_other_text) {
-      // The text in the definition holds, unless only the name of the file has changed.
+      // A definition can have the text itself, the name of a file with it, or both. The text itself counts, unless only
+      // the name of the file has changed.
       const bool has_old_text = !is_first && rtf == rtf_;
       const bool has_new_text = !rtf.empty() && !has_old_text;
       const bool from_file = !file.empty() && !has_new_text;
       read_text(rtf, file, from_file);
     }
-    follow_page();
+    take_over_page();
   }
 
-  // Reads the text anew. Where a file replaces a text that the definition has, settle() is left to put the new one
-  // there.
+  // Reads the text anew. Where a file replaces a text that the definition has, `written_changes_` stays as it was, so
+  // that settle() writes the new text there.
   void read_text(Text rtf, Text file, bool from_file) {
     set_page({});
     std::optional<Document> read = Document();
@@ -65,14 +66,15 @@ class Letter : public RichText {
     load(std::move(read).value_or(Document()));
     rtf_ = rtf;
     file_ = file;
-    if (!from_file || rtf.empty()) kept_ = edits() + loads();
+    if (!from_file || rtf.empty()) written_changes_ = changes();
   }
 
-  // What PAGE says holds over the text's own paper and margins.
-  void follow_page() {
+  // What the definition's block `page` says holds over the text's own paper and margins.
+  void take_over_page() {
     const Block& block = definition_->part(Kind::page);
     const auto twips = [](double pixels) {
-      return int32_t(std::lround(std::clamp(pixels, 0., 4000.) * twips_per_pixel));
+      constexpr double most_pixels = 4000;  // more than 41 inches
+      return int32_t(std::lround(std::clamp(pixels, 0., most_pixels) * twips_per_pixel));
     };
     PageSetup page = document().page;
     const std::pair<Text, int32_t&> margins[] = {{u"margin.left", page.left},
@@ -80,9 +82,9 @@ class Letter : public RichText {
                                                  {u"margin.right", page.right},
                                                  {u"margin.bottom", page.bottom}};
     for (const auto& [path, margin] : margins) {
-      const ravelin::Setting* set = block.find(path);
-      if (!set) set = block.find(u"margins");
-      if (set) margin = twips(set->number * definition_->pixels_per_unit());
+      const ravelin::Setting* setting = block.find(path);
+      if (!setting) setting = block.find(u"margins");  // of all four sides
+      if (setting) margin = twips(setting->number * definition_->pixels_per_unit());
     }
     if (block.find(u"paper") || block.find(u"landscape")) {
       const std::optional<print::Paper> named = print::paper_named(block.text(u"paper"));
@@ -93,8 +95,9 @@ class Letter : public RichText {
     set_page(page);
   }
 
-  // Puts the text into the definition.
-  void keep(Store& store) {
+  // There is no row 0, so the fields that rows fill are written empty. `rtf_` is set first, so that fetch(), which
+  // takes over the changed definition, doesn't read this text as a new one.
+  void write_into_definition(Store& store) {
     damaged_ = false;
     rtf_ = to_utf16(write_rtf(filled_from(0), Extent::file));
     store.set_property(u"ravelin.document.rtf", rtf_);
@@ -104,7 +107,7 @@ class Letter : public RichText {
   ravelin::DefinitionPtr definition_;
   std::u16string rtf_;  // this and the file as the definition had them last
   std::u16string file_;
-  uint64_t kept_ = 0;  // the changes of the text that the definition has
+  uint64_t written_changes_ = 0;  // changes() when the definition last had the same text
   bool damaged_ = false;
 };
 
@@ -116,13 +119,14 @@ class Letters : public ravelin::Pages {
   }
   const std::shared_ptr<Letter> letter;
 
-  void changed(const ravelin::Change&) override {}
+  void changed(const ravelin::Change&) override {}  // count_pages() sees for itself
   int32_t count() override {
     count_pages();
     return first_pages_.back() - 1;
   }
   int32_t page_of(int32_t row) override {
     count_pages();
+    // Rows that don't exist count as the first or last one. Behind the last row's entry there is one more.
     return first_pages_[size_t(std::clamp(row - 1, 0, int32_t(first_pages_.size()) - 2))];
   }
   int32_t page_of(const Block&, int32_t row) override { return page_of(row); }
@@ -145,6 +149,7 @@ class Letters : public ravelin::Pages {
   }
 
  private:
+  // Brings the letter up to date. False, with the reason in the store, when it can't be printed now.
   bool ready() {
     letter->fetch();
     if (letter->damaged()) return store_.fail(u"the document can't be read");
@@ -154,7 +159,7 @@ class Letters : public ravelin::Pages {
   void count_pages();
 
   Store& store_;
-  std::shared_ptr<print::Job> job_;                       // while it is printed
+  std::shared_ptr<print::Job> job_;                       // while print() runs
   std::vector<int32_t> first_pages_{1, 2};                // of each row, and the page behind the last row
   std::tuple<uint64_t, uint64_t, print::Paper> counted_;  // the data, text and paper for which they were counted
 };
@@ -163,7 +168,7 @@ class Letters : public ravelin::Pages {
 // before.
 void Letters::count_pages() {
   letter->fetch();
-  const std::tuple now{store_.data_version(), letter->edits() + letter->loads(), letter->paper()};
+  const std::tuple now{store_.data_version(), letter->changes(), letter->paper()};
   if (counted_ == now) return;
   counted_ = now;
   std::vector<int32_t> first_pages{1};
@@ -178,7 +183,7 @@ bool Letters::print(bool cancel_dialog, bool print_dialog) {
   if (job_) return false;
   if (!store_.accept_text() || !ready()) return false;
 
-  // The definition may say how many copies and which pages; the dialog asks about these.
+  // The definition may say how many copies and which pages. The dialog begins with these, and a person may change them.
   const Block& page = store_.definition().part(Kind::page);
   print::Settings settings = printing::settings(s);
   if (page.find(u"copies")) settings.copies = int32_t(page.number(u"copies"));
@@ -198,7 +203,8 @@ bool Letters::print(bool cancel_dialog, bool print_dialog) {
   printing::Progress progress(s, job, name, cancel_dialog);
   const auto before_page = [&](const PrintedPage& next) {
     if (!progress.page(next.in_job, pages)) return false;
-    return !store_.raise(kxm_zqnprintpage, {node_long(next.in_job), node_long(1)});
+    constexpr int32_t copy = 1;  // the event also tells of which copy the page is
+    return !store_.raise(kxm_zqnprintpage, {node_long(next.in_job), node_long(copy)});
   };
   const bool made = letter->print(*job, *range, before_page);
   job_.reset();
@@ -209,7 +215,7 @@ bool Letters::print(bool cancel_dialog, bool print_dialog) {
   return true;
 }
 
-// Null unless the store has processing=document.
+// The letter of a data store or grid; null unless that has processing=document.
 std::shared_ptr<Letter> letter_of(Store& store) {
   if (!store.is_document()) return nullptr;
   const auto* const letters = dynamic_cast<Letters*>(store.pages());
@@ -226,10 +232,11 @@ std::shared_ptr<RichText> text_of_store(ObThis* s, OB_OBJECT_BASE* object) {
   return letter_of(*store);
 }
 
-// The store looks up these two by their names, so that it needn't be linked with this library.
+// Data stores and grids look up these two functions by name, so that they needn't be linked with this library. The
+// caller owns the pages.
 extern "C" ravelin::Pages* kx_richtext_pages(Store& store) { return new Letters(store); }
 
-// Makes what a grid shows in place of its rows.
+// Makes the widget that a grid shows in place of its rows; none without a letter.
 extern "C" void kx_richtext_view(Store& store, std::shared_ptr<ui::Widget>& made) {
   const std::shared_ptr<Letter> letter = letter_of(store);
   if (!letter) return;

@@ -5,7 +5,8 @@
 
 namespace kx::richtext {
 
-// A message that asks for the format of the selected text. The attachment takes the answer; 1 says that it did.
+// The number of a message that asks the widget how the selected text looks. Attached is a FormatQuestion, into which
+// the widget writes the answer; the message then returns 1.
 constexpr uint32_t ask_format = 3119;
 struct FormatQuestion : Attachment {
   explicit FormatQuestion(FNX_CharFormat& answer) : answer(answer) {}

@@ -1,4 +1,4 @@
-// The pages of a rich text, and putting them into a print job.
+// The pages of a rich text, and putting them into a print job. Paper is measured in pixels, 96 to the inch.
 #include <cmath>
 
 #include "features/printing/printing.h"
@@ -7,7 +7,8 @@
 
 namespace kx::richtext {
 
-// Asking a printer for its paper takes time, so the last answer is kept.
+// The document's own paper, else the one that the session has chosen, else the printer's. Asking a printer takes time,
+// so its answer is kept.
 print::Paper RichText::paper() {
   if (const std::optional<draw::Size> own = document().page.paper)
     return {double(own->width) / twips_per_pixel, double(own->height) / twips_per_pixel};
@@ -27,6 +28,7 @@ Pages RichText::pages_of(const Document& document) {
   return {document, {int32_t(std::lround(width)), int32_t(std::lround(height))}, has_bands};
 }
 
+// The pages of the text as it is now, made anew only if anything has changed.
 std::shared_ptr<const Pages> RichText::pages() {
   const std::tuple now{revision(), has_bands, paper()};
   if (pages_for_ != now) {
@@ -41,6 +43,8 @@ std::shared_ptr<const Pages> RichText::pages() {
 bool RichText::print(print::Job& job, const print::PageRange& range, const BeforePage& before_page) {
   if (printing()) return false;
   const ravelin::StorePtr store = source();
+  // Events run between the pages. While the rows are held, these events can't add, drop or move any. (A hold can't be
+  // copied or moved, so an optional one is made on the heap.)
   const std::unique_ptr<ravelin::Rows::Hold> rows(store ? new auto(store->hold_rows()) : nullptr);
   const int32_t last_row = store ? store->row_count() : 0;
   const int32_t first_row = std::min(1, last_row);  // 0 stands for a text without rows
@@ -63,7 +67,7 @@ bool RichText::print(print::Job& job, const print::PageRange& range, const Befor
     }
   }
   printed_row_.reset();
-  fetch();
+  fetch();  // the fields show the current row again
   return goes_on;
 }
 

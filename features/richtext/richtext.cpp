@@ -69,7 +69,7 @@ Values RichText::values_of_row(int32_t row) {
 void RichText::fetch() {
   const ravelin::StorePtr store = source();
   if (!store) return;
-  const Fetched now{store->version(), edits() + loads(), shown_row()};
+  const Fetched now{store->version(), changes(), shown_row()};
   if (fetched_ == now) return;
   fetched_ = now;
   for (const auto& [field, value] : values_of_row(now.row)) set_value(field, value, /*is_edit=*/false);

@@ -33,7 +33,8 @@ struct PrintedPage {
 };
 using BeforePage = std::function<bool(const PrintedPage&)>;  // false stops
 
-// Work on a text by a script stands between fetch() and settle().
+// The text, header and footer of a document are called its bands; document.h has these words. When a script works on a
+// text, fetch() comes before and settle() afterwards.
 class RichText : public Editor, public std::enable_shared_from_this<RichText> {
  public:
   explicit RichText(ObThis* s) : session(s) {}
@@ -47,7 +48,7 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
   Flow& flow() { return flows_[band()]; }
   Flow& flow(Band band) { return flows_[band]; }
 
-  virtual void fetch();   // takes over what has changed in the rows, which may run scripts
+  virtual void fetch();   // gives the fields the values of the row that is shown, if they have changed; may run scripts
   virtual void settle();  // shows what has changed in the text
 
   // ---- Rows (richtext.cpp)
@@ -58,7 +59,7 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
   int32_t scroll_to_row(int32_t row);  // the row that is reached, or -1
   bool has_field(Text name) const;
   bool change_field(Text name, Text value);  // in the row, if that is where its value comes from
-  Document filled_from(int32_t row);
+  Document filled_from(int32_t row);         // a copy with the values of that row
 
   // ---- Files (files.cpp). Where they fail, the text and the file are as before.
 
@@ -79,25 +80,27 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
   void spliced(Band band, size_t first, size_t removed, size_t added) override {
     flows_[band].spliced(first, removed, added);
   }
-  int32_t shown_row() const { return printed_row_.value_or(current_row()); }
+  int32_t shown_row() const { return printed_row_.value_or(current_row()); }  // whose values the fields have
   Values values_of_row(int32_t row);
 
+  // How each band is laid out in the window, in the order of Band.
   std::array<Flow, 3> flows_{{{document(), detail}, {document(), header}, {document(), footer}}};
 
   std::weak_ptr<ravelin::Store> source_;
-  std::shared_ptr<ravelin::Listener> listener_;
-  // The state of rows and text for which the fields have their values.
+  std::shared_ptr<ravelin::Listener> listener_;  // hears of changes in the rows
+  // What fetch() went by when it last gave the fields their values. While all of this is the same, so are the values.
   struct Fetched {
-    uint64_t version = 0;
-    uint64_t changes = 0;
+    uint64_t version = 0;  // of the rows
+    uint64_t changes = 0;  // of the text
     int32_t row = 0;
     bool operator==(const Fetched&) const = default;
   } fetched_;
   std::optional<int32_t> printed_row_;  // while the text is printed
 
-  std::optional<std::pair<std::u16string, print::Paper>> printer_;  // the last one that was asked for its paper
+  std::optional<std::pair<std::u16string, print::Paper>> printer_;  // the last printer that was asked, and its paper
   std::shared_ptr<const Pages> pages_;
-  std::tuple<uint64_t, bool, print::Paper> pages_for_;  // the text, bands and paper that `pages_` are for
+  std::tuple<uint64_t, bool, print::Paper>
+      pages_for_;  // revision(), has_bands and the paper that `pages_` were made for
 };
 
 // The text of a data store or grid; null unless that has processing=document (letters.cpp).

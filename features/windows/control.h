@@ -1,8 +1,14 @@
-// What ties a script's object to its widget: one description for each built-in class, one record for each live object.
-// The object's fields are the only copy of its properties.
+// What ties a script's object to its widget: one description for each built-in class (ControlClass), one record for
+// each object that is shown (CtlData). The object's fields are the only copy of its properties.
 //
-// A new class is a file in controls/ that defines its ControlClass and its functions (method.h), and a row in
-// classes.def. controls/command_button.cpp is a short one to start from.
+// A widget tells its parent by a notice, which has a code, what a person has done to it. The record at the other end
+// makes an event of it, for which the object's class may have a script. Whatever runs an event must reckon with a
+// script that closes the window: functions hold on to the record until they return.
+//
+// `ObThis* s` is the session, the application's running machine.
+//
+// A new class is a file in controls/ that defines its ControlClass (`extern`, or the constant would be that file's own)
+// and its functions (method.h), and a row in classes.def. controls/command_button.cpp is a short one to start from.
 #pragma once
 #include <array>
 #include <span>
@@ -16,17 +22,18 @@
 
 namespace kx {
 
-using ui::Ref;
+using ui::Ref;                               // std::shared_ptr
 using EventArguments = std::vector<OBDATA>;  // handed over to the event
 class CtlData;
 class WindowRecord;  // window.h
 
-// How some fields reach the widget. Creation takes every row in order, before any event can run; an assignment, also to
-// an item of an array, takes the rows that name the field, and then the widget is painted.
+// How some fields reach the widget: a row of the table that each class has. Creation takes every row in order, before
+// any event can run; an assignment, also to an item of an array, takes the rows that name the field, and then the
+// widget is painted.
 struct Field {
   enum When : uint8_t { always, at_creation, when_assigned, fixed };  // fixed: assigning it later is error 26
   void (*apply)(CtlData&, const Field&);                              // may be null in a fixed row
-  std::array<uint16_t, 8> ids;                                        // 0 ends them
+  std::array<uint16_t, 8> ids;                                        // the fields' numbers; 0 ends fewer than eight
   When when = always;
 };
 
@@ -34,8 +41,8 @@ struct Field {
 // the position in `item`.
 struct Notification {
   int32_t code;
-  SystemEvent event;                                                        // kxm_none: only the two steps
-  EventArguments (*arguments)(CtlData&, const ui::Notice&) = nullptr;       // null: none, or just the dragged control
+  SystemEvent event;                                                        // kxm_none: only `before` and `after` run
+  EventArguments (*arguments)(CtlData&, const ui::Notice&) = nullptr;       // null: those that its message gives
   void (*before)(CtlData&, const ui::Notice&) = nullptr;                    // copies the new state into fields
   int32_t (*after)(CtlData&, const ui::Notice&, int32_t result) = nullptr;  // gives the answer to the widget
 };
@@ -44,23 +51,23 @@ struct Notification {
 struct Command {
   uint32_t message;
   int32_t (*run)(CtlData&, const Message&);
-  bool colors = false;  // it sets one, which stays when the desktop has new colours
+  bool colors = false;  // it sets a colour, and runs again when the desktop has new ones
 };
 
 // What the letter behind "&" in the widget's text does.
 enum class Mnemonic : uint8_t { none, focuses, clicks };
 
-// A class has its base's rows, too: fields come after the base's, notifications and commands before them. What it
-// leaves at zero is the base's.
+// The description of a built-in class. It has the rows of its base, too: the base's fields are applied first, but
+// notifications and commands are looked for in the class itself first. What a class leaves at zero is as in its base.
 struct ControlClass {
-  Ref<CtlData> (*make)() = nullptr;  // the record with its widget
+  Ref<CtlData> (*make)() = nullptr;  // a new record with its widget
   const ControlClass* base = nullptr;
   std::span<const Field> fields = {};
   std::span<const Notification> notifications = {};
   std::span<const Command> commands = {};
   std::span<const uint32_t> unfiltered = {};   // messages that skip FN_ControlPreProcessMessage
   MessageFamily family = MessageFamily::none;  // which events the messages from WM_USER on run
-  // Codes that the record tells the parent in WM_COMMAND; the widget doesn't.
+  // The codes by which the record, not the widget, tells the parent in WM_COMMAND of the focus and of drags.
   struct {
     int32_t gained = 0;
     int32_t lost = 0;
@@ -77,7 +84,8 @@ struct ControlClass {
   bool drawn = false;     // a line or shape: behind all others, without id or events of messages
 };
 
-// Loads the library of a class that lives in another. Null: objects of this built-in class can't be shown.
+// The description of a built-in class, whose library is loaded if it lives in another. Null: its objects can't be
+// shown.
 const ControlClass* FN_ControlClass(ObThis*, uint16_t system_class);
 
 // What follows the pointer while a control is dragged, in its client area. Empty: the control's own outline.
@@ -87,6 +95,8 @@ struct DragShape {
   std::vector<ui::Rect> outlines;
 };
 
+// The record of an object that is shown, be it a control or a window. As the widget's filter it gets all messages
+// first.
 class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_shared_from_this<CtlData> {
  public:
   ~CtlData() override;
@@ -96,7 +106,7 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   ObThis* runtime = nullptr;
   Ref<ui::Widget> widget;              // never null, perhaps ended
   std::vector<Ref<CtlData>> children;  // in the order of control[]; walk over a copy
-  std::weak_ptr<CtlData> made_in;      // whose child it is
+  std::weak_ptr<CtlData> made_in;      // the record of which it is a child
   int16_t tabOrder = 0;
   char16_t accelerator = 0;
   bool live = false;             // it has been made, and not ended: events can run
@@ -104,12 +114,12 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
 
   OB_OBJECT_BASE* obj() const { return object_.object; }  // null once a script has destroyed it
   OBDATA value() const;                                   // the object as a result or an event's argument
-  void bind(OB_OBJECT_BASE*);
+  void bind(OB_OBJECT_BASE*);                             // null: only lets go of the old one
   Ref<CtlData> self() { return shared_from_this(); }
   Ref<CtlData> container() const;    // the nearest record around it
   Ref<WindowRecord> window() const;  // the script window around it; for a window: itself
   template <class W>
-  W& as() const {  // for the rows of the class that has made it
+  W& as() const {  // the widget as its own type, which the class that has made it knows
     return static_cast<W&>(*widget);
   }
 
@@ -125,7 +135,7 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   ui::Color color(uint16_t field) const;                       // transparent: alpha 0
   ui::Font font(uint16_t textsize) const;                      // from the eight fields that begin there
   int32_t choice(uint16_t field, int32_t last);                // a value outside 0 to last is written back as 0
-  // These tell nobody.
+  // Storing runs no row, so the widget doesn't hear of it.
   void store(uint16_t field, OBDATA);
   void store_number(uint16_t field, int32_t);  // in the field's own type: boolean, integer, long or enumerated
   void store_text(uint16_t field, std::u16string_view);
@@ -139,25 +149,26 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
 
   std::optional<int32_t> trigger(SystemEvent, EventArguments = {}, uint32_t wparam = 0, int32_t lparam = 0);
   std::optional<int32_t> trigger(SystemEvent, const Message&);  // with the arguments that the message gives
-  // The message's own event, else `other`. Answers only when the script has used the message up.
+  // The message's own event, or else the event `other`. Answers only when the script has used the message up.
   std::optional<int32_t> run_message_event(const Message&);
   bool has_script(SystemEvent) const;
 
   // ---- A class with state or manners of its own has a record of its own.
 
-  // Writes fields back, tells of the focus, pre-processes, then dispatches.
+  // Gets each message of the widget: stores what it changes in the fields, tells the parent of the focus, lets
+  // FN_ControlPreProcessMessage have keys and the mouse first, then dispatches.
   int32_t procedure(const Message&) override;
   int32_t dispatch(const Message&);  // runs the event, then the class's command or the widget
   void ended() override;             // lets go of the object
-  void palette_changed() override;   // gives it its colours again
+  void palette_changed() override;   // gives the widget its colours again
 
-  // Before the rows run. False, after an error: it can't be made, and its window doesn't open.
+  // Before the rows run. False, after an error: the control can't be made, and its window doesn't open.
   virtual bool begin() { return true; }
   virtual bool create_children();                 // after the rows; those of control[], if the class has it
   virtual void created() {}                       // its siblings are there, too; no constructor has run
   virtual void trigger_on_controls(SystemEvent);  // constructor and destructor: on itself, then on its children
-  virtual void drop_items();                      // after all destructors: the last events, those of items that go
-  virtual int32_t notified(const ui::Notice&, const Message&);  // by the class's notifications
+  virtual void drop_items();                      // after all destructors: removes items, whose events are the last
+  virtual int32_t notified(const ui::Notice&, const Message&);  // looks among the class's notifications
   // Position and size as scripts see them, in pixels.
   virtual ui::Rect bounds() const { return widget->bounds(); }
   virtual void set_bounds(ui::Rect r) { widget->set_bounds(r); }
@@ -173,10 +184,12 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   virtual bool cycle_pages(bool /*backward*/) { return false; }  // Ctrl+Tab; true from a tab control
   virtual bool show_default(bool) { return false; }              // true from a button that Enter can press
   virtual bool translate(const Message&) { return false; }       // input, before shortcuts see it
-  // False: it refuses, but will be asked once more. If it agrees then, the window gets the message `then` again.
+  // An object that is active in place becomes inactive. False: it refuses, but will be asked once more. If it agrees
+  // then, the window gets the message `then` again.
   virtual bool deactivate_in_place(uint32_t /*then*/ = 0) { return true; }
 
-  // Those with a script for dropped files take them.
+  // ---- Dragging. Objects with a script for dropped files take files from other programs.
+
   bool wants(const ui::Cargo&) const override;
   ui::Drop dragged_over(const ui::Cargo&, ui::Drop by_keys, bool first) override;
   void dragged_away(const ui::Cargo&) override {}
@@ -189,8 +202,9 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
 
  private:
   friend bool FN_FillRecord(CtlData&, OB_OBJECT_BASE*);
-  OBDATA object_;  // a holder
-  // What has given it a colour, the latest last: a row that has asked for one, or a message that a script has sent.
+  OBDATA object_;  // the object knows of this, and makes it null when it goes
+  // What has given the widget a colour: a row that has read one, or a message that a script has sent. When the desktop
+  // has new colours, these run again, the latest last.
   struct Colored {
     const Field* row = nullptr;
     const Command* command = nullptr;
@@ -198,7 +212,7 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   };
   std::vector<Colored> colored_;
   void colored_by(Colored);
-  mutable bool asked_for_color_ = false;
+  mutable bool asked_for_color_ = false;  // `color` was called since this was last reset
 };
 
 template <class W, class Record = CtlData>
@@ -225,9 +239,9 @@ void FN_RegisterPart(CtlData& owner, OB_OBJECT_BASE* part, void (*assigned)(CtlD
 
 // ---- Messages and keys
 
-// Whether a box has come up since, or any other window. It may say that a value is wrong, and then the key that has led
-// to it must not press a button as well. A press of the mouse ends with a box, too.
-class BoxWatch {
+// Whether a message box, or any other window, has come up since this object was made. The box may say that a value is
+// wrong, and then the key that has led to it must not press a button as well. A press of the mouse is over then, too.
+class MessageBoxWatch {
  public:
   bool has_come() const { return ui::desktop().activations() != before_; }
 
@@ -271,31 +285,33 @@ void FN_FieldNotSupported(ObThis*, OB_OBJECT_BASE*, uint16_t field);  // error 2
 
 EventArguments dragged(CtlData&, const ui::Notice&);  // the control that is being dragged
 OBDATA node_key_flags();                              // of the key events: 1 Shift, 2 Ctrl
-// As the result of a function; without an object it is not valid, but not null either.
+// The object as the result of a function. Without one, the script gets a reference that isn't valid, but not null
+// either.
 OBDATA node_reference_to(ObThis*, OB_OBJECT_BASE*, uint16_t system_class);
 ui::Point pointer_in(const ui::Widget&);  // in its client area
 
+// The fields of a font, for a row: textsize and the seven that follow it in every class.
 constexpr std::array<uint16_t, 8> font_fields(uint16_t textsize) {
   std::array<uint16_t, 8> ids{};
-  for (uint16_t& id : ids) id = textsize++;
+  for (size_t i = 0; i < ids.size(); ++i) ids[i] = uint16_t(textsize + i);
   return ids;
 }
 
-// The step for a field that goes to a function of the widget as it is.
+// `set<&Widget::setter>` is the step for a row whose field goes to that setter as it is.
 template <class W, class R, class T>
-void call_setter(CtlData& c, R (W::*setter)(T), uint16_t field) {
+void call_setter(CtlData& control, R (W::*setter)(T), uint16_t field) {
   using Value = std::remove_cvref_t<T>;
-  if constexpr (std::is_same_v<Value, bool>) (c.as<W>().*setter)(c.flag(field));
-  else if constexpr (std::is_convertible_v<Value, std::u16string_view>) (c.as<W>().*setter)(c.text(field));
-  else if constexpr (std::is_same_v<Value, ui::Color>) (c.as<W>().*setter)(c.color(field));
-  else (c.as<W>().*setter)(Value(c.number(field)));
+  if constexpr (std::is_same_v<Value, bool>) (control.as<W>().*setter)(control.flag(field));
+  else if constexpr (std::is_convertible_v<Value, std::u16string_view>) (control.as<W>().*setter)(control.text(field));
+  else if constexpr (std::is_same_v<Value, ui::Color>) (control.as<W>().*setter)(control.color(field));
+  else (control.as<W>().*setter)(Value(control.number(field)));
 }
 template <auto setter>
-void set(CtlData& c, const Field& field) {
-  call_setter(c, setter, field.ids[0]);
+void set(CtlData& control, const Field& field) {
+  call_setter(control, setter, field.ids[0]);
 }
 
-// Scripts count from 1, and -1 is none for both.
+// A script's number for an index. Scripts count from 1; -1 means none, here and there.
 constexpr int32_t from_one(int32_t index) { return index < 0 ? -1 : index + 1; }
 
 // Between the units of scripts and pixels.

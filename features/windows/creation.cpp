@@ -11,6 +11,8 @@
 
 namespace kx {
 
+// classes.def has a row for each built-in class that can be shown. Here the rows declare the descriptions, and below
+// they fill the table `classes`.
 #define CONTROL(name, description) extern const ControlClass description;
 #define FOREIGN(name, library, description)
 #include "features/windows/classes.def"
@@ -21,7 +23,7 @@ namespace {
 
 struct ClassRow {
   uint16_t system_class;
-  const ControlClass* description;  // null: another library has it, and exports it under that name
+  const ControlClass* description;  // null: `library` has it, and exports it as `name`
   const char16_t* library = nullptr;
   const char* name = nullptr;
 };
@@ -43,7 +45,7 @@ const ControlClass* description_of(ObThis* s, uint16_t system_class) {
   return static_cast<const ControlClass*>(feature_symbol(s, row->library, row->name));
 }
 
-// The description with what it leaves to its bases.
+// The description, with what it leaves at zero taken from its bases.
 ControlClass completed(ControlClass type) {
   for (const ControlClass* base = type.base; base; base = base->base) {
     if (!type.make) type.make = base->make;
@@ -59,7 +61,7 @@ ControlClass completed(ControlClass type) {
   return type;
 }
 
-// Visits the rows of fields, those of the bases first.
+// Visits the rows of the table `fields`, those of the bases first.
 template <class Visit>
 void each_row(const ControlClass& type, const Visit& visit) {
   if (type.base) each_row(*type.base, visit);
@@ -69,7 +71,7 @@ void each_row(const ControlClass& type, const Visit& visit) {
 // Scripts and the window itself tell controls apart by these numbers in WM_COMMAND.
 uint16_t next_id(const CtlData& container, uint16_t system_class) {
   constexpr uint16_t first = 1000;
-  constexpr uint16_t mdi_client = 2000;
+  constexpr uint16_t mdi_client = 2000;  // the room for the sheets of a frame
   if (system_class == ids::type::mdiclient) return mdi_client;
   // One more than the last control that has such a number; shapes have none.
   for (auto sibling = container.children.rbegin(); sibling != container.children.rend(); ++sibling) {
@@ -81,7 +83,7 @@ uint16_t next_id(const CtlData& container, uint16_t system_class) {
 
 }  // namespace
 
-// Each description is completed once, for all sessions.
+// Each description is completed once, for all sessions. Records point to it, so it is never destroyed.
 static const ControlClass* with_its_bases(const ControlClass* description) {
   static std::mutex guard;
   static auto& known = *new std::map<const ControlClass*, ControlClass>;
@@ -96,7 +98,7 @@ const ControlClass* FN_ControlClass(ObThis* s, uint16_t system_class) {
   return with_its_bases(description_of(s, system_class));
 }
 
-// A user object with a native object behind it is an extension's.
+// A user object with a native object behind it belongs to an extension, and so does its description.
 static const ControlClass* class_for(ObThis* s, const OB_OBJECT_BASE* object, uint16_t system_class) {
   if (system_class != ids::type::userobject || !object->underlying) return FN_ControlClass(s, system_class);
   const void* const description = feature_symbol(s, u"libkxextension_visual.so", "kx_extension_control");
@@ -115,42 +117,43 @@ Ref<CtlData> FN_NewRecord(ObThis* s, OB_OBJECT_BASE* object) {
 }
 
 // Ties the record to its object, and brings the object's fields to the widget.
-bool FN_FillRecord(CtlData& c, OB_OBJECT_BASE* object) {
-  if (c.widget->ended()) return false;
-  c.widget->set_filter(c.self());
-  c.bind(object);
-  if (!c.begin()) return false;
-  each_row(*c.type, [&](const Field& row) {
+bool FN_FillRecord(CtlData& control, OB_OBJECT_BASE* object) {
+  if (control.widget->ended()) return false;
+  control.widget->set_filter(control.self());
+  control.bind(object);
+  if (!control.begin()) return false;
+  each_row(*control.type, [&](const Field& row) {
     if (!row.apply || row.when == Field::when_assigned) return;
     // A row that has asked for a colour runs again when the desktop has new colours.
-    c.asked_for_color_ = false;
-    row.apply(c, row);
-    if (c.asked_for_color_) c.colored_by({.row = &row});
+    control.asked_for_color_ = false;
+    row.apply(control, row);
+    if (control.asked_for_color_) control.colored_by({.row = &row});
   });
-  return c.create_children() && !c.widget->ended();
+  return control.create_children() && !control.widget->ended();
 }
 
 Ref<CtlData> FN_CtlCreate(OB_OBJECT_BASE* object, CtlData& container) {
   if (container.widget->ended() || container.widget->ending()) return nullptr;
   if (FN_GetObjectWindowRecord(object)) return nullptr;  // it is shown already
-  const Ref<CtlData> c = FN_NewRecord(container.runtime, object);
-  if (!c || c->classId == ids::type::window) return nullptr;
-  if (!c->type->drawn) c->widget->id = next_id(container, c->classId);
-  c->widget->backdrop |= c->type->drawn;
-  c->widget->begin(container.widget.get());
-  container.children.push_back(c);
-  c->made_in = container.self();
-  if (!FN_FillRecord(*c, object)) {
-    c->widget->end();
+  const Ref<CtlData> control = FN_NewRecord(container.runtime, object);
+  if (!control || control->classId == ids::type::window)
+    return nullptr;  // a window is opened, and lies in no container
+  if (!control->type->drawn) control->widget->id = next_id(container, control->classId);
+  control->widget->backdrop |= control->type->drawn;
+  control->widget->begin(container.widget.get());
+  container.children.push_back(control);
+  control->made_in = container.self();
+  if (!FN_FillRecord(*control, object)) {
+    control->widget->end();
     return nullptr;
   }
-  if (container.live) FN_BringToLife(*c);
-  return c;
+  if (container.live) FN_BringToLife(*control);
+  return control;
 }
 
 bool FN_CtlCreateAll(CtlData& container) {
   // The controls come to life together, also in a container that lives already.
-  const bool live = std::exchange(container.live, false);
+  const bool was_live = std::exchange(container.live, false);
   bool made = true;
   // Making one may change the field control[], so the list is asked for each time.
   for (uint32_t i = 0; made && container.obj(); ++i) {
@@ -159,29 +162,29 @@ bool FN_CtlCreateAll(CtlData& container) {
     OB_OBJECT_BASE* const object = list->at(i)->object;
     if (object && !FN_GetObjectWindowRecord(object)) made = FN_CtlCreate(object, container) != nullptr;
   }
-  container.live = live && !container.widget->ended();
+  container.live = was_live && !container.widget->ended();
   if (container.live)
     for (const Ref<CtlData>& child : std::vector(container.children)) FN_BringToLife(*child);
   return made;
 }
 
-void FN_BringToLife(CtlData& c) {
-  if (c.live || c.widget->ended()) return;
-  for (const Ref<CtlData>& child : std::vector(c.children)) FN_BringToLife(*child);
-  c.created();
-  c.live = !c.widget->ended();
+void FN_BringToLife(CtlData& control) {
+  if (control.live || control.widget->ended()) return;
+  for (const Ref<CtlData>& child : std::vector(control.children)) FN_BringToLife(*child);
+  control.created();
+  control.live = !control.widget->ended();
 }
 
-void silence(CtlData& c) {
-  c.live = false;
-  for (const Ref<CtlData>& child : c.children) silence(*child);
+void silence(CtlData& control) {
+  control.live = false;
+  for (const Ref<CtlData>& child : control.children) silence(*child);
 }
 
 bool CtlData::create_children() { return !type->controls || FN_CtlCreateAll(*this); }
 
 // Constructors and destructors: the control's own comes before those of its children.
 void CtlData::trigger_on_controls(SystemEvent event) {
-  const Ref<CtlData> keep = self();
+  const Ref<CtlData> keep = self();  // the event may close the window
   trigger(event);
   for (const Ref<CtlData>& child : std::vector(children)) child->trigger_on_controls(event);
 }
@@ -190,29 +193,30 @@ void CtlData::drop_items() {
   for (const Ref<CtlData>& child : std::vector(children)) child->drop_items();
 }
 
-// Notes who has set a colour, in place of what the same row or message has set before.
+// Notes what has set a colour, and forgets what the same row or message has set before.
 void CtlData::colored_by(Colored latest) {
-  std::erase_if(colored_, [&](const Colored& one) {
-    if (one.row != latest.row || one.command != latest.command) return false;
-    return one.message.wparam == latest.message.wparam;
+  std::erase_if(colored_, [&](const Colored& older) {
+    if (older.row != latest.row || older.command != latest.command) return false;
+    return older.message.wparam == latest.message.wparam;  // it may say which colour
   });
   colored_.push_back(std::move(latest));
 }
 
 void CtlData::palette_changed() {
-  for (const Colored& one : std::vector(colored_)) {
+  for (const Colored& source : std::vector(colored_)) {
     if (!obj()) return;
-    if (one.row) one.row->apply(*this, *one.row);
-    else one.command->run(*this, one.message);
+    if (source.row) source.row->apply(*this, *source.row);
+    else source.command->run(*this, source.message);
   }
 }
 
 void CtlData::field_assigned(uint16_t field) {
-  const Ref<CtlData> keep = self();
-  const uint16_t outer = assigned;
+  const Ref<CtlData> keep = self();  // an event may close the window
+  const uint16_t outer = assigned;   // an event of that assignment may have led to this one
   bool applied = false;
   each_row(*type, [&](const Field& row) {
-    if (!field || row.when == Field::at_creation) return;
+    if (!field) return;  // 0 only fills up the rows
+    if (row.when == Field::at_creation) return;
     if (std::ranges::find(row.ids, field) == row.ids.end()) return;
     if (!obj()) return;  // an event of an earlier row may have closed the window
     if (row.when == Field::fixed) return FN_FieldNotSupported(runtime, obj(), field);
@@ -225,16 +229,16 @@ void CtlData::field_assigned(uint16_t field) {
   if (applied) widget->update();
 }
 
-// The widget has ended. Of its record remains what those who still hold it may ask.
+// The widget has ended. The record stays as long as somebody holds it, but without object, children and events.
 void CtlData::ended() {
   forget_in_drag(*this);
-  const Ref<CtlData> keep = self();
+  const Ref<CtlData> keep = self();  // its container is about to let go of it
   live = false;
   children.clear();
   if (const Ref<CtlData> around = made_in.lock()) std::erase(around->children, keep);
   Windows::of(runtime).forget_parts(*this);
   const bool has_own_object = openedAtRunTime && obj();
-  if (has_own_object && !runtime->engine.halt_flag()) obj()->destroy(true);
+  if (has_own_object && !runtime->engine.halt_flag()) obj()->destroy(/*even_on_failure=*/true);
   bind(nullptr);
 }
 

@@ -1,4 +1,4 @@
-// What the desktop's dialogs don't know: default extensions, names that must exist, and lists of colours that an
+// Adds what the desktop's dialogs don't know: default extensions, names that must exist, and lists of colours that an
 // application keeps.
 #include "features/windows/desktop_dialogs.h"
 
@@ -16,7 +16,7 @@ namespace {
 using display::Display, display::FileRequest, display::WindowId;
 namespace fs = std::filesystem;
 
-// A list such as "*.bmp; *.png".
+// The patterns in a list such as "*.bmp; *.png".
 std::vector<std::string> patterns_in(std::u16string_view list) {
   std::vector<std::string> patterns;
   size_t start = list.find_first_not_of(u"; ");
@@ -55,7 +55,8 @@ bool exists(const std::string& path) {
   return fs::exists(path, ignored);
 }
 
-// Gives a name without an extension the application's usual one. True when it has done so.
+// Gives a name without an extension the application's usual one, unless a file of that very name is to be opened. True
+// when the name has changed.
 bool complete(std::string& path, const FileQuestion& question) {
   const std::u16string_view extension = question.extension;
   const size_t start = extension.find_first_not_of(u"*.");
@@ -66,24 +67,25 @@ bool complete(std::string& path, const FileQuestion& question) {
   return true;
 }
 
+// A message about a file or folder, whose name stands in the first line.
 MessageBoxButton show_box(const FileQuestion& question, const std::string& about, std::u16string_view text,
                           uint32_t style) {
   return FN_MessageBox(rt_get_current_this(), question.title, to_utf16(about).append(u"\n").append(text),
                        box_task_modal | style);
 }
 
-// False: the person has been told, or doesn't want a new file, and chooses again.
+// Whether a path will do. If not, the person has been told why, or doesn't want a new file, and chooses again.
 bool may_be_chosen(const FileQuestion& question, const std::string& path) {
-  const bool asks = question.flags & ask_create;
-  const bool minds = question.flags & (ask_create | file_must_exist | path_must_exist);
-  if (exists(path) || !minds) return true;
+  const bool offers_to_create = question.flags & ask_create;
+  const bool takes_any_name = !(question.flags & (ask_create | file_must_exist | path_must_exist));
+  if (exists(path) || takes_any_name) return true;
   const fs::path folder = fs::path(path).parent_path();
   const fs::path name = fs::path(path).filename();
   if (!exists(folder)) {
     show_box(question, folder, u"This folder doesn't exist. Please check the name.", box_exclamation);
     return false;
   }
-  if (asks)
+  if (offers_to_create)
     return show_box(question, name, u"This file doesn't exist. Create it?", box_question | box_yes_no) == id_yes;
   if (question.kind == FileQuestion::save || !(question.flags & file_must_exist)) return true;
   show_box(question, name, u"This file doesn't exist. Please check the name.", box_exclamation);
@@ -96,8 +98,10 @@ bool may_be_chosen(const FileQuestion& question, const std::string& path) {
 FileAnswer choose_files_on_desktop(const FileQuestion& question) {
   FileRequest request = request_for(question);
   for (;;) {
-    std::optional<display::Event::Choice> choice = ui::ask_desktop(
-        [&](Display& display, int32_t number, WindowId owner) { display.choose_file(number, owner, request); });
+    std::optional<display::Event::Choice> choice =
+        ui::ask_desktop([&](Display& display, int32_t request_number, WindowId owner) {
+          display.choose_file(request_number, owner, request);
+        });
     if (!choice || !choice->accepted) return {};
     if (choice->paths.empty()) return {};
     std::vector<std::u16string> paths;
@@ -110,7 +114,7 @@ FileAnswer choose_files_on_desktop(const FileQuestion& question) {
       paths.push_back(to_utf16(path));
     }
     if (paths.size() == choice->paths.size()) return paths;
-    request.name = choice->paths[paths.size()];
+    request.name = choice->paths[paths.size()];  // the one that won't do
   }
 }
 
@@ -120,8 +124,8 @@ bool choose_color_on_desktop(ColorChoice& wanted) {
   std::vector<ui::Color> custom;
   for (const int32_t color : wanted.custom)
     if (color != white) custom.push_back(ui::Color::from_number(uint32_t(color)));
-  const auto choice = ui::ask_desktop([&](Display& display, int32_t number, WindowId owner) {
-    display.choose_color(number, owner, ui::Color::from_number(uint32_t(wanted.color)), custom);
+  const auto choice = ui::ask_desktop([&](Display& display, int32_t request_number, WindowId owner) {
+    display.choose_color(request_number, owner, ui::Color::from_number(uint32_t(wanted.color)), custom);
   });
   if (!choice || !choice->accepted) return false;
   wanted.color = int32_t(choice->color.number());

@@ -6,6 +6,6 @@
 namespace kx {
 
 FileAnswer choose_files_on_desktop(const FileQuestion&);
-bool choose_color_on_desktop(ColorChoice&);
+bool choose_color_on_desktop(ColorChoice&);  // false: cancelled
 
 }  // namespace kx

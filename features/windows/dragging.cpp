@@ -16,11 +16,11 @@ namespace {
 // The source itself is in Windows::dragSource. Any event may end the drag or begin another one, so what is read here
 // before an event doesn't hold after it.
 struct Drag : FeatureState {
-  std::weak_ptr<CtlData> dropTarget;  // the last one that was told
-  bool dropInProgress = false;
-  ui::Cursor icon;  // in place of the shape
-  DragShape shape;  // relative to the pointer
-  std::weak_ptr<ui::Widget> drawn_on;
+  std::weak_ptr<CtlData> dropTarget;   // the last one that was told
+  bool dropInProgress = false;         // the event of the drop runs
+  ui::Cursor icon;                     // follows the pointer in place of the shape
+  DragShape shape;                     // relative to the pointer
+  std::weak_ptr<ui::Widget> drawn_on;  // the window over which the shape is seen
 };
 
 Ref<CtlData> source_of(ObThis* s) {
@@ -57,14 +57,16 @@ void show_feedback(Drag& drag, const Ref<CtlData>& target) {
   ui::desktop().force_cursor(cursor);
   hide_shape(drag);
   if (!possible || drag.icon) return;
+  constexpr double opacity = .7;
   drag.drawn_on = target->widget->top_level();
   ui::desktop().set_overlay(*target->widget, [shape = drag.shape, at](ui::Canvas& canvas) {
     for (const ui::Rect outline : shape.outlines) ui::look::drag_outline(canvas, outline.moved(at));
-    if (shape.image) canvas.faded_image(*shape.image, shape.image_bounds.moved(at), .7);
+    if (shape.image) canvas.faded_image(*shape.image, shape.image_bounds.moved(at), opacity);
   });
 }
 
-// The pointer can't be moved on every desktop, so a control that isn't under it is held by its nearest edge.
+// What is dragged, relative to the pointer. A script may drag a control that isn't under the pointer. Not every desktop
+// lets us move the pointer there, so the control is held by its nearest edge.
 DragShape shape_at_pointer(CtlData& source) {
   const ui::Rect whole = source.widget->screen_bounds();
   const ui::Point at = ui::desktop().pointer();
@@ -122,45 +124,45 @@ void FN_DragMove(ObThis* s) {
   FN_DragNotify(target, before == target ? drag_within : drag_enter);
 }
 
-// Leaves the source, which the drop's event still asks for.
+// Ends what can be seen of the drag, and gives the mouse free. The source stays: the event of a drop still asks for it.
 void FN_DragEnd(Drag& drag, CtlData& source) {
   hide_shape(drag);
   drag.shape = {};
   drag.icon = {};
   ui::desktop().force_cursor({});
-  // Not as the widget's own wish: it must hear that the press is over.
+  // By the desktop, not by the widget's release_mouse: so the widget hears that the press is over.
   if (source.widget->has_mouse()) ui::desktop().set_capture(nullptr);
 }
 
 }  // namespace
 
-bool FN_IsDragAuto(CtlData& c) {
-  if (runs(c.runtime)) return true;
-  const bool is_window = c.classId == ids::type::window || c.classId == ids::type::mdiclient;
-  if (is_window || c.type->drawn) return false;  // they have no such field
-  return c.flag(ids::dragobject::dragauto);
+bool FN_IsDragAuto(CtlData& control) {
+  if (runs(control.runtime)) return true;
+  const bool is_window = control.classId == ids::type::window || control.classId == ids::type::mdiclient;
+  if (is_window || control.type->drawn) return false;  // they have no field `dragauto`
+  return control.flag(ids::dragobject::dragauto);
 }
 
-bool FN_DragBegin(CtlData& c) {
-  ObThis* const s = c.runtime;
+bool FN_DragBegin(CtlData& control) {
+  ObThis* const s = control.runtime;
   // A drag whose source has lost the mouse is over, though nobody has said so.
   if (runs(s) && !source_of(s)->widget->has_mouse()) FN_DragCancel(s);
-  if (source_of(s) || c.widget->ended()) return false;
-  ui::desktop().set_capture(c.widget.get());
-  Windows::of(s).dragSource = c.self();
+  if (source_of(s) || control.widget->ended()) return false;
+  ui::desktop().set_capture(control.widget.get());
+  Windows::of(s).dragSource = control.self();
   Drag& drag = state_of<Drag>(s);
-  drag.dropTarget = c.self();
-  drag.icon = FN_DragGetCursor(c);
-  drag.shape = shape_at_pointer(c);
-  show_feedback(drag, c.self());
-  FN_DragNotify(c.self(), drag_enter);
+  drag.dropTarget = control.self();
+  drag.icon = FN_DragGetCursor(control);
+  drag.shape = shape_at_pointer(control);
+  show_feedback(drag, control.self());
+  FN_DragNotify(control.self(), drag_enter);
   return true;
 }
 
 bool FN_DragDrop(ObThis* s) {
   if (!runs(s)) return false;
   Drag& drag = state_of<Drag>(s);
-  // The drag is over after the event, also when that ends in a halt.
+  // Runs when this function is left, also by a halt in the event: the drag is over then.
   const std::shared_ptr<void> over(nullptr, [&](void*) {
     drag.dropInProgress = false;
     if (source_of(s)) Windows::of(s).dragSource.reset();
@@ -182,10 +184,11 @@ bool FN_DragCancel(ObThis* s) {
   return true;
 }
 
-bool FN_DragInput(CtlData& c, const Message& m) {
-  ObThis* const s = c.runtime;
-  if (m.message == WM_LBUTTONDBLCLK) return FN_IsDragAuto(c);
-  if (m.message == WM_LBUTTONDOWN && FN_IsDragAuto(c)) FN_DragBegin(c);
+bool FN_DragInput(CtlData& control, const Message& m) {
+  ObThis* const s = control.runtime;
+  // A control that a press drags hears of no double click.
+  if (m.message == WM_LBUTTONDBLCLK) return FN_IsDragAuto(control);
+  if (m.message == WM_LBUTTONDOWN && FN_IsDragAuto(control)) FN_DragBegin(control);
   if (!runs(s)) return false;
   const bool has_mouse = source_of(s)->widget->has_mouse();
   switch (m.message) {
@@ -194,7 +197,7 @@ bool FN_DragInput(CtlData& c, const Message& m) {
       if (!has_mouse) FN_DragCancel(s);
       break;
     case WM_MOUSEMOVE: {
-      if (has_mouse && source_of(s).get() == &c) {
+      if (has_mouse && source_of(s).get() == &control) {
         FN_DragMove(s);
         return false;
       }
@@ -213,25 +216,25 @@ bool FN_DragInput(CtlData& c, const Message& m) {
   return false;
 }
 
-void FN_FieldSetDragIcon(CtlData& c, const Field&) {
-  if (!runs(c.runtime)) return;
-  Drag& drag = state_of<Drag>(c.runtime);
-  drag.icon = FN_DragGetCursor(c);
-  show_feedback(drag, target_at_pointer(c.runtime));
+void FN_FieldSetDragIcon(CtlData& control, const Field&) {
+  if (!runs(control.runtime)) return;
+  Drag& drag = state_of<Drag>(control.runtime);
+  drag.icon = FN_DragGetCursor(control);
+  show_feedback(drag, target_at_pointer(control.runtime));
 }
 
-void forget_in_drag(CtlData& c) {
-  if (c.runtime && source_of(c.runtime).get() == &c) FN_DragCancel(c.runtime);
+void forget_in_drag(CtlData& control) {
+  if (control.runtime && source_of(control.runtime).get() == &control) FN_DragCancel(control.runtime);
 }
 
 // drag(mode): 1 when the drag has begun, dropped or been cancelled, as the mode says.
 int32_t fnDrag(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [s](CtlData& c, std::optional<OBDATA> given) {
+  return method<int16_t>(s, [s](CtlData& control, std::optional<OBDATA> given) {
     using namespace ids::dragmodes;
     const int16_t mode = given ? int16_t(given->u) : CtlData::no_drag_mode;
-    if (const std::optional<int16_t> own = c.drag_content(mode)) return *own;
+    if (const std::optional<int16_t> own = control.drag_content(mode)) return *own;
     bool done = false;
-    if (mode == begin) done = FN_DragBegin(c);
+    if (mode == begin) done = FN_DragBegin(control);
     else if (mode == end) done = FN_DragDrop(s);
     else if (mode == cancel) done = FN_DragCancel(s);
     return int16_t(done ? 1 : -1);

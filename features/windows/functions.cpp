@@ -10,17 +10,18 @@
 namespace kx {
 namespace {
 
-const WindowRecord* as_window(const CtlData& c) { return dynamic_cast<const WindowRecord*>(&c); }
+// Null for a control.
+const WindowRecord* as_window(const CtlData& control) { return dynamic_cast<const WindowRecord*>(&control); }
 
-// The object may be a menu item. Sheets can't be hidden.
+// The object may be a menu item. Sheets can be neither shown nor hidden.
 int32_t show_or_hide(ObThis* s, bool on) {
   if (const std::optional<int16_t> result = FN_MenuShow(s, ot_get_curr_obinst_expr(s), on))
     return Arguments(s).answer(node_integer(*result));
-  return method<int16_t>(s, [on](CtlData& c) {
-    const WindowRecord* const w = as_window(c);
-    if (w && w->kind == WindowKind::sheet) return -1;
-    if (!c.set_visible(on)) return -1;
-    c.widget->update();
+  return method<int16_t>(s, [on](CtlData& control) {
+    const WindowRecord* const window = as_window(control);
+    if (window && window->kind == WindowKind::sheet) return -1;
+    if (!control.set_visible(on)) return -1;
+    control.widget->update();
     return 1;
   });
 }
@@ -32,59 +33,62 @@ int32_t fnHide(ObThis* s, uint32_t) { return show_or_hide(s, false); }
 
 // move(x, y), in units. A maximized window stays where it is.
 int32_t fnMove(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](CtlData& c, int16_t x, int16_t y) {
-    if (as_window(c) && as_window(c)->maximized()) return -1;
-    const ui::Rect old = c.bounds();
-    c.set_bounds({pixels_x(x), pixels_y(y), old.width, old.height});
-    c.store_position();
-    c.widget->update();
+  return method<int16_t>(s, [](CtlData& control, int16_t x, int16_t y) {
+    if (as_window(control) && as_window(control)->maximized()) return -1;
+    const ui::Rect old = control.bounds();
+    control.set_bounds({pixels_x(x), pixels_y(y), old.width, old.height});
+    control.store_position();
+    control.widget->update();
     return 1;
   });
 }
 
 // resize(width, height), in units.
 int32_t fnResize(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](CtlData& c, int16_t width, int16_t height) {
-    const WindowRecord* const w = as_window(c);
-    if (w && (w->maximized() || w->minimized())) return -1;
-    const ui::Rect old = c.bounds();
-    c.set_bounds({old.x, old.y, pixels_x(width), pixels_y(height)});
-    c.store_size();
-    c.widget->update();
+  return method<int16_t>(s, [](CtlData& control, int16_t width, int16_t height) {
+    const WindowRecord* const window = as_window(control);
+    if (window && (window->maximized() || window->minimized())) return -1;
+    const ui::Rect old = control.bounds();
+    control.set_bounds({old.x, old.y, pixels_x(width), pixels_y(height)});
+    control.store_size();
+    control.widget->update();
     return 1;
   });
 }
 
 // setposition(place [, other]): where the object lies in the order from front to back.
 int32_t fnSetPosition(ObThis* s, uint32_t) {
+  // `topmost` keeps a window above those of other programs, until `not_topmost`.
   enum class Place : int16_t { not_topmost = -2, topmost, top, bottom, behind };
-  return method<int16_t>(s, [](CtlData& c, Place place, std::optional<Ref<CtlData>> other) {
-    const WindowRecord* const w = as_window(c);
+  return method<int16_t>(s, [](CtlData& control, Place place, std::optional<Ref<CtlData>> other) {
+    const WindowRecord* const window = as_window(control);
     if (place == Place::top) {
-      c.widget->place_behind(nullptr);
+      control.widget->place_on_top();
     } else if (place == Place::bottom) {
-      c.widget->place_at_bottom();
+      control.widget->place_at_bottom();
     } else if (place == Place::behind) {
       if (!other || !*other) return -1;
       const CtlData& front = **other;
-      if (&front != &c && front.widget->parent() == c.widget->parent()) c.widget->place_behind(front.widget.get());
-    } else {
-      if (!w || !w->top_level()) return -1;
-      w->frame().set_topmost(place == Place::topmost);
+      if (&front != &control && front.widget->parent() == control.widget->parent())
+        control.widget->place_behind(front.widget.get());
+    } else {  // topmost or not
+      if (!window || !window->top_level()) return -1;
+      window->frame().set_topmost(place == Place::topmost);
     }
     const bool comes_forward = place == Place::top || place == Place::topmost;
-    if (w && comes_forward) bring_to_top(static_cast<WindowRecord&>(c));
-    c.widget->update();
+    if (window && comes_forward) bring_to_top(static_cast<WindowRecord&>(control));
+    control.widget->update();
     return 1;
   });
 }
 
+// setredraw(on): off, what changes isn't painted until it is switched on again.
 int32_t fnSetRedraw(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](CtlData& c, bool on) {
+  return method<int16_t>(s, [](CtlData& control, bool on) {
     // A window that is still opening counts as visible. What was switched off can always be switched on again.
-    const bool visible = c.flag(ids::graphicobject::visible);
-    if (visible || on) c.widget->send(WM_SETREDRAW, on);
-    if (on) c.widget->update();
+    const bool visible = control.flag(ids::graphicobject::visible);
+    if (visible || on) control.widget->send(WM_SETREDRAW, on);
+    if (on) control.widget->update();
     return visible ? 1 : -1;
   });
 }
@@ -92,26 +96,27 @@ int32_t fnSetRedraw(ObThis* s, uint32_t) {
 // ---- The focus
 
 int32_t fnSetFocus(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](CtlData& c) {
-    const Ref<WindowRecord> window = c.window();
-    if (window && window.get() != &c) {
-      window->remembered_focus = c.widget;
+  return method<int16_t>(s, [](CtlData& control) {
+    const Ref<WindowRecord> window = control.window();
+    if (window && window.get() != &control) {
+      window->remembered_focus = control.widget;
+      // A window that is still opening gives the remembered control the focus when it appears.
       const bool is_to_appear = !window->opened && !window->widget->visible();
-      if (is_to_appear) {  // and then gives the control the focus
-        const bool can_have_it = c.widget->visible() && c.widget->enabled();
+      if (is_to_appear) {
+        const bool can_have_it = control.widget->visible() && control.widget->enabled();
         return can_have_it ? 1 : -1;
       }
     }
-    if (c.widget->showing()) c.widget->focus();
-    return has_focus_within(c) ? 1 : -1;
+    if (control.widget->showing()) control.widget->focus();
+    return has_focus_within(control) ? 1 : -1;
   });
 }
 
 // The object that has the focus; an invalid one when it is another application's.
 int32_t fnGetFocus(ObThis* s, uint32_t) {
-  const Ref<CtlData> c = FN_FindRecordOfWindowOrParent(ui::desktop().focus().get());
-  const bool ours = c && c->runtime == s && c->obj();
-  if (ours) ot_set_return_val(s, c->value());
+  const Ref<CtlData> control = FN_FindRecordOfWindowOrParent(ui::desktop().focus().get());
+  const bool ours = control && control->runtime == s && control->obj();
+  if (ours) ot_set_return_val(s, control->value());
   else ot_set_return_val(s, node_object(nullptr, ids::type::graphicobject, s->typedef_group_id));
   return 1;
 }
@@ -136,27 +141,27 @@ int32_t fnParentWindow(ObThis* s, uint32_t) {
 
 namespace {
 
-// The client area on the screen, unless toolbars share it with what a script places.
-ui::Rect work_space(WindowRecord& w) {
-  return FN_ToolBarWorkSpace(w).value_or(w.widget->client().moved(w.widget->to_screen({})));
+// The client area on the screen. In a frame whose script places the sheets, only what toolbars leave of it.
+ui::Rect work_space(WindowRecord& window) {
+  return FN_ToolBarWorkSpace(window).value_or(window.widget->client().moved(window.widget->to_screen({})));
 }
 
 }  // namespace
 
 int32_t fnWorkSpaceX(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](WindowRecord& w) { return units_x(work_space(w).x); });
+  return method<int16_t>(s, [](WindowRecord& window) { return units_x(work_space(window).x); });
 }
 
 int32_t fnWorkSpaceY(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](WindowRecord& w) { return units_y(work_space(w).y); });
+  return method<int16_t>(s, [](WindowRecord& window) { return units_y(work_space(window).y); });
 }
 
 int32_t fnWorkSpaceWidth(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](WindowRecord& w) { return units_x(work_space(w).width); });
+  return method<int16_t>(s, [](WindowRecord& window) { return units_x(work_space(window).width); });
 }
 
 int32_t fnWorkSpaceHeight(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](WindowRecord& w) { return units_y(work_space(w).height); });
+  return method<int16_t>(s, [](WindowRecord& window) { return units_y(work_space(window).height); });
 }
 
 }  // namespace kx

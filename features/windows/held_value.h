@@ -6,20 +6,22 @@
 
 namespace kx {
 
-// It must end before its session does. Letting go of an object may run that object's destructor.
+// The value is a copy, but objects are shared. A HeldValue must end before its session does; letting go of an object
+// may run that object's destructor.
 class HeldValue {
  public:
   HeldValue() = default;  // null
   HeldValue(ObThis*, const OBDATA& to_copy);
   explicit operator bool() const { return place_ != nullptr; }
-  OBDATA get() const;  // borrowed
+  OBDATA get() const;  // borrowed: the value still belongs to this
 
  private:
   struct Place;
   struct Release {
     void operator()(Place*) const;
   };
-  std::unique_ptr<Place, Release> place_;  // objects know the places that hold them, so it never moves
+  // On the heap, since an object knows the places that hold it: they mustn't move when a HeldValue does.
+  std::unique_ptr<Place, Release> place_;
 };
 
 }  // namespace kx

@@ -11,22 +11,26 @@
 namespace kx {
 namespace {
 
-bool can_be_worked(const CtlData& c) { return c.widget->visible() && c.widget->enabled() && !c.widget->ended(); }
+// Whether a person can use the control now.
+bool can_be_worked(const CtlData& control) {
+  return control.widget->visible() && control.widget->enabled() && !control.widget->ended();
+}
 
 }  // namespace
 
 // ---- The tab order
 
-// The numbers in `taborder` count within each container, whose stops come where its own number stands.
+// A tab stop is a control that the Tab key reaches. The field `taborder` counts within each container, and the stops in
+// a container come where the container's own number stands. 0: the control is no stop.
 void FN_TabStopsWithin(CtlData& container, std::vector<Ref<CtlData>>& stops) {
-  std::vector<CtlData*> own;
+  std::vector<CtlData*> in_order;
   for (const Ref<CtlData>& child : container.children)
-    if (child->tabOrder && can_be_worked(*child)) own.push_back(child.get());
+    if (child->tabOrder && can_be_worked(*child)) in_order.push_back(child.get());
   // Applications depend on the order in which exactly this sort leaves equal numbers.
-  for (size_t i = 0; i < own.size(); ++i)
-    for (size_t j = i + 1; j < own.size(); ++j)
-      if (own[j]->tabOrder < own[i]->tabOrder) std::swap(own[i], own[j]);
-  for (CtlData* child : own) child->add_tab_stops(stops);
+  for (size_t i = 0; i < in_order.size(); ++i)
+    for (size_t j = i + 1; j < in_order.size(); ++j)
+      if (in_order[j]->tabOrder < in_order[i]->tabOrder) std::swap(in_order[i], in_order[j]);
+  for (CtlData* child : in_order) child->add_tab_stops(stops);
 }
 
 std::vector<Ref<CtlData>> FN_BuildTabOrder(WindowRecord& window) {
@@ -35,9 +39,9 @@ std::vector<Ref<CtlData>> FN_BuildTabOrder(WindowRecord& window) {
   return stops;
 }
 
-bool has_focus_within(const CtlData& c) {
+bool has_focus_within(const CtlData& control) {
   const Ref<ui::Widget> focus = ui::desktop().focus();
-  return focus && c.widget->contains(*focus);
+  return focus && control.widget->contains(*focus);
 }
 
 void focus_first_tab_stop(WindowRecord& window) {
@@ -46,71 +50,75 @@ void focus_first_tab_stop(WindowRecord& window) {
   first->focus();
 }
 
-// From a control that is no stop, the way leads to the first one.
-void FN_TabFrom(CtlData& c, bool backward) {
-  const Ref<WindowRecord> window = c.window();
+// Moves the focus to the next or previous tab stop, round the ends. From a control that is no stop it goes to the
+// first.
+void FN_TabFrom(CtlData& control, bool backward) {
+  const Ref<WindowRecord> window = control.window();
   if (!window) return;
   const std::vector<Ref<CtlData>> stops = FN_BuildTabOrder(*window);
   if (stops.empty()) return;
   const size_t count = stops.size();
-  const size_t own = size_t(std::ranges::find(stops, c.self()) - stops.begin());
+  const size_t from = size_t(std::ranges::find(stops, control.self()) - stops.begin());  // `count` if it is no stop
+  const size_t step = backward ? count - 1 : 1;  // all but one forward is one backward
   size_t next = 0;
-  const size_t step = backward ? count - 1 : 1;
-  if (own < count) next = (own + step) % count;
+  if (from < count) next = (from + step) % count;
   CtlData& target = *stops[next];
-  if (&target != &c) target.entered_by_tab();
+  if (&target != &control) target.entered_by_tab();
   target.widget->focus();
 }
 
 namespace {
 
+// Turns to the next page of the first tab control that is found in the container. False: there is none.
 bool cycle_first_tab_control(CtlData& container, bool backward) {
-  for (const Ref<CtlData>& child : std::vector(container.children)) {
+  for (const Ref<CtlData>& child : std::vector(container.children)) {  // a copy: events may end controls
     if (!child->widget->visible()) continue;
     if (child->cycle_pages(backward) || cycle_first_tab_control(*child, backward)) return true;
   }
   return false;
 }
 
-// Turns to the next page of the tab control around the control, else of the first one in its window.
+// Turns to the next page of the tab control in which `from` lies, else of the first one in its window.
 bool FN_TabCycle(CtlData& from, bool backward) {
-  for (Ref<CtlData> c = from.self(); c; c = c->container()) {
-    if (c->classId == ids::type::window) return cycle_first_tab_control(*c, backward);
-    if (c->cycle_pages(backward)) return true;
+  for (Ref<CtlData> control = from.self(); control; control = control->container()) {
+    if (control->classId == ids::type::window) return cycle_first_tab_control(*control, backward);
+    if (control->cycle_pages(backward)) return true;
   }
   return false;
 }
 
 }  // namespace
 
-// Tab leads to the next control, with Control to the next page or sheet. Any other key is offered to those around the
-// control, and at last to the window, whose buttons may take it.
-static bool leads_on(CtlData& c, const Message& m) {
+// Tab leads to the next control; Ctrl+Tab to the next page of a tab control, or else to the frame's next sheet; with
+// Shift both go backward. Any other key is offered to the containers around the control, and at last to the window,
+// which may have a button for it. True: the key has done something.
+static bool take_navigation_key(CtlData& control, const Message& m) {
   if (m.wparam == ui::key_tab) {
-    const ui::Modifiers with = ui::desktop().modifiers();
-    if (!with.control) {
-      FN_TabFrom(c, with.shift);
+    const ui::Modifiers held = ui::desktop().modifiers();
+    if (!held.control) {
+      FN_TabFrom(control, held.shift);
       return true;
     }
-    if (FN_TabCycle(c, with.shift)) return true;
-    if (const Ref<WindowRecord> w = c.window(); w && w->kind == WindowKind::sheet) {
-      w->widget->post(WM_SYSCOMMAND, with.shift ? ui::SC_PREVWINDOW : ui::SC_NEXTWINDOW);
+    if (FN_TabCycle(control, held.shift)) return true;
+    const Ref<WindowRecord> window = control.window();
+    if (window && window->kind == WindowKind::sheet) {
+      window->widget->post(WM_SYSCOMMAND, held.shift ? ui::SC_PREVWINDOW : ui::SC_NEXTWINDOW);
       return true;
     }
   }
-  return c.classId != ids::type::window && send_to_parent(c, m) != 0;
+  return control.classId != ids::type::window && send_to_parent(control, m) != 0;
 }
 
-// What has pressed a button or moved the focus types nothing, whatever becomes of the button.
-bool FN_ControlKeyNavigate(CtlData& c, const Message& m) {
-  const bool used = leads_on(c, m);
-  if (used) ui::desktop().use_up_key(*c.widget);
+// A key that has pressed a button or moved the focus must not type its character as well.
+bool FN_ControlKeyNavigate(CtlData& control, const Message& m) {
+  const bool used = take_navigation_key(control, m);
+  if (used) ui::desktop().use_up_key(*control.widget);
   return used;
 }
 
 // ---- Mnemonics
 
-// The letter behind "&". Two of these signs stand for the sign itself.
+// Two "&" in a row stand for the sign itself, and mark no letter.
 char16_t mnemonic_of(std::u16string_view text) {
   size_t sign = text.find(u'&');
   while (sign != text.npos && sign + 1 < text.size()) {
@@ -123,27 +131,32 @@ char16_t mnemonic_of(std::u16string_view text) {
 
 namespace {
 
-bool take_by_accelerator(CtlData& c, char16_t letter) {
-  if (!c.accelerator || letter_of(c.accelerator) != letter) return c.take_mnemonic(letter);
-  c.widget->focus();
+// A letter can be a control's in three ways: by the field `accelerator` or a mnemonic that the control knows itself, by
+// the "&" in the control's text, or by that in the text of a tab. These functions answer whether the control took it.
+
+bool take_by_accelerator(CtlData& control, char16_t letter) {
+  if (!control.accelerator || letter_of(control.accelerator) != letter) return control.take_mnemonic(letter);
+  control.widget->focus();
   return true;
 }
 
-bool take_by_text(CtlData& c, char16_t letter) {
-  if (c.type->mnemonic == Mnemonic::none || mnemonic_of(c.widget->text()) != letter) return false;
-  const BoxWatch boxes;
-  c.widget->focus();
-  c.reached_by_key();
-  if (c.type->mnemonic != Mnemonic::clicks) return true;
-  if (boxes.has_come()) return true;  // of the control that has lost the focus
+bool take_by_text(CtlData& control, char16_t letter) {
+  if (control.type->mnemonic == Mnemonic::none || mnemonic_of(control.widget->text()) != letter) return false;
+  const MessageBoxWatch message_box;
+  control.widget->focus();
+  control.reached_by_key();
+  if (control.type->mnemonic != Mnemonic::clicks) return true;
+  // The control that has lost the focus may have shown a box, say about a wrong value. Then the button isn't pressed.
+  if (message_box.has_come()) return true;
   // The space bar presses any button.
   for (const uint32_t message : {WM_KEYDOWN, WM_KEYUP})
-    FN_QueuePostMessage(c.runtime, {.window = c.widget->handle(), .message = message, .wparam = ui::key_space});
+    FN_QueuePostMessage(control.runtime,
+                        {.window = control.widget->handle(), .message = message, .wparam = ui::key_space});
   return true;
 }
 
-bool take_by_tab(CtlData& c, char16_t letter) {
-  auto* const tab = dynamic_cast<TabRecord*>(&c);
+bool take_by_tab(CtlData& control, char16_t letter) {
+  auto* const tab = dynamic_cast<TabRecord*>(&control);
   return tab && tab->select_by_letter(letter);
 }
 
@@ -158,9 +171,10 @@ bool offer(CtlData& container, char16_t letter, bool (*take)(CtlData&, char16_t)
 
 }  // namespace
 
+// The first way is tried with all controls of the window before the second.
 bool FN_MnemonicKey(CtlData& from, char16_t character) {
   const Ref<WindowRecord> window = from.window();
-  if (!window || character <= u' ') return false;
+  if (!window || character <= u' ') return false;  // the space and control characters are no letters
   const char16_t letter = letter_of(character);
   for (const auto take : {take_by_accelerator, take_by_text, take_by_tab})
     if (offer(*window, letter, take)) return true;
@@ -171,12 +185,16 @@ bool FN_MnemonicKey(CtlData& from, char16_t character) {
 
 namespace {
 
-// The button, unless it can't be pressed now.
+// Enter presses the default button and Escape the cancel button. Only one button in a window has the look of the
+// default one, and that is the button which Enter really presses: the one with the focus, else the window's default
+// button.
+
+// The button, or null if it can't be pressed now.
 Ref<CtlData> pressable(const std::weak_ptr<CtlData>& button) {
-  Ref<CtlData> c = button.lock();
-  if (!c || c->widget->ended()) return nullptr;
-  if (!c->widget->showing() || !c->widget->usable()) return nullptr;
-  return c;
+  Ref<CtlData> control = button.lock();
+  if (!control || control->widget->ended()) return nullptr;
+  if (!control->widget->showing() || !control->widget->usable()) return nullptr;
+  return control;
 }
 
 void move_default_look(WindowRecord& window, const Ref<CtlData>& to) {
@@ -186,62 +204,66 @@ void move_default_look(WindowRecord& window, const Ref<CtlData>& to) {
   if (to) to->show_default(true);
 }
 
-// A window has one such button: at creation the first that asks, later the last. True when that has changed.
-bool claim(WindowRecord::Button& role, CtlData& c, uint16_t field) {
+// `role` is the window's default or cancel button, and `field` tells whether the control wants to be that. Of the
+// controls that are created with the window, the first one that wants the role keeps it. Later the last one gets it.
+// True when the role was given or taken away.
+bool claim(WindowRecord::Button& role, CtlData& control, uint16_t field) {
   Ref<CtlData> holder = role.record.lock();
   if (holder && holder->widget->ended()) holder = nullptr;
-  if (!c.flag(field)) {
-    if (holder.get() != &c) return false;
+  const bool wants_role = control.flag(field);
+  if (!wants_role) {
+    if (holder.get() != &control) return false;
     role = {};
     return true;
   }
-  if (holder && holder.get() != &c) {
-    if (!c.assigned) {  // at creation
-      c.store_number(field, false);
+  if (holder && holder.get() != &control) {
+    const bool at_creation = !control.assigned;
+    if (at_creation) {
+      control.store_number(field, false);
       return false;
     }
     holder->store_number(role.field, false);
   }
-  role = {c.self(), field};
+  role = {control.self(), field};
   return true;
 }
 
 }  // namespace
 
-void FN_FieldSetCancel(CtlData& c, const Field& row) {
-  if (const Ref<WindowRecord> window = c.window()) claim(window->cancel_button, c, row.ids[0]);
+void FN_FieldSetCancel(CtlData& control, const Field& row) {
+  if (const Ref<WindowRecord> window = control.window()) claim(window->cancel_button, control, row.ids[0]);
 }
 
-void FN_FieldSetDefault(CtlData& c, const Field& row) {
-  const Ref<WindowRecord> window = c.window();
-  if (window && claim(window->default_button, c, row.ids[0]))
+void FN_FieldSetDefault(CtlData& control, const Field& row) {
+  const Ref<WindowRecord> window = control.window();
+  if (window && claim(window->default_button, control, row.ids[0]))
     move_default_look(*window, window->default_button.record.lock());
 }
 
-void FN_ButtonFocusGained(CtlData& c) {
-  const Ref<WindowRecord> window = c.window();
-  if (!window || window->default_button.record.expired()) return;
-  const bool is_button = c.show_default(true);
-  if (is_button) move_default_look(*window, c.self());
+void FN_ButtonFocusGained(CtlData& control) {
+  const Ref<WindowRecord> window = control.window();
+  if (!window || window->default_button.record.expired()) return;  // without a default button, none looks like it
+  const bool can_be_default = control.show_default(true);
+  if (can_be_default) move_default_look(*window, control.self());
 }
 
-void FN_ButtonFocusLost(CtlData& c) {
-  const Ref<WindowRecord> window = c.window();
-  if (window && window->default_look.lock().get() == &c)
+void FN_ButtonFocusLost(CtlData& control) {
+  const Ref<WindowRecord> window = control.window();
+  if (window && window->default_look.lock().get() == &control)
     move_default_look(*window, window->default_button.record.lock());
 }
 
-bool FN_HasDefaultButton(const CtlData& c) {
-  const Ref<WindowRecord> window = c.window();
+bool FN_HasDefaultButton(const CtlData& control) {
+  const Ref<WindowRecord> window = control.window();
   return window && pressable(window->default_look);
 }
 
 bool FN_WindowDefaultKey(WindowRecord& window, uint32_t key) {
   if (key != ui::key_enter && key != ui::key_escape) return false;
-  if (ui::desktop().modifiers().control) return false;
+  if (ui::desktop().modifiers().control) return false;  // with Ctrl these keys press no button
   const Ref<CtlData> button = pressable(key == ui::key_enter ? window.default_look : window.cancel_button.record);
   if (!button) return false;
-  // The space bar presses any button. The rest of that key comes later, so that the button is seen to go down.
+  // The space bar presses any button. That key is let go later, so that the button is seen to go down.
   button->widget->send(WM_KEYDOWN, ui::key_space);
   button->widget->post(WM_CHAR, u' ');
   button->widget->post(WM_KEYUP, ui::key_space);
@@ -250,25 +272,27 @@ bool FN_WindowDefaultKey(WindowRecord& window, uint32_t key) {
 
 // ---- What every control's messages pass first
 
-bool FN_ControlPreProcessMessage(CtlData& c, const Message& m) {
-  if (FN_DragInput(c, m)) return true;
+bool FN_ControlPreProcessMessage(CtlData& control, const Message& m) {
+  if (FN_DragInput(control, m)) return true;
   switch (m.message) {
-    case WM_KEYDOWN: return FN_ControlKeyNavigate(c, m);
+    case WM_KEYDOWN: return FN_ControlKeyNavigate(control, m);
     case WM_CHAR: {
       const auto typed = char16_t(m.wparam);
-      if (FN_MnemonicKey(c, typed)) return true;
-      return FN_MnemonicKey(c, ui::desktop().latin_letter(typed));  // the keyboard may be set to another script
+      if (FN_MnemonicKey(control, typed)) return true;
+      return FN_MnemonicKey(control, ui::desktop().latin_letter(typed));  // the keyboard may be set to another script
     }
-    case WM_SYSCHAR: return FN_MnemonicKey(c, char16_t(m.wparam));  // with Alt, menus come before the Latin letter
-    case WM_SYSKEYDOWN:  // keys with Alt are the window's; the control hears of those that its script has stopped
-      if (send_to_parent(c, m)) c.run_message_event(m);
+    // With Alt, menus are asked next. If none has the letter either, the widget sends the Latin one in its place.
+    case WM_SYSCHAR: return FN_MnemonicKey(control, char16_t(m.wparam));
+    case WM_SYSKEYDOWN:  // keys with Alt are the window's; the control hears of those that the window's script has used
+      if (send_to_parent(control, m)) control.run_message_event(m);
       return true;
     case WM_SYSCOLORCHANGE:
-      for (const Ref<CtlData>& child : std::vector(c.children)) child->widget->send(m.message, m.wparam, m.lparam);
+      for (const Ref<CtlData>& child : std::vector(control.children))
+        child->widget->send(m.message, m.wparam, m.lparam);
       return false;
     case WM_LBUTTONDOWN:
     case WM_NCLBUTTONDOWN:
-      if (c.type->controls) c.close_drop_downs();
+      if (control.type->controls) control.close_drop_downs();  // a press on a container's background
       return false;
     default: return false;
   }
@@ -276,9 +300,9 @@ bool FN_ControlPreProcessMessage(CtlData& c, const Message& m) {
 
 OBDATA node_key_flags() { return node_ulong(key_flags()); }
 
-EventArguments key_arguments(CtlData& c, const ui::Notice& notice) {
+EventArguments key_arguments(CtlData& control, const ui::Notice& notice) {
   const uint16_t key = uint16_t(std::max(notice.item, 0));
-  return {node_enumerated(key, ids::type::keycode, c.runtime->typedef_group_id), node_key_flags()};
+  return {node_enumerated(key, ids::type::keycode, control.runtime->typedef_group_id), node_key_flags()};
 }
 
 }  // namespace kx

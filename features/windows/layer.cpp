@@ -31,6 +31,7 @@ bool belongs_to(Ref<WindowRecord> window, const WindowRecord& owner) {
   return window != nullptr;
 }
 
+// For the events about a window's bounds: a neighbour, which is never told, the bounds in units, and flags.
 EventArguments position_arguments(const ui::Rect& r) {
   return {node_long(0),
           node_long(units_x(r.x)),
@@ -40,20 +41,22 @@ EventArguments position_arguments(const ui::Rect& r) {
           node_ulong(0)};
 }
 
-void list_records(CtlData& c, std::vector<WindowLayer::Shown>& list) {
-  list.push_back({c.widget->handle(), c.classId, c.obj()});
-  for (const Ref<CtlData>& child : c.children) list_records(*child, list);
+// Lists the control or window, then all within it.
+void list_records(CtlData& control, std::vector<WindowLayer::Shown>& list) {
+  list.push_back({control.widget->handle(), control.classId, control.obj()});
+  for (const Ref<CtlData>& child : control.children) list_records(*child, list);
 }
 
-// The user's session ends, and so does the application. Whoever still waits within a script, for a box or a response
-// window, waits no longer. A shared object with a box ends by itself; the application's `close` runs in its own
-// session.
+// The user logs out, or the process is asked to end, and so the application ends. Scripts that still wait for a box or
+// a response window are halted. `s` may also be the session of a shared object, which has a parent session: if that
+// shows only a box, the application's event `close` doesn't run for it.
 void end_application(ObThis* s, bool logout) {
   const bool runs_close = !s->parent || any_window_open(s);
   FN_EndSession(s, logout);
   if (rt_nesting_level(s) || any_window_open(s)) ot_halt(s, runs_close);
 }
 
+// Ends all applications that show something on this thread.
 void end_applications(bool logout) {
   std::vector<ObThis*> applications;
   ObThis* const current = rt_get_current_this();
@@ -75,7 +78,7 @@ void offer_to_programs(ObThis* s) {
   if (!function) return;
   const auto offer = reinterpret_cast<bool (*)(ObThis*)>(function);
   const bool offered = offer(s);
-  if (offered) ++s->app_info->listeners;
+  if (offered) ++s->app_info->listeners;  // from now on, work can arrive without a person
 }
 
 }  // namespace
@@ -96,8 +99,10 @@ bool Windows::end_with_user(ObThis* s) {
   if (!root || !root->app_info) return false;
   if (!s->app_info) return false;
   ui::desktop().end_applications = end_applications;
-  if (!root->app_info->hosted) ui::desktop().join_session();
-  return !root->app_info->hosted;
+  // The program of a host decides itself whether it ends with the user's session.
+  const bool hosted = root->app_info->hosted;
+  if (!hosted) ui::desktop().join_session();
+  return !hosted;
 }
 
 std::vector<Ref<WindowRecord>> Windows::owned_by(const WindowRecord& owner) const {
@@ -110,27 +115,28 @@ void Windows::remove(WindowRecord& window) {
   std::erase(open_, window.self());
   AppInfo& app = *s_->app_info;
   const Ref<CtlData> current = FN_GetWindowRecord(app.mainWindow);
-  if (!current || current.get() == &window) {  // the newest takes its place
+  if (!current || current.get() == &window) {  // the newest of the others becomes the main window
     uint32_t newest = 0;
     for (const Ref<WindowRecord>& other : open_)
       if (other->top_level() && !other->closing) newest = other->widget->handle();
     app.mainWindow = newest;
   }
-  // The field `longparm` becomes the exit status, and events have left handles and coordinates in it.
+  // The application may end now, with the field `longparm` as its exit status. Events have left handles and coordinates
+  // there.
   if (open_.empty() && app.messageObject.object) ob_set_long_field(app.messageObject.object, ids::message::longparm, 0);
 }
 
 void Windows::enable_script_windows() {
-  Ref<WindowRecord> modal;
+  Ref<WindowRecord> modal;  // the newest response window, if one is open
   for (const Ref<WindowRecord>& window : open_)
     if (window->kind == WindowKind::response && !window->closing) modal = window;
   for (const Ref<WindowRecord>& window : all()) {
-    if (window->kind == WindowKind::sheet) continue;
+    if (window->kind == WindowKind::sheet) continue;  // in a disabled frame nothing can be worked
     const bool wanted = !window->obj() || window->flag(ids::window::enabled);
     const bool allowed = !modal || belongs_to(window, *modal);
     window->widget->set_enabled(wanted && allowed);
   }
-  // A host's own window waits, too.
+  // The host's own window waits, too. If it has a filter, it is no plain window of the host's, and is left alone.
   const Ref<ui::Widget> helper = ui::Widget::find(s_->app_info->helperWindow);
   if (helper && !helper->filter()) helper->set_enabled(!modal);
 }
@@ -138,24 +144,25 @@ void Windows::enable_script_windows() {
 bool Windows::has_user() const { return ui::desktop().has_user(); }
 
 void Windows::close_all() {
-  const bool outer = std::exchange(dropping_all_, true);
+  const bool was_dropping = std::exchange(dropping_all_, true);  // ending a window may lead here again
   for (const Ref<WindowRecord>& window : open_) silence(*window);
   const std::vector<Ref<WindowRecord>> windows = open_;
+  // The newest ends first.
   for (auto window = windows.rbegin(); window != windows.rend(); ++window) (*window)->widget->end();
-  open_.clear();  // also those whose end has begun further up the stack
-  dropping_all_ = outer;
+  open_.clear();  // some may be left, whose end had begun before this was called
+  dropping_all_ = was_dropping;
 }
 
-// ---- Assignments
+// ---- Assignments to fields. A part is an object that belongs to a control, such as the axis of a graph.
 
 void Windows::add_part(CtlData& owner, OB_OBJECT_BASE* part, PartListener listener) {
   if (!part || owner.widget->ended()) return;
-  Part& known = parts_.emplace_back(Part{&owner, listener, {}});
+  Part& known = parts_.emplace_back(Part{.owner = &owner, .listener = listener, .object = {}});
   ob_insert_outside_ref(s_, &known.object, part);
 }
 
 void Windows::forget_parts(const CtlData& owner) {
-  // They leave the list first: letting go of an object may run its destructor, which may change the list.
+  // The parts leave the list first: letting go of an object may run its destructor, which may change the list.
   std::list<Part> leaving;
   auto part = parts_.begin();
   while (part != parts_.end()) {
@@ -184,6 +191,7 @@ void Windows::field_assigned(OB_OBJECT_BASE* object, uint32_t field) {
 
 // ---- Questions of the runtime
 
+// Input, before it reaches its widget. The control may use it up, and then the shortcuts in the window's menu.
 bool Windows::translate(const Message& m) {
   const Ref<CtlData> target = FN_FindRecordOfWindowOrParent(ui::Widget::find(m.window).get());
   if (!target) return false;
@@ -202,11 +210,12 @@ uint32_t Windows::window_around(OB_OBJECT_BASE* object) {
 uint32_t Windows::handle_of(OB_OBJECT_BASE* object) {
   Ref<CtlData> record = FN_GetObjectWindowRecord(object);
   if (record && record->type->drawn) record = record->container();
-  if (!record) return FN_MenuHandle(s_, object);
+  if (!record) return FN_MenuHandle(s_, object);  // 0 if it is no menu either
   return record->widget->handle();
 }
 
-// What an event gets that a script has triggered, or a message has: as if the widget had just told of it.
+// The arguments for an event that wasn't caused by a notice of the widget, but by a script or a message. The event gets
+// what it would get after such a notice.
 std::optional<EventArguments> Windows::event_arguments(OB_OBJECT_BASE* object, SystemEvent event, const Message& m) {
   const bool has_area = event == kxm_windowposchanging || event == kxm_windowposchanged;
   const auto* const area = m.attached<ui::Area>();
@@ -214,13 +223,15 @@ std::optional<EventArguments> Windows::event_arguments(OB_OBJECT_BASE* object, S
   const Ref<CtlData> record = FN_GetObjectWindowRecord(object);
   if (!record) return {};
   const std::span<const SystemEventArgument> declared = FN_LookupEventDecl(event);
-  if (declared.size() == 1 && declared[0].name == u"source") return dragged(*record, {});
+  const bool is_of_drag = declared.size() == 1 && declared[0].name == u"source";
+  if (is_of_drag) return dragged(*record, {});
   const Notification* const row = notification_of(*record, event);
   if (!row || !row->arguments) return {};
-  ui::Notice empty;
-  empty.code = row->code;
-  empty.item = FN_SysEvtArgKind(event) == kind_thumb ? high_half(m.wparam) : -1;
-  return row->arguments(*record, empty);
+  ui::Notice notice;
+  notice.code = row->code;
+  const bool is_scrolling = FN_SysEvtArgKind(event) == kind_thumb;
+  notice.item = is_scrolling ? high_half(m.wparam) : -1;  // the position of the thumb, or no item
+  return row->arguments(*record, notice);
 }
 
 std::vector<OB_OBJECT_BASE*> Windows::children_of(OB_OBJECT_BASE* object) {

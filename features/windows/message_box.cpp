@@ -9,8 +9,8 @@
 namespace kx {
 namespace {
 
-// In the order of the buttons' numbers, which begin with that of "OK".
 std::u16string text_on(MessageBoxButton button) {
+  // In the order of MessageBoxButton, from id_ok on.
   constexpr const char16_t* texts[] = {u"OK", u"Cancel", u"&Abort", u"&Retry", u"&Ignore", u"&Yes", u"&No"};
   return texts[button - id_ok];
 }
@@ -22,8 +22,9 @@ std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std:
   if (!ui::desktop().has_user()) return {};
   const auto box = std::make_shared<ui::Dialog>(title);
   using enum draw::Sign;
+  // The last but one hexadecimal digit of the style is the icon: 0 for none, 1 for the first of these.
   constexpr draw::Sign signs[] = {error, question, warning, information};
-  const uint32_t icon = (style & box_icons) >> 4;  // 0: none
+  const uint32_t icon = (style & box_icons) >> 4;
   if (icon >= 1 && icon <= std::size(signs)) box->set_sign(signs[icon - 1]);
   box->set_right_to_left(style & box_right_to_left);
   box->set_topmost(style & box_system_modal);
@@ -33,15 +34,16 @@ std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std:
   const std::span<const MessageBoxButton> buttons = buttons_of_box(style);
   std::vector<std::u16string> texts;
   for (const MessageBoxButton button : buttons) texts.push_back(text_on(button));
-  // A question that has no "Cancel" must be answered.
+  // Escape presses "Cancel" or the only button. A question that has neither must be answered.
   const bool can_cancel = buttons.size() == 1 || buttons.back() == id_cancel;
   const auto preferred = std::ranges::find(buttons, default_of_box(style)) - buttons.begin();
   const int32_t place = box->run(texts, int32_t(preferred), can_cancel ? ui::Dialog::last : ui::Dialog::none);
-  if (place < 0) return buttons.back();  // closed without an answer
+  if (place < 0) return buttons.back();  // the application halts, and nobody has pressed a button
   return buttons[size_t(place)];
 }
 
-// On a thread of its own: the application has failed, and none of its timers and posted events may run any more.
+// The box runs on a thread of its own, with a desktop of its own: the application has failed, and none of its timers
+// and posted events may run any more. This thread only waits.
 void show_error_box(std::u16string_view title, std::u16string_view text, bool in_session) {
   ui::Desktop& waiting = ui::desktop();
   const bool unasked = waiting.has_user() && ui::Dialog::comes_unasked();

@@ -1,4 +1,4 @@
-// Message boxes on a desktop.
+// Message boxes for people at a screen. `style` is a sum of MessageBoxStyle, which says buttons and icon.
 #pragma once
 #include <optional>
 
@@ -10,7 +10,8 @@ namespace kx {
 // the person has just done.
 std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std::u16string_view text, uint32_t style,
                                                  bool unasked = false);
-// `in_session`: the end of the user's session, or of the process, closes it.
+// Shows an error that ends the application. `in_session`: the box closes when the user logs out or the process is asked
+// to end.
 void show_error_box(std::u16string_view title, std::u16string_view text, bool in_session);
 
 }  // namespace kx

@@ -1,16 +1,18 @@
-// The frame of every function of a control: a null argument gives null; an object that isn't shown gives -1, "" or
-// false; otherwise the body gets the widget or the record, which stay until it returns, and its arguments by their
-// types.
+// `method` does what every native of a control begins and ends with. When an argument is null, so is the answer. When
+// the object isn't shown, the answer is -1, "" or false. Otherwise a function, the body, gets the object's widget or
+// record, whichever type its first parameter has, and then the script's arguments. Widget and record stay until the
+// body returns.
 //
 //   int32_t fnLISTDeleteItem(ObThis* s, uint32_t) {
-//     return method<int16_t>(s, [](ListBox& list, int16_t index) { return list.remove(index - 1) ? list.count() : -1;
+//     return method<int16_t>(s, [](ListBox& list, int16_t index) {
+//       return list.remove(index - 1) ? list.count() : -1;
 //     });
 //   }
 //
-// Parameters: Text, bool, int16_t, int32_t, uint32_t, double, DateTime, Bytes, an enum, OBDATA (any value, borrowed),
-// OB_OBJECT_BASE*, Ref<CtlData> (null unless shown), RefPackage* (by reference), std::optional of one (may be left
-// out). Results: int16_t, int32_t, uint32_t, double, bool, Text (the body may answer a std::u16string), OBDATA (any
-// value).
+// A body's parameters can be Text, bool, int16_t, int32_t, uint32_t, double, DateTime, Bytes, an enum, OBDATA (any
+// value, borrowed), OB_OBJECT_BASE*, Ref<CtlData> (null unless that object is shown), RefPackage* (a variable passed by
+// reference), and std::optional of these (a script may leave it out). Results can be int16_t, int32_t, uint32_t,
+// double, bool, Text (the body may answer a std::u16string) and OBDATA (any value).
 #pragma once
 #include <tuple>
 
@@ -31,31 +33,31 @@ constexpr bool may_be_left_out<std::optional<T>> = true;
 
 // The next argument as a parameter of the body's type wants it.
 template <class T>
-T read(Arguments& a) {
+T read(Arguments& arguments) {
   if constexpr (may_be_left_out<T>) {
-    if (!a.more()) return T();
-    return T(read<typename T::value_type>(a));
-  } else if constexpr (std::is_same_v<T, Text>) return a.text();
-  else if constexpr (std::is_same_v<T, Bytes>) return a.blob();
-  else if constexpr (std::is_same_v<T, bool>) return a.boolean();
-  else if constexpr (std::is_same_v<T, int16_t>) return a.integer();
-  else if constexpr (std::is_integral_v<T>) return T(a.whole());
-  else if constexpr (std::is_same_v<T, double>) return a.number();
-  else if constexpr (std::is_same_v<T, DateTime>) return a.date();
-  else if constexpr (std::is_same_v<T, OBDATA>) return a.any();
-  else if constexpr (std::is_same_v<T, OB_OBJECT_BASE*>) return a.object();
-  else if constexpr (std::is_same_v<T, Ref<CtlData>>) return FN_GetObjectWindowRecord(a.object());
-  else if constexpr (std::is_same_v<T, RefPackage*>) return a.place();
-  else return T(a.choice());
+    if (!arguments.more()) return T();
+    return T(read<typename T::value_type>(arguments));
+  } else if constexpr (std::is_same_v<T, Text>) return arguments.text();
+  else if constexpr (std::is_same_v<T, Bytes>) return arguments.blob();
+  else if constexpr (std::is_same_v<T, bool>) return arguments.boolean();
+  else if constexpr (std::is_same_v<T, int16_t>) return arguments.integer();
+  else if constexpr (std::is_integral_v<T>) return T(arguments.whole());
+  else if constexpr (std::is_same_v<T, double>) return arguments.number();
+  else if constexpr (std::is_same_v<T, DateTime>) return arguments.date();
+  else if constexpr (std::is_same_v<T, OBDATA>) return arguments.any();
+  else if constexpr (std::is_same_v<T, OB_OBJECT_BASE*>) return arguments.object();
+  else if constexpr (std::is_same_v<T, Ref<CtlData>>) return FN_GetObjectWindowRecord(arguments.object());
+  else if constexpr (std::is_same_v<T, RefPackage*>) return arguments.place();
+  else return T(arguments.choice());
 }
 
-inline int32_t answer(Arguments& a, Text result) { return a.answer_text(result); }
-inline int32_t answer(Arguments& a, bool result) { return a.answer(node_boolean(result)); }
-inline int32_t answer(Arguments& a, int16_t result) { return a.answer(node_integer(result)); }
-inline int32_t answer(Arguments& a, int32_t result) { return a.answer(node_long(result)); }
-inline int32_t answer(Arguments& a, uint32_t result) { return a.answer(node_ulong(result)); }
-inline int32_t answer(Arguments& a, double result) { return a.answer(node_double(result)); }
-inline int32_t answer(Arguments& a, const OBDATA& result) { return a.answer(result); }
+inline int32_t answer(Arguments& arguments, Text result) { return arguments.answer_text(result); }
+inline int32_t answer(Arguments& arguments, bool result) { return arguments.answer(node_boolean(result)); }
+inline int32_t answer(Arguments& arguments, int16_t result) { return arguments.answer(node_integer(result)); }
+inline int32_t answer(Arguments& arguments, int32_t result) { return arguments.answer(node_long(result)); }
+inline int32_t answer(Arguments& arguments, uint32_t result) { return arguments.answer(node_ulong(result)); }
+inline int32_t answer(Arguments& arguments, double result) { return arguments.answer(node_double(result)); }
+inline int32_t answer(Arguments& arguments, const OBDATA& result) { return arguments.answer(result); }
 
 // What a function answers when its object isn't shown, unless `method` was told otherwise.
 template <class Result>
@@ -64,7 +66,8 @@ constexpr Result failure() {
   else return {};
 }
 
-// What a function was called for. Functions that work on something else than controls give `call` a class like it.
+// The control whose function a script has called. For functions of other objects, `call` takes another class with the
+// same members: `find` looks for the body's first parameter, and `run` runs the body.
 class CalledControl {
  public:
   explicit CalledControl(ObThis* s) : record_(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s))) {}
@@ -83,7 +86,9 @@ class CalledControl {
   const Ref<CtlData> record_;
 };
 
-// The arguments are read first, since a null one makes the answer null even when the object isn't shown.
+// Reads the arguments as the body's type says, and runs the body. They are read before the object is looked for, since
+// a null one makes the answer null even when the object isn't shown. The last parameter is only there for its type,
+// which has the types of the body's parameters.
 template <class Called, class Result, class Body, class Returned, class Target, class... Parameters>
 int32_t call(ObThis* s, const Body& body, Result absent, Returned (Body::*)(Target&, Parameters...) const) {
   Arguments arguments(s, s->call.arguments.count);

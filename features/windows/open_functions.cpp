@@ -10,10 +10,10 @@ namespace kx {
 
 // ---- The parameter
 
-// The object `message` has three fields for a parameter, of which only that of the value's type gets something. All
-// three are null if the value is.
+// The application's object `message` has three fields for a parameter: for a text, a number and an object. That of the
+// value's type gets the value, and the others become empty. All three are null if the value is.
 void FN_SetMessageParm(ObThis* s, const OBDATA& value) {
-  namespace f = ids::message;
+  namespace f = ids::message;  // the fields
   OB_OBJECT_BASE* const message = s->app_info ? s->app_info->messageObject.object : nullptr;
   if (!message) return;
   const std::u16string_view text = value.type == type_string ? text_of(value) : std::u16string_view();
@@ -24,10 +24,10 @@ void FN_SetMessageParm(ObThis* s, const OBDATA& value) {
     uint16_t& flags = message->getFieldRef(field)->flags;
     flags = uint16_t((flags & ~flag_null) | (value.flags & flag_null));
   }
-  // Last, since the object that it replaces may have a destructor.
+  // The object comes last, since the one that it replaces may have a destructor.
   OBDATA& place = *message->getFieldRef(f::fluxobjectparm);
   if (place.object || value.is_object()) {
-    const KeptValue kept(s, message);
+    const KeptValue kept(s, message);  // becomes null if the destructor destroys `message`
     ot_assign_lvalue_obinst(s, place, value.is_object() ? value.object : nullptr);
     if (kept.value.object) place.flags = uint16_t((place.flags & ~flag_null) | (value.flags & flag_null));
   }
@@ -55,14 +55,13 @@ OpenRequest::OpenRequest(ObThis* s, uint32_t count, bool with_parameter)
   parent_missing_ = !parent;
 }
 
-// A window that the variable already shows is only raised. Otherwise a new object goes into the variable, and `open`
-// makes its window; without one the object is destroyed again.
+// If the new object's window can't be opened, the object is destroyed again.
 int16_t OpenRequest::run(void (*raise)(WindowRecord&), const std::function<int32_t(OB_OBJECT_BASE*)>& open) {
   const OBDATA* const place = variable_ ? ot_ref_place(s_, *variable_) : nullptr;
   if (!place || arguments.null) return -1;
   if (!s_->app_info) return -1;
   const Ref<WindowRecord> shown = FN_GetScriptWindow(place->object);
-  if (place->object && !shown) return -1;
+  if (place->object && !shown) return -1;  // the variable holds something else
   if (parent_missing_) {
     rt_error(s_, err_null_object);
     return -1;
@@ -76,20 +75,20 @@ int16_t OpenRequest::run(void (*raise)(WindowRecord&), const std::function<int32
   OB_OBJECT_BASE* created;
   if (class_name_) created = ot_create_obinst_with_name(s_, variable_, *class_name_);
   else created = ot_create_obinst_at_lval(s_, variable_);
-  const KeptValue made(s_, created);
+  const KeptValue made(s_, created);  // becomes null if a script destroys the object
   if (!made.value.object) return -1;
 
   const bool is_window = ob_get_obinst_system_class(s_, made.value.object) == ids::type::window;
   int32_t result = -1;
   if (is_window && !s_->engine.pending_exception) result = open(made.value.object);
-  if (result < 0 && made.value.object) made.value.object->destroy(true);
+  if (result < 0 && made.value.object) made.value.object->destroy(/*even_on_failure=*/true);
   return int16_t(result);
 }
 
 int32_t OpenRequest::finish(void (*raise)(WindowRecord&), const std::function<int32_t(OB_OBJECT_BASE*)>& open) {
   const bool null_parameter = parameter_ && parameter_->is_null();
   const int16_t result = run(raise, open);
-  arguments.null |= null_parameter;
+  arguments.null |= null_parameter;  // the window opens all the same, but the answer is null
   return arguments.answer(node_integer(result));
 }
 
@@ -98,7 +97,7 @@ namespace {
 int32_t open_window(ObThis* s, uint32_t count, bool with_parameter) {
   OpenRequest request(s, count, with_parameter);
   return request.finish(bring_to_top, [&](OB_OBJECT_BASE* object) {
-    const KeptValue kept(s, object);
+    const KeptValue kept(s, object);  // becomes null if a destructor destroys the object in the next line
     if (!with_parameter) FN_ResetMessageParms(s);
     ui::Widget* const parent = request.parent ? request.parent->widget.get() : nullptr;
     if (!kept.value.object) return -1;
@@ -108,8 +107,8 @@ int32_t open_window(ObThis* s, uint32_t count, bool with_parameter) {
 
 }  // namespace
 
-int32_t fnOpenWnd(ObThis* s, uint32_t count) { return open_window(s, count, false); }
-int32_t fnOpenWithParm(ObThis* s, uint32_t count) { return open_window(s, count, true); }
+int32_t fnOpenWnd(ObThis* s, uint32_t count) { return open_window(s, count, /*with_parameter=*/false); }
+int32_t fnOpenWithParm(ObThis* s, uint32_t count) { return open_window(s, count, /*with_parameter=*/true); }
 
 // ---- Closing
 
@@ -118,7 +117,8 @@ int32_t fnCloseWnd(ObThis* s, uint32_t) {
   const Ref<WindowRecord> window = FN_GetScriptWindow(arguments.object());
   if (!window) return arguments.answer(node_integer(-1));
   if (window->in_close_query) return arguments.answer(node_integer(1));  // it is being asked already
-  // What closewithreturn has stored must survive a `close` in the events that it leads to.
+  // A window that closes may have been closed by closewithreturn, and its events may call `close`. The value for the
+  // caller must survive that.
   if (!window->closing) FN_ResetMessageParms(s);
   const bool refused = window->widget->send(WM_CLOSE) != 0;
   return arguments.answer(node_integer(refused ? -1 : 1));
@@ -130,13 +130,13 @@ int32_t fnCloseWithReturn(ObThis* s, uint32_t) {
   const Ref<WindowRecord> window = FN_GetScriptWindow(arguments.object());
   const OBDATA value = arguments.any();
   if (!window || window->kind != WindowKind::response) return arguments.answer(node_integer(-1));
-  // A window within it, or one that it has opened, can't answer for it.
+  // The call must not come from a window that the response window contains or has opened.
   const auto current = std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(s->app_info->currentWindow));
-  Ref<WindowRecord> above;
-  if (current) above = current->owner.lock();
-  while (above) {
-    if (above == window) return arguments.answer(node_integer(-1));
-    above = above->owner.lock();
+  Ref<WindowRecord> owner;
+  if (current) owner = current->owner.lock();
+  while (owner) {
+    if (owner == window) return arguments.answer(node_integer(-1));
+    owner = owner->owner.lock();
   }
   FN_SetMessageParm(s, value);
   const bool refused = window->widget->send(WM_CLOSE) != 0;

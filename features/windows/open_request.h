@@ -1,19 +1,20 @@
-// What open, openwithparm, opensheet and opensheetwithparm have in common.
+// What the natives open, openwithparm, opensheet and opensheetwithparm have in common.
 #pragma once
 #include "features/windows/window.h"
 #include "runtime/sysfuncs/arguments.h"
 
 namespace kx {
 
-// Reads (variable [, parameter] [, class name] [, window]); what follows is the native's to read from `arguments`.
+// One call of such a native. Reads the arguments (variable [, parameter] [, class name] [, window]). What follows
+// these, the native reads itself from `arguments`.
 class OpenRequest {
  public:
   OpenRequest(ObThis*, uint32_t count, bool with_parameter);
   Arguments arguments;
   Ref<WindowRecord> parent;  // null when none was given
 
-  // Ends the native. A window that is open already goes to `raise`. Otherwise the variable gets a new object, which
-  // `open` is to open, answering 1 or -1.
+  // Ends the native. If the variable holds a window that is open, `raise` gets that. Otherwise the variable gets a new
+  // object, and `open` opens its window; it answers 1 or -1.
   int32_t finish(void (*raise)(WindowRecord&), const std::function<int32_t(OB_OBJECT_BASE*)>& open);
 
  private:
@@ -22,7 +23,7 @@ class OpenRequest {
   RefPackage* variable_;
   std::optional<OBDATA> parameter_;
   std::optional<std::u16string> class_name_;
-  bool parent_missing_ = false;
+  bool parent_missing_ = false;  // one was given, but it is no open window
 };
 
 }  // namespace kx

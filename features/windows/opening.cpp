@@ -14,56 +14,59 @@
 namespace kx {
 namespace {
 
-namespace f = ids::window;
+namespace f = ids::window;  // the fields of a window
 
-// The field `windowtype` tells two kinds of frame apart, with and without micro-help.
+// The field `windowtype` has the values of WindowKind, but two for a frame: without and with a line of micro-help.
 WindowKind kind_of(OB_OBJECT_BASE* object) {
   const uint16_t type = ob_get_uint_field(object, f::windowtype);
   if (type < uint16_t(WindowKind::frame)) return WindowKind(type);
   return WindowKind::frame;
 }
 
-// Child windows, popups and response windows belong to the application's current window, if none was named.
+// The parent of a window for which the script has named none: for main windows and frames a window of the host's, if
+// there is one, and for all others the application's window that was opened or activated last.
 Ref<ui::Widget> default_parent(const AppInfo& app, WindowKind kind) {
   const Ref<ui::Widget> helper = ui::Widget::find(app.helperWindow);
   if (kind == WindowKind::main || kind == WindowKind::frame) return helper;
-  const Ref<CtlData> current = FN_GetWindowRecord(app.mainWindow);
-  if (current && !current->widget->ending()) return current->widget;
+  const Ref<CtlData> latest = FN_GetWindowRecord(app.mainWindow);
+  if (latest && !latest->widget->ending()) return latest->widget;
   return helper;
 }
 
-void begin_widget(WindowRecord& w, ui::Widget* parent) {
-  if (!w.top_level()) {
-    w.widget->begin(parent);
-    return w.widget->place_behind(nullptr);
+// Makes the window's widget a child of the parent's, or a window of its own on the desktop.
+void begin_widget(WindowRecord& window, ui::Widget* parent) {
+  if (!window.top_level()) {
+    window.widget->begin(parent);
+    return window.widget->place_on_top();
   }
-  ui::desktop().application_name = FN_ApplicationName(w.runtime);
-  const ui::Role role = w.kind == WindowKind::response ? ui::Role::dialog : ui::Role::window;
-  w.widget->begin_top_level(role, parent);
+  ui::desktop().application_name = FN_ApplicationName(window.runtime);
+  const ui::Role role = window.kind == WindowKind::response ? ui::Role::dialog : ui::Role::window;
+  window.widget->begin_top_level(role, parent);
 }
 
-// Windows on a desktop need a library that is only opened when one is to be seen, and GTK with it. False after an
-// error.
+// Windows on a desktop need libkxdisplay, and GTK with it, which is only loaded when the first window is opened.
+// Without a display nobody sees the windows, and it isn't needed. False after an error.
 bool can_present(ObThis* s) {
   const auto is_set = [](const char* variable) {
     const char* const value = std::getenv(variable);
     return value && *value;
   };
   if (!is_set("DISPLAY") && !is_set("WAYLAND_DISPLAY")) return true;
-  static std::atomic<bool> loads;
-  if (!loads) loads = load_own_library("libkxdisplay.so") != nullptr;
-  if (!loads) rt_error(s, err_external_library, missing_library(u"libkxdisplay.so"));
-  return loads;
+  static std::atomic<bool> is_loaded;
+  if (!is_loaded) is_loaded = load_own_library("libkxdisplay.so") != nullptr;
+  if (!is_loaded) rt_error(s, err_external_library, missing_library(u"libkxdisplay.so"));
+  return is_loaded;
 }
 
-// Owned windows are only told here; they end with their owner.
-void run_close_events(WindowRecord& w) {
-  if (w.closing) return;
-  w.closing = true;
-  w.trigger(kxm_close);
-  for (const Ref<WindowRecord>& owned : Windows::of(w.runtime).owned_by(w)) run_close_events(*owned);
+// Runs the event `close` of the window and of all that it owns. Those end later, together with their owner.
+void run_close_events(WindowRecord& window) {
+  if (window.closing) return;
+  window.closing = true;
+  window.trigger(kxm_close);
+  for (const Ref<WindowRecord>& owned : Windows::of(window.runtime).owned_by(window)) run_close_events(*owned);
 }
 
+// Whether a top-level window is there to be activated.
 bool can_come_forward(const ui::Widget& top) {
   const auto* const window = dynamic_cast<const ui::Window*>(&top);
   if (!window) return false;
@@ -71,30 +74,31 @@ bool can_come_forward(const ui::Widget& top) {
   return window->state() != ui::Window::State::minimized;
 }
 
-// How the host wants the application's first window, in the values of `windowstate`.
-void take_first_state(WindowRecord& w) {
-  enum { shown_minimized = 2, shown_maximized, minimized = 6, minimized_inactive };
-  const int32_t command = w.runtime->app_info->firstShowCommand;
-  if (Windows::of(w.runtime).all().size() != 1) return;
-  if (command == shown_maximized) w.store_number(f::windowstate, 2);
+// The host can say in which state the application's first window is to appear. That goes into the field `windowstate`.
+void take_first_state(WindowRecord& window) {
+  enum { shown_minimized = 2, shown_maximized, minimized = 6, minimized_inactive };  // the commands that matter here
+  const int32_t command = window.runtime->app_info->firstShowCommand;
+  if (Windows::of(window.runtime).all().size() != 1) return;
+  if (command == shown_maximized) window.store_number(f::windowstate, int32_t(ui::Window::State::maximized));
   const bool minimizes = command == shown_minimized || command == minimized || command == minimized_inactive;
-  if (minimizes) w.store_number(f::windowstate, 1);
+  if (minimizes) window.store_number(f::windowstate, int32_t(ui::Window::State::minimized));
 }
 
 // Opens a response window, and returns when that has closed.
 int32_t run_response_window(ObThis* s, OB_OBJECT_BASE* object, ui::Widget* parent) {
+  // No list or menu stays open behind the new window, and nobody keeps the mouse.
   if (const Ref<ui::Widget> focus = ui::desktop().focus()) focus->send(WM_CANCELMODE);
   ui::desktop().cancel_modes();
   ++s->app_info->responseCount;
-  const Ref<WindowRecord> w = FN_WindowCreate(s, object, WindowKind::response, parent);
-  if (w) {
-    const ReentryMark mark(s);
-    FN_ShowOpenedWindow(*w);
+  const Ref<WindowRecord> window = FN_WindowCreate(s, object, WindowKind::response, parent);
+  if (window) {
+    const ReentryMark mark(s);  // what events throw from now on doesn't reach the script that waits here
+    FN_ShowOpenedWindow(*window);
     Windows::of(s).enable_script_windows();
-    FN_DoMessageLoop(s, [&] { return w->widget->ended(); });
+    FN_DoMessageLoop(s, [&] { return window->widget->ended(); });
   }
   --s->app_info->responseCount;
-  return w ? 1 : -1;
+  return window ? 1 : -1;
 }
 
 }  // namespace
@@ -115,69 +119,74 @@ Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind 
   if (parent && (parent->ended() || parent->ending())) return nullptr;
   if (!can_present(s)) return nullptr;
 
-  const auto w = std::dynamic_pointer_cast<WindowRecord>(FN_NewRecord(s, object));
-  if (!w) return nullptr;
-  w->kind = kind;
-  if (const Ref<CtlData> around = FN_FindRecordOfWindowOrParent(parent)) w->owner = around->window();
-  begin_widget(*w, parent);
-  Windows::of(s).add(w);
-  if (w->top_level()) s->app_info->mainWindow = w->widget->handle();
-  if (!FN_FillRecord(*w, object)) {
-    w->widget->end();
+  const auto window = std::dynamic_pointer_cast<WindowRecord>(FN_NewRecord(s, object));
+  if (!window) return nullptr;
+  window->kind = kind;
+  if (const Ref<CtlData> around = FN_FindRecordOfWindowOrParent(parent)) window->owner = around->window();
+  begin_widget(*window, parent);
+  Windows::of(s).add(window);
+  if (window->top_level()) s->app_info->mainWindow = window->widget->handle();
+  if (!FN_FillRecord(*window, object)) {
+    window->widget->end();
     return nullptr;
   }
 
   // All that belongs to the window is there before its first event runs.
-  if (kind == WindowKind::frame) FN_FrameCreate(*w);
-  if (prepare) prepare(*w);
-  FN_MenuAttach(*w);
-  // A frame is to hear of its own toolbars, but a sheet not of the size that they leave it.
-  if (kind == WindowKind::sheet) FN_ToolBarAttach(*w);
-  FN_BringToLife(*w);
-  if (kind == WindowKind::frame) FN_ToolBarAttach(*w);
-  if (const std::vector<Ref<CtlData>> stops = FN_BuildTabOrder(*w); !stops.empty())
-    w->remembered_focus = stops[0]->widget;
+  if (kind == WindowKind::frame) FN_FrameCreate(*window);
+  if (prepare) prepare(*window);
+  FN_MenuAttach(*window);
+  // A frame's events hear of its toolbars, so these come when it lives. A sheet gets its toolbars before, so that its
+  // events don't hear of the size that those leave it.
+  if (kind == WindowKind::sheet) FN_ToolBarAttach(*window);
+  FN_BringToLife(*window);
+  if (kind == WindowKind::frame) FN_ToolBarAttach(*window);
+  if (const std::vector<Ref<CtlData>> stops = FN_BuildTabOrder(*window); !stops.empty())
+    window->remembered_focus = stops[0]->widget;
 
-  // The script that opens a response window is as good as over: it can't catch what the window's events throw.
+  // The script that opens a response window can't catch what the window's events throw.
   std::optional<ReentryMark> mark;
   if (kind == WindowKind::response) mark.emplace(s);
-  w->trigger_on_controls(kxm_constructor);
-  w->trigger(kxm_open);
-  return w->widget->ended() ? nullptr : w;
+  window->trigger_on_controls(kxm_constructor);
+  window->trigger(kxm_open);
+  return window->widget->ended() ? nullptr : window;
 }
 
 // A window that is larger than the room begins at its upper left corner.
-void FN_CenterWindow(WindowRecord& w) {
-  const Ref<ui::Widget> parent = w.widget->parent();
+void FN_CenterWindow(WindowRecord& window) {
+  const Ref<ui::Widget> parent = window.widget->parent();
   const ui::Rect room = parent ? parent->client() : ui::desktop().work_area();
-  const ui::Rect old = w.frame().normal_bounds();
+  const ui::Rect old = window.frame().normal_bounds();
   const ui::Rect middle = room.middle(old.width, old.height);
-  w.frame().set_normal_bounds({std::max(middle.x, room.x), std::max(middle.y, room.y), middle.width, middle.height});
+  window.frame().set_normal_bounds(
+      {std::max(middle.x, room.x), std::max(middle.y, room.y), middle.width, middle.height});
 }
 
-void bring_to_top(WindowRecord& w) {
-  const Ref<ui::MdiClient> client = w.frame().sheet_of();
-  if (client && w.widget->visible()) return client->activate(w.frame());
-  w.widget->place_behind(nullptr);
-  const bool is_seen = w.widget->visible() && !w.minimized();
-  if (w.top_level() && is_seen) ui::desktop().activate(*w.widget);
+void bring_to_top(WindowRecord& window) {
+  const Ref<ui::MdiClient> client = window.frame().client_around();
+  if (client && window.widget->visible()) return client->activate(window.frame());
+  window.widget->place_on_top();
+  const bool is_seen = window.widget->visible() && !window.minimized();
+  if (window.top_level() && is_seen) ui::desktop().activate(*window.widget);
 }
 
-void FN_ShowOpenedWindow(WindowRecord& w) {
-  if (w.flag(f::center) && w.kind != WindowKind::sheet) FN_CenterWindow(w);  // a sheet had its place before `open`
-  take_first_state(w);
-  const bool show = w.flag(f::visible);
-  // Scripts lay their controls out in `resize`, so it runs once in any case. Another state brings it along.
-  if (!show || w.number(f::windowstate) == int32_t(w.frame().state())) {
-    const ui::Rect client = w.widget->client();
-    w.widget->send(WM_SIZE, uint32_t(w.frame().state()), pack_words(client.width, client.height));
+void FN_ShowOpenedWindow(WindowRecord& window) {
+  const bool has_place = window.kind == WindowKind::sheet;  // sheets get theirs before the event `open`
+  if (window.flag(f::center) && !has_place) FN_CenterWindow(window);
+  take_first_state(window);
+  const bool show = window.flag(f::visible);
+  // Scripts lay their controls out in the event `resize`, so that runs once in any case. If the window is about to be
+  // shown in another state, the change of state brings the event along.
+  if (!show || window.number(f::windowstate) == int32_t(window.frame().state())) {
+    const ui::Rect client = window.widget->client();
+    window.widget->send(WM_SIZE, uint32_t(window.frame().state()), pack_words(client.width, client.height));
   }
-  if (show && w.flag(f::visible)) w.set_visible(true);  // unless `resize` has hidden it
-  // No activation comes to a child window. A plug-in leaves the focus to its host.
-  const bool takes_focus = w.kind == WindowKind::child && !w.runtime->plugin;
-  if (takes_focus && w.widget->showing()) FN_RestoreFocusControl(w);
-  w.opened = true;
-  w.widget->update();
+  if (show && window.flag(f::visible)) window.set_visible(true);  // unless `resize` has hidden it
+  // Other windows get the focus when they are activated, which a child window never is. A plug-in leaves the focus to
+  // its host.
+  const bool takes_focus = window.kind == WindowKind::child && !window.runtime->plugin;
+  if (takes_focus && window.widget->showing()) FN_RestoreFocusControl(window);
+  window.opened = true;
+  window.widget->update();
 }
 
 int32_t FN_OpenWindow(ObThis* s, OB_OBJECT_BASE* object, ui::Widget* given_parent) {
@@ -188,31 +197,31 @@ int32_t FN_OpenWindow(ObThis* s, OB_OBJECT_BASE* object, ui::Widget* given_paren
   const bool is_main = kind == WindowKind::main || kind == WindowKind::frame;
   if (s->plugin && is_main) return -1;  // the main window is the host's
   if (kind == WindowKind::response) return run_response_window(s, object, parent.get());
-  const Ref<WindowRecord> w = FN_WindowCreate(s, object, kind, parent.get());
-  if (w) FN_ShowOpenedWindow(*w);
-  return w ? 1 : -1;
+  const Ref<WindowRecord> window = FN_WindowCreate(s, object, kind, parent.get());
+  if (window) FN_ShowOpenedWindow(*window);
+  return window ? 1 : -1;
 }
 
 // ---- Closing
 
-void FN_CloseWindow(WindowRecord& w) {
-  if (w.closing) return;
-  const Ref<WindowRecord> keep = w.self();
-  const Ref<WindowRecord> owner = w.owner.lock();
-  // The owner's window comes forward if that was possible before the events, and still is.
-  const bool has_heir = w.top_level() && owner;
+void FN_CloseWindow(WindowRecord& window) {
+  if (window.closing) return;
+  const Ref<WindowRecord> keep = window.self();
+  const Ref<WindowRecord> owner = window.owner.lock();
+  // The heir is the owner's top-level window. It comes forward if that was possible before the events, and still is.
+  const bool has_heir = window.top_level() && owner;
   const Ref<ui::Widget> heir = has_heir ? owner->widget->top_level() : nullptr;
   const bool raises_heir = heir && can_come_forward(*heir);
-  run_close_events(w);
-  // While a person works in another program, nothing pushes in.
+  run_close_events(window);
+  // While a person works in another program, no window of ours is active, and none comes forward.
   if (raises_heir && can_come_forward(*heir) && ui::desktop().active()) ui::desktop().activate(*heir);
-  Windows::of(w.runtime).enable_script_windows();
+  Windows::of(window.runtime).enable_script_windows();
 
-  const bool had_focus = has_focus_within(w);
-  w.widget->end();
-  if (w.kind != WindowKind::child || !owner) return;
+  const bool had_focus = has_focus_within(window);
+  window.widget->end();
+  if (window.kind != WindowKind::child || !owner) return;
   if (!owner->live) return;
-  // The focus may also have come back to it from a popup of its own, on the way out.
+  // The focus was in the child window, or in a popup of the child's and has come back to the owner.
   if (had_focus || owner->widget->focused()) focus_first_tab_stop(*owner);
 }
 
@@ -222,7 +231,7 @@ void FN_EndSession(ObThis* s, bool logout) {
   std::erase_if(windows, [](const Ref<WindowRecord>& window) { return !window->top_level(); });
   for (const Ref<WindowRecord>& window : windows) {
     for (const Ref<WindowRecord>& owned : Windows::of(s).owned_by(*window)) run_close_events(*owned);
-    window->widget->send(WM_ENDSESSION, 1, logout);
+    window->widget->send(WM_ENDSESSION, /*it_ends=*/1, logout);
   }
   for (const Ref<WindowRecord>& window : windows) {
     window->deactivate_in_place();
@@ -234,7 +243,8 @@ void WindowRecord::trigger_on_controls(SystemEvent event) {
   for (const Ref<CtlData>& child : std::vector(children)) child->trigger_on_controls(event);
 }
 
-// Asks all controls within the container, until one refuses.
+// Asks all objects that are active in place in the container to stop that, until one refuses. Then the window gets the
+// message `then` when the object has agreed after all; 0: none.
 static bool deactivate_within(const CtlData& container, uint32_t then) {
   for (const Ref<CtlData>& child : std::vector(container.children)) {
     if (!child->deactivate_in_place(then)) return false;

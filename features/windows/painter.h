@@ -1,4 +1,5 @@
-// What extensions and components paint on, over a canvas of ours. Colours are numbers as in scripts.
+// Extensions and components paint through the interface IKX_Canvas. This class brings what they paint to a canvas of
+// the toolkit. Lengths are pixels, and colours are numbers as in scripts.
 #pragma once
 #include "include/kx/canvas.h"
 #include "platform/text/text.h"
@@ -18,6 +19,7 @@ class Painter final : public IKX_Canvas {
   void DrawText(int32_t x, int32_t y, int32_t width, int32_t height, const char16_t* text, uint32_t color) override {
     canvas_.label(text ? text : u"", {x, y, width, height}, font_, ui::look::script_color(int32_t(color)));
   }
+  // `pixels` are premultiplied ARGB, row by row.
   void DrawPixels(int32_t x, int32_t y, int32_t width, int32_t height, const uint32_t* pixels) override {
     if (!pixels) return;
     if (width < 1 || height < 1) return;

@@ -11,9 +11,10 @@
 namespace kx {
 namespace {
 
-constexpr uint32_t files_dropped_message = 0x233;
+constexpr uint32_t files_dropped_message = 0x233;  // runs the event `dropfiles`
 
-// The class's own rows come before those of its base.
+// Looks through one of a class's tables (`rows`) for the first row with this value in the member `key`. The class's own
+// rows come before those of its base.
 template <class Row, class Key, class Value>
 const Row* find_row(const ControlClass* type, std::span<const Row> ControlClass::*rows, Key Row::*key, Value value) {
   for (; type; type = type->base)
@@ -33,12 +34,13 @@ bool is_notice_of_control(const CtlData& container, const Message& m) {
   return sender && sender.get() != &container;
 }
 
-void tell_of_focus(CtlData& c, const Message& m) {
+// The default button may look different now, and the control's parent hears of the focus.
+void tell_of_focus(CtlData& control, const Message& m) {
   const bool gained = m.message == WM_SETFOCUS;
-  if (gained) FN_ButtonFocusGained(c);
-  else FN_ButtonFocusLost(c);
-  const int32_t code = gained ? c.type->focus.gained : c.type->focus.lost;
-  if (code) c.widget->command(code);
+  if (gained) FN_ButtonFocusGained(control);
+  else FN_ButtonFocusLost(control);
+  const int32_t code = gained ? control.type->focus.gained : control.type->focus.lost;
+  if (code) control.widget->command(code);
 }
 
 }  // namespace
@@ -55,7 +57,7 @@ int32_t CtlData::procedure(const Message& m) {
       if (type->controls && (m.message == WM_SYSKEYDOWN || is_notice_of_control(*this, m)))
         return send_to_parent(*this, m);
       if (std::ranges::find(type->unfiltered, m.message) != type->unfiltered.end()) break;
-      // A container answers for the control that has handed it the key.
+      // A key may have been handed to this container by a control within, which learns by 1 that the key was used.
       if (FN_ControlPreProcessMessage(*this, m)) return type->controls && m.message == WM_KEYDOWN;
   }
   return dispatch(m);
@@ -70,36 +72,37 @@ int32_t CtlData::dispatch(const Message& m) {
   return widget->behave(m);
 }
 
-int32_t send_to_parent(const CtlData& c, const Message& m) {
-  const Ref<ui::Widget> parent = c.widget->parent();
+int32_t send_to_parent(const CtlData& control, const Message& m) {
+  const Ref<ui::Widget> parent = control.widget->parent();
   if (!parent) return 0;
   return parent->send(m.message, m.wparam, m.lparam, m.attachment);
 }
 
 // ---- Notices
 
-// Simple notices have their code in the message's words; others come attached to the message.
+// A control tells its parent something: with WM_NOTIFY, the notice is attached to the message. Otherwise it is made
+// here of the numbers in the message.
 int32_t FN_ControlCommand(const Message& m) {
-  const Ref<CtlData> c = FN_GetWindowRecord(uint32_t(m.lparam));
-  if (!c || !c->live) return 0;
-  if (!c->obj()) return 0;
+  const Ref<CtlData> control = FN_GetWindowRecord(uint32_t(m.lparam));
+  if (!control || !control->live) return 0;
+  if (!control->obj()) return 0;
   if (m.message == WM_NOTIFY) {
     const auto* notice = m.attached<ui::Notice>();
     if (!notice) return 0;
-    return c->notified(*notice, m);
+    return control->notified(*notice, m);
   }
   ui::Notice notice;
   if (m.message == WM_COMMAND) {
     notice.code = high_half(m.wparam);
   } else {
-    const auto* exact = m.attached<ui::ScrollNotice>();
+    const auto* exact = m.attached<ui::ScrollNotice>();  // wparam has only 16 bits for the position
     notice.code = low_half(m.wparam);
     notice.item = exact ? exact->request.position : high_half(m.wparam);
   }
-  return c->notified(notice, m);
+  return control->notified(notice, m);
 }
 
-// Runs the event that the class has for the notice, between the row's two steps.
+// Runs the event that the class has for the notice, between the two functions `before` and `after` of its row.
 int32_t CtlData::notified(const ui::Notice& notice, const Message& m) {
   const Notification* const row = find_row(type, &ControlClass::notifications, &Notification::code, notice.code);
   if (!row) return 0;
@@ -120,8 +123,8 @@ int32_t CtlData::notified(const ui::Notice& notice, const Message& m) {
   return row->after(*this, notice, result);
 }
 
-const Notification* notification_of(const CtlData& c, SystemEvent event) {
-  return find_row(c.type, &ControlClass::notifications, &Notification::event, event);
+const Notification* notification_of(const CtlData& control, SystemEvent event) {
+  return find_row(control.type, &ControlClass::notifications, &Notification::event, event);
 }
 
 // ---- Files from another program
@@ -134,7 +137,7 @@ bool CtlData::wants(const ui::Cargo& cargo) const {
 }
 
 // The files stay where they are: nobody who drops one into a document wants to lose it.
-ui::Drop CtlData::dragged_over(const ui::Cargo&, ui::Drop by_keys, bool) {
+ui::Drop CtlData::dragged_over(const ui::Cargo&, ui::Drop by_keys, bool /*first*/) {
   return by_keys == ui::Drop::link ? ui::Drop::link : ui::Drop::copy;
 }
 
@@ -142,14 +145,14 @@ ui::Drop CtlData::dragged_over(const ui::Cargo&, ui::Drop by_keys, bool) {
 void CtlData::dropped(const ui::Cargo& cargo, ui::Drop by_keys, const std::function<void(ui::Drop)>& taken) {
   const std::optional<std::string> uris = cargo.read(files_type);
   if (!uris) return;
-  taken(dragged_over(cargo, by_keys, false));
+  taken(dragged_over(cargo, by_keys, /*first=*/false));
   std::u16string paths;
   std::istringstream lines(*uris);
   for (std::string line; std::getline(lines, line);) {
-    const auto path = path_of_uri(line.substr(0, line.find('\r')));
+    const auto path = path_of_uri(line.substr(0, line.find('\r')));  // lines end in "\r\n"
     if (path) paths += to_utf16(*path) + u"\r\n";
   }
-  const MessageText text(paths);
+  const MessageText text(paths);  // while it lives, scripts can read the text by its handle
   widget->send(files_dropped_message, text.handle);
 }
 

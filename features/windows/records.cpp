@@ -15,11 +15,12 @@ Ref<CtlData> FN_GetWindowRecord(const ui::Widget* widget) {
 
 Ref<CtlData> FN_GetWindowRecord(uint32_t handle) { return FN_GetWindowRecord(ui::Widget::find(handle).get()); }
 
-// The object of what is shown has its widget's handle in a field.
+// An object that is shown has its widget's handle in the field `__hwnd`.
 Ref<CtlData> FN_GetObjectWindowRecord(OB_OBJECT_BASE* object) {
   if (!object || object->isNonLocal()) return nullptr;
   Ref<CtlData> record = FN_GetWindowRecord(ob_get_ulong_field(object, ids::graphicobject::__hwnd));
-  if (!record || record->obj() != object) return nullptr;  // in other classes that field is anything
+  // In an object of another class the field of that number is something else, so the record must know the object, too.
+  if (!record || record->obj() != object) return nullptr;
   return record;
 }
 
@@ -67,13 +68,14 @@ OBDATA CtlData::value() const { return node_object(obj(), classId, runtime->type
 
 namespace {
 
+// Numbers, booleans and enumerated values, of which the last two take 16 bits.
 int32_t number_of(const OBDATA& value) {
   if (value.is_null()) return 0;
   if (value.is_enumerated() || value.type == type_boolean) return int16_t(value.u);
   return ot_get_long_value(value);
 }
 
-// All items of a field that is an array; none if the object is gone.
+// All items of a field that is an array, each turned into something by `read`. None if the object is gone.
 template <class Read>
 auto items_of(OB_OBJECT_BASE* object, uint16_t field, Read read) {
   std::vector<decltype(read(OBDATA()))> items;
@@ -144,7 +146,7 @@ void CtlData::store(uint16_t field, OBDATA value) {
 
 void CtlData::store_number(uint16_t field, int32_t number) {
   OBDATA* const place = obj() ? obj()->getFieldRef(field) : nullptr;
-  if (!place || ot_type_loc(*place)) return;
+  if (!place || ot_type_loc(*place)) return;  // no object, or no field for a number
   if (place->type == type_double) place->d = number;
   else if (place->type == type_boolean) place->u = number != 0;
   else if (place->type == type_long || place->type == type_ulong) place->u = uint32_t(number);
@@ -156,6 +158,7 @@ void CtlData::store_text(uint16_t field, std::u16string_view text) {
   if (obj()) ob_set_string_field(obj(), field, text);
 }
 
+// The fields for x, y, width and height follow each other, and are in units.
 void CtlData::store_position() {
   if (!type->position) return;
   const ui::Rect r = bounds();
@@ -170,7 +173,7 @@ void CtlData::store_size() {
   store_number(type->position + 3, units_y(r.height));
 }
 
-// ---- Events
+// ---- Events. `keep` holds the record, since a script may close the window.
 
 bool CtlData::has_script(SystemEvent event) const { return event_slot(obj(), event) != no_slot; }
 

@@ -21,14 +21,14 @@ namespace {
 namespace look = ui::look;
 using draw::Image, draw::ImageRef, ui::Color;
 
-constexpr int64_t largest_file = 512 << 20;
+constexpr int64_t largest_file = 512 << 20;  // bytes
 
 // The pictures of files and library entries that somebody still has.
 struct PictureCache : FeatureState {
-  // A file that is written anew is another picture.
+  // Time and length tell whether a file was written anew, and so may have another picture.
   struct Key {
     std::string file;
-    std::u16string entry;
+    std::u16string entry;  // in a library; empty: the file itself is the picture
     int64_t seconds;
     int64_t nanoseconds;
     int64_t length;
@@ -53,7 +53,8 @@ ImageRef read_picture(const std::string& file, std::u16string_view entry) {
   }
 }
 
-// What was built into a program comes before files that happen to lie around it.
+// A picture of the application's libraries, else of a file: what was built into a program comes before files that
+// happen to lie around it.
 ImageRef stored_picture(ObThis* s, std::u16string_view name) {
   if (name.empty()) return nullptr;
   const std::u16string library = ob_find_lib_of_group(s, name);
@@ -106,7 +107,7 @@ ImageRef map_3d_colors(const ImageRef& picture) {
   return picture ? picture->recolored(greys) : nullptr;
 }
 
-// Stock pictures have our colours already.
+// Stock pictures have the colours of buttons already.
 ImageRef FN_ResCreateBitmap3D(ObThis* s, std::u16string_view name) {
   const ImageRef picture = FN_ResCreateBitmap(s, name);
   return stock_name(name).empty() ? map_3d_colors(picture) : picture;
@@ -124,10 +125,10 @@ ui::Cursor FN_ResCacheCursor(ObThis* s, std::u16string_view name) {
   if (!stock.empty()) return {std::string(stock)};
   const ImageRef picture = stored_picture(s, name);
   if (!picture || picture->size().width > largest || picture->size().height > largest) return {};
-  return {{}, picture, picture->hot_spot()};
+  return {.name = {}, .image = picture, .hot_spot = picture->hot_spot()};
 }
 
-// The first picture settles the size of the list, as far as that is open.
+// A width or height of the list that is still 0 becomes that of this picture.
 int32_t FN_ResAddListPicture(ObThis* s, PictureList& list, std::u16string_view name, bool small) {
   const std::u16string_view stock = stock_name(name);
   const int32_t icon_side = small ? 16 : 32;
@@ -141,6 +142,7 @@ int32_t FN_ResAddListPicture(ObThis* s, PictureList& list, std::u16string_view n
   const ui::Size natural = icon ? ui::Size{icon_side, icon_side} : picture->size();
   if (list.size.width <= 0) list.size.width = natural.width;
   if (list.size.height <= 0) list.size.height = natural.height;
+  // In other pictures, one colour can stand for what is transparent.
   const bool has_mask = stock.empty() && !icon && !(list.mask & transparent_color);
   if (has_mask) picture = picture->masked(FN_ResolveColor(list.mask));
   list.pictures.push_back(std::move(picture));

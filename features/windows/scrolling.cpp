@@ -6,86 +6,92 @@
 namespace kx {
 namespace {
 
-namespace f = ids::window;
+namespace f = ids::window;  // the fields of a window
 using ui::Axis;
 
-void shift_controls(ui::Widget& widget, Axis axis, int32_t way) {
-  if (!way) return;
-  if (axis == Axis::horizontal) widget.move_children(way, 0);
-  else widget.move_children(0, way);
+void shift_controls(ui::Widget& container, Axis axis, int32_t pixels) {
+  if (!pixels) return;
+  if (axis == Axis::horizontal) container.move_children(pixels, 0);
+  else container.move_children(0, pixels);
 }
 
-// How far a bar scrolls. With a given length of a line a hundred lines can be reached, else what the container showed
-// as it was designed. All in pixels.
-ui::ScrollRange range_of(const CtlData& c, Axis axis, ScrollFields fields, int32_t designed) {
+// How far a bar scrolls, in pixels. If a script says how long a line is, the bar can go on by a hundred lines, else by
+// the designed size.
+ui::ScrollRange range_of(const CtlData& control, Axis axis, ScrollFields fields, int32_t designed) {
   constexpr int32_t lines_in_all = 100;
   constexpr int32_t usual_page = 10;
   const bool across = axis == Axis::horizontal;
-  const int32_t units = c.number(fields.units_per_line);
-  const int32_t lines = c.number(fields.lines_per_page);
-  const int32_t seen = across ? c.widget->client().width : c.widget->client().height;
-  int32_t given = seen / lines_in_all;
-  if (units) given = across ? pixels_x(units) : pixels_y(units);
-  const int32_t reach = std::max(units ? given * lines_in_all : designed, 0);
-  const int32_t line = std::max(given, 1);
+  const int32_t units = control.number(fields.units_per_line);
+  const int32_t lines = control.number(fields.lines_per_page);
+  const int32_t seen = across ? control.widget->client().width : control.widget->client().height;
+  int32_t line_length = seen / lines_in_all;
+  if (units) line_length = across ? pixels_x(units) : pixels_y(units);
+  const int32_t last_position = std::max(units ? line_length * lines_in_all : designed, 0);
+  const int32_t line = std::max(line_length, 1);
   const bool has_page = lines >= 1 && lines <= lines_in_all;
-  return {.total = reach + seen,
+  return {.total = last_position + seen,
           .page = seen,
-          .position = c.widget->scroll(axis).position,
+          .position = control.widget->scroll(axis).position,
           .line = line,
           .page_step = line * (has_page ? lines : usual_page)};
 }
 
 }  // namespace
 
-void FN_SetupScrollBars(CtlData& c, ScrollFields horizontal, ScrollFields vertical, ui::Size designed) {
+void FN_SetupScrollBars(CtlData& control, ScrollFields horizontal, ScrollFields vertical, ui::Size designed) {
   const std::tuple<Axis, ScrollFields, int32_t> bars[] = {{Axis::horizontal, horizontal, designed.width},
                                                           {Axis::vertical, vertical, designed.height}};
-  // Both bars first: each takes room from the other's way.
+  // Both bars are shown or hidden before any range is set: a bar takes room, on which the other one's range depends.
   for (const auto& [axis, fields, length] : bars)
-    c.widget->set_bar(axis, c.flag(fields.bar) ? ui::Bar::always : ui::Bar::never);
+    control.widget->set_bar(axis, control.flag(fields.bar) ? ui::Bar::always : ui::Bar::never);
   for (const auto& [axis, fields, length] : bars) {
-    const int32_t before = c.widget->scroll(axis).position;
-    c.widget->set_scroll(axis, c.flag(fields.bar) ? range_of(c, axis, fields, length) : ui::ScrollRange());
-    shift_controls(*c.widget, axis, before - c.widget->scroll(axis).position);
+    const int32_t before = control.widget->scroll(axis).position;
+    control.widget->set_scroll(axis,
+                               control.flag(fields.bar) ? range_of(control, axis, fields, length) : ui::ScrollRange());
+    shift_controls(*control.widget, axis, before - control.widget->scroll(axis).position);
   }
 }
 
-// Frames scroll by their client, and response windows have no bars.
-void FN_SetupScrollBars(WindowRecord& w) {
-  if (w.kind == WindowKind::frame || w.kind == WindowKind::response) return;
-  if (w.minimized()) return;
-  ui::Size designed = w.designed_size;
-  if (w.kind == WindowKind::sheet && !w.text(f::menuname).empty()) designed.height -= ui::look::menu_bar_height;
-  FN_SetupScrollBars(w, {f::hscrollbar, f::unitspercolumn, f::columnsperpage},
+// In a frame the area of the sheets scrolls, not the window. Response windows have no bars.
+void FN_SetupScrollBars(WindowRecord& window) {
+  if (window.kind == WindowKind::frame || window.kind == WindowKind::response) return;
+  if (window.minimized()) return;
+  ui::Size designed = window.designed_size;
+  // A sheet was designed with its menu bar, which the frame shows in its place.
+  if (window.kind == WindowKind::sheet && !window.text(f::menuname).empty())
+    designed.height -= ui::look::menu_bar_height;
+  FN_SetupScrollBars(window, {f::hscrollbar, f::unitspercolumn, f::columnsperpage},
                      {f::vscrollbar, f::unitsperline, f::linesperpage}, designed);
 }
 
-void FN_FieldSetScrolling(CtlData& c, const Field&) {
-  auto& w = static_cast<WindowRecord&>(c);
-  const bool switches = c.assigned == f::hscrollbar || c.assigned == f::vscrollbar;
-  if (switches && w.kind == WindowKind::frame) return FN_FieldNotSupported(c.runtime, c.obj(), c.assigned);
-  if (!switches) w.designed_size = w.frame().normal_bounds().size();
-  const ui::Rect before = c.widget->client();
-  FN_SetupScrollBars(w);
-  const ui::Rect now = c.widget->client();
-  if (c.assigned && now != before)
-    c.widget->send(WM_SIZE, uint32_t(w.frame().state()), pack_words(now.width, now.height));
-  if (!c.assigned && c.flag(f::righttoleft)) {  // such a window begins at its right end
-    ui::ScrollRange range = c.widget->scroll(Axis::horizontal);
+void FN_FieldSetScrolling(CtlData& control, const Field&) {
+  auto& window = static_cast<WindowRecord&>(control);
+  const bool switches_bar = control.assigned == f::hscrollbar || control.assigned == f::vscrollbar;
+  if (switches_bar && window.kind == WindowKind::frame)
+    return FN_FieldNotSupported(control.runtime, control.obj(), control.assigned);
+  // At creation, or when a script changes the length of lines or pages, the size of now counts as the designed one.
+  if (!switches_bar) window.designed_size = window.frame().normal_bounds().size();
+  const ui::Rect before = control.widget->client();
+  FN_SetupScrollBars(window);
+  const ui::Rect now = control.widget->client();
+  const bool at_creation = !control.assigned;
+  if (!at_creation && now != before)  // the bars have taken or given room, and the event `resize` hears of it
+    control.widget->send(WM_SIZE, uint32_t(window.frame().state()), pack_words(now.width, now.height));
+  if (at_creation && control.flag(f::righttoleft)) {  // such a window begins at its right end
+    ui::ScrollRange range = control.widget->scroll(Axis::horizontal);
     range.position = range.last();
-    c.widget->set_scroll(Axis::horizontal, range);
+    control.widget->set_scroll(Axis::horizontal, range);
   }
 }
 
-// The controls move while the thumb is dragged, so letting it go changes nothing more.
-int32_t FN_WindowScroll(CtlData& c, const Message& m) {
+// The controls have moved while the thumb was dragged, so letting the thumb go (thumb_placed) moves nothing more.
+int32_t FN_WindowScroll(CtlData& control, const Message& m) {
   const Axis axis = m.message == WM_HSCROLL ? Axis::horizontal : Axis::vertical;
-  const int32_t before = c.widget->scroll(axis).position;
-  if (ui::scroll_request(m).code != ui::ScrollCode::thumb_placed) c.widget->behave(m);
-  shift_controls(*c.widget, axis, before - c.widget->scroll(axis).position);
-  c.widget->update();
-  return c.run_message_event(m).value_or(0);
+  const int32_t before = control.widget->scroll(axis).position;
+  if (ui::scroll_request(m).code != ui::ScrollCode::thumb_placed) control.widget->behave(m);
+  shift_controls(*control.widget, axis, before - control.widget->scroll(axis).position);
+  control.widget->update();
+  return control.run_message_event(m).value_or(0);
 }
 
 }  // namespace kx

@@ -4,19 +4,20 @@
 
 namespace kx {
 
-// The fields that set one bar.
+// The numbers of the fields that describe one scroll bar.
 struct ScrollFields {
-  uint16_t bar;
-  uint16_t units_per_line;
-  uint16_t lines_per_page;
+  uint16_t bar;             // whether there is one
+  uint16_t units_per_line;  // the step of an arrow; 0: the usual one
+  uint16_t lines_per_page;  // the step of a press beside the thumb
 };
 
-// After a change of size or of the fields. Without a length of line, the range is the size that it was designed with.
+// Shows the bars that the fields ask for, and sets their ranges. Call it after a change of the container's size or of
+// these fields. `designed` is the size for which the container's controls were laid out, in pixels.
 void FN_SetupScrollBars(CtlData&, ScrollFields horizontal, ScrollFields vertical, ui::Size designed);
-void FN_SetupScrollBars(WindowRecord&);
+void FN_SetupScrollBars(WindowRecord&);             // by the fields of a window
 void FN_FieldSetScrolling(CtlData&, const Field&);  // of a window
 
-// WM_HSCROLL or WM_VSCROLL without a control: scrolls, then runs the message's event.
+// For WM_HSCROLL or WM_VSCROLL from a bar of the container itself: scrolls, then runs the message's event.
 int32_t FN_WindowScroll(CtlData&, const Message&);
 
 }  // namespace kx

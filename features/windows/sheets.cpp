@@ -16,12 +16,13 @@
 namespace kx {
 namespace {
 
-namespace f = ids::window;
+namespace f = ids::window;  // the fields of a window
 using ui::MdiClient;
 
-// The client of the window's frame; null for a window that isn't in one.
-Ref<MdiClient> client_of(WindowRecord& w) {
-  const Ref<WindowRecord> frame = frame_of(w);
+// The client of the window's frame; null for a window that isn't in one. (WindowRecord::frame is the widget of a
+// window, whatever its kind.)
+Ref<MdiClient> client_of(WindowRecord& window) {
+  const Ref<WindowRecord> frame = frame_of(window);
   return frame->kind == WindowKind::frame ? frame->frame().mdi_client() : nullptr;
 }
 
@@ -35,11 +36,11 @@ Ref<ui::StatusLine> status_line_of(const WindowRecord& frame) {
   return nullptr;
 }
 
-// ---- The class mdiclient. It has no events.
+// ---- The class mdiclient: a frame's client, if a script has it among the frame's controls. It has no events.
 
-namespace m = ids::mdiclient;
+namespace m = ids::mdiclient;  // the fields of a client
 
-// It only keeps the object's fields in step with the widget.
+// The record only keeps the object's fields in step with the widget.
 class ClientRecord final : public CtlData {
   int32_t procedure(const Message& message) override {
     if (message.message == WM_MOVE) store_position();
@@ -48,7 +49,7 @@ class ClientRecord final : public CtlData {
     return widget->behave(message);
   }
   bool begin() override {
-    widget->set_visible(true);
+    widget->set_visible(true);  // whatever the field `visible` says at first
     return true;
   }
 };
@@ -68,9 +69,9 @@ extern const ControlClass mdi_client{
 
 // ---- Frames
 
-Ref<WindowRecord> frame_of(WindowRecord& w) {
-  const Ref<WindowRecord> frame = w.kind == WindowKind::sheet ? w.owner.lock() : nullptr;
-  return frame ? frame : w.self();
+Ref<WindowRecord> frame_of(WindowRecord& window) {
+  const Ref<WindowRecord> frame = window.kind == WindowKind::sheet ? window.owner.lock() : nullptr;
+  return frame ? frame : window.self();
 }
 
 Ref<WindowRecord> active_sheet(const WindowRecord& frame) {
@@ -79,53 +80,53 @@ Ref<WindowRecord> active_sheet(const WindowRecord& frame) {
 }
 
 // A frame has its client among its controls, or else gets one here.
-void FN_FrameCreate(WindowRecord& w) {
+void FN_FrameCreate(WindowRecord& window) {
   constexpr int32_t with_micro_help = 5;  // in the enumeration `windowtype`
-  constexpr uint16_t client_id = 2000;
-  Ref<MdiClient> client = w.frame().mdi_client();
+  constexpr uint16_t client_id = 2000;    // as creation.cpp numbers a client that is among the controls
+  Ref<MdiClient> client = window.frame().mdi_client();
   if (!client) {
     client = std::make_shared<MdiClient>();
     client->id = client_id;
-    client->begin(w.widget.get());
+    client->begin(window.widget.get());
     client->set_visible(true);
   }
-  client->set_right_to_left(w.flag(f::righttoleft));
-  client->set_hscrollbar(w.flag(f::hscrollbar));
-  client->set_vscrollbar(w.flag(f::vscrollbar));
+  client->set_right_to_left(window.flag(f::righttoleft));
+  client->set_hscrollbar(window.flag(f::hscrollbar));
+  client->set_vscrollbar(window.flag(f::vscrollbar));
 
-  // Without a line of micro-help a script can still keep room for something of its own.
   const Ref<CtlData> record = FN_GetWindowRecord(client.get());
-  if (w.number(f::windowtype) == with_micro_help) {
+  if (window.number(f::windowtype) == with_micro_help) {
     const auto line = std::make_shared<ui::StatusLine>();
-    line->begin(w.widget.get());
-    line->place_behind(nullptr);
+    line->begin(window.widget.get());
+    line->place_on_top();
     line->set_visible(true);
-    w.bottom_reserve = line->height();
-    if (record) record->store_number(m::microhelpheight, units_y(w.bottom_reserve));
-    FN_SetMicroHelp(w, {});
-  } else if (record) {
-    w.bottom_reserve = std::max(pixels_y(record->number(m::microhelpheight)), 0);
+    window.bottom_reserve = line->height();
+    if (record) record->store_number(m::microhelpheight, units_y(window.bottom_reserve));
+    FN_SetMicroHelp(window, {});
+  } else if (record) {  // a script can keep room there for something of its own
+    window.bottom_reserve = std::max(pixels_y(record->number(m::microhelpheight)), 0);
   }
-  FN_FrameLayout(w);
+  FN_FrameLayout(window);
 }
 
-ui::Rect FN_FrameRoom(const WindowRecord& w) {
-  ui::Rect room = w.widget->client();
-  room.cut_bottom(w.bottom_reserve);
+ui::Rect FN_FrameRoom(const WindowRecord& window) {
+  ui::Rect room = window.widget->client();
+  room.cut_bottom(window.bottom_reserve);
   return room;
 }
 
-void FN_FrameLayout(WindowRecord& w) {
-  const Ref<MdiClient> client = w.frame().mdi_client();
-  if (!client || w.minimized()) return;
+void FN_FrameLayout(WindowRecord& window) {
+  const Ref<MdiClient> client = window.frame().mdi_client();
+  if (!client || window.minimized()) return;
   // From the edges to the middle: micro-help, toolbars, the bars of a guest, and what is left is the client's.
-  ui::Rect room = w.widget->client();
-  const ui::Rect foot = room.cut_bottom(w.bottom_reserve);
-  const ui::Insets border = w.guest_border;
-  if (const Ref<ui::StatusLine> line = status_line_of(w)) line->set_bounds(foot);
-  if (const Ref<ui::ToolSet> tools = w.tools) {
-    tools->reserve = {border.left, border.top, border.right, border.bottom + w.bottom_reserve};
+  ui::Rect room = window.widget->client();
+  const ui::Rect foot = room.cut_bottom(window.bottom_reserve);
+  const ui::Insets border = window.guest_border;
+  if (const Ref<ui::StatusLine> line = status_line_of(window)) line->set_bounds(foot);
+  if (const Ref<ui::ToolSet> tools = window.tools) {
+    tools->reserve = {border.left, border.top, border.right, border.bottom + window.bottom_reserve};
     tools->lay_out();
+    // The toolbars have placed the client, or else a script does that. Only for the bars of a guest it is done here.
     if (tools->moves_client || border == ui::Insets()) return;
   }
   room.cut_left(border.left);
@@ -135,25 +136,26 @@ void FN_FrameLayout(WindowRecord& w) {
   client->fill(room);
 }
 
-void FN_FrameSetBorder(WindowRecord& w, ui::Insets border) {
-  if (w.guest_border == border) return;
-  w.guest_border = border;
-  FN_FrameLayout(w);
-  // The guest's bars have gone. Where a script has placed the client before them, it does so again.
-  const bool has_script_for_client = w.tools && !w.tools->moves_client;
-  if (has_script_for_client && border == ui::Insets()) w.trigger(kxm_size, Message{});
+void FN_FrameSetBorder(WindowRecord& window, ui::Insets border) {
+  if (window.guest_border == border) return;
+  window.guest_border = border;
+  FN_FrameLayout(window);
+  // When the guest's bars have gone, the script that places the client does so again, in its event `resize`.
+  const bool has_script_for_client = window.tools && !window.tools->moves_client;
+  const bool bars_have_gone = border == ui::Insets();
+  if (has_script_for_client && bars_have_gone) window.trigger(kxm_size, Message{});
 }
 
 // ---- Micro-help
 
-// An empty text stands for the application's own, and that for the usual one.
-int16_t FN_SetMicroHelp(WindowRecord& w, std::u16string_view wanted) {
-  constexpr size_t longest = 128;
-  constexpr int ready = 310;  // the number of the usual text
-  const Ref<WindowRecord> frame = frame_of(w);
+// An empty text stands for the application's field `microhelpdefault`. If that is empty, too, the text is "Ready".
+int16_t FN_SetMicroHelp(WindowRecord& window, std::u16string_view wanted) {
+  constexpr size_t longest = 128;  // characters
+  constexpr int ready = 310;       // the number of that text
+  const Ref<WindowRecord> frame = frame_of(window);
   const Ref<ui::StatusLine> line = status_line_of(*frame);
   if (!line) return -1;
-  OB_OBJECT_BASE* const application = w.runtime->app_info->applicationObject.object;
+  OB_OBJECT_BASE* const application = window.runtime->app_info->applicationObject.object;
   if (wanted.empty() && application) wanted = text_of(*application->getFieldRef(ids::application::microhelpdefault));
   if (wanted.empty()) wanted = message_text(ready);
   line->set_text(wanted.substr(0, longest));
@@ -161,20 +163,21 @@ int16_t FN_SetMicroHelp(WindowRecord& w, std::u16string_view wanted) {
   return 1;
 }
 
-std::u16string FN_GetMicroHelp(WindowRecord& w) {
-  const Ref<ui::StatusLine> line = status_line_of(*frame_of(w));
+std::u16string FN_GetMicroHelp(WindowRecord& window) {
+  const Ref<ui::StatusLine> line = status_line_of(*frame_of(window));
   return line ? line->text() : std::u16string();
 }
 
 int32_t fnSetMicroHelp(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](WindowRecord& w, Text text) { return FN_SetMicroHelp(w, text); });
+  return method<int16_t>(s, [](WindowRecord& window, Text text) { return FN_SetMicroHelp(window, text); });
 }
 
 // ---- Opening sheets
 
 namespace {
 
-// How scripts want a new sheet: at the next place of a cascade, over the whole client, or there in its own size.
+// Where a script wants a new sheet: at the next place of a cascade, over the whole client, or at the next place of the
+// cascade in the size that the sheet was designed with.
 enum class Opening : uint16_t { cascaded, layered, original };
 
 void place_sheet(WindowRecord& sheet, MdiClient& client, Opening how) {
@@ -185,7 +188,7 @@ void place_sheet(WindowRecord& sheet, MdiClient& client, Opening how) {
     sheet.store_number(f::windowstate, 0);
   } else {
     place = {place.x, place.y, sheet.bounds().width, sheet.bounds().height};
-    // Its size reckons with a menu bar, which the frame shows for it.
+    // The sheet was designed with its menu bar, which the frame shows in its place.
     if (!sheet.text(f::menuname).empty() && place.height > ui::look::menu_bar_height)
       place.height -= ui::look::menu_bar_height;
   }
@@ -199,20 +202,23 @@ void place_sheet(WindowRecord& sheet, MdiClient& client, Opening how) {
 }
 
 // Any kind of window can be a sheet, except for frames.
-int32_t FN_OpenSheet(ObThis* s, OB_OBJECT_BASE* object, WindowRecord& in, int32_t list_position, Opening how) {
-  const Ref<MdiClient> client = client_of(in);
+int32_t FN_OpenSheet(ObThis* s, OB_OBJECT_BASE* object, WindowRecord& frame_or_sheet, int32_t list_position,
+                     Opening how) {
+  const Ref<MdiClient> client = client_of(frame_or_sheet);
   if (!client || ob_get_uint_field(object, f::windowtype) >= uint16_t(WindowKind::frame)) return -1;
-  const Ref<WindowRecord> sheet = FN_WindowCreate(s, object, WindowKind::sheet, client.get(), [&](WindowRecord& w) {
-    w.window_list_position = list_position;
-    place_sheet(w, *client, how);
-  });
+  const Ref<WindowRecord> sheet =
+      FN_WindowCreate(s, object, WindowKind::sheet, client.get(), [&](WindowRecord& window) {
+        window.window_list_position = list_position;
+        place_sheet(window, *client, how);
+      });
   if (!sheet) return -1;
   sheet->store_number(f::visible, true);
   FN_ShowOpenedWindow(*sheet);
   return 1;
 }
 
-// (variable [, parameter] [, class name], frame [, position of the title that lists the sheets [, how]])
+// The arguments are (variable [, parameter] [, class name], frame [, position [, how]]). The position is that of the
+// title below which the sheets are listed, from 1.
 int32_t open_sheet(ObThis* s, uint32_t count, bool with_parameter) {
   OpenRequest request(s, count, with_parameter);
   int32_t position = -1;
@@ -229,8 +235,8 @@ int32_t open_sheet(ObThis* s, uint32_t count, bool with_parameter) {
 
 // Ends a function that answers one of the sheets, or a reference to nothing.
 int32_t answer_sheet(ObThis* s, Arguments& arguments, const std::function<Ref<ui::Window>(MdiClient&)>& choose) {
-  const Ref<WindowRecord> w = FN_GetScriptWindow(ot_get_curr_obinst_expr(s));
-  const Ref<MdiClient> client = w ? client_of(*w) : nullptr;
+  const Ref<WindowRecord> window = FN_GetScriptWindow(ot_get_curr_obinst_expr(s));
+  const Ref<MdiClient> client = window ? client_of(*window) : nullptr;
   Ref<WindowRecord> sheet;
   if (client) sheet = record_of(choose(*client));
   return arguments.answer(node_reference_to(s, sheet ? sheet->obj() : nullptr, ids::type::window));
@@ -238,8 +244,8 @@ int32_t answer_sheet(ObThis* s, Arguments& arguments, const std::function<Ref<ui
 
 }  // namespace
 
-int32_t fnOpenSheet(ObThis* s, uint32_t count) { return open_sheet(s, count, false); }
-int32_t fnOpenSheetWithParm(ObThis* s, uint32_t count) { return open_sheet(s, count, true); }
+int32_t fnOpenSheet(ObThis* s, uint32_t count) { return open_sheet(s, count, /*with_parameter=*/false); }
+int32_t fnOpenSheetWithParm(ObThis* s, uint32_t count) { return open_sheet(s, count, /*with_parameter=*/true); }
 
 int32_t fnGetActiveSheet(ObThis* s, uint32_t) {
   Arguments arguments(s);
@@ -268,8 +274,8 @@ int32_t fnGetNextSheet(ObThis* s, uint32_t) {
 
 int32_t fnArrangeSheets(ObThis* s, uint32_t) {
   enum class Arrangement : uint16_t { tile, layer, cascade, icons, tile_horizontally };
-  return method<int16_t>(s, [](WindowRecord& w, Arrangement how) {
-    const Ref<MdiClient> client = client_of(w);
+  return method<int16_t>(s, [](WindowRecord& window, Arrangement how) {
+    const Ref<MdiClient> client = client_of(window);
     if (!client) return -1;
     if (how == Arrangement::layer) client->layer();
     else if (how == Arrangement::cascade) client->cascade();

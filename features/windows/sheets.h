@@ -1,18 +1,20 @@
-// Frames and their sheets: the client in which the sheets lie, and the line of micro-help.
+// A frame is a window that has others within it, its sheets. They lie in an area that is called the client. Below it a
+// frame can have a line of micro-help, a short text about the current menu item or whatever a script says.
 #pragma once
 #include "features/windows/window.h"
 
 namespace kx {
 
-Ref<WindowRecord> frame_of(WindowRecord&);                  // of a sheet; any other window is its own
-Ref<WindowRecord> active_sheet(const WindowRecord& frame);  // null when there is none, or that is no frame
+Ref<WindowRecord> frame_of(WindowRecord&);                  // the frame of a sheet; for any other window: itself
+Ref<WindowRecord> active_sheet(const WindowRecord& frame);  // null when there is none, or `frame` isn't one
 
-void FN_FrameCreate(WindowRecord&);                 // after its controls, before any event
-void FN_FrameLayout(WindowRecord&);                 // after its size has changed
-ui::Rect FN_FrameRoom(const WindowRecord&);         // the client area above the micro-help
+void FN_FrameCreate(WindowRecord&);                 // makes its client and line, after its controls, before any event
+void FN_FrameLayout(WindowRecord&);                 // places toolbars, client and line after a change of size
+ui::Rect FN_FrameRoom(const WindowRecord&);         // the inside of the frame, without the line of micro-help
 void FN_FrameSetBorder(WindowRecord&, ui::Insets);  // takes that room from the sheets, for a guest's bars
 
-// Of the window's frame; an empty text is the application's default. 1, or -1 without a line for it.
+// The micro-help of the window's frame. An empty text stands for the application's usual one. Answers 1, or -1 if the
+// frame has no line for it.
 int16_t FN_SetMicroHelp(WindowRecord&, std::u16string_view);
 std::u16string FN_GetMicroHelp(WindowRecord&);
 

@@ -1,4 +1,5 @@
-// The steps that carry the fields which many classes have to their widgets, and the classes that others are based on.
+// A step is a function that brings a field of a script's object to its widget (`Field` in control.h). Here are the
+// steps for fields that many classes have, and the classes on which others are based.
 #include "features/windows/dragging.h"
 #include "features/windows/keyboard.h"
 #include "features/windows/resources.h"
@@ -11,15 +12,16 @@
 namespace kx {
 namespace {
 
-namespace f = ids::dragobject;
+namespace f = ids::dragobject;  // the fields of the class on which most controls are based
 
-// A control that can't be worked any more hands the focus to the first one that can.
+// Makes a change to the control. If that takes it out of use while it has the focus, the first control in the tab order
+// gets the focus.
 template <class Change>
-void keeping_focus(CtlData& c, bool gives_up, const Change& change) {
-  const bool has_to_leave = gives_up && has_focus_within(c);
-  const Ref<WindowRecord> window = has_to_leave ? c.window() : nullptr;
+void keeping_focus(CtlData& control, bool goes_out_of_use, const Change& change) {
+  const bool gives_up_focus = goes_out_of_use && has_focus_within(control);
+  const Ref<WindowRecord> window = gives_up_focus ? control.window() : nullptr;
   change();
-  if (window && window.get() != &c && window->live) focus_first_tab_stop(*window);
+  if (window && window.get() != &control && window->live) focus_first_tab_stop(*window);
 }
 
 // The names that screen readers know, by the values of the enumeration accessiblerole. Empty: what the widget says of
@@ -37,85 +39,91 @@ constexpr std::string_view roles[] = {
 // clang-format on
 
 // A control without a place in the tab order gives up the focus.
-void set_tab_order(CtlData& c, const Field&) {
-  c.tabOrder = int16_t(c.number(f::taborder));
-  keeping_focus(c, c.assigned && !c.tabOrder, [] {});
+void set_tab_order(CtlData& control, const Field&) {
+  control.tabOrder = int16_t(control.number(f::taborder));
+  keeping_focus(control, control.assigned && !control.tabOrder, [] {});
 }
 
 }  // namespace
 
-// What is shown again comes in front of the other controls. Lines and shapes stay behind them.
+// A control that is shown again comes in front of the others. Lines and shapes stay behind them.
 bool CtlData::set_visible(bool on) {
   store_number(f::visible, on);
   keeping_focus(*this, !on, [&] {
-    if (on && !type->drawn) widget->place_behind(nullptr);
+    if (on && !type->drawn) widget->place_on_top();
     widget->set_visible(on);
   });
   return true;
 }
 
-// The fields are left with what whole pixels make of them.
-void FN_FieldSetPosition(CtlData& c, const Field&) {
-  const uint16_t x = c.type->position;
-  c.set_bounds(
-      {pixels_x(c.number(x)), pixels_y(c.number(x + 1)), pixels_x(c.number(x + 2)), pixels_y(c.number(x + 3))});
-  c.store_position();
-  c.store_size();
+// Afterwards the fields say where the widget really is: it lies on whole pixels, so its units may differ a little.
+void FN_FieldSetPosition(CtlData& control, const Field&) {
+  const uint16_t x = control.type->position;
+  control.set_bounds({pixels_x(control.number(x)), pixels_y(control.number(x + 1)), pixels_x(control.number(x + 2)),
+                      pixels_y(control.number(x + 3))});
+  control.store_position();
+  control.store_size();
 }
 
-void FN_FieldSetVisible(CtlData& c, const Field& row) {
-  if (c.assigned) c.set_visible(c.flag(row.ids[0]));
-  else c.widget->set_visible(c.flag(row.ids[0]));
+void FN_FieldSetVisible(CtlData& control, const Field& row) {
+  if (control.assigned) control.set_visible(control.flag(row.ids[0]));
+  else control.widget->set_visible(control.flag(row.ids[0]));
 }
 
-void FN_FieldSetEnabled(CtlData& c, const Field& row) {
-  const bool on = c.flag(row.ids[0]);
-  keeping_focus(c, c.assigned && !on, [&] { c.widget->set_enabled(on); });
+void FN_FieldSetEnabled(CtlData& control, const Field& row) {
+  const bool on = control.flag(row.ids[0]);
+  keeping_focus(control, control.assigned && !on, [&] { control.widget->set_enabled(on); });
 }
 
 // At creation the field only brings a control to the front. Later it can also put the control behind the others.
-void FN_FieldSetBringToTop(CtlData& c, const Field& row) {
-  if (c.flag(row.ids[0])) c.widget->place_behind(nullptr);
-  else if (c.assigned) c.widget->place_at_bottom();
+void FN_FieldSetBringToTop(CtlData& control, const Field& row) {
+  if (control.flag(row.ids[0])) control.widget->place_on_top();
+  else if (control.assigned) control.widget->place_at_bottom();
 }
 
-void FN_FieldSetAccessible(CtlData& c, const Field& row) {
-  const size_t role = size_t(c.number(row.ids[2]));
-  c.widget->set_accessible(c.text(row.ids[0]), c.text(row.ids[1]), role < std::size(roles) ? roles[role] : "");
+void FN_FieldSetAccessible(CtlData& control, const Field& row) {
+  const size_t role = size_t(control.number(row.ids[2]));
+  control.widget->set_accessible(control.text(row.ids[0]), control.text(row.ids[1]),
+                                 role < std::size(roles) ? roles[role] : "");
 }
 
-void FN_FieldSetFont(CtlData& c, const Field& row) { c.widget->set_font(c.font(row.ids[0])); }
+void FN_FieldSetFont(CtlData& control, const Field& row) { control.widget->set_font(control.font(row.ids[0])); }
 
-void FN_FieldSetPointer(CtlData& c, const Field& row) {
-  const std::u16string name = c.text(row.ids[0]);
-  if (!name.empty()) c.widget->set_cursor(FN_ResCacheCursor(c.runtime, name));
-  else if (c.assigned) c.widget->set_cursor(ui::Cursor());
+void FN_FieldSetPointer(CtlData& control, const Field& row) {
+  const std::u16string name = control.text(row.ids[0]);
+  if (!name.empty()) control.widget->set_cursor(FN_ResCacheCursor(control.runtime, name));
+  else if (control.assigned) control.widget->set_cursor(ui::Cursor());
 }
 
-void FN_FieldSetTextColor(CtlData& c, const Field& row) {
-  constexpr int32_t window_text = 0x2000000;  // nobody wants a text that can't be seen
-  const ui::Color color = c.color(row.ids[0]);
-  c.widget->set_text_color(color.alpha ? color : FN_ResolveColor(window_text));
+void FN_FieldSetTextColor(CtlData& control, const Field& row) {
+  constexpr int32_t window_text = 0x2000000;  // the desktop's colour for texts, in place of a transparent one
+  const ui::Color color = control.color(row.ids[0]);
+  control.widget->set_text_color(color.alpha ? color : FN_ResolveColor(window_text));
 }
 
-void FN_FieldSetBackColor(CtlData& c, const Field& row) { c.widget->set_back_color(c.color(row.ids[0])); }
+void FN_FieldSetBackColor(CtlData& control, const Field& row) {
+  control.widget->set_back_color(control.color(row.ids[0]));
+}
 
-void FN_FieldSetText(CtlData& c, const Field& row) { c.widget->set_text(c.text(row.ids[0])); }
+void FN_FieldSetText(CtlData& control, const Field& row) { control.widget->set_text(control.text(row.ids[0])); }
 
-// A row with one field has only the style. Of several, the first says whether there is a border at all.
-void FN_FieldSetBorder(CtlData& c, const Field& row) {
+// A row with one field has only the style of the border. With several, the first field says whether there is a border
+// at all, the second has the style, and the third says whether people can resize the control by it.
+void FN_FieldSetBorder(CtlData& control, const Field& row) {
   using enum ui::Border;
   const bool has_switch = row.ids[1] != 0;
   const uint16_t style_field = has_switch ? row.ids[1] : row.ids[0];
-  const auto style = ui::Border(c.number(style_field));
-  const bool can_resize = row.ids[2] && c.flag(row.ids[2]);
-  if (can_resize) c.widget->set_border(resizable);
-  else if (has_switch && !c.flag(row.ids[0])) c.widget->set_border(none);
-  else if (style == shadow || style == lowered || style == raised) c.widget->set_border(style);
-  else c.widget->set_border(box);
+  const auto style = ui::Border(control.number(style_field));
+  const bool can_resize = row.ids[2] && control.flag(row.ids[2]);
+  if (can_resize) control.widget->set_border(resizable);
+  else if (has_switch && !control.flag(row.ids[0])) control.widget->set_border(none);
+  else if (style == shadow || style == lowered || style == raised) control.widget->set_border(style);
+  else control.widget->set_border(box);
 }
 
-void FN_FieldSetAccelerator(CtlData& c, const Field& row) { c.accelerator = char16_t(c.number(row.ids[0])); }
+void FN_FieldSetAccelerator(CtlData& control, const Field& row) {
+  control.accelerator = char16_t(control.number(row.ids[0]));
+}
 
 // The error names the field as "class.field".
 void FN_FieldNotSupported(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
@@ -129,10 +137,10 @@ void FN_FieldNotSupported(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
   rt_error(s, err_field_not_supported, name.substr(0, longest));
 }
 
-EventArguments dragged(CtlData& c, const ui::Notice&) {
-  const Ref<CtlData> source = Windows::of(c.runtime).dragSource.lock();
+EventArguments dragged(CtlData& control, const ui::Notice&) {
+  const Ref<CtlData> source = Windows::of(control.runtime).dragSource.lock();
   if (source) return {source->value()};
-  return {node_object(nullptr, ids::type::dragobject, c.runtime->typedef_group_id)};
+  return {node_object(nullptr, ids::type::dragobject, control.runtime->typedef_group_id)};
 }
 
 ui::Point pointer_in(const ui::Widget& widget) { return widget.from_screen(ui::desktop().pointer()); }
@@ -152,7 +160,7 @@ constexpr Field drag_object_fields[] = {
 
 constexpr Notification button_notifications[] = {
     {button_code::clicked, kxm_bnclicked},
-    {1, kxm_bnpaint},
+    {1, kxm_bnpaint},  // no button tells the codes 1 to 4, but a script can send them in WM_COMMAND
     {2, kxm_bnhilite},
     {3, kxm_bnunhilite},
     {4, kxm_bndisable},

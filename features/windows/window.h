@@ -1,4 +1,5 @@
-// Script windows: their records, and what an application knows of all of them.
+// Script windows. A WindowRecord is what is known of one of them, beside its widget and its script's object; `Windows`
+// is what an application knows of all of them.
 #pragma once
 #include <functional>
 #include <list>
@@ -15,46 +16,51 @@ class MenuItem;
 class ToolSet;
 }  // namespace ui
 
-// An object that is active in place in a window. Its titles stand in the menu bar among the window's own, in the groups
-// of the enumeration menumergeoption; without any, the bar stays as it is. The frame's toolbars are hidden meanwhile.
+// A component that is active in place: people work on its document right in our window, with the component's own menus.
+// These stand in the menu bar among the window's own; without any, the bar stays as it is. The frame's toolbars are
+// hidden meanwhile.
 struct Guest {
-  static constexpr uint16_t first_command = 0x1000;  // of their items; menus of scripts and lists of sheets have others
-  std::vector<std::pair<int32_t, Ref<ui::MenuItem>>> titles;
+  static constexpr uint16_t first_command = 0x1000;           // of its menu items; those of scripts have higher ones
+  std::vector<std::pair<int32_t, Ref<ui::MenuItem>>> titles;  // each with its group, a value of menumergeoption
   std::function<void(uint16_t command)> chosen;
-  std::function<void(bool frame, bool active)> activated;  // the window without a parent, or the sheet
-  std::function<void()> resized;                           // the window without a parent
+  // A window around the component is now the active one, or no longer: its top-level window (`frame`), or the sheet.
+  std::function<void(bool frame, bool active)> activated;
+  std::function<void()> resized;  // the top-level window has a new size
 };
 
+// A response window keeps all others waiting until it has closed. A frame has sheets within it.
 enum class WindowKind : uint8_t { main, child, popup, response, frame, sheet };
 
 class WindowRecord final : public CtlData {
  public:
   WindowKind kind = WindowKind::main;
   std::weak_ptr<WindowRecord> owner;  // the parent that it was opened with; of a sheet: its frame
-  bool opened = false;                // `open` has done its work
+  bool opened = false;                // its opening is over: it has been shown, if it is visible
   bool closing = false;               // it has agreed to close, and its close event has begun
-  bool in_close_query = false;
-  bool error_has_kept_it = false;              // once, after a failure in `closequery`
+  bool in_close_query = false;        // its event `closequery` runs
+  bool error_has_kept_it = false;     // `closequery` has failed, and so the window stayed; that happens only once
   std::weak_ptr<ui::Widget> remembered_focus;  // gets the focus when the window is activated
-  ui::Size designed_size;                      // as its script has last set it
+  ui::Size designed_size;                      // up to which its scroll bars reach
   int32_t bottom_reserve = 0;                  // of a frame: the pixels that micro-help takes
   ui::Insets guest_border;                     // of a frame: the room that a guest's bars take
-  int32_t window_list_position = -1;           // of a sheet: the title of its menu that lists the sheets, from 0
+  int32_t window_list_position = -1;  // of a sheet: the menu title that lists the sheets, from 0; -1: the last but one
 
-  // Escape presses the first. Enter presses the last, which is the default button unless another button has the focus.
+  // The buttons with the role `cancel` or `default`.
   struct Button {
     std::weak_ptr<CtlData> record;
-    uint16_t field = 0;  // that says so
+    uint16_t field = 0;  // the button's field that gives it this role
   } cancel_button, default_button;
+  // The button that Enter presses, and that is painted so: the one with the focus, else the default button. A window
+  // without a default button has none.
   std::weak_ptr<CtlData> default_look;
 
-  Ref<MenuItemData> menu;                   // the root of its own
-  std::weak_ptr<MenuItemData> window_list;  // the title in it under which the sheets are listed
+  Ref<MenuItemData> menu;                   // the root of the window's own menu
+  std::weak_ptr<MenuItemData> window_list;  // the title in that menu under which the sheets are listed
   Ref<const Guest> guest;                   // set by FN_SetGuest
 
   // Of a frame
-  Ref<ui::ToolSet> tools;
-  std::vector<uint32_t> listed_sheets;
+  Ref<ui::ToolSet> tools;               // its toolbars
+  std::vector<uint32_t> listed_sheets;  // the handles of its sheets, as the menu has last listed them
 
   int32_t procedure(const Message&) override;
   void ending() override;
@@ -70,7 +76,7 @@ class WindowRecord final : public CtlData {
   Ref<WindowRecord> self() { return std::static_pointer_cast<WindowRecord>(shared_from_this()); }
 };
 
-// Conversations with other windows (dde/), from the first one on.
+// Conversations between applications (docs/dde.md). The windows have it from the first conversation on.
 class WindowTalk {
  public:
   virtual std::optional<int32_t> take(uint32_t window, const Message&) = 0;  // nothing: it goes the usual way
@@ -83,25 +89,26 @@ class WindowTalk {
 // The windows of one application.
 class Windows final : public WindowLayer {
  public:
-  using PartListener = void (*)(CtlData&, OB_OBJECT_BASE*, uint16_t field);
+  // Hears that a script has assigned a field of a part, which is an object that belongs to a control: a graph's axis.
+  using PartListener = void (*)(CtlData& owner, OB_OBJECT_BASE* part, uint16_t field);
   explicit Windows(ObThis* s) : s_(s) {}
   static Windows& of(ObThis*);  // from the first use on; the session must have an AppInfo
-  // The end of the user's session, or of the process, ends this one, too, whatever it waits for. False: that is the
-  // host's to say.
+  // From now on the application ends when the user logs out or the process is asked to end, whatever it waits for.
+  // False: its host decides that.
   static bool end_with_user(ObThis*);
 
   std::vector<Ref<WindowRecord>> all() const { return open_; }  // in the order in which they were opened
   std::vector<Ref<WindowRecord>> owned_by(const WindowRecord&) const;
   void add(Ref<WindowRecord> window) { open_.push_back(std::move(window)); }
   void remove(WindowRecord&);
-  bool dropping_all() const { return dropping_all_; }  // no events, and the objects stay
-  // The newest response window is the only one that can be worked, with those that it has opened.
+  bool dropping_all() const { return dropping_all_; }  // `close_all` is at work: no events run, and the objects stay
+  // While a response window is open, only the newest one can be worked, and the windows that it has opened.
   void enable_script_windows();
 
   void add_part(CtlData& owner, OB_OBJECT_BASE* part, PartListener);
   void forget_parts(const CtlData& owner);
 
-  std::weak_ptr<CtlData> dragSource;
+  std::weak_ptr<CtlData> dragSource;  // the control that is being dragged
   WindowTalk* talk = nullptr;
 
   bool any_open() const override { return !open_.empty(); }
@@ -119,7 +126,7 @@ class Windows final : public WindowLayer {
   struct Part {
     CtlData* owner;
     PartListener listener;
-    OBDATA object;  // a holder
+    OBDATA object;  // keeps the part alive
   };
   ObThis* const s_;
   std::vector<Ref<WindowRecord>> open_;
@@ -141,9 +148,9 @@ Ref<WindowRecord> FN_WindowCreate(ObThis*, OB_OBJECT_BASE*, WindowKind, ui::Widg
                                   const std::function<void(WindowRecord&)>& prepare = {});
 void FN_ShowOpenedWindow(WindowRecord&);  // the second half: resize, show and activate, as far as its fields say
 // 1 or -1. Returns when a response window has closed.
-int32_t FN_OpenWindow(ObThis*, OB_OBJECT_BASE*, ui::Widget* parent);
+int32_t FN_OpenWindow(ObThis*, OB_OBJECT_BASE*, ui::Widget* parent);  // parent null: the usual one for its kind
 void FN_CloseWindow(WindowRecord&);        // without asking: its close event and those of its windows run, and they end
-void FN_EndSession(ObThis*, bool logout);  // all of the application's, since the user's session ends
+void FN_EndSession(ObThis*, bool logout);  // the user logs out, or the process is to end: closes all windows
 void FN_CenterWindow(WindowRecord&);
 void bring_to_top(WindowRecord&);
 
@@ -151,7 +158,7 @@ void bring_to_top(WindowRecord&);
 
 void FN_RestoreFocusControl(WindowRecord&);
 void FN_SaveFocusControl(WindowRecord&);
-std::vector<Ref<CtlData>> FN_BuildTabOrder(WindowRecord&);  // as it is now
+std::vector<Ref<CtlData>> FN_BuildTabOrder(WindowRecord&);  // the controls that Tab reaches now
 
 // ---- The parameter of openwithparm and its like, in the message object
 
@@ -161,9 +168,9 @@ void FN_SetMessageParm(ObThis*, const OBDATA&);
 // ---- The stages of making a record, for windows as for controls
 
 Ref<CtlData> FN_NewRecord(ObThis*, OB_OBJECT_BASE*);  // its widget is to begin next
-bool FN_FillRecord(CtlData&, OB_OBJECT_BASE*);        // rows and children
-void FN_BringToLife(CtlData&);                        // with its children
+bool FN_FillRecord(CtlData&, OB_OBJECT_BASE*);        // the widget gets the object's fields, then its children
+void FN_BringToLife(CtlData&);                        // from now on its events and those of its children can run
 void silence(CtlData&);                               // the opposite: no event runs any more
-const Notification* notification_of(const CtlData&, SystemEvent);
+const Notification* notification_of(const CtlData&, SystemEvent);  // the notice that runs this event; null: none
 
 }  // namespace kx

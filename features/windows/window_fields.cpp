@@ -1,4 +1,4 @@
-// The class window: what its fields do.
+// The class `window`: what its fields do. A function here brings one field, or a few, to the widget.
 #include "features/windows/menus/menus.h"
 #include "features/windows/toolbars/toolbars.h"
 #include "features/windows/resources.h"
@@ -8,113 +8,121 @@
 namespace kx {
 namespace {
 
-namespace f = ids::window;
+namespace f = ids::window;  // the fields of a window
 using State = ui::Window::State;
 
-WindowRecord& window_of(CtlData& c) { return static_cast<WindowRecord&>(c); }
+WindowRecord& window_of(CtlData& control) { return static_cast<WindowRecord&>(control); }
 
 // All that the window's frame shows, as far as its kind allows.
-void set_frame(CtlData& c, const Field&) {
-  WindowRecord& w = window_of(c);
-  const bool response = w.kind == WindowKind::response;
-  const bool plain = w.kind == WindowKind::child && c.runtime->plugin;  // it is a part of its host's window
+void set_frame(CtlData& control, const Field&) {
+  WindowRecord& window = window_of(control);
+  const bool response = window.kind == WindowKind::response;
+  const bool is_embedded = window.kind == WindowKind::child && control.runtime->plugin;  // in the window of its host
   ui::Frame frame;
-  frame.caption = c.flag(f::titlebar) && !plain;
-  if (c.flag(f::resizable) && !response && !plain) frame.edge = ui::Frame::sizing;
+  frame.caption = control.flag(f::titlebar) && !is_embedded;
+  if (control.flag(f::resizable) && !response && !is_embedded) frame.edge = ui::Frame::sizing;
   else if (frame.caption || response) frame.edge = ui::Frame::fixed;
-  else if (c.flag(f::border) || plain) frame.edge = ui::Frame::line;
-  frame.small_caption = c.flag(f::palettewindow);
-  frame.control_menu = c.flag(f::controlmenu);
+  else if (control.flag(f::border) || is_embedded) frame.edge = ui::Frame::line;
+  frame.small_caption = control.flag(f::palettewindow);
+  frame.control_menu = control.flag(f::controlmenu);
   const bool can_have_boxes = !response && !frame.small_caption;
-  frame.minimize_box = can_have_boxes && c.flag(f::minbox);
-  frame.maximize_box = can_have_boxes && c.flag(f::maxbox);
+  frame.minimize_box = can_have_boxes && control.flag(f::minbox);
+  frame.maximize_box = can_have_boxes && control.flag(f::maxbox);
+  // The button for help stands in the place of these two.
   const bool has_room_for_help = !frame.minimize_box && !frame.maximize_box;
-  frame.help_box = has_room_for_help && c.flag(f::contexthelp);
-  frame.client_edge = c.flag(f::clientedge);
-  w.frame().set_frame(frame);
+  frame.help_box = has_room_for_help && control.flag(f::contexthelp);
+  frame.client_edge = control.flag(f::clientedge);
+  window.frame().set_frame(frame);
 }
 
-// The size that a script gives reckons with a frame of one pixel below a caption; the client area keeps that size.
-void place_at_first(CtlData& c, const Field& row) {
-  FN_FieldSetPosition(c, row);
-  const ui::Frame& frame = window_of(c).frame().frame();
+// The size that a script gives reckons with an edge of 1 pixel. Below a caption, the edge `fixed` has 3: the window
+// becomes 2 pixels larger on each side, so that its client area is as large as designed.
+void place_at_first(CtlData& control, const Field& row) {
+  FN_FieldSetPosition(control, row);
+  const ui::Frame& frame = window_of(control).frame().frame();
   if (!frame.caption || frame.edge != ui::Frame::fixed) return;
-  const ui::Rect r = c.bounds();
-  c.set_bounds({r.x, r.y, r.width + 4, r.height + 4});
+  const ui::Rect designed = control.bounds();
+  control.set_bounds({designed.x, designed.y, designed.width + 4, designed.height + 4});
 }
 
 // Only the assigned field counts: the others may lag behind what a person has done.
-void FN_WindowSetPosition(CtlData& c, const Field&) {
-  const WindowRecord& w = window_of(c);
-  const bool moves = c.assigned == f::x || c.assigned == f::y;
-  const bool stays = w.maximized() || (w.minimized() && !moves);
-  if (stays) {  // and the field says again what is so
-    if (moves) c.store_position();
-    else c.store_size();
+void FN_WindowSetPosition(CtlData& control, const Field&) {
+  const WindowRecord& window = window_of(control);
+  const bool moves = control.assigned == f::x || control.assigned == f::y;
+  const bool stays = window.maximized() || (window.minimized() && !moves);
+  if (stays) {  // the field, which the script has changed, gets the real value back
+    if (moves) control.store_position();
+    else control.store_size();
     return;
   }
-  ui::Rect r = c.bounds();
-  const int32_t value = c.number(c.assigned);
-  if (c.assigned == f::x) r.x = pixels_x(value);
-  if (c.assigned == f::y) r.y = pixels_y(value);
-  if (c.assigned == f::width) r.width = pixels_x(value);
-  if (c.assigned == f::height) r.height = pixels_y(value);
-  c.set_bounds(r);
+  ui::Rect r = control.bounds();
+  const int32_t value = control.number(control.assigned);
+  if (control.assigned == f::x) r.x = pixels_x(value);
+  if (control.assigned == f::y) r.y = pixels_y(value);
+  if (control.assigned == f::width) r.width = pixels_x(value);
+  if (control.assigned == f::height) r.height = pixels_y(value);
+  control.set_bounds(r);
 }
 
-State wanted_state(const CtlData& c) {
-  switch (c.number(f::windowstate)) {
+State wanted_state(const CtlData& control) {
+  switch (control.number(f::windowstate)) {
     case 1: return State::minimized;
     case 2: return State::maximized;
     default: return State::normal;
   }
 }
 
-// A hidden window takes its state when it is shown.
-void set_state(CtlData& c, const Field&) {
-  WindowRecord& w = window_of(c);
-  if (!w.widget->visible()) return;
-  if (wanted_state(w) == State::minimized) FN_SaveFocusControl(w);
-  w.frame().set_state(wanted_state(w));
-  const bool is_usable = w.top_level() && w.widget->enabled();
-  if (is_usable && !w.minimized()) bring_to_top(w);
+// A hidden window takes on its state when it is shown (WindowRecord::set_visible).
+void set_state(CtlData& control, const Field&) {
+  WindowRecord& window = window_of(control);
+  if (!window.widget->visible()) return;
+  if (wanted_state(window) == State::minimized) FN_SaveFocusControl(window);  // minimized, it has no focus
+  window.frame().set_state(wanted_state(window));
+  const bool is_usable = window.top_level() && window.widget->enabled();
+  if (is_usable && !window.minimized()) bring_to_top(window);
 }
 
-void set_visible(CtlData& c, const Field&) {
-  if (window_of(c).kind != WindowKind::sheet) c.set_visible(c.flag(f::visible));
+// An assignment of `visible` does nothing to a sheet.
+void set_visible(CtlData& control, const Field&) {
+  if (window_of(control).kind != WindowKind::sheet) control.set_visible(control.flag(f::visible));
 }
 
-// While a response window is open, the field alone doesn't decide.
-void set_enabled(CtlData& c, const Field& row) {
-  if (c.assigned && window_of(c).kind != WindowKind::sheet) Windows::of(c.runtime).enable_script_windows();
-  else FN_FieldSetEnabled(c, row);
+// While a response window is open, others are disabled whatever their field says. Sheets needn't be, since their frame
+// is.
+void set_enabled(CtlData& control, const Field& row) {
+  if (control.assigned && window_of(control).kind != WindowKind::sheet)
+    Windows::of(control.runtime).enable_script_windows();
+  else FN_FieldSetEnabled(control, row);
 }
 
-void set_icon(CtlData& c, const Field&) {
-  const std::u16string name = c.text(f::icon);
-  window_of(c).frame().set_icon(FN_ResCacheIcon(c.runtime, name.empty() ? u"appicon!" : name));
+void set_icon(CtlData& control, const Field&) {
+  const std::u16string name = control.text(f::icon);
+  window_of(control).frame().set_icon(FN_ResCacheIcon(control.runtime, name.empty() ? u"appicon!" : name));
 }
 
 // A palette window stays in front of the others, and has a small caption.
-void set_palette(CtlData& c, const Field&) {
-  if (window_of(c).top_level()) window_of(c).frame().set_topmost(c.flag(f::palettewindow));
+void set_palette(CtlData& control, const Field&) {
+  if (window_of(control).top_level()) window_of(control).frame().set_topmost(control.flag(f::palettewindow));
 }
 
-void set_center(CtlData& c, const Field&) {
-  if (c.flag(f::center)) FN_CenterWindow(window_of(c));
+void set_center(CtlData& control, const Field&) {
+  if (control.flag(f::center)) FN_CenterWindow(window_of(control));
 }
 
-void set_on_top(CtlData& c, const Field&) {
-  if (c.flag(f::bringtotop)) bring_to_top(window_of(c));
-  else c.widget->place_at_bottom();
+void set_on_top(CtlData& control, const Field&) {
+  if (control.flag(f::bringtotop)) bring_to_top(window_of(control));
+  else control.widget->place_at_bottom();
 }
 
 constexpr Field fields[] = {
+    // The frame depends on many fields. It is set once at creation, and then whenever one of them is assigned.
     {set_frame, {f::titlebar}, Field::at_creation},
     {set_frame,
      {f::controlmenu, f::minbox, f::maxbox, f::resizable, f::border, f::clientedge, f::palettewindow, f::contexthelp},
      Field::when_assigned},
-    {set_frame, {f::righttoleft, f::keyboardicon}, Field::when_assigned},  // a new `titlebar` shows with these, too
+    // These two change nothing of the frame. But what a script has assigned to `titlebar` shows only when the frame is
+    // set again, and that happens with these, too.
+    {set_frame, {f::righttoleft, f::keyboardicon}, Field::when_assigned},
     {place_at_first, {f::x}, Field::at_creation},
     {FN_WindowSetPosition, {f::x, f::y, f::width, f::height}, Field::when_assigned},
     {FN_FieldSetAccessible, {f::accessiblename, f::accessibledescription, f::accessiblerole}},
@@ -137,7 +145,7 @@ constexpr Field fields[] = {
     {FN_FieldSetToolbar,
      {f::toolbarvisible, f::toolbaralignment, f::toolbarx, f::toolbary, f::toolbarwidth, f::toolbarheight},
      Field::when_assigned},
-    {nullptr, {f::menuid}, Field::fixed},
+    {/*apply=*/nullptr, {f::menuid}, Field::fixed},
 };
 
 }  // namespace

@@ -1,4 +1,7 @@
 // What the messages of a script window do, and which events they run in which order.
+//
+// `trigger` runs an event of the script, `behave` lets the widget do what it does by itself, and `dispatch` runs the
+// message's event and then, unless the script has stopped it, `behave`.
 #include <filesystem>
 
 #include "features/windows/dragging.h"
@@ -21,35 +24,38 @@
 namespace kx {
 namespace {
 
-namespace f = ids::window;
+namespace f = ids::window;  // the fields of a window
 
 // ---- Activation
 
-// A frame shows the guest of its active sheet, if that has one.
-Ref<const Guest> guest_within(const WindowRecord& w) {
-  const Ref<WindowRecord> sheet = active_sheet(w);
+// The component on which people work in the window, if there is one (window.h). A frame shows that of its active sheet
+// rather than its own.
+Ref<const Guest> guest_within(const WindowRecord& window) {
+  const Ref<WindowRecord> sheet = active_sheet(window);
   if (sheet && sheet->guest) return sheet->guest;
-  return w.guest;
+  return window.guest;
 }
 
 // WM_ACTIVATE: the low half of wparam is 0 when the window is no longer the active one.
-int32_t activated(WindowRecord& w, const Message& m) {
-  if (!w.top_level() || w.closing) return 0;
-  if (const Ref<const Guest> guest = guest_within(w)) guest->activated(true, low_half(m.wparam));
-  if (!low_half(m.wparam)) {
-    FN_DragCancel(w.runtime);
-    FN_SaveFocusControl(w);
-    w.trigger(kxm_deactivate);
+int32_t activated(WindowRecord& window, const Message& m) {
+  if (!window.top_level() || window.closing) return 0;
+  const bool active = low_half(m.wparam) != 0;
+  if (const Ref<const Guest> guest = guest_within(window)) guest->activated(/*frame=*/true, active);
+  if (!active) {
+    FN_DragCancel(window.runtime);
+    FN_SaveFocusControl(window);
+    window.trigger(kxm_deactivate);
     return 0;
   }
-  w.runtime->app_info->mainWindow = w.widget->handle();
-  w.trigger(kxm_activate);
-  if (ui::desktop().active() == w.widget && !w.minimized()) FN_RestoreFocusControl(w);
+  window.runtime->app_info->mainWindow = window.widget->handle();
+  window.trigger(kxm_activate);
+  const bool still_active = ui::desktop().active() == window.widget;  // the event may have activated another window
+  if (still_active && !window.minimized()) FN_RestoreFocusControl(window);
   return 0;
 }
 
-// Whether a caption gives way even to a window that can't be worked: a setting in the INI file that has the program's
-// name.
+// Whether a window's caption becomes inactive even if the next active window is a disabled one. That is a setting in
+// the INI file that has the program's name.
 bool yields_to_disabled_windows() {
   static const bool yields = [] {
     const std::string path = std::filesystem::path(program_path()).replace_extension("ini");
@@ -60,44 +66,46 @@ bool yields_to_disabled_windows() {
 
 // WM_NCACTIVATE: wparam says whether the caption becomes active, lparam is the window that gets the activation instead.
 // Child windows and sheets are active when their caption is.
-int32_t caption_activated(WindowRecord& w, const Message& m) {
+int32_t caption_activated(WindowRecord& window, const Message& m) {
   const bool active = m.wparam != 0;
-  if (!active && w.kind != WindowKind::frame) {
+  if (!active && window.kind != WindowKind::frame) {
     const Ref<ui::Widget> heir = ui::Widget::find(uint32_t(m.lparam));
     if (heir && !heir->enabled() && !yields_to_disabled_windows()) return 0;
   }
-  const int32_t answer = w.widget->behave(m);
-  if (w.kind == WindowKind::sheet) {
-    if (!active) FN_SaveFocusControl(w);
-    const Ref<const Guest> guest = w.guest;
-    if (guest) guest->activated(false, active);
+  const int32_t answer = window.widget->behave(m);
+  if (window.kind == WindowKind::sheet) {
+    if (!active) FN_SaveFocusControl(window);
+    const Ref<const Guest> guest = window.guest;
+    if (guest) guest->activated(/*frame=*/false, active);
   }
-  if (w.tools) w.tools->repaint();  // the captions of floating bars follow
-  if (!w.top_level()) w.trigger(active ? kxm_activate : kxm_deactivate, m);
+  if (window.tools) window.tools->repaint();  // the captions of floating bars follow
+  if (!window.top_level()) window.trigger(active ? kxm_activate : kxm_deactivate, m);
   return answer;
 }
 
 // ---- Closing
 
-// Whether the window's script and its controls agree. An error refuses too: the script hasn't come to the point where
-// it saves. But only once, since whoever has been told must be able to leave.
-bool FN_WindowCloseQuery(WindowRecord& w) {
+// Whether the window's script and its controls agree to its end. An error in the script keeps the window open, too,
+// since the script may not have come to the point where it saves. But only once: people must be able to leave.
+bool FN_WindowCloseQuery(WindowRecord& window) {
   bool failed = false;
   std::optional<int32_t> refusal;
-  w.in_close_query = true;
-  if (w.live) refusal = FN_RunMessageEvent(w.runtime, w.obj(), {.window = w.widget->handle()}, kxm_closequery, &failed);
-  w.in_close_query = false;
-  if (failed && !w.error_has_kept_it) {
-    w.error_has_kept_it = true;
+  window.in_close_query = true;
+  const Message question{.window = window.widget->handle()};
+  if (window.live) refusal = FN_RunMessageEvent(window.runtime, window.obj(), question, kxm_closequery, &failed);
+  window.in_close_query = false;
+  if (failed && !window.error_has_kept_it) {
+    window.error_has_kept_it = true;
     return false;
   }
-  return !refusal.value_or(0) && w.may_close();
+  return !refusal.value_or(0) && window.may_close();
 }
 
-// A window that refuses comes to the front, or nobody would see why the others stay.
-bool FN_OwnedWindowsAgreeToClose(WindowRecord& w) {
-  for (const Ref<WindowRecord>& owned : Windows::of(w.runtime).owned_by(w)) {
-    if (!w.widget->contains(*owned->widget)) continue;
+// Asks the sheets or child windows within the window. One that refuses comes to the front, or nobody would see why the
+// others stay.
+bool FN_OwnedWindowsAgreeToClose(WindowRecord& window) {
+  for (const Ref<WindowRecord>& owned : Windows::of(window.runtime).owned_by(window)) {
+    if (!window.widget->contains(*owned->widget)) continue;  // it is a top-level window
     if (owned->widget->send(WM_QUERYENDSESSION) || owned->widget->ended()) continue;
     bring_to_top(*owned);
     return false;
@@ -105,83 +113,88 @@ bool FN_OwnedWindowsAgreeToClose(WindowRecord& w) {
   return true;
 }
 
-// A window refuses while its script is still being asked, and so perhaps the user.
-int32_t asked_to_end(WindowRecord& w, const Message& m) {
-  if (w.in_close_query || !FN_WindowCloseQuery(w)) return 0;
-  if (!FN_OwnedWindowsAgreeToClose(w)) return 0;
-  return w.run_message_event(m).value_or(1);
+// WM_QUERYENDSESSION: whether the window may end. Answers 0 if not. A window refuses while its event `closequery` still
+// runs, which may be asking the user.
+int32_t asked_to_end(WindowRecord& window, const Message& m) {
+  if (window.in_close_query || !FN_WindowCloseQuery(window)) return 0;
+  if (!FN_OwnedWindowsAgreeToClose(window)) return 0;
+  return window.run_message_event(m).value_or(1);
 }
 
-// WM_CLOSE. 1: the window stays.
-int32_t asked_to_close(WindowRecord& w) {
-  if (w.closing || w.in_close_query) return 0;
-  const bool agrees = w.deactivate_in_place(WM_CLOSE) && w.widget->send(WM_QUERYENDSESSION);
-  if (!agrees) return !w.widget->ended();
-  FN_CloseWindow(w);
+// WM_CLOSE. Answers 1 if the window stays.
+int32_t asked_to_close(WindowRecord& window) {
+  if (window.closing || window.in_close_query) return 0;
+  const bool agrees = window.deactivate_in_place(WM_CLOSE) && window.widget->send(WM_QUERYENDSESSION);
+  if (!agrees) return !window.widget->ended();
+  FN_CloseWindow(window);
   return 0;
 }
 
 // ---- The rest
 
-int32_t resized(WindowRecord& w, const Message& m) {
-  if (w.widget->visible()) w.store_number(f::windowstate, int32_t(w.frame().state()));  // else the field is a wish
-  w.store_size();
-  w.trigger(kxm_size, m);
-  if (w.kind == WindowKind::frame) FN_FrameLayout(w);
-  else FN_SetupScrollBars(w);
-  if (!w.minimized()) {
-    const Ref<const Guest> guest = guest_within(w);
+int32_t resized(WindowRecord& window, const Message& m) {
+  // The field of a hidden window says in which state it is to appear, so that stays.
+  if (window.widget->visible()) window.store_number(f::windowstate, int32_t(window.frame().state()));
+  window.store_size();
+  window.trigger(kxm_size, m);
+  if (window.kind == WindowKind::frame) FN_FrameLayout(window);
+  else FN_SetupScrollBars(window);
+  if (!window.minimized()) {
+    const Ref<const Guest> guest = guest_within(window);
     if (guest) guest->resized();
   }
   // A minimized window has no focus, and may have stayed active: then no activation brings it back.
-  const bool active = ui::desktop().active() == w.widget && !w.minimized();
-  if (active && !ui::desktop().focus()) FN_RestoreFocusControl(w);
-  return w.widget->behave(m);
+  const bool active = ui::desktop().active() == window.widget && !window.minimized();
+  if (active && !ui::desktop().focus()) FN_RestoreFocusControl(window);
+  return window.widget->behave(m);
 }
 
-// WM_HELP: lparam is the pointer on the screen. Whoever has the focus, or the control that it is a part of, may answer
-// in place of the window.
-int32_t asked_for_help(WindowRecord& w, const Message& m) {
-  if (FN_MenuHelp(w, m)) return 0;
+// WM_HELP: wparam is the widget about which help is wanted, lparam where the pointer is on the screen. The control to
+// which that widget belongs may answer in place of the window.
+int32_t asked_for_help(WindowRecord& window, const Message& m) {
+  if (FN_MenuHelp(window, m)) return 0;
   const Ref<CtlData> subject = FN_FindRecordOfWindowOrParent(ui::Widget::find(uint32_t(m.wparam)).get());
   const Message question{.window = m.window, .message = m.message, .lparam = m.lparam};
-  const bool of_control = subject && subject.get() != &w;
+  const bool of_control = subject && subject.get() != &window;
   if (of_control && subject->trigger(kxm_help, question)) return 0;
-  if (!w.live) return 0;
-  return FN_RunMessageEvent(w.runtime, w.obj(), question, kxm_help).value_or(0);
+  if (!window.live) return 0;
+  return FN_RunMessageEvent(window.runtime, window.obj(), question, kxm_help).value_or(0);
 }
 
-int32_t key_pressed(WindowRecord& w, const Message& m) {
-  w.trigger(kxm_keydown, m);
-  if (FN_WindowDefaultKey(w, m.wparam)) return 1;
-  if (w.widget->focused()) FN_ControlKeyNavigate(w, m);
+// WM_KEYDOWN. Answers 1 if the key has pressed the window's default or cancel button.
+int32_t key_pressed(WindowRecord& window, const Message& m) {
+  window.trigger(kxm_keydown, m);
+  if (FN_WindowDefaultKey(window, m.wparam)) return 1;
+  if (window.widget->focused()) FN_ControlKeyNavigate(window, m);
   return 0;
 }
 
 // WM_SYSCOMMAND: what the control menu and the caption's buttons do.
-int32_t system_command(WindowRecord& w, const Message& m) {
+int32_t system_command(WindowRecord& window, const Message& m) {
   const uint32_t command = m.wparam & 0xFFF0;  // the low four bits are the system's
   // From a minimized window without a control menu there is no other way back.
-  const bool needs_way_back = w.minimized() && !w.frame().frame().control_menu;
+  const bool needs_way_back = window.minimized() && !window.frame().frame().control_menu;
   if (command == ui::SC_KEYMENU && needs_way_back) {
-    w.frame().set_state(ui::Window::State::normal);
+    window.frame().set_state(ui::Window::State::normal);
     return 0;
   }
-  if (command == ui::SC_CLOSE) FN_ResetMessageParms(w.runtime);
-  if (command == ui::SC_MINIMIZE) FN_SaveFocusControl(w);
-  return w.dispatch(m);
+  // No old value stays in the object `message`, where whoever opened the window looks for its result.
+  if (command == ui::SC_CLOSE) FN_ResetMessageParms(window.runtime);
+  if (command == ui::SC_MINIMIZE) FN_SaveFocusControl(window);
+  return window.dispatch(m);
 }
 
-// These events can't stop their message, and `other` never stands in for them.
-int32_t only_tell(WindowRecord& w, SystemEvent event, const Message& m) {
-  w.trigger(event, m);
+// Runs an event that can't stop its message. Without a script for it, nothing happens: the event `other`, which gets
+// the messages that have no event of their own, doesn't run in its place.
+int32_t only_tell(WindowRecord& window, SystemEvent event, const Message& m) {
+  window.trigger(event, m);
   return 0;
 }
 
 }  // namespace
 
 int32_t WindowRecord::procedure(const Message& m) {
-  // Messages of conversations have something attached.
+  // Messages of conversations between applications (WindowTalk) have something attached.
   WindowTalk* const talk = m.attachment ? Windows::of(runtime).talk : nullptr;
   if (talk) {
     const std::optional<int32_t> answer = talk->take(widget->handle(), m);
@@ -196,7 +209,7 @@ int32_t WindowRecord::procedure(const Message& m) {
       return widget->behave(m);
     case WM_ACTIVATE: return activated(*this, m);
     case WM_NCACTIVATE: return caption_activated(*this, m);
-    case WM_MDIACTIVATE:
+    case WM_MDIACTIVATE:  // to the old and the new active sheet; lparam is the new one
       FN_MenuShowCurrent(*this);
       if (uint32_t(m.lparam) != widget->handle()) FN_SaveFocusControl(*this);
       else if (widget->top_level() == ui::desktop().active()) FN_RestoreFocusControl(*this);
@@ -214,8 +227,8 @@ int32_t WindowRecord::procedure(const Message& m) {
     case WM_SYSCOMMAND: return system_command(*this, m);
     case WM_HELP: return asked_for_help(*this, m);
     case WM_TIMER: return only_tell(*this, kxm_timer, m);
-    case WM_ERASEBKGND: return widget->behave(m);
-    case WM_SETCURSOR:  // within the client area the field `pointer` decides
+    case WM_ERASEBKGND: return widget->behave(m);  // no event runs for it
+    case WM_SETCURSOR:  // without an event in the client area, where the field `pointer` decides
       if (ui::Hit(low_half(uint32_t(m.lparam))) == ui::Hit::client) return 1;
       break;
     case WM_SYSCOLORCHANGE:
@@ -247,7 +260,7 @@ int32_t WindowRecord::procedure(const Message& m) {
       break;
     case WM_HSCROLL:
     case WM_VSCROLL:
-      if (m.lparam) return FN_ControlCommand(m);
+      if (m.lparam) return FN_ControlCommand(m);  // from a control's bar
       return FN_WindowScroll(*this, m);
 
     case WM_KEYDOWN: return key_pressed(*this, m);
@@ -259,13 +272,13 @@ int32_t WindowRecord::procedure(const Message& m) {
     case WM_LBUTTONDOWN:
       close_drop_downs();
       trigger(kxm_lbuttondown, m);
-      deactivate_in_place();
+      deactivate_in_place();  // a click beside a component ends the work on it
       return 0;
     case WM_LBUTTONUP: trigger(kxm_lbuttonup, m); return only_tell(*this, kxm_lbuttonclk, m);
     case WM_LBUTTONDBLCLK: return only_tell(*this, kxm_lbuttondblclk, m);
     case WM_RBUTTONDOWN: return only_tell(*this, kxm_rbuttondown, m);
 
-    case set_focus_message:
+    case set_focus_message:  // a host wants that window to have the focus
       if (const Ref<ui::Widget> target = ui::Widget::find(m.wparam)) target->focus();
       return 0;
     case drag_drop: return only_tell(*this, kxm_dragdrop, {});
@@ -279,22 +292,24 @@ int32_t WindowRecord::procedure(const Message& m) {
 
 // ---- The focus
 
-void FN_SaveFocusControl(WindowRecord& w) {
-  if (!has_focus_within(w)) return;
+void FN_SaveFocusControl(WindowRecord& window) {
+  if (!has_focus_within(window)) return;
   const Ref<CtlData> focus = FN_FindRecordOfWindowOrParent(ui::desktop().focus().get());
-  if (focus.get() != &w) w.remembered_focus = focus->widget;
+  if (focus.get() != &window) window.remembered_focus = focus->widget;
 }
 
-// The focus goes to the frame's active sheet, else to the control that had it last, else to the first in tab order.
-void FN_RestoreFocusControl(WindowRecord& w) {
-  if (const Ref<WindowRecord> sheet = active_sheet(w); sheet && !sheet->minimized())
+// Of a frame, the active sheet gets the focus, or the area of the sheets if that is all there is. Else it goes to the
+// control that had it last, else to the first one in tab order.
+void FN_RestoreFocusControl(WindowRecord& window) {
+  if (const Ref<WindowRecord> sheet = active_sheet(window); sheet && !sheet->minimized())
     return FN_RestoreFocusControl(*sheet);
-  if (const Ref<ui::MdiClient> client = w.frame().mdi_client(); client && w.children.size() <= 1)
+  const bool has_other_controls = window.children.size() > 1;  // the area of the sheets is a control of the frame, too
+  if (const Ref<ui::MdiClient> client = window.frame().mdi_client(); client && !has_other_controls)
     return client->focus();
-  const Ref<ui::Widget> target = w.remembered_focus.lock();
-  const bool still_there = target && w.widget->contains(*target);
+  const Ref<ui::Widget> target = window.remembered_focus.lock();
+  const bool still_there = target && window.widget->contains(*target);
   if (still_there && target->showing() && target->usable()) target->focus();
-  else if (!has_focus_within(w)) focus_first_tab_stop(w);
+  else if (!has_focus_within(window)) focus_first_tab_stop(window);
 }
 
 }  // namespace kx

@@ -103,7 +103,7 @@ void SourceFiles::add(const std::string& path, const std::u16string& library) {
     return;
   }
 
-  // A bundle has several sources.
+  // A bundle has several sources in one file, any other file is a single source.
   std::u16string text = read_text(path);
   const size_t first = files_.size();
   if (path.ends_with(".kxs")) {
@@ -112,10 +112,11 @@ void SourceFiles::add(const std::string& path, const std::u16string& library) {
     if (files_.size() == first)
       throw CommandError(path + ": has no line like '-- demo.sra --', with which a source begins");
   } else {
-    files_.push_back({path, library, file_name, std::move(text), 1});
+    files_.push_back({path, library, file_name, std::move(text), /*first_line=*/1});
   }
 
-  // Each object may be there only once, and has to be of a known kind.
+  // Each object may be there only once, and has to be of a known kind: compiled, or the definition of a pipeline or
+  // data store.
   for (size_t i = first; i < files_.size(); ++i) {
     const File& file = files_[i];
     const std::u16string object(object_name(file.name));
@@ -178,14 +179,14 @@ void SourceFiles::write_components() const {
 std::optional<int> run_application(const LibraryNames& libraries, std::u16string_view name,
                                    std::u16string_view command_line, bool machine_code,
                                    std::function<void(ObThis*)> work) {
-  if (!has_icu()) return 1;
+  if (!has_icu()) return 1;  // standard error has told that it is missing
 
-  // A session as an application that was delivered has it.
+  // The session is set up as for an application that was delivered to users.
   ObThis* const s = ob_mgr_init();
   s->native_mode = machine_code;
   ob_set_mode(s, SessionMode::deployed);
   rt_init();
-  FN_Init(s, false);
+  FN_Init(s, /*hosted=*/false);
 
   std::optional<int> status;
   if (ob_set_liblist(s, libraries) && ob_open_typedef_group(s))

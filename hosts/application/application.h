@@ -15,7 +15,7 @@
 
 namespace kx {
 
-// Something that a person has to put right.
+// Something that a person has to put right. Programs print its text and end with the status 1.
 struct CommandError : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
@@ -23,7 +23,7 @@ struct CommandError : std::runtime_error {
 using LibraryNames = std::vector<std::u16string>;
 LibraryNames library_names(std::string_view list);       // "app.kxl:more.kxl"
 LibraryNames existing_libraries(std::string_view list);  // the same, but throws unless each is there
-void check_exists(const std::u16string& library);
+void check_exists(const std::u16string& library);        // throws unless it does
 
 // A session with these libraries and the built-in classes, in which nothing runs.
 class ApplicationSession {
@@ -44,18 +44,20 @@ class SourceFiles {
  public:
   struct Error {
     std::string path;
-    uint32_t line;
+    uint32_t line;  // of the file; 0: no certain one
     bool warning;
     std::u16string text;
     std::string message() const;  // FILE:LINE: text
   };
 
-  // Sources, bundles (.kxs) and stored components (.bin), to become part of that library.
+  // Adds a file that is to become part of that library: a source, a bundle (.kxs), or the components that a window
+  // shows
+  // (.bin; docs/controls.md).
   void add(const std::string& path, const std::u16string& library);
-  // Whether all is well and in the libraries, which may refer to each other.
+  // Compiles all files into their libraries, which may refer to each other. False after errors.
   bool compile(const LibraryNames& libraries, std::u16string_view built_in = {});
   const std::vector<Error>& errors() const { return errors_; }
-  std::u16string application() const;  // the name of the first one; empty: there is none
+  std::u16string application() const;  // the name of the first one among the files; empty: there is none
 
  private:
   struct File {
@@ -63,9 +65,9 @@ class SourceFiles {
     std::u16string library;
     std::u16string name;
     std::u16string text;
-    uint32_t first_line;
+    uint32_t first_line;  // where the source begins in the file, counted from 1
   };
-  struct Components {  // of one window or user object
+  struct Components {  // those of one window or user object
     std::string path;
     std::u16string library;
     std::u16string entry;
@@ -75,12 +77,13 @@ class SourceFiles {
   void write_components() const;
   std::vector<File> files_;
   std::vector<Components> components_;
-  std::unordered_map<std::u16string, size_t, NameHash, NameEqual> objects_;  // their files, by "library:object"
+  std::unordered_map<std::u16string, size_t, NameHash, NameEqual> objects_;  // indexes of files_, by "library:object"
   std::vector<Error> errors_;
 };
 
 // Runs on the calling thread until the application has ended. The answer is its exit status, or nothing when there is
-// no such application. `work` takes the place of waiting for its windows.
+// no such application. `machine_code`: the libraries were built as such. `work` is done in place of waiting for the
+// application's windows.
 std::optional<int> run_application(const LibraryNames& libraries, std::u16string_view name,
                                    std::u16string_view command_line, bool machine_code = false,
                                    std::function<void(ObThis*)> work = {});

@@ -8,16 +8,18 @@ namespace kx {
 
 using Words = std::span<const char* const>;
 
-// Tells all errors on standard error.
+// Compiles the files, and tells all errors on standard error. False when there were any.
 bool compile_files(SourceFiles&, const LibraryNames& libraries);
 
-// Whether they were built as machine code, which lies beside them; they then get whole paths.
+// Whether any of the libraries was built as machine code, which lies in the library's folder. The names of such
+// libraries become whole paths.
 bool has_machine_code(LibraryNames& libraries);
 
-// What one of the system's libraries exports. It is opened only now, so that the other commands don't pay for it.
+// A function that one of the system's libraries exports. The library is opened only now, so that commands which don't
+// need it don't pay for it.
 void* needed_function(std::u16string_view library, std::string_view name);
 
-// For servers: as long as this lives, nobody need read what their scripts print.
+// For servers: as long as this object lives, scripts can print even if whoever read the output has gone.
 class UnreadOutput {
  public:
   UnreadOutput();
@@ -34,7 +36,7 @@ int proxy_command(Words);
 int register_command(Words);
 int members_command(Words);
 int serve_command(Words);      // a class for components, or an application
-int serve_application(Words);  // ADDRESS, ...
+int serve_application(Words);  // the second case of serve_command; the first word is the server's address
 int host_command(Words);
 
 }  // namespace kx

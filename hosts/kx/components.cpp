@@ -1,5 +1,6 @@
 // kx register, kx members and kx serve: making components known, looking at one, and offering one to other processes.
-// Their libraries are opened only here, so that the other commands don't pay for them.
+// Components are objects that programs in any language share (include/kx/com.h). The libraries for them are opened only
+// here, so that the other commands don't pay for them.
 #include <dlfcn.h>
 
 #include <cstdio>
@@ -20,17 +21,18 @@
 namespace kx {
 namespace {
 
-void check(HRESULT result, const std::string& what) {
-  if (FAILED(result)) throw CommandError(what + to_utf8(format_text(u" (0x%08X)", result)));
+// Throws if the result is a failure.
+void check(HRESULT result, const std::string& failure) {
+  if (FAILED(result)) throw CommandError(failure + to_utf8(format_text(u" (0x%08X)", result)));
 }
 
 // A library that has components knows itself what the registry needs.
 void register_library(const std::string& path) {
   void* const library = dlopen(std::filesystem::absolute(path).c_str(), RTLD_NOW);
   if (!library) throw CommandError(dlerror());
-  const auto enter = reinterpret_cast<decltype(&DllRegisterServer)>(dlsym(library, "DllRegisterServer"));
-  if (!enter) throw CommandError(path + ": has no function DllRegisterServer");
-  check(enter(), path + ": couldn't register itself");
+  const auto register_itself = reinterpret_cast<decltype(&DllRegisterServer)>(dlsym(library, "DllRegisterServer"));
+  if (!register_itself) throw CommandError(path + ": has no function DllRegisterServer");
+  check(register_itself(), path + ": couldn't register itself");
 }
 
 // A library, or a text as registry editors export it.
@@ -54,6 +56,7 @@ CLSID class_named(const char* given) {
 
 }  // namespace
 
+// Without a file, the system's own components are registered.
 int register_command(Words words) {
   if (words.empty()) check(AUTOMATION(DllRegisterServer)(), "the registry can't be written");
   for (const char* path : words) register_file(path);
@@ -65,7 +68,7 @@ int members_command(Words words) {
   const CLSID id = class_named(words[0]);
   const auto print = [](const OLECHAR* line, void*) { std::printf("%s\n", to_utf8(line).c_str()); };
   for (const int32_t kind : {KXOLE_PROPERTIES, KXOLE_FUNCTIONS, KXOLE_EVENT_DECLARATIONS}) {
-    const int32_t code = AUTOMATION(KXOLE_EnumTypeInfoOfCLSID)(&id, kind, print, nullptr);
+    const int32_t code = AUTOMATION(KXOLE_EnumTypeInfoOfCLSID)(&id, kind, print, /*context=*/nullptr);
     if (code) throw CommandError(std::string(words[0]) + ": " + to_utf8(AUTOMATION(KXROI_ErrorText)(code)));
   }
   return 0;
@@ -73,15 +76,18 @@ int members_command(Words words) {
 
 namespace {
 
-// Does what the objects are asked for, for some milliseconds. False when nobody holds one.
+// Waits up to so long for calls from other processes, and runs them. False when nobody holds an object of ours.
 bool serve_calls(uint32_t milliseconds) {
-  static const auto calls = AUTOMATION(CoServeCalls);
+  constexpr int most_messages = 1000;  // then the calls have their turn, even if each message brings another one
+  static const auto serve = AUTOMATION(CoServeCalls);
+  MessageQueue& queue = *MessageQueue::of_thread();
   Message message;  // what the objects post to themselves, and their timers
-  for (int turn = 0; turn < 1000 && MessageQueue::of_thread()->peek(message, true); ++turn) dispatch_message(message);
-  return calls(milliseconds);
+  for (int turn = 0; turn < most_messages && queue.peek(message, /*remove=*/true); ++turn) dispatch_message(message);
+  return serve(milliseconds);
 }
 
-// Makes the class known to other processes: as a factory, or by one object that runs. The answer revokes it.
+// Makes the class known to other processes: as a factory, which makes a new object for each of them, or by one running
+// object that they share. The answer is the cookie with which the offer can be revoked.
 uint32_t offer(const char* class_name, bool running) {
   const CLSID id = class_named(class_name);
   const std::string failure = std::string(class_name) + ": can't be made in this process";
@@ -103,14 +109,13 @@ uint32_t offer(const char* class_name, bool running) {
 
 // A factory is served until nobody has held an object for some seconds, a running object until the program is ended.
 int serve_command(Words words) {
-  // In milliseconds.
-  constexpr uint32_t patience = 5000;
-  constexpr uint32_t step = 100;
+  constexpr uint32_t patience = 5000;  // milliseconds without anybody who holds an object
+  constexpr uint32_t step = 100;       // milliseconds for which calls are waited for at a time
   const bool running = words.size() == 2 && !std::strcmp(words[0], "--running");
-  const bool address = words.size() == 1 && (std::strchr(words[0], ':') || std::isdigit(uint8_t(*words[0])));
-  if (address || (words.size() > 1 && !running)) return serve_application(words);
-  if (words.size() != 1u + running)
-    throw CommandError("kx serve: a registered class, or an address, libraries and an application");
+  // A single word is a class, unless it looks like an address (HOST:PORT or PORT) with the rest forgotten.
+  const bool is_address = words.size() == 1 && (std::strchr(words[0], ':') || std::isdigit(uint8_t(*words[0])));
+  if (is_address || (words.size() > 1 && !running)) return serve_application(words);
+  if (words.empty()) throw CommandError("kx serve: a registered class, or an address, libraries and an application");
 
   const uint32_t cookie = offer(words.back(), running);
   std::puts("ready");

@@ -30,7 +30,7 @@ int dump_trace_file(const std::string& path) {
 int dump_command(Words words) {
   if (words.size() == 1) return dump_trace_file(words[0]);
   if (words.size() != 2) throw CommandError("kx dump: a library and the name of an entry, or a trace, please");
-  publish_builtin_library();
+  publish_builtin_library();  // from now on, the built-in classes can be read like a library
   const Library library(words[0]);
   const std::u16string entry = to_utf16(words[1]);
 
@@ -41,9 +41,10 @@ int dump_command(Words words) {
     throw CommandError(std::string(words[0]) + " has no entry " + words[1] + (names.empty() ? "" : ", but:") + names);
   }
 
+  // A compiled entry holds a group: an object with all its classes.
   const GroupResult group = ob_read_group(library, entry, SessionMode::deployed);
   if (!group.group) throw CommandError(std::string(words[1]) + " is no compiled entry, or it is damaged");
-  // Code mentions the built-in classes only by their numbers.
+  // Code mentions the built-in classes only by their numbers. Their own group has the names.
   const GroupResult builtin = ob_read_group(Library(to_utf8(builtin_library)), builtin_group, SessionMode::deployed);
   std::fputs(dump_group(*group.group, DumpLevel::code, builtin.group.get()).c_str(), stdout);
   return 0;

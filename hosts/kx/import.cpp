@@ -15,7 +15,8 @@ int import_command(Words words) {
   int status = 0;
   for (const char* word : words.subspan(2)) {
     const std::u16string module = to_utf16(word);
-    const char16_t* const request[] = {u"kx", u"+", library.c_str(), module.c_str()};  // +: beside what is there
+    // The first word can be anything. "+" keeps what the library has.
+    const char16_t* const request[] = {u"kx", u"+", library.c_str(), module.c_str()};
     if (!import(std::size(request), request)) status = 1;
   }
   return status;

@@ -30,6 +30,7 @@ constexpr char usage[] =
     "kx host ADDRESS FOLDER [SETTINGS]                   serves script classes as components\n"
     "kx version\n";
 
+// KX_SOURCES tells which sources this was made from.
 int version_command(Words) {
   std::puts("kx 10.2.1 (" KX_SOURCES ")");
   return 0;
@@ -55,7 +56,7 @@ constexpr Command commands[] = {
 }  // namespace
 
 int main(int count, char** words) {
-  keep_freed_memory();
+  keep_freed_memory();  // scripts need large blocks again and again
   for (const Command& command : commands) {
     if (count < 2 || std::strcmp(words[1], command.name) != 0) continue;
     // Whatever went wrong is one message and the status 1.

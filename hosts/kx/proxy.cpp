@@ -1,10 +1,13 @@
-// kx proxy: the public faces of a server's classes in a library of their own, for the clients.
+// kx proxy: the public faces of a server's classes in a library of their own, for the clients. A face is a class with
+// the name of the server's, and only those fields, functions and events that everybody may use. Clients call its
+// functions, and the server's object runs them.
 #include <algorithm>
 #include <set>
 
 #include "hosts/kx/commands.h"
 #include "platform/file/paths.h"
 #include "platform/library/library.h"
+#include "platform/library/modules.h"
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
 #include "runtime/build/generate.h"
@@ -20,22 +23,25 @@ namespace {
 // The source of an object with its declarations alone.
 std::u16string without_scripts(std::u16string source) {
   ObjectText text(std::move(source));
-  const auto next = [&] { return std::ranges::find(text.blocks(), SourceKind::script, &SourceBlock::kind); };
-  for (auto found = next(); found != text.blocks().end(); found = next()) {
-    const SourceBlock script = *found;
-    text.store({SourceKind::script, script.owner, script.name, script.is_event}, u"");
+  const auto next_script = [&] { return std::ranges::find(text.blocks(), SourceKind::script, &SourceBlock::kind); };
+  for (auto found = next_script(); found != text.blocks().end(); found = next_script()) {
+    const SourceBlock script = *found;  // a copy, since `store` replaces the blocks
+    text.store({SourceKind::script, script.owner, script.name, script.is_event}, u"");  // takes it out
   }
   return text.text();
 }
 
 // The classes that clients name, and those without which their faces mean nothing: ancestors, and what fields,
-// parameters and results are made of. Objects that travel by value need the class itself, with all fields.
+// parameters and results are made of. Objects that travel to the client themselves need the whole class, with all
+// fields.
 class Faces {
  public:
   Faces(ObThis* s, const LibraryNames& libraries) : s_(s), libraries_(libraries) {}
 
   void add(const ClassPlace& type) {
-    if (!type || type.is_system() || !known_.insert(type.handle()).second) return;
+    if (!type || type.is_system()) return;  // clients have the built-in classes
+    const bool is_new = known_.insert(type.handle()).second;
+    if (!is_new) return;
     const bool whole = travels(type) && add_source(type);
     if (!whole) types.push_back(type.handle());
     if (type.is_enum()) return;
@@ -47,19 +53,20 @@ class Faces {
       if (whole || field.access() == access_public) add(ob_find_class(s_, field.type));
     }
 
-    // What its own functions and events take, return and throw.
+    // What its own functions and events take, return and throw. Their slots stand behind those of the ancestor.
     for (size_t slot = ancestor.entry->vtable.size(); slot < type.entry->vtable.size(); ++slot) {
-      const std::optional<PrototypeInfo> p = ob_get_proto_info(s_, type, uint16_t(slot));
-      if (!p) continue;
-      const bool is_offered = p->event || p->access == access_public;
+      const std::optional<PrototypeInfo> prototype = ob_get_proto_info(s_, type, uint16_t(slot));
+      if (!prototype) continue;
+      const bool is_offered = prototype->event || prototype->access == access_public;
       if (!is_offered) continue;
-      add(ob_find_class(s_, *type.group, p->return_type));
-      for (const ArgumentInfo& argument : p->arguments) add(ob_find_class(s_, *type.group, argument.type_name));
-      for (const ClassPlace& exception : p->exceptions) add(exception);
+      add(ob_find_class(s_, *type.group, prototype->return_type));
+      for (const ArgumentInfo& argument : prototype->arguments) add(ob_find_class(s_, *type.group, argument.type_name));
+      for (const ClassPlace& exception : prototype->exceptions) add(exception);
     }
   }
 
-  // Scripts stay away if they mention what clients haven't got.
+  // The sources of the classes that clients get whole. If a class mentions something that clients won't have, its
+  // scripts are left out.
   std::vector<ObjectSource> sources(const std::u16string& library) {
     for (auto& [type, source] : whole_) {
       source.library = library;
@@ -70,7 +77,7 @@ class Faces {
     return all;
   }
 
-  std::vector<OB_CLASS_HNDL> types;  // their faces are made
+  std::vector<OB_CLASS_HNDL> types;  // the classes of which clients get a face
 
  private:
   // Whether objects of the class go to the client themselves, and not a proxy.
@@ -83,11 +90,11 @@ class Faces {
     return is_a(ids::type::throwable) || is_a(ids::type::corbaunion);
   }
 
-  // False when there is no source: libraries that were built for delivery have none.
+  // Adds the class's own source to what clients get. False when there is none, as in libraries built for delivery.
   bool add_source(const ClassPlace& type) {
     for (const std::u16string& library : libraries_) {
       const Library file(native_path(library));
-      for (const char16_t* kind : {u".sru", u".srs", u".srx"}) {
+      for (const char16_t* kind : {u".sru", u".srs", u".srx"}) {  // user objects, structures, interfaces
         const std::u16string entry = std::u16string(type.name()) + kind;
         std::optional<std::u16string> text = ob_read_source_entry(file, entry);
         if (!text) continue;
@@ -111,7 +118,7 @@ class Faces {
   ObThis* const s_;
   const LibraryNames& libraries_;
   std::set<OB_CLASS_HNDL> known_;                           // all that clients will have
-  std::vector<std::pair<ClassPlace, ObjectSource>> whole_;  // those that they get with their source
+  std::vector<std::pair<ClassPlace, ObjectSource>> whole_;  // the classes that they get whole
 };
 
 }  // namespace
@@ -131,10 +138,12 @@ int proxy_command(Words words) {
   }
 
   const std::u16string output = to_utf16(words[1]);
-  ob_load_compiler();
-  if (ob_create_interface_in_library(session.get(), faces.types, output, true, faces.sources(output))) return 0;
+  const CompilerEntries* const compiler = ob_load_compiler();
+  if (!compiler) throw CommandError("the compiler can't be loaded: " + to_utf8(missing_library(u"libkxcmp100.so")));
+  if (ob_create_interface_in_library(session.get(), faces.types, output, /*renew=*/true, faces.sources(output)))
+    return 0;
   std::string why = std::string(words[1]) + ": couldn't be written";
-  for (const CompileError& error : ob_load_compiler()->errors(session.get()))
+  for (const CompileError& error : compiler->errors(session.get()))
     why += to_utf8(format_text(u"\n%s:%u: %s", error.file, error.line, error.text));
   throw CommandError(why);
 }

@@ -14,7 +14,7 @@ bool has_machine_code(LibraryNames& libraries) {
   bool found = false;
   for (std::u16string& library : libraries) {
     if (!same_name(entry_extension(library), u".dll")) continue;
-    // Without a folder the machine code would be looked for beside this program.
+    // If the library is named without its folder, its machine code would be looked for beside this program.
     library = to_utf16(std::filesystem::absolute(to_utf8(library)).string());
     found = true;
   }
@@ -31,14 +31,15 @@ int run(LibraryNames libraries, const std::u16string& application, Words argumen
   return *status;
 }
 
-// The files that a signal which ends the program would leave behind. Never destroyed: one can come at any time.
+// What a signal that ends the program would leave behind: the library of a bundle, and its folder. These texts are
+// never destroyed, since a signal can come at any time.
 auto& left_file = *new std::string;
 auto& left_folder = *new std::string;
 
 void clean_up(int signal) {
   ::unlink(left_file.c_str());
   ::rmdir(left_folder.c_str());
-  ::raise(signal);  // for the usual end
+  ::raise(signal);  // now without this handler, so the program ends as usual
 }
 
 void clean_up_at_signals(const std::filesystem::path& folder, const std::u16string& file) {
@@ -46,7 +47,9 @@ void clean_up_at_signals(const std::filesystem::path& folder, const std::u16stri
   left_folder = folder.string();
   struct sigaction once {};
   once.sa_handler = clean_up;
-  once.sa_flags = int(SA_RESETHAND);  // tells the display, too, that the windows are still to be asked first
+  // The handler is there for a single time. By this flag, platform/display knows that it may still take over SIGTERM,
+  // to ask the windows first.
+  once.sa_flags = int(SA_RESETHAND);
   // Signals that are ignored, or handled already, stay as they are.
   for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
     struct sigaction now {};

@@ -9,25 +9,28 @@
 
 namespace kx {
 
-// A program that scripts start gets the usual behaviour back, since a handler doesn't pass on to it.
+// With a handler for SIGPIPE, printing to a reader who has gone fails, but doesn't end the server. To ignore the signal
+// would do that, too, but also for the programs that scripts start; handlers don't pass on to those.
 UnreadOutput::UnreadOutput() {
   std::signal(SIGPIPE, [](int) {});
 }
 
 UnreadOutput::~UnreadOutput() {
   const bool written = std::fflush(stdout) == 0 && !std::ferror(stdout);
-  if (!written) (void)!std::freopen("/dev/null", "w", stdout);  // or the program's end would count as failed
+  if (written) return;
+  // What couldn't be written is forgotten, or the program would end with the status for that.
+  [[maybe_unused]] const std::FILE* const nowhere = std::freopen("/dev/null", "w", stdout);
 }
 
 int serve_application(Words words) {
-  fit_into_limit();
+  fit_into_limit();  // before there are other threads
   const UnreadOutput output;
   // A message box on the server's screen would hold up the client.
   for (const char* screen : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(screen);
   const auto serve =
       reinterpret_cast<decltype(&kx_serve_clients)>(needed_function(u"libkxnetwork.so", "kx_serve_clients"));
   const bool bundle = words.size() > 1 && std::string_view(words[1]).ends_with(".kxs");
-  const size_t needed = bundle ? 2 : 3;
+  const size_t needed = bundle ? 2 : 3;  // address and bundle; or address, libraries and application
   if (words.size() < needed)
     throw CommandError("kx serve: after the address come the libraries and the name of the application");
   const Words settings = words.subspan(needed);
@@ -51,8 +54,8 @@ int serve_application(Words words) {
   std::string failure;
   const ServeOptions options{to_utf16(words[0]), settings.empty() ? u"" : to_utf16(settings[0]), tell_address};
   const bool machine_code = has_machine_code(libraries);
-  const std::optional<int> status =
-      run_application(libraries, application, u"", machine_code, [&](ObThis* s) { serve(s, options, failure); });
+  const std::optional<int> status = run_application(libraries, application, /*command_line=*/u"", machine_code,
+                                                    [&](ObThis* s) { serve(s, options, failure); });
   if (!status) throw CommandError("kx serve: there is no application '" + to_utf8(application) + "'");
   if (!failure.empty()) throw CommandError("kx serve: " + failure);
   return *status;

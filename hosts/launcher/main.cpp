@@ -1,4 +1,5 @@
-// The program that an executable begins with: it runs the application whose compiled objects are at its own end.
+// `kx build` makes a program out of a copy of this one, with a library of the application's compiled objects at its
+// end. When started, it runs that application.
 #include <cstdio>
 
 #include "platform/file/program.h"
@@ -6,12 +7,18 @@
 #include "platform/memory/reserve.h"
 #include "runtime/objmgr/sessions/run.h"
 
-int main(int count, char** words) {
-  kx::keep_freed_memory();
-  // Without an application there is no library at the end, or one without this entry.
+// Whether there is a library at the program's end, with the entry that says how its application starts.
+static bool carries_application() {
   try {
-    if (!kx::Library(kx::program_path()).find(u"ob.exe")) throw kx::LibraryError(kx::LibraryStatus::missing, "");
+    return kx::Library(kx::program_path()).find(u"ob.exe") != nullptr;
   } catch (const kx::LibraryError&) {
+    return false;
+  }
+}
+
+int main(int count, char** words) {
+  kx::keep_freed_memory();  // scripts need large blocks again and again
+  if (!carries_application()) {
     std::fprintf(stderr, "%s: this program carries no application; `kx build` makes one that does\n", words[0]);
     return 1;
   }

@@ -37,16 +37,16 @@ class Connection {
   }
 
   std::atomic<bool> alive = false;
-  std::vector<std::function<void(const std::string&)>> watchers;  // the bus's thread's own
+  std::vector<std::function<void(const std::string&)>> watchers;  // only the bus's thread uses them
 
  private:
-  // A program whose name has no owner any more is gone.
+  // Each connection has a unique name, which begins with a colon. When that has no owner any more, the program is gone.
   static int owner_changed(sd_bus_message* message, void* self, sd_bus_error*) {
     const char* name = "";
-    const char* before = "";
-    const char* now = "";
-    if (sd_bus_message_read(message, "sss", &name, &before, &now) <= 0) return 0;
-    const bool is_gone = name[0] == ':' && now[0] == 0;
+    const char* old_owner = "";
+    const char* new_owner = "";
+    if (sd_bus_message_read(message, "sss", &name, &old_owner, &new_owner) <= 0) return 0;
+    const bool is_gone = name[0] == ':' && new_owner[0] == 0;
     if (!is_gone) return 0;
     for (const auto& watcher : static_cast<Connection*>(self)->watchers) watcher(name);
     return 0;
@@ -66,11 +66,11 @@ class Connection {
     sd_bus_get_timeout(bus_, &until);
     timespec now;
     clock_gettime(CLOCK_MONOTONIC, &now);
-    const uint64_t micros = uint64_t(now.tv_sec) * 1'000'000 + uint64_t(now.tv_nsec) / 1000;
+    const uint64_t now_micros = uint64_t(now.tv_sec) * 1'000'000 + uint64_t(now.tv_nsec) / 1000;
 
-    int timeout = -1;  // in milliseconds; negative: for ever
-    if (until <= micros) timeout = 0;
-    else if (until != UINT64_MAX) timeout = int(std::min<uint64_t>((until - micros) / 1000 + 1, 60'000));
+    int timeout = -1;  // in milliseconds, rounded up and at most a minute; negative: for ever
+    if (until <= now_micros) timeout = 0;
+    else if (until != UINT64_MAX) timeout = int(std::min<uint64_t>((until - now_micros) / 1000 + 1, 60'000));
 
     pollfd files[] = {{sd_bus_get_fd(bus_), short(sd_bus_get_events(bus_)), 0}, {wake_, POLLIN, 0}};
     eventfd_t count;
@@ -80,21 +80,22 @@ class Connection {
 
   // The connection belongs to this thread alone, until it ends.
   void serve() {
-    int done = 0;  // 0: there was nothing to do; negative: the connection has ended
-    while (done >= 0) {
+    int progress = 0;  // of the connection; 0: it had nothing to do; negative: it has ended
+    while (progress >= 0) {
       const std::vector<Work> all = take_work();
       for (const Work& work : all) work(bus_);
-      if (done == 0 && all.empty()) wait();
-      done = sd_bus_process(bus_, nullptr);
+      if (progress == 0 && all.empty()) wait();
+      progress = sd_bus_process(bus_, nullptr);  // calls the handlers
     }
 
-    // From now on nobody can add work. Whoever waits for what is left hears that it wasn't done.
+    // From now on nobody can add work. What is left is taken and dropped, by which whoever waits for it in `bus::run`
+    // hears that it wasn't done.
     {
       const std::lock_guard lock(mutex_);
       alive = false;
     }
     take_work();
-    for (const auto& watcher : watchers) watcher({});
+    for (const auto& watcher : watchers) watcher({});  // without a name: the bus itself has gone
   }
 
   const int wake_ = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);  // ends the thread's wait
@@ -104,7 +105,7 @@ class Connection {
 };
 
 Connection& connection() {
-  static Connection& one = *new Connection;  // its thread lasts as long as the process
+  static Connection& one = *new Connection;  // never destroyed, since its thread lasts as long as the process
   return one;
 }
 
@@ -133,7 +134,8 @@ void watch_peers(std::function<void(const std::string&)> watcher) {
   post([watcher = std::move(watcher)](sd_bus*) { connection().watchers.push_back(watcher); });
 }
 
-// The bus takes no halves of pairs, and no numbers that will never be a character.
+// UTF-16 has characters above 0xFFFF as pairs: 0xD800 to 0xDBFF, then 0xDC00 to 0xDFFF. The bus takes no half of a
+// pair, and none of the numbers that will never be a character.
 std::string text_for_bus(std::u16string_view text) {
   std::u16string fit(text.substr(0, text.find(u'\0')));
   for (size_t i = 0; i < fit.size(); ++i) {
@@ -142,8 +144,9 @@ std::string text_for_bus(std::u16string_view text) {
     char32_t c = fit[i];
     if (is_pair) c = 0x10000 + ((c & 0x3FF) << 10) + (fit[i + 1] & 0x3FF);
     const bool is_no_character = (c & 0xFFFE) == 0xFFFE || (c >= 0xFDD0 && c <= 0xFDEF);
-    if (is_no_character || (is_half && !is_pair)) fit.replace(i, is_pair ? 2 : 1, 1, u'\xFFFD');
-    else if (is_pair) ++i;
+    const size_t length = is_pair ? 2 : 1;
+    if (is_no_character || (is_half && !is_pair)) fit.replace(i, length, 1, u'\xFFFD');
+    else if (is_pair) ++i;  // over its second half
   }
   return to_utf8(fit);
 }

@@ -1,9 +1,12 @@
-// From a name to an object: what the thread has offered, the registry's libraries, then other processes.
+// From a class to an object. A class has an id (CLSID), and mostly a name (ProgID) by which the registry finds the id.
+// The object comes from what this thread offers itself, else from the library that the registry names, else from
+// another process.
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <signal.h>
 #include <spawn.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <bit>
 #include <filesystem>
@@ -23,20 +26,20 @@ namespace kx::com {
 namespace {
 
 constexpr std::u16string_view classes_root = u"HKEY_CLASSES_ROOT\\";
-constexpr int32_t usual_timeout = 300'000;
+constexpr int32_t usual_timeout = 300'000;  // milliseconds
 
 // What this thread offers: classes, and objects that run.
 struct Offered {
   Offer kind;
   CLSID id;
-  IUnknown* object;  // held until it is revoked: at the thread's end its library may be gone
-  bool shared;
+  IUnknown* object;  // a reference of ours until it is revoked. No Ref: at the thread's end its library may be gone
+  bool shared;       // offered to other processes, too
 };
-thread_local std::map<uint32_t, Offered> offered;
+thread_local std::map<uint32_t, Offered> offered;  // by the cookies with which their offers are revoked
 thread_local int32_t timeout = usual_timeout;
-thread_local IMessageFilter* filter = nullptr;  // held in the same way
+thread_local IMessageFilter* filter = nullptr;  // a reference of ours, and no Ref for the same reason
 
-// Null while no bus can be reached.
+// The library for objects in other processes; null while no bus can be reached.
 Processes* processes() {
   static Processes* const loaded = []() -> Processes* {
     void* const library = load_own_library("libkxcombus.so");
@@ -48,11 +51,11 @@ Processes* processes() {
   return loaded;
 }
 
-// What was offered last is found first.
+// What this thread offers of a class: the latest, if there are several.
 IUnknown* find_offered(Offer kind, const CLSID& id) {
-  for (auto one = offered.rbegin(); one != offered.rend(); ++one) {
-    const auto& object = one->second;
-    if (object.kind == kind && object.id == id) return object.object;
+  for (auto entry = offered.rbegin(); entry != offered.rend(); ++entry) {
+    const Offered& offer = entry->second;
+    if (offer.kind == kind && offer.id == id) return offer.object;
   }
   return nullptr;
 }
@@ -60,14 +63,14 @@ IUnknown* find_offered(Offer kind, const CLSID& id) {
 // Offers an object to this thread and, if asked to, to other processes. S_FALSE: those were meant, too, but there is no
 // bus.
 HRESULT add_offer(Offer kind, const CLSID* id, IUnknown* object, uint32_t context, uint32_t* cookie) {
-  static std::atomic<uint32_t> last;
+  static std::atomic<uint32_t> last_cookie;  // for all threads: `Processes` has the offers of all by their cookies
   if (!id || !object || !cookie) return E_INVALIDARG;
   const bool for_others = context & CLSCTX_LOCAL_SERVER;
   Processes* others = nullptr;
   if (for_others) others = processes();
   object->AddRef();
-  *cookie = ++last;
-  offered[*cookie] = {kind, *id, object, others != nullptr};
+  *cookie = ++last_cookie;
+  offered[*cookie] = {kind, *id, object, /*shared=*/others != nullptr};
   if (others) others->offer(kind, *id, *cookie, object);
   const bool is_missing = for_others && !others;
   return is_missing ? S_FALSE : S_OK;
@@ -84,7 +87,7 @@ HRESULT remove_offer(uint32_t cookie) {
 }
 
 // The function of a component's library that gives its classes. The library is never unloaded: its objects may be
-// anywhere.
+// anywhere. Our own components are registered with the name kxvm100.dll, but are in libkxole.
 void* entry_of(const std::u16string& library) {
   const bool is_own = same_name(library.substr(library.find_last_of(u"/\\") + 1), u"kxvm100.dll");
   if (!is_own) return lasting_function(library, "DllGetClassObject");
@@ -93,7 +96,7 @@ void* entry_of(const std::u16string& library) {
   return dlsym(own, "DllGetClassObject");
 }
 
-// The words of a command line, which no shell is asked for. Blanks separate, except between quotes.
+// The words of a command, which doesn't run in a shell. Blanks separate, except between quotes.
 std::vector<std::string> words_of(std::u16string_view command) {
   std::vector<std::string> words(1);
   bool quoted = false;
@@ -117,10 +120,10 @@ HRESULT create_elsewhere(const CLSID& id, Ref<IDispatch>& made) {
   if (!others) return CO_E_SERVER_EXEC_FAILURE;
   const auto failed = start_program(words_of(*command));
   const uint32_t start = tick_count();
-  const uint32_t patience = std::min<uint32_t>(call_timeout(), 60'000);
+  const uint32_t patience = std::min<uint32_t>(call_timeout(), 60'000);  // milliseconds
   while (result == MK_E_UNAVAILABLE) {
     if (*failed || tick_count() - start > patience) return CO_E_SERVER_EXEC_FAILURE;
-    others->serve(10);
+    others->serve(/*milliseconds=*/10);  // waits, and takes calls meanwhile
     result = others->obtain(Offer::factory, id, made);
   }
   return result;
@@ -128,16 +131,17 @@ HRESULT create_elsewhere(const CLSID& id, Ref<IDispatch>& made) {
 
 }  // namespace
 
-// A thread waits for the program's end, or the system would keep its remains for as long as we run.
+// A thread of its own waits for the program's end, or the system would keep an entry of it for as long as we run.
 std::shared_ptr<std::atomic<bool>> start_program(std::vector<std::string> words) {
   std::vector<char*> pointers;
   for (std::string& word : words) pointers.push_back(word.data());
   pointers.push_back(nullptr);
   posix_spawn_file_actions_t files;
   posix_spawn_file_actions_init(&files);
-  posix_spawn_file_actions_addopen(&files, 0, "/dev/null", O_RDONLY, 0);
-  posix_spawn_file_actions_addopen(&files, 1, "/dev/null", O_WRONLY, 0);  // the program may outlive our output's reader
-  posix_spawn_file_actions_addclosefrom_np(&files, 3);
+  posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+  // The program may outlive whoever reads our output. Standard error stays as it is.
+  posix_spawn_file_actions_addopen(&files, STDOUT_FILENO, "/dev/null", O_WRONLY, 0);
+  posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
   pid_t child;
   const bool started = !words.empty() && !posix_spawnp(&child, pointers[0], &files, nullptr, pointers.data(), environ);
   posix_spawn_file_actions_destroy(&files);
@@ -182,7 +186,7 @@ HRESULT CLSIDFromString(const OLECHAR* given, CLSID* out) {
   return S_OK;
 }
 
-// A name without a class may name its current version, such as "Planner.Board.3".
+// A name without an id of its own may lead to the name of its current version, such as "Planner.Board.3".
 HRESULT CLSIDFromProgID(const OLECHAR* name, CLSID* out) {
   if (!out) return E_POINTER;
   if (!name || !*name) return CO_E_CLASSSTRING;
@@ -256,7 +260,7 @@ HRESULT CoCreateInstance(const CLSID* id, uint32_t context, const IID* wanted, v
 
 HRESULT GetActiveObject(const CLSID* id, IUnknown** out) {
   if (!id || !out) return E_POINTER;
-  *out = Ref(find_offered(Offer::running, *id)).take();
+  *out = Ref(find_offered(Offer::running, *id)).take();  // with a reference for the caller
   if (*out) return S_OK;
   Processes* const others = processes();
   if (!others) return MK_E_UNAVAILABLE;
@@ -277,15 +281,15 @@ HRESULT RevokeActiveObject(uint32_t cookie) { return remove_offer(cookie); }
 
 uint32_t CoServeCalls(uint32_t milliseconds) {
   if (Processes* others = processes()) return others->serve(milliseconds);
-  Event().wait(std::chrono::milliseconds(milliseconds));
+  Event().wait(std::chrono::milliseconds(milliseconds));  // without a bus no call comes, but the time passes
   return 0;
 }
 void CoSetCallTimeout(int32_t milliseconds) { timeout = milliseconds > 0 ? milliseconds : usual_timeout; }
 
-// The thread keeps a reference to the filter; that to the one before goes to the caller, or is given up.
+// The thread keeps a reference to the new filter. Its reference to the old one goes to the caller, or is released.
 HRESULT CoRegisterMessageFilter(IMessageFilter* given, IMessageFilter** previous) {
   Ref<IMessageFilter> before;
-  *before.out() = filter;
+  *before.out() = filter;  // takes over the thread's reference, where Ref(filter) would add another
   filter = Ref(given).take();
   if (previous) *previous = before.take();
   return S_OK;

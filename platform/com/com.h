@@ -1,4 +1,6 @@
-// Components for the system's own code: owners for what include/kx/com.h hands out, and bases for objects.
+// Components are objects that programs in any language can share: include/kx/com.h has their interfaces, values and
+// results. Here is what our own code needs to work with them: owners for what is handed out there, and bases for
+// objects.
 #pragma once
 #include <algorithm>
 #include <atomic>
@@ -38,7 +40,8 @@ class Ref {
   T* get() const { return object_; }
   T* operator->() const { return object_; }
   explicit operator bool() const { return object_; }
-  T* take() { return std::exchange(object_, nullptr); }
+  T* take() { return std::exchange(object_, nullptr); }  // hands the reference over to the caller
+  // For functions that hand an object over through a pointer. What was owned before is released.
   T** out() {
     *this = Ref();
     return &object_;
@@ -53,6 +56,7 @@ class Ref {
 template <class Interface>
 Ref<Interface> query(IUnknown* object) {
   Ref<Interface> found;
+  // What a failed call leaves there is no reference, so it isn't released.
   if (object && FAILED(object->QueryInterface(&Interface::iid, found.out_any()))) found.take();
   return found;
 }
@@ -114,12 +118,12 @@ struct Variant : VARIANT {
     vt = VT_DISPATCH;
     pdispVal = object.take();
   }
-  explicit Variant(SAFEARRAY* taken) : Variant() {
+  explicit Variant(SAFEARRAY* taken) : Variant() {  // null: an empty value
     vt = taken ? VT_ARRAY | taken->vt : VT_EMPTY;
     parray = taken;
   }
   static Variant of_type(VARTYPE type, int64_t bits = 0);
-  static Variant boolean(bool value) { return of_type(VT_BOOL, value ? 0xFFFF : 0); }
+  static Variant boolean(bool value) { return of_type(VT_BOOL, value ? 0xFFFF : 0); }  // true is -1 in 16 bits
   static Variant bytes(std::span<const uint8_t>);
   static Variant copy(const VARIANT&);
   Variant(Variant&& other) noexcept : VARIANT(other.take()) {}
@@ -133,17 +137,18 @@ struct Variant : VARIANT {
 static_assert(sizeof(Variant) == 24);
 
 size_t size_of(VARTYPE);  // of a value in an array or behind a reference; 0: there is no such value
-// The value behind all references, which stays its owner's.
+// The value itself, where a VARIANT only refers to it. It stays its owner's.
 VARIANT plain(const VARIANT&);
 inline bool is_nothing(const VARIANT& v) { return v.vt == VT_EMPTY || v.vt == VT_NULL; }
 std::optional<Variant> changed(const VARIANT&, VARTYPE);   // nothing when the value can't become that type
-VARIANT reference_to(VARIANT& home);                       // of the type that it has
-HRESULT store_through(VARIANT& reference, Variant value);  // changed to the type of the place
-// Elements by their place from 0.
+VARIANT reference_to(VARIANT& home);                       // by which others can change the value in `home`
+HRESULT store_through(VARIANT& reference, Variant value);  // the value gets the type that the reference is for
+// Elements by their number among all, from 0, whatever the array's dimensions.
 VARIANT element(const SAFEARRAY&, uint32_t place);  // stays the array's
 HRESULT set_element(SAFEARRAY&, uint32_t place, Variant value);
-Variant list_of(std::span<Variant> taken);
+Variant list_of(std::span<Variant> taken);  // an array that owns these values from now on
 
+// Dates as a VARIANT has them: in days since 1899-12-30, with the time as a fraction.
 double ole_date(const DateTime&, DateKind);
 std::optional<DateTime> from_ole_date(double);
 
@@ -161,11 +166,12 @@ struct ErrorTexts {
   std::u16string source;
   std::u16string description;
 };
-// The thread's last error.
+// Those of the thread's last error. Taking them away leaves none for a later failure.
 void set_error_texts(const ErrorTexts&);
 std::optional<ErrorTexts> take_error_texts();
 
-// ---- Calls by name. Arguments stand in the order of the call; a property's new value is the last.
+// ---- Calls by name. Arguments stand in the order of the call; a property's new value is the last. `flags` says
+// whether a function is called or a property is read or set (DISPATCH_METHOD and so on).
 
 HRESULT invoke(IDispatch*, const OLECHAR* name, uint16_t flags, std::span<Variant> arguments, Variant& result);
 
@@ -191,18 +197,18 @@ class Members : public Object<UntypedDispatch, ISupportErrorInfo> {
 
  protected:
   struct Call {
-    bool put;
-    std::vector<VARIANT> arguments;
-    DISPPARAMS& given;
+    bool put;                        // a property is set, to the last argument
+    std::vector<VARIANT> arguments;  // in their order, each the value itself
+    DISPPARAMS& given;               // the same as the caller gave them: in reverse, perhaps references
     EXCEPINFO* exception;
     Variant result;
-    VARIANT& place(size_t i) { return given.rgvarg[given.cArgs - 1 - i]; }
+    VARIANT& place(size_t i) { return given.rgvarg[given.cArgs - 1 - i]; }  // what the caller gave as argument i
     HRESULT answer(Variant value) {
       result = std::move(value);
       return S_OK;
     }
   };
-  virtual std::span<const OLECHAR* const> names() const = 0;  // a member's id is its place
+  virtual std::span<const OLECHAR* const> names() const = 0;  // a member's id is its index here
   virtual HRESULT call(DISPID, Call&) = 0;
 };
 

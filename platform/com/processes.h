@@ -1,4 +1,5 @@
-// Objects in other processes. This is a library of its own, libkxcombus, since most programs never need the bus.
+// Objects in other processes, which are reached over the user's session bus. This is a library of its own, libkxcombus,
+// since most programs never need the bus.
 #pragma once
 #include <memory>
 
@@ -6,22 +7,27 @@
 
 namespace kx::com {
 
-enum class Offer { factory, running };  // a class, or an object that runs
+// What can be offered of a class: a factory, which makes a new object for everybody who asks, or one running object
+// that all share.
+enum class Offer { factory, running };
 
+// All that libkxcom asks of this library.
 class Processes {
  public:
-  virtual bool available() = 0;
-  virtual HRESULT obtain(Offer, const CLSID&, Ref<IDispatch>&) = 0;  // MK_E_UNAVAILABLE: nobody offers it
+  virtual bool available() = 0;  // there is a bus
+  // Gets an object from whichever process offers the class. MK_E_UNAVAILABLE: none does.
+  virtual HRESULT obtain(Offer, const CLSID&, Ref<IDispatch>&) = 0;
   virtual void offer(Offer, const CLSID&, uint32_t cookie, IUnknown*) = 0;
   virtual void withdraw(uint32_t cookie) = 0;
-  virtual uint32_t serve(uint32_t milliseconds) = 0;
+  virtual uint32_t serve(uint32_t milliseconds) = 0;  // CoServeCalls
 
  protected:
   ~Processes() = default;
 };
 extern "C" Processes* kx_com_processes();
 
-// Runs a program without a shell and without our files. The flag is set when it has failed.
+// Runs a program without a shell and without our open files. The flag becomes true when the program can't be started,
+// or ends with a failure.
 std::shared_ptr<std::atomic<bool>> start_program(std::vector<std::string> words);
 
 // Of the calling thread.

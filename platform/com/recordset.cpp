@@ -1,4 +1,5 @@
-// Recordsets in memory, and the two objects through which one is made. They have what it takes to carry rows, no more.
+// A recordset is a component that holds rows of data. These keep them in memory, and have what it takes to carry rows,
+// no more. A script gets a new one from a DataFactory, and that from a DataSpace.
 #include <memory>
 
 #include "platform/com/com.h"
@@ -14,9 +15,9 @@ struct Table {
     int32_t type;  // see kept_type
     int32_t size;
   };
-  std::vector<Column> columns;
-  std::vector<Variant> cells;  // row after row
-  int64_t row = 0;             // from 0; may lie outside
+  std::vector<Column> columns;  // at least one
+  std::vector<Variant> cells;   // row after row
+  int64_t row = 0;              // the current one, from 0; -1 or rows(): none
   int64_t rows() const { return int64_t(cells.size() / columns.size()); }
 };
 
@@ -48,7 +49,8 @@ VARTYPE kept_type(int32_t type) {
   }
 }
 
-// All parts share the table, so that a field shows the row on which its recordset stands.
+// A recordset, its list of fields, or a field. All share the table, so a field always shows the recordset's current
+// row.
 class TablePart : public Members {
  public:
   explicit TablePart(std::shared_ptr<Table> table, size_t column = 0) : table_(std::move(table)), column_(column) {}
@@ -64,21 +66,21 @@ class Field final : public TablePart {
   static constexpr const OLECHAR* members[] = {u"Value", u"Name", u"Type", u"DefinedSize"};
   std::span<const OLECHAR* const> names() const override { return members; }
 
-  HRESULT call(DISPID id, Call& c) override {
+  HRESULT call(DISPID id, Call& request) override {
     const Table::Column& column = table_->columns[column_];
-    if (c.put && id != value) return DISP_E_MEMBERNOTFOUND;
-    if (c.arguments.size() != size_t(c.put)) return DISP_E_BADPARAMCOUNT;
-    if (id == name) return c.answer(Variant(column.name));
-    if (id == type) return c.answer(Variant(column.type));
-    if (id == size) return c.answer(Variant(column.size));
+    if (request.put && id != value) return DISP_E_MEMBERNOTFOUND;
+    if (request.arguments.size() != (request.put ? 1 : 0)) return DISP_E_BADPARAMCOUNT;
+    if (id == name) return request.answer(Variant(column.name));
+    if (id == type) return request.answer(Variant(column.type));
+    if (id == size) return request.answer(Variant(column.size));
     if (table_->row < 0 || table_->row >= table_->rows()) return DISP_E_BADINDEX;
     Variant& cell = table_->cells[size_t(table_->row) * table_->columns.size() + column_];
-    if (!c.put) return VariantCopyInd(&c.result, &cell);
-    if (is_nothing(c.arguments[0])) {
+    if (!request.put) return VariantCopyInd(&request.result, &cell);
+    if (is_nothing(request.arguments[0])) {
       cell = Variant::of_type(VT_NULL);
       return S_OK;
     }
-    return VariantChangeType(&cell, &c.arguments[0], kept_type(column.type));
+    return VariantChangeType(&cell, &request.arguments[0], kept_type(column.type));
   }
 };
 
@@ -88,12 +90,12 @@ class Fields final : public TablePart {
   static constexpr const OLECHAR* members[] = {u"Item", u"Count"};
   std::span<const OLECHAR* const> names() const override { return members; }
 
-  HRESULT call(DISPID id, Call& c) override {
+  HRESULT call(DISPID id, Call& request) override {
     const auto& columns = table_->columns;
-    if (c.arguments.size() != (id == item)) return DISP_E_BADPARAMCOUNT;
-    if (c.put) return DISP_E_MEMBERNOTFOUND;
-    if (id == count) return c.answer(Variant(int32_t(columns.size())));
-    const VARIANT& wanted = c.arguments[0];
+    if (request.arguments.size() != (id == item ? 1 : 0)) return DISP_E_BADPARAMCOUNT;
+    if (request.put) return DISP_E_MEMBERNOTFOUND;
+    if (id == count) return request.answer(Variant(int32_t(columns.size())));
+    const VARIANT& wanted = request.arguments[0];
     size_t place = 0;
     if (wanted.vt == VT_BSTR) {
       while (place < columns.size() && !same_name(columns[place].name, text_of(wanted.bstrVal))) ++place;
@@ -103,7 +105,7 @@ class Fields final : public TablePart {
       place = size_t(number->lVal);
     }
     if (place >= columns.size()) return DISP_E_BADINDEX;
-    return c.answer(Variant(new Field(table_, place)));
+    return request.answer(Variant(new Field(table_, place)));
   }
 };
 
@@ -113,18 +115,19 @@ class Recordset final : public TablePart {
   static constexpr const OLECHAR* members[] = {u"Fields", u"RecordCount", u"Move", u"AddNew"};
   std::span<const OLECHAR* const> names() const override { return members; }
 
-  HRESULT call(DISPID id, Call& c) override {
-    if (c.put) return DISP_E_MEMBERNOTFOUND;
-    if (id == move) return move_by(c.arguments);
-    if (!c.arguments.empty()) return DISP_E_BADPARAMCOUNT;
-    if (id == fields) return c.answer(Variant(new Fields(table_)));
-    if (id == record_count) return c.answer(Variant(int32_t(table_->rows())));
+  HRESULT call(DISPID id, Call& request) override {
+    if (request.put) return DISP_E_MEMBERNOTFOUND;
+    if (id == move) return move_by(request.arguments);
+    if (!request.arguments.empty()) return DISP_E_BADPARAMCOUNT;
+    if (id == fields) return request.answer(Variant(new Fields(table_)));
+    if (id == record_count) return request.answer(Variant(int32_t(table_->rows())));
+    // `AddNew`: a row of nulls, which becomes the current one.
     table_->row = table_->rows();
     for (size_t i = 0; i < table_->columns.size(); ++i) table_->cells.push_back(Variant::of_type(VT_NULL));
     return S_OK;
   }
 
-  // So many rows from the current one (0), the first (1) or the last (2).
+  // `Move` takes how many rows to go, and from where: the current row (0), the first (1) or the last (2).
   HRESULT move_by(std::span<const VARIANT> arguments) {
     if (arguments.empty() || arguments.size() > 2) return DISP_E_BADPARAMCOUNT;
     const std::optional<Variant> rows = changed(arguments[0], VT_I4);
@@ -140,19 +143,21 @@ class DataFactory final : public Members {
   static constexpr const OLECHAR* members[] = {u"CreateRecordSet"};
   std::span<const OLECHAR* const> names() const override { return members; }
 
-  // A list of columns, each a list of name, type, size and whether it may be null.
-  HRESULT call(DISPID, Call& c) override {
-    if (c.arguments.size() != 1) return DISP_E_BADPARAMCOUNT;
+  // The argument is a list of columns, each a list of name, type, size and, which doesn't matter here, whether it may
+  // be null.
+  HRESULT call(DISPID, Call& request) override {
+    if (request.arguments.size() != 1) return DISP_E_BADPARAMCOUNT;
+    // The value as an array; null if it is none, or has fewer elements.
     const auto list = [](const VARIANT& v, uint32_t least) -> const SAFEARRAY* {
       const SAFEARRAY* const array = v.vt & VT_ARRAY ? v.parray : nullptr;
       if (!array || array->cElements < least) return nullptr;
       return array;
     };
-    const SAFEARRAY* const columns = list(c.arguments[0], 1);
+    const SAFEARRAY* const columns = list(request.arguments[0], /*least=*/1);
     if (!columns) return DISP_E_TYPEMISMATCH;
     const auto table = std::make_shared<Table>();
     for (uint32_t i = 0; i < columns->cElements; ++i) {
-      const SAFEARRAY* const column = list(element(*columns, i), 3);
+      const SAFEARRAY* const column = list(element(*columns, i), /*least=*/3);
       if (!column) return DISP_E_TYPEMISMATCH;
       const std::optional<Variant> name = changed(element(*column, 0), VT_BSTR);
       const std::optional<Variant> type = changed(element(*column, 1), VT_I4);
@@ -160,7 +165,7 @@ class DataFactory final : public Members {
       if (!name || !type || !size) return DISP_E_TYPEMISMATCH;
       table->columns.push_back({std::u16string(text_of(name->bstrVal)), type->lVal, size->lVal});
     }
-    return c.answer(Variant(new Recordset(table)));
+    return request.answer(Variant(new Recordset(table)));
   }
 };
 
@@ -168,14 +173,15 @@ class DataSpace final : public Members {
   static constexpr const OLECHAR* members[] = {u"CreateObject"};
   std::span<const OLECHAR* const> names() const override { return members; }
 
-  // The name of a class, and of a server, which must be empty.
-  HRESULT call(DISPID, Call& c) override {
-    if (c.arguments.size() != 2) return DISP_E_BADPARAMCOUNT;
-    if (c.arguments[0].vt != VT_BSTR || c.arguments[1].vt != VT_BSTR) return DISP_E_TYPEMISMATCH;
-    const bool is_known = same_name(text_of(c.arguments[0].bstrVal), u"RDSServer.DataFactory");
-    const bool is_local = !SysStringLen(c.arguments[1].bstrVal);
+  // The arguments are the names of a class and of a server. The second one must be empty: there is no other machine
+  // here.
+  HRESULT call(DISPID, Call& request) override {
+    if (request.arguments.size() != 2) return DISP_E_BADPARAMCOUNT;
+    if (request.arguments[0].vt != VT_BSTR || request.arguments[1].vt != VT_BSTR) return DISP_E_TYPEMISMATCH;
+    const bool is_known = same_name(text_of(request.arguments[0].bstrVal), u"RDSServer.DataFactory");
+    const bool is_local = !SysStringLen(request.arguments[1].bstrVal);
     if (!is_known || !is_local) return REGDB_E_CLASSNOTREG;
-    return c.answer(Variant(new DataFactory));
+    return request.answer(Variant(new DataFactory));
   }
 };
 

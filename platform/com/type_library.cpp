@@ -1,5 +1,6 @@
-// Type libraries. A file is "KXTL", a version, the tables in the order of `walk`, and a checksum of all before it.
-// Numbers are little-endian; a text or table has a 32-bit count in front. It is checked whole when it is read.
+// Type libraries, which describe the types of a component: their members with names, numbers and parameters.
+// A file is "KXTL", a version, the tables in the order of `walk`, and a checksum of all before it. Numbers are
+// little-endian; a text or table has a 32-bit count in front. The whole file is checked when it is read.
 #include <cstring>
 #include <filesystem>
 
@@ -12,8 +13,15 @@
 namespace kx::com {
 namespace {
 
-constexpr std::string_view head("KXTL\1\0\0\0", 8);
-constexpr uintmax_t largest_file = 64 << 20;
+constexpr std::string_view head("KXTL\1\0\0\0", 8);  // version 1
+constexpr uintmax_t largest_file = 64 << 20;         // bytes
+
+// Locales, by the numbers that the registry's keys have in hexadecimal.
+constexpr LCID users_locale = 0x400;
+constexpr LCID systems_locale = 0x800;
+constexpr LCID neutral_locale = 0;
+constexpr LCID english = 9;
+constexpr LCID language_bits = 0x3FF;  // the part of a locale that is its language
 
 uint32_t checksum(std::string_view bytes) {  // FNV-1a
   uint32_t sum = 2166136261;
@@ -22,6 +30,8 @@ uint32_t checksum(std::string_view bytes) {  // FNV-1a
 }
 
 // ---- One description of the format serves reading and writing
+// `io` is the Writer or the Reader below. `plain` passes numbers on as they are; `refers_to` notes the number of
+// another type, so that the Reader can check it.
 
 void walk(auto& io, SAFEARRAYBOUND& b) { io.plain(b.cElements, b.lLbound); }
 void walk(auto& io, TYPEDESC& t) {
@@ -29,44 +39,44 @@ void walk(auto& io, TYPEDESC& t) {
   io.table(t.cDims, t.rgbounds);
   if (t.vt == VT_USERDEFINED || t.inner == VT_USERDEFINED) io.refers_to(t.hreftype);
 }
-void walk(auto& io, ELEMDESC& e) {
-  io.text(e.name);
-  walk(io, e.tdesc);
-  io.plain(e.wParamFlags);
+void walk(auto& io, ELEMDESC& parameter) {
+  io.text(parameter.name);
+  walk(io, parameter.tdesc);
+  io.plain(parameter.wParamFlags);
 }
-void walk(auto& io, FUNCDESC& f) {
-  io.text(f.name);
-  io.plain(f.memid, f.invkind, f.wFuncFlags);
-  io.table(f.cParams, f.rgParams);
-  walk(io, f.result);
+void walk(auto& io, FUNCDESC& function) {
+  io.text(function.name);
+  io.plain(function.memid, function.invkind, function.wFuncFlags);
+  io.table(function.cParams, function.rgParams);
+  walk(io, function.result);
 }
-void walk(auto& io, VARDESC& v) {
-  io.text(v.name);
-  io.plain(v.memid, v.wVarFlags, v.value);
-  walk(io, v.tdesc);
+void walk(auto& io, VARDESC& variable) {
+  io.text(variable.name);
+  io.plain(variable.memid, variable.wVarFlags, variable.value);
+  walk(io, variable.tdesc);
 }
-void walk(auto& io, IMPLDESC& i) {
-  io.plain(i.hreftype, i.flags);
-  io.refers_to(i.hreftype);
+void walk(auto& io, IMPLDESC& implemented) {
+  io.plain(implemented.hreftype, implemented.flags);
+  io.refers_to(implemented.hreftype);
 }
-void walk(auto& io, TYPEATTR& t) {
-  io.text(t.name);
-  io.text(t.documentation);
-  io.plain(t.guid, t.typekind, t.wTypeFlags);
-  walk(io, t.tdescAlias);
-  io.table(t.cFuncs, t.rgFuncs);
-  io.table(t.cVars, t.rgVars);
-  io.table(t.cImplTypes, t.rgImplTypes);
+void walk(auto& io, TYPEATTR& type) {
+  io.text(type.name);
+  io.text(type.documentation);
+  io.plain(type.guid, type.typekind, type.wTypeFlags);
+  walk(io, type.tdescAlias);
+  io.table(type.cFuncs, type.rgFuncs);
+  io.table(type.cVars, type.rgVars);
+  io.table(type.cImplTypes, type.rgImplTypes);
 }
-void walk(auto& io, TLIBATTR& l) {
-  io.text(l.name);
-  io.text(l.documentation);
-  io.text(l.helpfile);
-  io.plain(l.guid, l.wMajorVerNum, l.wMinorVerNum, l.lcid, l.helpcontext);
-  io.table(l.cTypes, l.rgTypes);
+void walk(auto& io, TLIBATTR& library) {
+  io.text(library.name);
+  io.text(library.documentation);
+  io.text(library.helpfile);
+  io.plain(library.guid, library.wMajorVerNum, library.wMinorVerNum, library.lcid, library.helpcontext);
+  io.table(library.cTypes, library.rgTypes);
 }
 
-// A place without rows counts as an empty table, whatever its number says.
+// Appends the tables to `bytes`. One whose pointer is null counts as empty, whatever its count says.
 struct Writer {
   void plain(const auto&... values) { (bytes.append(reinterpret_cast<const char*>(&values), sizeof values), ...); }
   void text(const OLECHAR* given) {
@@ -78,15 +88,16 @@ struct Writer {
   void table(uint32_t count, const Row* rows) {
     if (!rows) count = 0;
     plain(count);
-    for (Row row : std::span(rows, count)) walk(*this, row);
+    for (Row row : std::span(rows, count)) walk(*this, row);  // a copy, since `walk` wants rows that can be changed
   }
-  void refers_to(uint16_t) {}
+  void refers_to(uint16_t) {}  // checked when the file is read
   std::string bytes{head};
 };
 
-struct Damaged {};
+struct Damaged {};  // thrown by the Reader
 
-// The tables point into `blocks`, which live as long as the library. No count is believed before the bytes are there.
+// Fills the tables from `rest`. They point into `blocks`, which live as long as the library. No count is believed
+// before the bytes are there, so a damaged file can't claim much memory.
 struct Reader {
   void take(void* to, size_t size) {
     if (size > rest.size()) throw Damaged();
@@ -95,22 +106,24 @@ struct Reader {
   }
   void plain(auto&... values) { (take(&values, sizeof values), ...); }
   template <class Row>
-  Row* room(size_t count) {
+  Row* room(size_t count) {  // all zeros
     return static_cast<Row*>(blocks.emplace_back(std::shared_ptr<Row[]>(new Row[count]())).get());
   }
   void text(const OLECHAR*& text) {
     uint32_t length;
     plain(length);
     if (length > rest.size() / 2) throw Damaged();
-    OLECHAR* const units = room<OLECHAR>(length + 1);
+    OLECHAR* const units = room<OLECHAR>(length + 1);  // with a zero behind
     take(units, size_t(length) * 2);
     text = units;
     if (std::u16string_view(text).size() != length) throw Damaged();  // a zero within
   }
   template <class Row>
   void table(uint32_t& count, const Row*& rows) {
+    constexpr size_t shortest_row = 4;  // bytes
     plain(count);
-    if (count > rest.size() / 4 || count >= HREF_IUNKNOWN) throw Damaged();
+    if (count > rest.size() / shortest_row) throw Damaged();
+    if (count >= HREF_IUNKNOWN) throw Damaged();  // from this number on, references mean built-in types
     Row* const read = count ? room<Row>(count) : nullptr;
     for (uint32_t i = 0; i < count; ++i) walk(*this, read[i]);
     rows = read;
@@ -121,15 +134,15 @@ struct Reader {
 
   std::string_view rest;
   std::vector<std::shared_ptr<void>>& blocks;
-  uint32_t types_needed = 0;
+  uint32_t types_needed = 0;  // the library must have so many, or a reference leads nowhere
 };
 
-// A type stands only on types before it, so nobody who follows them can go round in a ring.
+// An alias and what a type implements may only lead to earlier types, so nobody who follows them goes round in a ring.
 bool is_sound(const TLIBATTR& library) {
   for (uint32_t i = 0; i < library.cTypes; ++i) {
     const auto is_earlier = [i](uint16_t other) { return other < i || other >= HREF_IUNKNOWN; };
     const TYPEATTR& type = library.rgTypes[i];
-    if (type.typekind > TKIND_ALIAS) return false;
+    if (type.typekind > TKIND_ALIAS) return false;  // there is no such kind
     const TYPEDESC& alias = type.tdescAlias;
     const bool names_type = alias.vt == VT_USERDEFINED || alias.inner == VT_USERDEFINED;
     if (names_type && !is_earlier(alias.hreftype)) return false;
@@ -153,7 +166,7 @@ struct TypeLibrary final : Object<ITypeLib> {
   std::vector<std::shared_ptr<void>> blocks;
 };
 
-// One of its types.
+// One type of a library, which stays loaded for as long as this is held.
 class TypeInfo final : public Object<ITypeInfo> {
  public:
   TypeInfo(TypeLibrary* library, const TYPEATTR& type) : library_(library), type_(type) {}
@@ -166,7 +179,7 @@ class TypeInfo final : public Object<ITypeInfo> {
     return nullptr;
   }
 
-  // Further names are those of parameters, which get their places.
+  // The first name is that of a member. Further ones are its parameters, whose ids are their places from 0.
   HRESULT GetIDsOfNames(const OLECHAR* const* names, uint32_t count, DISPID* ids) override {
     if (!count) return E_INVALIDARG;
     std::fill_n(ids, count, DISPID_UNKNOWN);
@@ -175,23 +188,23 @@ class TypeInfo final : public Object<ITypeInfo> {
         if (!same_name(function.name, names[0])) continue;
         ids[0] = function.memid;
         for (uint32_t i = 1; i < count; ++i) ids[i] = parameter(function, names[i]);
-        const bool all_known = !std::count(ids + 1, ids + count, DISPID_UNKNOWN);
+        const bool all_known = std::count(ids + 1, ids + count, DISPID_UNKNOWN) == 0;
         return all_known ? S_OK : DISP_E_UNKNOWNNAME;
       }
       for (const VARDESC& variable : std::span(type->rgVars, type->cVars)) {
         if (!same_name(variable.name, names[0])) continue;
         ids[0] = variable.memid;
-        return count == 1 ? S_OK : DISP_E_UNKNOWNNAME;
+        return count == 1 ? S_OK : DISP_E_UNKNOWNNAME;  // a variable has no parameters
       }
     }
     return DISP_E_UNKNOWNNAME;
   }
 
   HRESULT GetRefTypeInfo(uint16_t other, ITypeInfo** out) override {
-    static constexpr TYPEATTR known[] = {{u"IUnknown", u"", IID_IUnknown, TKIND_INTERFACE},
-                                         {u"IDispatch", u"", IID_IDispatch, TKIND_INTERFACE}};
+    static constexpr TYPEATTR built_in[] = {{u"IUnknown", u"", IID_IUnknown, TKIND_INTERFACE},
+                                            {u"IDispatch", u"", IID_IDispatch, TKIND_INTERFACE}};
     if (other < HREF_IUNKNOWN) return library_->GetTypeInfo(other, out);
-    *out = Ref(new TypeInfo(library_.get(), known[other - HREF_IUNKNOWN])).take();
+    *out = Ref(new TypeInfo(library_.get(), built_in[other - HREF_IUNKNOWN])).take();
     return S_OK;
   }
   HRESULT GetContainingTypeLib(ITypeLib** out) override {
@@ -208,11 +221,12 @@ class TypeInfo final : public Object<ITypeInfo> {
     return DISPID_UNKNOWN;
   }
 
-  // The type and all that it stands on, but not the interfaces through which it tells of events.
+  // The type and all that it implements, also by way of others. Interfaces through which it tells of events don't
+  // count: others implement those (IMPLTYPEFLAG_FSOURCE).
   std::vector<const TYPEATTR*> with_interfaces() const {
     std::vector<const TYPEATTR*> all{&type_};
     std::vector<bool> seen(library_->tables.cTypes);
-    for (size_t i = 0; i < all.size(); ++i) {
+    for (size_t i = 0; i < all.size(); ++i) {  // `all` grows meanwhile
       for (const IMPLDESC& other : std::span(all[i]->rgImplTypes, all[i]->cImplTypes)) {
         const bool is_built_in = other.hreftype >= HREF_IUNKNOWN;
         if (is_built_in || other.flags & IMPLTYPEFLAG_FSOURCE || seen[other.hreftype]) continue;
@@ -238,7 +252,7 @@ HRESULT TypeLibrary::GetTypeInfo(uint32_t index, ITypeInfo** out) {
 
 std::string type_library_bytes(const TLIBATTR& given) {
   Writer writer;
-  TLIBATTR tables = given;
+  TLIBATTR tables = given;  // `walk` wants tables that can be changed
   walk(writer, tables);
   writer.plain(checksum(writer.bytes));
   return std::move(writer.bytes);
@@ -261,7 +275,7 @@ Ref<ITypeLib> read_type_library(std::string_view bytes) {
   return library.get();
 }
 
-// A class without a version has 1.0.
+// The library that the registry names for a class.
 HRESULT load_type_library_of(const CLSID& type, ITypeLib** out) {
   *out = nullptr;
   const std::u16string library = class_value(class_key(type) + u"\\TypeLib").value_or(u"");
@@ -269,9 +283,9 @@ HRESULT load_type_library_of(const CLSID& type, ITypeLib** out) {
   if (FAILED(CLSIDFromString(library.c_str(), &id))) return TYPE_E_LIBNOTREGISTERED;
   const std::u16string version = class_value(class_key(type) + u"\\Version").value_or(u"1.0");
   const size_t point = version.find(u'.');
-  const auto major = uint16_t(parse_longlong(version));
+  const auto major = uint16_t(parse_longlong(version));  // the digits up to the point
   const auto minor = uint16_t(point == version.npos ? 0 : parse_longlong(version.substr(point + 1)));
-  return LoadRegTypeLib(&id, major, minor, 1024, out);
+  return LoadRegTypeLib(&id, major, minor, users_locale, out);
 }
 
 }  // namespace kx::com
@@ -279,7 +293,8 @@ HRESULT load_type_library_of(const CLSID& type, ITypeLib** out) {
 using namespace kx;
 using namespace kx::com;
 
-// By way of the file's form, so that the library owns copies, and is checked as a file is.
+// The tables are written as a file would have them and read back. So the library owns copies, and was checked as a file
+// is.
 HRESULT CreateTypeLib(const TLIBATTR* tables, ITypeLib** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
@@ -299,19 +314,20 @@ HRESULT LoadTypeLib(const OLECHAR* name, ITypeLib** out) {
   *out = nullptr;
   const std::string path = native_path(name ? name : u"");
   std::error_code error;
-  if (std::filesystem::file_size(path, error) > largest_file) return TYPE_E_CANTLOADLIBRARY;  // or there is none
+  if (std::filesystem::file_size(path, error) > largest_file) return TYPE_E_CANTLOADLIBRARY;  // also without a file
   const auto bytes = read_whole_file(path);
   if (!bytes) return TYPE_E_CANTLOADLIBRARY;
   *out = read_type_library(*bytes).take();
   return *out ? S_OK : TYPE_E_INVDATAREAD;
 }
 
-// The locale that is asked for, its language, the system's, the neutral one, English; then whichever there is.
+// A library can have a file for each locale. The best is that of the wanted one; the last resort is whichever there is.
 HRESULT LoadRegTypeLib(const GUID* id, uint16_t major, uint16_t minor, LCID wanted, ITypeLib** out) {
   if (!id || !out) return E_POINTER;
   const std::u16string key = format_text(u"TypeLib\\%s\\%d.%d", text_of(*id), major, minor);
   std::vector<std::u16string> locales;
-  for (const LCID locale : {wanted, wanted & 0x3FF, 2048u, 0u, 9u}) locales.push_back(format_text(u"%X", locale));
+  for (const LCID locale : {wanted, wanted & language_bits, systems_locale, neutral_locale, english})
+    locales.push_back(format_text(u"%X", locale));
   if (const auto all = registry().keys(u"HKEY_CLASSES_ROOT\\" + key))
     locales.insert(locales.end(), all->begin(), all->end());
   for (const std::u16string& locale : locales) {

@@ -4,29 +4,30 @@
 #include <cstring>
 
 #include "platform/com/com.h"
+#include "platform/number/number.h"
 #include "platform/text/text.h"
 
 namespace kx::com {
 namespace {
 
-constexpr double day_of_zero = 15018;  // 1899-12-30 as a day number
-constexpr uint64_t most_elements = 1 << 28;
-constexpr uint64_t most_bytes = 0x7FFF'FFFF;
+constexpr double day_of_zero = 15018;         // 1899-12-30, where dates in a VARIANT are 0, as a day number (date.h)
+constexpr uint64_t most_elements = 1 << 28;   // of an array
+constexpr uint64_t most_bytes = 0x7FFF'FFFF;  // of a text, and of an array of bytes
 
-// Where a VARIANT keeps a value of this type. A place for any type holds the whole VARIANT.
+// Where a VARIANT keeps a value of this type. VT_VARIANT stands for any type: such a place holds the whole VARIANT.
 void* content_of(VARIANT& v, VARTYPE type) {
   if (type == VT_VARIANT) return &v;
   return v.words;
 }
 
-// Puts a value into a place for that type, and frees the old one there.
+// Puts a value into a place for that type. The old one there moves to `old`, which frees it at the end.
 HRESULT store(void* place, VARTYPE type, Variant value) {
   if (value.vt != type && type != VT_VARIANT) {
     const HRESULT result = VariantChangeType(&value, &value, type);
     if (FAILED(result)) return result;
   }
   Variant old = Variant::of_type(type);
-  VARIANT taken = value.take();
+  VARIANT taken = value.take();  // no longer freed here, since the place will own it
   std::memcpy(content_of(old, type), place, size_of(type));
   std::memcpy(place, content_of(taken, type), size_of(type));
   return S_OK;
@@ -38,15 +39,16 @@ VARIANT value_at(const void* place, VARTYPE type) {
   return value;
 }
 
-// The number of an element among all; nothing when there is none. The first subscript counts fastest.
+// The number of an element among all, from 0; nothing when there is no such element. In memory the first subscript
+// varies fastest, so the last one is the first to be counted.
 std::optional<uint32_t> place_of(const SAFEARRAY* array, const int32_t* subscripts) {
   if (!array || !subscripts) return {};
   uint32_t place = 0;
-  for (int d = array->cDims; d--;) {
-    const SAFEARRAYBOUND& bound = array->rgsabound[d];
-    const int64_t step = int64_t(subscripts[d]) - bound.lLbound;
-    if (step < 0 || step >= bound.cElements) return {};
-    place = place * bound.cElements + uint32_t(step);
+  for (int dimension = array->cDims - 1; dimension >= 0; --dimension) {
+    const SAFEARRAYBOUND& bound = array->rgsabound[dimension];
+    const int64_t index = int64_t(subscripts[dimension]) - bound.lLbound;
+    if (index < 0 || index >= bound.cElements) return {};
+    place = place * bound.cElements + uint32_t(index);
   }
   return place;
 }
@@ -68,11 +70,16 @@ HRESULT copy_array(const SAFEARRAY& from, VARTYPE type, Variant& to) {
 
 // What a text is worth as a number. Nothing when it is none.
 std::optional<long double> number_in(std::u16string_view text) {
-  if (same_name(text, u"true")) return -1;
+  if (same_name(text, u"true")) return VARIANT_TRUE;  // -1
   if (same_name(text, u"false")) return 0;
   if (!is_number(text)) return {};
-  const bool is_whole = text.size() <= 19 && text.find_first_of(u".eE") == text.npos;
-  if (is_whole) return parse_longlong(text);
+  // A double would round whole numbers of more than 15 digits.
+  const bool is_whole = text.find_first_of(u".eE") == text.npos;
+  Decimal exact;
+  if (is_whole && dec_from_string(exact, text) && exact.digits() <= UINT64_MAX) {
+    const long double amount = uint64_t(exact.digits());
+    return exact.negative() ? 0 - amount : amount;
+  }
   return parse_double(text);
 }
 
@@ -84,7 +91,7 @@ std::optional<long double> number_of(const VARIANT& v) {
     case VT_UI1: return v.bVal;
     case VT_I2: return v.iVal;
     case VT_UI2: return v.uiVal;
-    case VT_BOOL: return v.boolVal ? -1 : 0;
+    case VT_BOOL: return v.boolVal ? VARIANT_TRUE : VARIANT_FALSE;
     case VT_I4:
     case VT_INT:
     case VT_ERROR: return v.lVal;
@@ -92,7 +99,7 @@ std::optional<long double> number_of(const VARIANT& v) {
     case VT_UINT: return v.ulVal;
     case VT_I8: return v.llVal;
     case VT_UI8: return v.ullVal;
-    case VT_CY: return v.cyVal / 10000.0L;
+    case VT_CY: return v.cyVal / 10000.0L;  // money counts ten-thousandths
     case VT_R4: return v.fltVal;
     case VT_R8:
     case VT_DATE: return v.dblVal;
@@ -128,18 +135,21 @@ HRESULT number_as(long double number, VARTYPE type, Variant& to) {
     return S_OK;
   }
   if (type == VT_R4) {
-    if (std::isfinite(number) && std::fabs(number) > 3.4028235e38L) return DISP_E_OVERFLOW;
+    constexpr long double largest_float = 3.4028235e38L;
+    if (std::isfinite(number) && std::fabs(number) > largest_float) return DISP_E_OVERFLOW;
     to = Variant::of_type(type);
     to.fltVal = float(number);
     return S_OK;
   }
-  if (type == VT_CY) number *= 10000;  // money is kept in ten-thousandths
+  if (type == VT_CY) number *= 10000;
   const bool with_sign = has_sign(type);
   const long double whole = std::nearbyint(number);
-  const long double limit = std::ldexp(1.0L, int(size_of(type)) * 8 - with_sign);
+  const int bits = int(size_of(type)) * 8 - (with_sign ? 1 : 0);  // without the one for the sign
+  const long double limit = std::ldexp(1.0L, bits);               // 2 to the power of `bits`
   const long double least = with_sign ? -limit : 0;
   const bool fits = whole >= least && whole < limit;  // never so for a NaN
   if (!fits) return DISP_E_OVERFLOW;
+  // Above INT64_MAX only the way through an unsigned number keeps the bits.
   to = Variant::of_type(type, with_sign ? int64_t(whole) : int64_t(uint64_t(whole)));
   return S_OK;
 }
@@ -148,13 +158,13 @@ HRESULT number_as(long double number, VARTYPE type, Variant& to) {
 std::optional<std::u16string> text_for(const VARIANT& v) {
   if (v.vt == VT_EMPTY) return u"";
   if (v.vt == VT_BOOL) return v.boolVal ? u"true" : u"false";
-  if (v.vt == VT_R4) return double_text(v.fltVal, 7);
+  if (v.vt == VT_R4) return double_text(v.fltVal, /*digits=*/7);
   if (v.vt == VT_R8) return double_text(v.dblVal);
   if (v.vt == VT_UI8) return format_text(u"%llu", v.ullVal);
   if (v.vt == VT_CY) {
     const bool is_negative = v.cyVal < 0;
-    const uint64_t size = is_negative ? 0 - v.ullVal : v.ullVal;
-    return format_text(u"%s%llu.%04d", is_negative ? "-" : "", size / 10000, int(size % 10000));
+    const uint64_t amount = is_negative ? 0 - v.ullVal : v.ullVal;  // the lowest number has no positive counterpart
+    return format_text(u"%s%llu.%04d", is_negative ? "-" : "", amount / 10000, int(amount % 10000));
   }
   if (v.vt == VT_DATE) {
     const std::optional<DateTime> d = from_ole_date(v.date);
@@ -167,18 +177,19 @@ std::optional<std::u16string> text_for(const VARIANT& v) {
   return longlong_text(int64_t(*number));
 }
 
-// Asks an object for another interface. One that lacks it fits as little as a number does.
+// Asks an object for another interface. An object without that interface is refused as a number is: as the wrong type.
 HRESULT change_to_object(const VARIANT& v, VARTYPE type, Variant& to) {
   to = Variant::of_type(type);
   if (is_nothing(v)) return S_OK;
   if (v.vt != VT_DISPATCH && v.vt != VT_UNKNOWN) return DISP_E_TYPEMISMATCH;
   if (!v.punkVal) return S_OK;
   const IID& wanted = type == VT_DISPATCH ? IID_IDispatch : IID_IUnknown;
+  // `byref` is the same pointer as `punkVal`, without its type.
   if (FAILED(v.punkVal->QueryInterface(&wanted, &to.byref))) return DISP_E_TYPEMISMATCH;
   return S_OK;
 }
 
-// Reads a date, a time or both. False when the text is none.
+// Reads a date, a time or both. False when the text is none of these.
 bool change_to_date(std::u16string_view text, Variant& to) {
   for (const DateKind kind : {DateKind::datetime, DateKind::time}) {
     DateTime moment;
@@ -189,9 +200,10 @@ bool change_to_date(std::u16string_view text, Variant& to) {
   return false;
 }
 
-// The value as one of another type. `v` is no reference. After a failure `to` may hold anything.
+// The value as one of another type. `v` isn't a reference (VT_BYREF). After a failure `to` may hold anything.
 HRESULT change(const VARIANT& v, VARTYPE type, Variant& to) {
   if (v.vt == type || type == VT_VARIANT) return VariantCopyInd(&to, &v);
+  // Anything can become empty, but only what is empty can become null.
   if (type == VT_EMPTY || (type == VT_NULL && v.vt == VT_EMPTY)) {
     to = Variant::of_type(type);
     return S_OK;
@@ -210,6 +222,7 @@ HRESULT change(const VARIANT& v, VARTYPE type, Variant& to) {
     to = Variant(*text);
     return S_OK;
   }
+  // A text that isn't a date may still be a number, which then counts days.
   if (type == VT_DATE && v.vt == VT_BSTR && change_to_date(text_of(v.bstrVal), to)) return S_OK;
   const std::optional<long double> number = number_of(v);
   if (!number) return DISP_E_TYPEMISMATCH;
@@ -244,7 +257,7 @@ Variant Variant::copy(const VARIANT& from) {
   return v;
 }
 
-// The table goes by the numbers of the types, from VT_EMPTY on.
+// In bytes, by the numbers of the types, from VT_EMPTY on.
 size_t size_of(VARTYPE type) {
   static constexpr uint8_t sizes[] = {0, 0, 2, 4, 4, 8, 8, 8, 8, 8, 4, 2, 24, 8, 0, 0, 1, 1, 2, 4, 8, 8, 4, 4};
   if (type & VT_ARRAY) return size_of(type & ~VT_ARRAY) ? sizeof(SAFEARRAY*) : 0;
@@ -255,7 +268,7 @@ size_t size_of(VARTYPE type) {
 VARIANT plain(const VARIANT& given) {
   VARIANT v = given;
   for (int depth = 0; v.vt & VT_BYREF; ++depth) {
-    const bool goes_round = depth == 8;  // a reference that leads to itself
+    const bool goes_round = depth == 8;  // so many references in a row must be one that leads to itself
     if (!v.byref || goes_round) return {};
     v = value_at(v.byref, v.vt & ~VT_BYREF);
   }
@@ -269,13 +282,14 @@ std::optional<Variant> changed(const VARIANT& from, VARTYPE type) {
 }
 
 VARIANT reference_to(VARIANT& home) {
-  const VARTYPE type = is_nothing(home) ? VARTYPE(VT_VARIANT) : home.vt;
+  const VARTYPE type = is_nothing(home) ? VARTYPE(VT_VARIANT) : home.vt;  // an empty place takes any type
   VARIANT reference{.vt = VARTYPE(VT_BYREF | type)};
   reference.byref = content_of(home, type);
   return reference;
 }
 
-// A reference may lead to a place of any type that itself holds a reference, as scripts pass them on.
+// Scripts pass references on, so the place that a reference leads to may hold a reference itself. That one is followed,
+// too, unless it has the same type: two places for any type could refer to each other.
 HRESULT store_through(VARIANT& reference, Variant value) {
   const VARTYPE type = reference.vt & ~VT_BYREF;
   if (!(reference.vt & VT_BYREF) || !reference.byref || !size_of(type)) return E_INVALIDARG;
@@ -284,7 +298,7 @@ HRESULT store_through(VARIANT& reference, Variant value) {
     const bool leads_on = inner.vt & VT_BYREF && inner.vt != reference.vt;
     if (leads_on) return store_through(inner, std::move(value));
   }
-  if (value.vt == VT_NULL && type != VT_VARIANT) value = Variant::of_type(type);  // such a place knows no null
+  if (value.vt == VT_NULL && type != VT_VARIANT) value = Variant::of_type(type);  // 0, say: the place can't hold a null
   return store(reference.byref, type, std::move(value));
 }
 
@@ -297,7 +311,7 @@ HRESULT set_element(SAFEARRAY& array, uint32_t place, Variant value) {
   return store(static_cast<char*>(array.pvData) + size_t(place) * array.cbElements, array.vt, std::move(value));
 }
 
-// Empty when there is no memory for the list.
+// An array of the values, which move into it. Empty when there is no memory for it.
 Variant list_of(std::span<Variant> taken) {
   const SAFEARRAYBOUND bound{uint32_t(taken.size()), 0};
   Variant list(SafeArrayCreate(VT_VARIANT, 1, &bound));
@@ -313,23 +327,26 @@ double ole_date(const DateTime& value, DateKind kind) {
   if (kind == DateKind::time) return fraction;
   day -= day_of_zero;
   if (kind == DateKind::date) return day;
-  // Before 1899-12-30 the day counts downwards, and the time of day still away from zero.
+  // The fraction is the time of day also before 1899-12-30: -1.25 is 1899-12-29 06:00.
   return day < 0 ? day - fraction : day + fraction;
 }
 
-// A double of this size tells moments apart by about a microsecond, and far from 1900 by forty: what lies that near to
-// a whole millisecond was meant to be one.
+// From one double to the next it is about a microsecond for dates of today, and forty for those of far centuries. So a
+// time that is no further than one such step from a whole millisecond was meant to be that millisecond.
 std::optional<DateTime> from_ole_date(double date) {
   constexpr double micros_of_day = 864e8;
+  constexpr double beyond_all_dates = 3e6;  // days: the year 9999 ends before
   const double size = std::fabs(date);
-  if (!(size < 3e6)) return {};  // NaN as well
+  const bool is_possible = size < beyond_all_dates;  // never so for a NaN
+  if (!is_possible) return {};
   double day;
   const double exact = std::fabs(std::modf(date, &day)) * micros_of_day;
   const double round = std::round(exact / 1000) * 1000;
-  const double step = (std::nextafter(size, 4e6) - size) * micros_of_day;
+  const double next = std::nextafter(size, 2 * beyond_all_dates);
+  const double step = (next - size) * micros_of_day;
   const bool meant_round = std::fabs(exact - round) <= step;
   int64_t micros = std::llround(meant_round ? round : exact);
-  if (micros >= 86'400'000'000) {
+  if (micros >= 86'400'000'000) {  // rounded up to midnight
     micros = 0;
     ++day;
   }
@@ -345,10 +362,10 @@ std::optional<DateTime> from_ole_date(double date) {
 
 using namespace kx::com;
 
-// Four bytes with the length in bytes stand in front of a text, and a zero behind it.
+// In front of a text stand four bytes with its length in bytes, and behind it a zero of two bytes.
 BSTR SysAllocStringLen(const OLECHAR* text, uint32_t length) {
   if (length >= most_bytes / 2) return nullptr;
-  auto* const block = static_cast<uint32_t*>(std::calloc(1, size_t(length) * 2 + 6));
+  auto* const block = static_cast<uint32_t*>(std::calloc(1, 4 + size_t(length) * 2 + 2));
   if (!block) return nullptr;
   *block = length * 2;
   if (text) std::memcpy(block + 1, text, *block);
@@ -363,14 +380,14 @@ uint32_t SysStringLen(const OLECHAR* text) {
   return reinterpret_cast<const uint32_t*>(text)[-1] / 2;
 }
 void SysFreeString(BSTR text) {
-  if (text) std::free(text - 2);
+  if (text) std::free(text - 2);  // the block begins with the length, as long as two characters
 }
 
 void VariantInit(VARIANT* v) {
   if (v) *v = {};
 }
 
-// The value is out of its place before anything is released, since the release may run code that looks there.
+// The value is taken out of `v` before anything is released, since the release may run code that looks there.
 HRESULT VariantClear(VARIANT* v) {
   if (!v) return E_POINTER;
   const VARIANT old = std::exchange(*v, {});
@@ -381,11 +398,11 @@ HRESULT VariantClear(VARIANT* v) {
   return S_OK;
 }
 
-// The copy is complete before the old value goes, since that may own what is copied.
+// The copy is complete before the old value of `to` goes, since that may own what is copied.
 HRESULT VariantCopyInd(VARIANT* to, const VARIANT* from) {
   if (!to || !from) return E_POINTER;
   VARIANT v = plain(*from);
-  const bool is_value = size_of(v.vt) && v.vt != VT_VARIANT;
+  const bool is_value = size_of(v.vt) && v.vt != VT_VARIANT;  // a VARIANT can't hold another, only refer to it
   if (!is_value && !is_nothing(v)) return DISP_E_BADVARTYPE;
   if (v.vt & VT_ARRAY && v.parray) {
     Variant array;
@@ -415,7 +432,7 @@ HRESULT VariantChangeType(VARIANT* to, const VARIANT* from, VARTYPE type) {
 
 // An array is one block: the header, the bounds, the elements.
 SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds) {
-  const size_t size = type & VT_ARRAY ? 0 : size_of(type);
+  const size_t size = type & VT_ARRAY ? 0 : size_of(type);  // elements can't be arrays
   if (!size || !bounds || dimensions < 1 || dimensions > 64) return nullptr;
   const uint64_t most = size == 1 ? most_bytes : most_elements;
   uint64_t count = 1;
@@ -427,9 +444,14 @@ SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOU
   const size_t header = sizeof(SAFEARRAY) + dimensions * sizeof *bounds;
   auto* const array = static_cast<SAFEARRAY*>(std::calloc(1, header + count * size));
   if (!array) return nullptr;
-  auto* const own = reinterpret_cast<SAFEARRAYBOUND*>(array + 1);
+  auto* const own = reinterpret_cast<SAFEARRAYBOUND*>(array + 1);  // its copy of the bounds
   std::copy_n(bounds, dimensions, own);
-  *array = {uint16_t(dimensions), type, uint32_t(size), uint32_t(count), own + dimensions, own};
+  *array = {.cDims = uint16_t(dimensions),
+            .vt = type,
+            .cbElements = uint32_t(size),
+            .cElements = uint32_t(count),
+            .pvData = own + dimensions,
+            .rgsabound = own};
   return array;
 }
 

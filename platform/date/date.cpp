@@ -11,26 +11,32 @@ namespace kx {
 namespace {
 
 // Days from 1970-01-01.
-constexpr int first_day = -719162;        // 0001-01-01
-constexpr int last_day = 2932896;         // 9999-12-31
-constexpr int first_day_number = -40587;  // 1858-11-17
+constexpr int first_day = -719162;      // 0001-01-01
+constexpr int last_day = 2932896;       // 9999-12-31
+constexpr int day_number_0 = -40587;    // 1858-11-17, from where day numbers count (date.h)
+constexpr int start_of_eras = -719468;  // 0000-03-01
 constexpr double microseconds_of_day = 86400e6;
 
-// The day of a date. Years are counted from March, so that the leap day comes last, and from long ago, so that none is
-// negative. From March on, (153 * months + 2) / 5 are the days of the months that have passed; 400 years have 146097.
+// An era is 400 years, after which the leap years repeat. Its years begin in March, so that the leap day comes last.
+constexpr int days_of_era = 146097;
+
+// The day of a date. 100 eras are added, so that no year is negative, and taken off in the end. From March on,
+// (153 * months + 2) / 5 are the days of the months that have passed.
 int days_from_civil(int year, int month, int day) {
-  constexpr unsigned earlier = 40000;
-  const unsigned years = unsigned(year + int(earlier)) - (month <= 2);
+  constexpr unsigned added_eras = 100;
+  const unsigned years = unsigned(year + int(added_eras * 400)) - (month <= 2);
   const unsigned months = unsigned(month > 2 ? month - 3 : month + 9);
   const unsigned days = years * 365 + years / 4 - years / 100 + years / 400 + (153 * months + 2) / 5 + unsigned(day);
-  return int(days - earlier / 400 * 146097) - 719469;
+  return int(days - added_eras * days_of_era) + start_of_eras - 1;  // since `day` counts from 1
 }
 
-// The date of a day: days_from_civil backwards, in eras of 400 years, after which the leap years repeat.
+// The date of a day: days_from_civil backwards.
 void civil_from_days(DateTime& result, int days) {
-  days += 719468;
-  const int era = (days >= 0 ? days : days - 146096) / 146097;
-  const int day_of_era = days - era * 146097;
+  days -= start_of_eras;
+  const int era = (days >= 0 ? days : days - (days_of_era - 1)) / days_of_era;  // rounded down
+  const int day_of_era = days - era * days_of_era;
+  // Without the leap days, every year has 365 days. There is a leap day after 1460 days and so on, but none after each
+  // 36524 (100 years), and again one as the last day of the era.
   const int year_of_era = (day_of_era - day_of_era / 1460 + day_of_era / 36524 - day_of_era / 146096) / 365;
   const int day_of_year = day_of_era - (365 * year_of_era + year_of_era / 4 - year_of_era / 100);
   const int shifted_month = (5 * day_of_year + 2) / 153;
@@ -40,13 +46,13 @@ void civil_from_days(DateTime& result, int days) {
   result.year = int16_t(year_of_era + era * 400 + (month <= 2) - 1900);
 }
 
-// The day of a record; a missing date counts as 1900-01-01.
+// The day of a record; a missing date counts as 1900-01-01, and so does an empty record, whose `day` is 0.
 int days_of(const DateTime& value) {
   if (!value.has_date()) return days_from_civil(1900, 1, 1);
   return days_from_civil(value.year + 1900, std::min<int>(value.month, 11) + 1, std::max<int>(value.day, 1));
 }
 
-// The seconds since midnight, which a missing time stands for.
+// The seconds since midnight; 0 for a missing time.
 int seconds_of(const DateTime& value) {
   if (!value.has_time()) return 0;
   return value.hour * 3600 + value.minute * 60 + value.second;
@@ -68,6 +74,7 @@ bool is_date(int year, int month, int day) {
   return day >= 1 && day <= days_in_month(year, month);
 }
 
+// As unsigned numbers, negative ones are too large.
 bool is_time(int hour, int minute, int second, int64_t microseconds) {
   if (unsigned(hour) >= 24 || unsigned(minute) >= 60 || unsigned(second) >= 60) return false;
   return uint64_t(microseconds) < 1'000'000;
@@ -79,9 +86,9 @@ bool is_time(int hour, int minute, int second, int64_t microseconds) {
 bool datetime_set(DateTime& result, int year, int month, int day, int hour, int minute, int second, int microseconds) {
   result = {};
   if (!is_time(hour, minute, second, microseconds)) return false;
-  const bool no_date = year == 0 && month == 0 && day == 0;
-  if (!no_date && !is_date(year, month, day)) return false;
-  if (!no_date) {
+  const bool has_date = year != 0 || month != 0 || day != 0;
+  if (has_date && !is_date(year, month, day)) return false;
+  if (has_date) {
     result.year = int16_t(year - 1900);
     result.month = uint8_t(month - 1);
     result.day = uint8_t(day);
@@ -126,7 +133,8 @@ DateTime datetime_normal(const DateTime& value) {
 DateTime date_add_days(const DateTime& value, int days) {
   DateTime result = value;
   const int64_t day = int64_t(value.day) + days;
-  const bool is_ordinary = value.day && value.month < 12 && value.year > -1900 && value.year < 8100;
+  const bool is_in_calendar = value.year > -1900 && value.year < 8100;  // the years 1 to 9999, minus 1900
+  const bool is_ordinary = value.day && value.month < 12 && is_in_calendar;
   const bool stays_in_month = day >= 1 && day <= 28;
   if (is_ordinary && stays_in_month) {
     result.day = uint8_t(day);
@@ -147,7 +155,7 @@ int time_diff_micro(const DateTime& a, const DateTime& b) {
 }
 
 DateTime time_add_seconds(const DateTime& value, int seconds) {
-  const int64_t moved = std::clamp<int64_t>(int64_t(seconds_of(value)) + seconds, 0, 86399);
+  const int64_t moved = std::clamp<int64_t>(int64_t(seconds_of(value)) + seconds, 0, 86'399);
   DateTime result;
   result.hour = uint8_t(moved / 3600);
   result.minute = uint8_t(moved / 60 % 60);
@@ -161,31 +169,32 @@ int date_weekday(const DateTime& value) {
 }
 
 void datetime_to_daynum(const DateTime& value, double& day, double& fraction) {
-  day = days_of(value) - first_day_number;
+  day = days_of(value) - day_number_0;
   fraction = 0;
   if (value.has_time()) fraction = (seconds_of(value) * 1e6 + value.microseconds) / microseconds_of_day;
 }
 
 bool datetime_from_daynum(DateTime& result, double day, double fraction) {
   result = {};
-  const bool is_near = std::abs(day) < 1e8 && std::abs(fraction) < 1e8;  // never so for a NaN
+  // Beyond these, 64 bits wouldn't hold the microseconds below. Never so for a NaN.
+  const bool is_near = std::abs(day) < 1e8 && std::abs(fraction) < 1e8;
   if (!is_near) return false;
 
-  // The time in microseconds. The fraction may be negative, or hold whole days.
+  // The time in microseconds. The fraction may be negative or hold whole days, which then change the date.
   const double whole = std::floor(day);
-  const int64_t length = int64_t(microseconds_of_day);
-  int64_t rest = std::llround((day - whole + fraction) * microseconds_of_day);
-  int64_t more = rest / length;
-  if (rest % length < 0) --more;
-  rest -= more * length;
+  const int64_t day_length = int64_t(microseconds_of_day);
+  int64_t time = std::llround((day - whole + fraction) * microseconds_of_day);
+  int64_t more_days = time / day_length;
+  if (time % day_length < 0) --more_days;  // rounded down
+  time -= more_days * day_length;
 
-  const int64_t days = int64_t(whole) + more + first_day_number;
+  const int64_t days = int64_t(whole) + more_days + day_number_0;
   if (days < first_day || days > last_day) return false;
   civil_from_days(result, int(days));
-  result.microseconds = uint32_t(rest % 1'000'000);
-  result.second = uint8_t(rest / 1'000'000 % 60);
-  result.minute = uint8_t(rest / 60'000'000 % 60);
-  result.hour = uint8_t(rest / 3'600'000'000);
+  result.microseconds = uint32_t(time % 1'000'000);
+  result.second = uint8_t(time / 1'000'000 % 60);
+  result.minute = uint8_t(time / 60'000'000 % 60);
+  result.hour = uint8_t(time / 3'600'000'000);
   return true;
 }
 

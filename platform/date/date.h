@@ -18,7 +18,8 @@ struct DateTime {
   uint8_t second = 0;
   uint8_t reserved = 0;
 
-  // Some callers mark what a record is for. The functions below read a missing part as zeros.
+  // A caller that has to tell dates, times and datetimes apart marks the part that a record doesn't have. The functions
+  // below read a missing part as 1900-01-01 or 00:00:00.
   static constexpr uint8_t no_time = 255;      // in `hour`
   static constexpr int16_t no_date = -0x7FFF;  // in `year`
   bool has_time() const { return hour != no_time; }
@@ -37,9 +38,9 @@ DateTime datetime_normal(const DateTime& value);
 enum class DateKind { datetime = 1, date = 2, time = 3 };
 
 // Reads "2004-3-5", "3/5/2004" (in the order of the short date format), "5-Mar-2004", "Friday, March 5, 2004";
-// "9:5:3.25", "9:05 pm", "21"; a date, a blank or "T", and a time. Years of two digits lie between 1950 and 2049. The
-// part that isn't asked for may be there and is left out; a datetime without a time is at 00:00:00. False, and an empty
-// record, when the text is nothing of the kind.
+// "9:5:3.25", "9:05 pm", "21"; a date, a blank or "T", and a time. Years of two digits lie between 1950 and 2049. A
+// text may have a part that `kind` doesn't ask for: it must exist, too, but the result lacks it. A datetime without a
+// time is at 00:00:00. False, and an empty record, when the text is nothing of the kind.
 bool datetime_parse(DateTime& result, std::u16string_view text, DateKind kind);
 
 DateTime date_add_days(const DateTime& value, int days);  // the time stays; stops at the years 1 and 9999

@@ -13,8 +13,8 @@ namespace {
 
 bool is_separator(char16_t c) { return c == u'/' || c == u'-' || c == u'.' || c == u','; }
 
-// The number of the name, from 1, that a word stands for; 0 if there is none. The word is a name of any list, or three
-// letters or more that begin one.
+// Which month or weekday a word stands for, counted from 1; 0 if none. The word is a name of any of the lists, or else
+// the first letters of one, three at least.
 template <size_t N>
 int find_name(std::u16string_view word, std::initializer_list<const std::array<std::u16string, N>*> lists) {
   if (word.empty()) return 0;
@@ -33,22 +33,23 @@ int find_name(std::u16string_view word, std::initializer_list<const std::array<s
   return 0;
 }
 
+// Settings that nobody has changed have English names.
 const DisplaySettings& english() {
   static const DisplaySettings settings;
   return settings;
 }
 
-// A part of a date or time.
+// A part of a date or time, such as its day or its hours.
 struct Part {
   int value = 0;
-  int digits = 0;  // as many as were written; 0 for the name of a month
+  int digits = 0;  // as many as the text has, also zeros in front; 0 for the name of a month
 };
 
-// Reads a date or a time from a text, in which it moves on.
+// Reads a text from its beginning, part by part.
 struct Scanner {
   std::u16string_view text;
   DateOrder order;
-  size_t at = 0;
+  size_t at = 0;  // what lies before this place has been read
 
   // What date() and time() have read.
   int year = 0;
@@ -59,7 +60,7 @@ struct Scanner {
   int second = 0;
   int microseconds = 0;
 
-  // What the country has in place of the English names, and its order of dates.
+  // Whose names of months and days are known beside the English ones, and whose order of dates counts.
   const DisplaySettings& settings() const {
     if (order == DateOrder::anybody) return english();
     return display_settings();
@@ -92,7 +93,7 @@ struct Scanner {
     skip_blanks();
     return found;
   }
-  // False when there is no digit, or more than there may be.
+  // Reads a number. False when there is no digit, or more than there may be.
   bool number(Part& part, int most_digits) {
     part = {};
     for (; is_digit(peek()); ++at) {
@@ -112,15 +113,16 @@ struct Scanner {
   bool set_year(const Part& part);
   bool take_named(const Part& a, const Part& b, const Part& c);
   bool take_numbers(const Part& a, const Part& b, const Part& c, char16_t separator);
-  bool take_half();
+  bool take_am_or_pm();
 };
 
-// A number, or the name of a month.
+// Reads a number, or the name of a month.
 bool Scanner::date_part(Part& part) {
   if (is_digit(peek())) return number(part, 4);
   const DisplaySettings& settings = this->settings();
   const std::u16string_view name = word();
-  part = {find_name(name, {&settings.months, &settings.months_alone, &settings.short_months, &english().months})};
+  part = {};
+  part.value = find_name(name, {&settings.months, &settings.months_alone, &settings.short_months, &english().months});
   return part.value != 0;
 }
 
@@ -137,7 +139,7 @@ void Scanner::skip_weekday() {
   const DisplaySettings& settings = this->settings();
   const size_t begin = at;
   const int weekday = find_name(word(), {&settings.days, &settings.short_days, &english().days});
-  if (weekday == 0) at = begin;
+  if (weekday == 0) at = begin;  // the word is read again, as a month
   else separator();
 }
 
@@ -152,7 +154,7 @@ bool Scanner::date() {
   if (!date_part(b)) return false;
   const char16_t second = separator();
   Part c;
-  if (!date_part(c) || c.digits == 0) return false;
+  if (!date_part(c) || c.digits == 0) return false;  // no date ends with the name of a month
   if (a.digits == 0 || b.digits == 0) return take_named(a, b, c);
 
   // Numbers need one and the same sign between them.
@@ -180,12 +182,12 @@ bool Scanner::take_named(const Part& a, const Part& b, const Part& c) {
 
 // All three parts are numbers, of which the order and the separator say what they are.
 bool Scanner::take_numbers(const Part& a, const Part& b, const Part& c, char16_t separator) {
-  const std::u16string& country = settings().short_date;
-  const size_t day_place = country.find_first_of(u"dD");
-  const size_t month_place = country.find_first_of(u"mM");
-  const size_t year_place = country.find_first_of(u"yY");
+  const std::u16string& pattern = settings().short_date;  // such as "m/d/yyyy"
+  const size_t day_place = pattern.find_first_of(u"dD");
+  const size_t month_place = pattern.find_first_of(u"mM");
+  const size_t year_place = pattern.find_first_of(u"yY");
   const bool country_begins_with_year = year_place < month_place && year_place < day_place;
-  const bool follows_country = order == DateOrder::country && c.digits != 4;
+  const bool follows_country = order == DateOrder::country && c.digits != 4;  // four digits at the end are the year
   const bool begins_with_year = a.digits == 4 || (follows_country && country_begins_with_year);
   if (begins_with_year) {
     month = b.value;
@@ -210,7 +212,7 @@ bool Scanner::time() {
   for (int i = 0; i < 3; ++i) {
     if (!number(parts[i], 2)) return false;
     if (peek() != u':') break;
-    if (i < 2) {
+    if (i < 2) {  // a colon behind the seconds isn't passed over, so that it makes the text no time
       ++at;
       skip_blanks();
     }
@@ -218,7 +220,7 @@ bool Scanner::time() {
 
   const bool has_seconds = parts[2].digits > 0;
   if (has_seconds && peek() == u'.') {
-    int unit = 100'000;
+    int unit = 100'000;  // microseconds that the next digit counts; 0 from the seventh on
     for (++at; is_digit(peek()); ++at) {
       microseconds += unit * (peek() - u'0');
       unit /= 10;
@@ -229,11 +231,11 @@ bool Scanner::time() {
   minute = parts[1].value;
   second = parts[2].value;
   skip_blanks();
-  return done() || take_half();
+  return done() || take_am_or_pm();
 }
 
 // The rest of the text says which half of the day is meant.
-bool Scanner::take_half() {
+bool Scanner::take_am_or_pm() {
   const DisplaySettings& settings = this->settings();
   const std::u16string_view half = text.substr(at);
   const auto is_one_of = [half](std::initializer_list<std::u16string_view> names) {
@@ -251,7 +253,7 @@ bool Scanner::take_half() {
 
 }  // namespace
 
-// What can't be read as a date may still be a time: the scanner begins again.
+// What doesn't begin with a date may still be a time: then the scanner goes back to the beginning.
 bool datetime_parse(DateTime& result, std::u16string_view text, DateKind kind, DateOrder order) {
   result = {};
   while (!text.empty() && text.back() <= u' ') text.remove_suffix(1);

@@ -19,9 +19,10 @@ namespace kx::db {
 namespace {
 
 std::mutex driver_lock;
-std::map<std::string, Driver, std::less<>> drivers;
+std::map<std::string, Driver, std::less<>> drivers;  // those that were opened, and those of `add_driver`
 
-// Takes the text before the next `stop` that is outside quotes off the front, with the `stop`.
+// Takes a part off the front of the text, up to the next `stop` outside quotes, which goes with it. Answers the part
+// without the blanks around it.
 std::u16string_view take_until(std::u16string_view& text, std::u16string_view stop) {
   char16_t open_quote = 0;
   size_t end = 0;
@@ -40,7 +41,7 @@ std::u16string_view take_until(std::u16string_view& text, std::u16string_view st
   return trimmed(part);
 }
 
-// Tells of each name once, and never of a value, which can be a secret.
+// Writes to the error output which options don't exist: each name once, and never a value, which can be secret.
 void tell_unknown_options(std::u16string_view dbparm) {
   static std::mutex lock;
   static std::set<std::u16string, NameLess> told;
@@ -56,6 +57,7 @@ void tell_unknown_options(std::u16string_view dbparm) {
   }
 }
 
+// The driver of that name. Its library is opened for the first connection. Without one, the message says why.
 Driver open_driver(const std::string& name, std::u16string& message) {
   std::lock_guard guard(driver_lock);
   const auto known = drivers.find(name);
@@ -77,7 +79,7 @@ Driver open_driver(const std::string& name, std::u16string& message) {
   };
 }
 
-// Without the quotes around it; a doubled one inside stands for one.
+// The value without the quotes around it, if it has any. A doubled quote inside stands for one.
 std::u16string unquote(std::u16string_view value) {
   const bool begins_with_quote = !value.empty() && (value[0] == u'\'' || value[0] == u'"');
   if (!begins_with_quote || value.size() < 2 || value.back() != value[0]) return std::u16string(value);
@@ -93,16 +95,16 @@ std::u16string unquote(std::u16string_view value) {
   return result;
 }
 
-// Whether half of a surrogate pair stands alone.
+// Whether half of a surrogate pair stands alone. First halves are D800 to DBFF, second ones DC00 to DFFF.
 bool has_half_pair(std::u16string_view text) {
-  char16_t bits = 0;  // most texts have no character that high, and that is seen quickly
+  char16_t bits = 0;  // of all characters: quickly shows that none is that high, as in most texts
   for (const char16_t c : text) bits |= c;
   if (bits < 0xD800) return false;
   for (size_t i = 0; i < text.size(); i++) {
     const bool is_half = (text[i] & 0xF800) == 0xD800;
     if (!is_half) continue;
     const bool is_first = text[i] < 0xDC00;
-    i++;
+    i++;  // to the second half
     if (!is_first || i == text.size() || (text[i] & 0xFC00) != 0xDC00) return true;
   }
   return false;
@@ -120,7 +122,7 @@ bool Settings::operator==(const Settings& other) const {
   if (!same_name(dbms, other.dbms) || !same_name(servername, other.servername)) return false;
   if (!same_name(lock, other.lock) || database != other.database || secured != other.secured) return false;
   if (userid != other.userid || logid != other.logid) return false;
-  const auto same = [](std::u16string_view a, std::u16string_view b) { return a == b; };
+  const auto same = [](std::u16string_view a, std::u16string_view b) { return a == b; };  // for secrets, which lack ==
   return same(dbpass, other.dbpass) && same(logpass, other.logpass) && same(dbparm, other.dbparm);
 }
 
@@ -146,7 +148,8 @@ void Connection::set_dbparm(std::u16string_view dbparm) {
 }
 
 const Outcome& closed_outcome() {
-  static const Outcome closed{Outcome::failed, code_closed, 0, u"The connection of this statement is closed", u""};
+  static const Outcome closed{
+      .status = Outcome::failed, .code = code_closed, .message = u"The connection of this statement is closed"};
   return closed;
 }
 
@@ -160,14 +163,14 @@ const Outcome& Connection::succeed(int64_t rows) {
 }
 
 const Outcome& Connection::no_row() {
-  succeed();
+  succeed();  // clears what the last operation has left
   outcome_.status = Outcome::no_row;
   outcome_.code = Outcome::no_row;
   return outcome_;
 }
 
 const Outcome& Connection::fail(int32_t code, std::u16string message) {
-  succeed();
+  succeed();  // clears what the last operation has left
   outcome_.status = Outcome::failed;
   outcome_.code = error_code(code);
   outcome_.message = std::move(message);
@@ -182,10 +185,10 @@ std::u16string Connection::refusal(const Value& value) {
   return {};
 }
 
-// The form that every server reads. Those that know a better one have their own.
+// The form that every server reads. Connections to servers that know a better one override this.
 std::u16string Connection::literal(const Value& value) {
   std::u16string buffer;
-  Value text = value;
+  Value text = value;  // becomes a text below
   if (is_null(value)) return u"null";
   if (const auto* bytes = std::get_if<Bytes>(&value)) {
     buffer = u"X'";
@@ -215,7 +218,7 @@ std::u16string Connection::literal(const Value& value) {
   return number;
 }
 
-// What follows the driver's name in `dbms`, such as a version, is the driver's affair.
+// The first word of `dbms` names the driver. What follows, such as a version, is the driver's affair.
 ConnectionPtr connect(const Settings& settings, Outcome& outcome) {
   outcome = {};
   std::u16string message;

@@ -6,7 +6,7 @@
 
 namespace kx::db {
 
-// The alternatives of a value in which the types arrive.
+// Which alternative of a `Value` (db.h) holds the values of a type. A moment is a date, a time or both.
 enum class Group { text, whole, real, decimal, moment, blob };
 constexpr Group group_of(Type type) {
   // clang-format off
@@ -22,11 +22,12 @@ constexpr Group group_of(Type type) {
   // clang-format on
 }
 
-// Turns a value into the kind asked for, as a variable of that type would take it: fractions of whole numbers are cut,
+// Turns a value into one of the type, as a variable of that type would take it: fractions of whole numbers are cut,
 // a missing part of a date and time is filled in. A new text is written to `buffer`. False when it doesn't fit.
 bool convert(Value& value, Type type, std::u16string& buffer);
-// Turns a value of a result into the kind asked for. A fraction in a column of whole numbers, which some databases
-// allow, is not cut, and neither is what is only the error of a calculation.
+// The same for a value from a column. Two things differ where a whole number is wanted. A fraction in a column of whole
+// numbers, which some databases allow, doesn't fit. And 28.999999999999996 becomes 29, since a calculation with
+// floating numbers can be that imprecise.
 bool convert(Value& value, const Column& column, Type type, std::u16string& buffer);
 std::u16string conversion_message(const Column& column, Type type);
 
@@ -41,13 +42,13 @@ constexpr int32_t code_not_available = -20001;
 constexpr int32_t code_conversion = -20002;
 constexpr int32_t code_closed = -20003;
 constexpr int32_t code_refused = -20004;
-constexpr int32_t code_no_value = 1;
+constexpr int32_t code_no_value = 1;  // SELECTBLOB has found no row
 constexpr int32_t code_pool_full = 999;
-// A server's own number, unless it is one of those that mean something else to callers.
+// The code by which callers learn of a server's error: its own number, or the negative one if the number is taken.
 constexpr int32_t error_code(int32_t code) {
-  if (code == 0) return -1;
-  const bool means_something = code == code_no_value || code == code_pool_full || code == Outcome::no_row;
-  return means_something ? -code : code;
+  if (code == 0) return -1;  // callers take 0 for a success
+  const bool is_taken = code == code_no_value || code == code_pool_full || code == Outcome::no_row;
+  return is_taken ? -code : code;
 }
 constexpr const char16_t* lost_message = u"An earlier error ended the transaction: roll back first";
 constexpr const char16_t* not_committed_message =
@@ -57,9 +58,9 @@ const Outcome& closed_outcome();  // for a statement whose connection is gone
 // A word, name, text, number or sign of an SQL text. Names and texts keep their quotes.
 struct Token {
   std::u16string_view text;
-  size_t at = 0;  // where it begins
-  int depth = 0;  // of the parentheses around it
-  bool is(std::u16string_view word) const;
+  size_t at = 0;                            // where it begins
+  int depth = 0;                            // of the parentheses around it
+  bool is(std::u16string_view word) const;  // in upper or lower case
 };
 
 // Gives the tokens one by one and passes over blanks and comments.
@@ -74,7 +75,7 @@ class Tokens {
   char16_t at(size_t place) const { return place < text_.size() ? text_[place] : u'\0'; }
   void skip_past(std::u16string_view end);
   void skip_blanks();
-  void skip_quoted(char16_t last, bool backslashes);
+  void skip_quoted(char16_t closing, bool backslashes);
   bool skip_dollar_quoted();
   void skip_token();
 
@@ -90,18 +91,20 @@ class TokenList {
   TokenList(std::u16string_view text, Syntax syntax);
   size_t size() const { return tokens_.size(); }
   const Token& operator[](size_t i) const { return tokens_[i]; }
+  // False beyond the ends. In front of the first token `i` wraps around and is too large.
   bool is(size_t i, std::u16string_view word) const { return i < size() && tokens_[i].is(word); }
-  bool is_sign(size_t i, std::u16string_view signs) const;  // one of these
+  bool is_sign(size_t i, std::u16string_view signs) const;  // whether the token is one of these signs
 
  private:
-  std::vector<Token> tokens_;  // and an empty one behind them
+  std::vector<Token> tokens_;  // the last one is empty and stands for the end of the text
 };
 
 // Whether the first word of a statement is one of these.
 bool begins_with(std::u16string_view text, std::initializer_list<std::u16string_view> words);
 
-// By marker, whether a division calculates with it. A decimal must not look like a whole number there, or the fraction
-// would be dropped; anywhere else it must, or it would be another text, or fit no function.
+// For each marker, a "?" that stands for a value: whether a division calculates with it. There the decimal 7 must be
+// sent as 7.0, or the server would drop the fraction of the quotient. Anywhere else it must be 7, since 7.0 would be
+// another text, and some functions only take whole numbers.
 std::vector<bool> divided_markers(const TokenList& statement);
 std::vector<bool> divided_markers(std::u16string_view text, Syntax syntax = {.bracketed_names = true});
 
@@ -109,32 +112,33 @@ std::vector<bool> divided_markers(std::u16string_view text, Syntax syntax = {.br
 std::u16string positioned_text(std::u16string_view text, std::u16string_view condition, Syntax syntax);
 constexpr const char16_t* own_condition_message = u"A statement for the row of a cursor has no other condition";
 
-// A connection to a server that lets a statement wait for ever, or nearly so, for what others hold.
+// A connection to a server that lets a statement wait for ever, or nearly so, for what other connections have locked.
 class PatientServer {
  public:
-  // Until it is switched off again, or the transaction ends, statements fail after 30 seconds of that. For what may
-  // wait for another connection of our own.
-  virtual void limit_waits(bool) = 0;
+  // While this is on, a statement fails when it has waited for 30 seconds; the end of the transaction can switch it
+  // off. For statements that may wait for another connection of our own, which would go on only after them.
+  virtual void limit_waits(bool on) = 0;
 
  protected:
   ~PatientServer() = default;
 };
 
-// A connection to a server that by itself lets nobody write over a row that has changed since the transaction has read.
+// A connection to a server that refuses to write over a row that others have changed since the transaction has read it.
 class GuardingServer {
  public:
-  virtual bool was_overtaken() const = 0;  // that was why the last statement failed
+  virtual bool was_overtaken() const = 0;  // the last statement was refused for this reason
 
  protected:
   ~GuardingServer() = default;
 };
 
-// Keeps prepared statements for another use, the latest at hand. `Prepared` has the `text` it was made from.
+// Keeps prepared statements for another use. `Prepared` has the `text` it was made from.
 template <class Prepared>
 class StatementCache {
  public:
+  // A statement with this text, which leaves the cache while it is used; null when there is none.
   std::unique_ptr<Prepared> take(std::u16string_view text) {
-    for (size_t i = idle_.size(); i-- > 0;) {
+    for (size_t i = idle_.size(); i-- > 0;) {  // what was used last is the likeliest to come again
       const std::u16string& known = idle_[i]->text;
       if (known.size() != text.size() || std::memcmp(known.data(), text.data(), text.size() * 2)) continue;
       auto found = std::move(idle_[i]);
@@ -144,13 +148,14 @@ class StatementCache {
     return nullptr;
   }
   void give(std::unique_ptr<Prepared> prepared) {
-    if (idle_.size() == 40) idle_.erase(idle_.begin());
+    constexpr size_t most_idle = 40;
+    if (idle_.size() == most_idle) idle_.erase(idle_.begin());
     idle_.push_back(std::move(prepared));
   }
   void clear() { idle_.clear(); }
 
  private:
-  std::vector<std::unique_ptr<Prepared>> idle_;
+  std::vector<std::unique_ptr<Prepared>> idle_;  // the last one was used last
 };
 
 }  // namespace kx::db

@@ -16,11 +16,12 @@ bool Pool::full() const {
   return entries_.size() >= maximum_;
 }
 
-// Marks an entry as used, with the connection that is free in it, if any; null when all are in use.
+// Finds an entry for a new user, or makes one; null when all are in use. `found` gets the free connection of the entry,
+// if it has one, which may have been made with other settings.
 Pool::Entry* Pool::reserve(const Settings& settings, ConnectionPtr& found) {
   auto entry = std::ranges::find_if(entries_, [&](Entry& e) { return e.free && e.settings == settings; });
   if (entry == entries_.end()) {
-    if (entries_.size() < maximum_) return &entries_.emplace_back(Entry{settings, nullptr});
+    if (entries_.size() < maximum_) return &entries_.emplace_back(Entry{.settings = settings, .free = nullptr});
     entry = std::ranges::find_if(entries_, [](Entry& e) { return e.free != nullptr; });  // with other settings
     if (entry == entries_.end()) return nullptr;
   }
@@ -28,7 +29,7 @@ Pool::Entry* Pool::reserve(const Settings& settings, ConnectionPtr& found) {
   return &*entry;
 }
 
-// Connecting may take long, so the pool isn't locked meanwhile. The entry keeps the place.
+// Connecting may take long, so the pool isn't locked meanwhile. The reserved entry already counts as one of the pool's.
 ConnectionPtr Pool::take(const Settings& settings, Outcome& outcome) {
   std::unique_lock lock(mutex_);
   Entry* entry = nullptr;
@@ -38,23 +39,24 @@ ConnectionPtr Pool::take(const Settings& settings, Outcome& outcome) {
     return entry != nullptr;
   };
   if (!freed_.wait_for(lock, wait_, reserves)) {
-    outcome = {Outcome::failed, code_pool_full, 0, std::u16string(message_text(err_pool_full)), u""};
+    outcome = {
+        .status = Outcome::failed, .code = code_pool_full, .message = std::u16string(message_text(err_pool_full))};
     return nullptr;
   }
-  const bool same = found && entry->settings == settings;
+  const bool has_same_settings = found && entry->settings == settings;
   lock.unlock();
-  // Servers close links that were idle for long.
-  if (same && found->alive()) {
-    found->set_dbparm(settings.dbparm);
+  // Servers close links that were idle for long, so the connection is asked whether it is alive.
+  if (has_same_settings && found->alive()) {
+    found->set_dbparm(settings.dbparm);  // the last user may have changed it
     outcome = {};
   } else {
-    found.reset();
+    found.reset();  // first, so that there are never more connections than the maximum
     found = connect(settings, outcome);
   }
   lock.lock();
   entry->settings = settings;
   entry->used = found.get();
-  if (!found) {
+  if (!found) {  // it couldn't connect, and somebody else may try
     entries_.remove_if([&](const Entry& e) { return &e == entry; });
     freed_.notify_one();
   }

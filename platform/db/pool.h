@@ -18,15 +18,15 @@ class Pool {
   // A free connection with the same settings, else a new one, in place of a free one when the pool is full. When all
   // are in use it waits; after the pool's wait time it gives nothing, and the outcome has status -1 and code 999.
   ConnectionPtr take(const Settings& settings, Outcome& outcome);
-  // `reusable`: the connection is in order and outside a transaction.
+  // Takes back a connection that `take` gave. `reusable`: it is in order and outside a transaction.
   void give_back(ConnectionPtr connection, bool reusable = true);
   bool full() const;
 
  private:
   struct Entry {
     Settings settings;
-    ConnectionPtr free;  // null while in use
-    const Connection* used = nullptr;
+    ConnectionPtr free;                // null while in use
+    const Connection* used = nullptr;  // null while free, and until a new connection is made
   };
   Entry* reserve(const Settings& settings, ConnectionPtr& found);
 
@@ -35,7 +35,7 @@ class Pool {
   const std::chrono::milliseconds wait_;
   mutable std::mutex mutex_;
   std::condition_variable freed_;
-  std::list<Entry> entries_;  // they don't move: a thread that connects holds on to its own
+  std::list<Entry> entries_;  // a list, so that none moves: a thread that connects keeps a pointer to its entry
 };
 
 }  // namespace kx::db

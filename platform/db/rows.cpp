@@ -1,5 +1,5 @@
-// A row is the number of its values, then for each the index of its alternative and its bytes; texts and blobs have
-// their size in between.
+// A row is written as the number of its values, then for each value the index of its alternative in `Value` (db.h) and
+// its bytes. Texts and blobs have their size in bytes in between.
 #include "platform/db/rows.h"
 
 #include <fcntl.h>
@@ -12,14 +12,15 @@
 namespace kx::db {
 namespace {
 
-constexpr size_t most_in_memory = 4 << 20;  // bytes; what goes beyond them is moved into the file
-constexpr size_t window_size = 128 << 10;   // so much of the file is read at once
+constexpr size_t most_in_memory = 4 << 20;  // bytes; when there are more, all rows in memory move into the file
+constexpr size_t window_size = 128 << 10;   // bytes of the file that are read at once
 
 template <class T>
 void put(std::string& bytes, const T& value) {
   bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
 }
 
+// Texts and blobs don't lie in the value itself, which only points to them.
 template <class T>
 constexpr bool is_borrowed = std::is_same_v<T, std::u16string_view> || std::is_same_v<T, Bytes>;
 
@@ -54,7 +55,7 @@ void KeptRows::spill() {
   if (file_ < 0) {
     const char* folder = std::getenv("TMPDIR");
     if (!folder || !*folder) folder = "/tmp";
-    file_ = open(folder, O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+    file_ = open(folder, O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);  // without a name, it ends with its descriptor
   }
   const bool is_written =
       file_ >= 0 && pwrite(file_, latest_.data(), latest_.size(), off_t(in_file_)) == ssize_t(latest_.size());
@@ -66,7 +67,7 @@ void KeptRows::spill() {
   latest_.clear();
 }
 
-// A row lies in the file or in memory as a whole.
+// Reads the next bytes. They are all in the file or all in memory, since rows only move as a whole.
 bool KeptRows::read(void* to, size_t size) {
   const uint64_t at = next_;
   next_ += size;
@@ -89,6 +90,7 @@ bool KeptRows::read(void* to, size_t size) {
 
 // Texts and blobs are read into `buffer`, from which the value borrows them.
 bool KeptRows::read_value(Value& value, std::u16string& buffer) {
+  // An empty value of each alternative, in their order.
   static const Value kinds[] = {{}, int64_t(), double(), Decimal(), DateTime(), std::u16string_view(), Bytes()};
   static_assert(std::size(kinds) == std::variant_size_v<Value>);
   uint8_t kind = 0;
@@ -98,7 +100,7 @@ bool KeptRows::read_value(Value& value, std::u16string& buffer) {
     if constexpr (is_borrowed<T>) {
       uint64_t size = 0;
       if (!read(&size, sizeof size)) return false;
-      buffer.resize((size + 1) / 2);
+      buffer.resize((size + 1) / 2);  // characters of two bytes, which a blob may not fill
       content = T(reinterpret_cast<const typename T::value_type*>(buffer.data()), size / sizeof content[0]);
       return read(buffer.data(), size);
     } else {

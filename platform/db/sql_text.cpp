@@ -1,4 +1,5 @@
-// A look into SQL texts, as far as drivers need one, and names as they stand in them.
+// SQL texts, as far as drivers have to understand them: where words, texts and comments end, which markers ("?") stand
+// for values, which names need delimiters. No statement is parsed as a whole.
 #include <algorithm>
 #include <cmath>
 
@@ -9,7 +10,7 @@
 namespace kx::db {
 namespace {
 
-// Words that some server doesn't take as a plain name. Sorted.
+// Words that at least one server takes as a name only in delimiters. Sorted, for the binary search.
 // clang-format off
 constexpr std::u16string_view reserved[] = {
   u"add", u"all", u"alter", u"analyse", u"analyze", u"and", u"any", u"array", u"as", u"asc", u"asymmetric",
@@ -35,33 +36,36 @@ constexpr std::u16string_view reserved[] = {
 // clang-format on
 static_assert(std::ranges::is_sorted(reserved));
 
-bool is_name_unit(char16_t c) {
+// Whether every server takes the character in a name without delimiters.
+bool is_plain_character(char16_t c) {
   const bool is_letter = (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z');
   return is_letter || is_digit(c) || c == u'_';
 }
 
-// What a name without delimiters or a number is made of, to any server.
-bool is_word(char16_t c) { return is_name_unit(c) || c == u'$' || c >= 0x80; }
+// Whether the character can be part of a word or number to at least one server: some also take $ and all that isn't
+// ASCII.
+bool is_word_character(char16_t c) { return is_plain_character(c) || c == u'$' || c >= 0x80; }
 
 bool is_reserved(std::u16string_view word) { return std::ranges::binary_search(reserved, to_lower(word)); }
 
 bool is_plain(std::u16string_view name) {
   if (name.empty() || is_digit(name[0])) return false;
-  return std::ranges::all_of(name, is_name_unit);
+  return std::ranges::all_of(name, is_plain_character);
 }
 
-// Which markers of a statement belong to a division.
+// Finds the markers with whose values a division calculates; `divided_markers` in driver.h says what for.
 class Divisions {
  public:
   explicit Divisions(const TokenList& tokens) : tokens_(tokens) {}
 
+  // One entry for each marker of the statement.
   std::vector<bool> markers() const {
-    std::vector<bool> divided(tokens_.size());
+    std::vector<bool> divided(tokens_.size());  // by token
     for (size_t i = 1; i < tokens_.size(); i++) {
       if (!is(i, u"/")) continue;
       const size_t end = divisor_end(i);
-      for (size_t at = first_factor(i); at < end; at++) {
-        if (is(at, u"?") && counts(at, tokens_[i].depth)) divided[at] = true;
+      for (size_t at = dividend_start(i); at < end; at++) {
+        if (is(at, u"?") && reaches_division(at, tokens_[i].depth)) divided[at] = true;
       }
     }
     std::vector<bool> found;
@@ -75,57 +79,61 @@ class Divisions {
   bool is(size_t i, std::u16string_view signs) const { return tokens_.is_sign(i, signs); }
   bool is_name(size_t i) const {
     if (i >= tokens_.size() || tokens_[i].text.empty()) return false;
-    return is_word(tokens_[i].text[0]) && !is_reserved(tokens_[i].text);
+    return is_word_character(tokens_[i].text[0]) && !is_reserved(tokens_[i].text);
   }
 
-  // Products and quotients are calculated from the left.
-  size_t first_factor(size_t division) const {
+  // The first token of what is divided. Servers calculate from the left, so in a * b / c that is the whole a * b.
+  size_t dividend_start(size_t division) const {
     size_t at = division - 1;
     while (true) {
       if (is(at, u")")) {
         at = opening(at);
-        if (is_name(at - 1)) at--;
+        if (is_name(at - 1)) at--;  // a function and its arguments
       }
-      if (at < 2 || !is(at - 1, u"*/%.")) return at;
+      if (at < 2 || !is(at - 1, u"*/%.")) return at;  // the point is that of table.column
       at -= 2;
     }
   }
+  // The token behind the divisor, which may be a value, a column, a call or something in parentheses.
   size_t divisor_end(size_t division) const {
     size_t at = division + 1;
-    while (is(at, u"+-")) at++;
-    while (is(at + 1, u".")) at += 2;
-    if (is(at + 1, u"(")) at++;
+    while (is(at, u"+-")) at++;        // signs of the number
+    while (is(at + 1, u".")) at += 2;  // schema.table.column
+    if (is(at + 1, u"(")) at++;        // past the name of a function
     if (!is(at, u"(")) return std::min(at + 1, tokens_.size());
     for (at++; at < tokens_.size(); at++) {
       if (tokens_[at].depth <= tokens_[division].depth) break;
     }
     return at;
   }
-  // The opening one of the parentheses around a token, or that the token closes.
+  // The "(" that belongs to a ")", and for any other token the nearest one around it; 0 without one.
   size_t opening(size_t i) const {
     const int depth = is(i, u")") ? tokens_[i].depth : tokens_[i].depth - 1;
     while (i > 0 && (tokens_[i].depth > depth || !is(i, u"("))) i--;
     return i;
   }
 
-  // Whether the division gets what this marker holds, and not only a function or a condition within it.
-  bool counts(size_t marker, int depth) const {
-    if (is(marker + 1, u":")) return false;  // ?::integer
+  // Whether the marker's value gets as far as the division, which stands within `depth` parentheses. In
+  // length(?) / 2 and (a > ?) / 2 only a function and a comparison see it.
+  bool reaches_division(size_t marker, int depth) const {
+    if (is(marker + 1, u":")) return false;  // ?::integer has a type already
     size_t open = marker;
     while (open > 0 && tokens_[open].depth > depth) {
       open = opening(open);
-      if (open > 0 && !gives_on(open - 1)) return false;
+      if (open > 0 && !passes_number_on(open - 1)) return false;
     }
     if (tokens_[marker].depth == depth) return true;
+    // Within parentheses the value must be calculated with, or be the result itself.
     const bool is_calculated = is(marker - 1, u"+-*/%") || is(marker + 1, u"+-*/%");
     if (is_calculated) return true;
-    const Token& last = tokens_[marker - 1];
-    if (last.is(u"(") || last.is(u"then") || last.is(u"else")) return true;
+    const Token& before = tokens_[marker - 1];
+    if (before.is(u"(") || before.is(u"then") || before.is(u"else")) return true;
     const Token& function = tokens_[std::max<size_t>(opening(marker), 1) - 1];
     return function.is(u"coalesce") || function.is(u"nullif");
   }
-  // Whether what stands before parentheses leaves a number what it is. Other functions may want a whole one.
-  bool gives_on(size_t before) const {
+  // Whether a number within parentheses also comes out of them, by the token before them. It does with the functions
+  // below and without any, but for `in`, which compares. Other functions may refuse a number with a fraction.
+  bool passes_number_on(size_t before) const {
     constexpr std::u16string_view functions[] = {u"coalesce", u"nullif", u"abs", u"round", u"sum", u"min", u"max"};
     const Token& word = tokens_[before];
     if (std::ranges::any_of(functions, [&](std::u16string_view name) { return word.is(name); })) return true;
@@ -135,11 +143,12 @@ class Divisions {
   const TokenList& tokens_;
 };
 
-// A decimal without a fraction gets one of 0, so that a database doesn't take it for a whole number.
+// Makes 7.0 of the decimal 7, so that a database doesn't take it for a whole number. One that already has all the
+// digits that a decimal can have stays as it is.
 Value with_fraction(const Value& value) {
   const auto* decimal = std::get_if<Decimal>(&value);
   if (!decimal || decimal->places() > 0 || decimal->digits() > max_decimal_digits / 10) return value;
-  return Decimal::make(decimal->negative(), 1, decimal->digits() * 10);
+  return Decimal::make(decimal->negative(), /*places=*/1, decimal->digits() * 10);
 }
 
 // Blobs, the character 0 and infinity have no form that all servers read.
@@ -163,6 +172,7 @@ void Tokens::skip_blanks() {
   while (at_ < text_.size()) {
     const char16_t first = at(at_);
     const char16_t second = at(at_ + 1);
+    // Where "#" begins comments, "--" only does before a blank: 5--3 is a calculation there.
     const bool dashes_begin_comment = !syntax_.hash_comments || at(at_ + 2) <= u' ';
     const bool has_dashes = first == u'-' && second == u'-';
     const bool has_hash = first == u'#' && syntax_.hash_comments;
@@ -179,13 +189,14 @@ void Tokens::skip_blanks() {
   }
 }
 
-// Goes behind the closing quote. A doubled one, and one behind a backslash, is part of the text.
-void Tokens::skip_quoted(char16_t last, bool backslashes) {
-  at_++;
+// Goes behind the closing quote. A doubled quote is part of the text, and with `backslashes` so is one behind a
+// backslash.
+void Tokens::skip_quoted(char16_t closing, bool backslashes) {
+  at_++;  // the opening quote
   while (at_ < text_.size()) {
     const char16_t c = at(at_);
-    if (c == last) {
-      if (at(at_ + 1) != last) break;
+    if (c == closing) {
+      if (at(at_ + 1) != closing) break;
       at_++;
     } else if (c == u'\\' && backslashes) {
       at_++;
@@ -195,14 +206,14 @@ void Tokens::skip_quoted(char16_t last, bool backslashes) {
   at_ = std::min(at_ + 1, text_.size());
 }
 
-// $$text$$ or $tag$text$tag$. False when there is only a dollar sign.
+// Goes behind $$text$$ or $tag$text$tag$. False, without a step, when the dollar sign begins neither.
 bool Tokens::skip_dollar_quoted() {
   size_t end = at_ + 1;
   while (at(end) != u'$') {
-    if (!is_word(at(end))) return false;
+    if (!is_word_character(at(end))) return false;
     end++;
   }
-  const std::u16string_view tag = text_.substr(at_, end + 1 - at_);
+  const std::u16string_view tag = text_.substr(at_, end + 1 - at_);  // with both dollar signs
   at_ = end + 1;
   skip_past(tag);
   return true;
@@ -211,26 +222,28 @@ bool Tokens::skip_dollar_quoted() {
 void Tokens::skip_token() {
   const char16_t first = at(at_);
   if (first == u'\'' || first == u'"') {
+    // Servers with dollar quotes keep "..." for names, in which a backslash is a character like others.
     const bool is_text = first == u'\'' || !syntax_.dollar_quotes;
     skip_quoted(first, syntax_.backslashes && is_text);
     return;
   }
-  if (first == u'`') return skip_quoted(first, false);
-  if (first == u'[' && syntax_.bracketed_names) return skip_quoted(u']', false);
+  if (first == u'`') return skip_quoted(first, /*backslashes=*/false);
+  if (first == u'[' && syntax_.bracketed_names) return skip_quoted(u']', /*backslashes=*/false);
   if (syntax_.dollar_quotes) {
-    if (to_lower(first) == u'e' && at(at_ + 1) == u'\'') {
+    if (to_lower(first) == u'e' && at(at_ + 1) == u'\'') {  // E'it\'s'
       at_++;
-      return skip_quoted(u'\'', true);
+      return skip_quoted(u'\'', /*backslashes=*/true);
     }
     if (first == u'$' && skip_dollar_quoted()) return;
   }
-  if (!is_word(first)) {
+  if (!is_word_character(first)) {  // a sign, such as + or (
     at_++;
     return;
   }
-  while (is_word(at(at_))) at_++;
+  while (is_word_character(at(at_))) at_++;
 }
 
+// Parentheses have the depth of what is around them.
 bool Tokens::next(Token& token) {
   skip_blanks();
   const size_t start = at_;
@@ -261,6 +274,7 @@ bool TokenList::is_sign(size_t i, std::u16string_view signs) const {
 
 bool begins_with(std::u16string_view text, std::initializer_list<std::u16string_view> words) {
   Token first;
+  // A statement that begins with "#" can only be for a server to which that is a comment.
   Tokens(text, {.hash_comments = text.starts_with(u'#')}).next(first);
   return std::ranges::any_of(words, [&](std::u16string_view word) { return first.is(word); });
 }
@@ -268,11 +282,12 @@ bool begins_with(std::u16string_view text, std::initializer_list<std::u16string_
 std::vector<bool> divided_markers(const TokenList& statement) { return Divisions(statement).markers(); }
 
 std::vector<bool> divided_markers(std::u16string_view text, Syntax syntax) {
+  // Most statements have no division, and needn't be taken apart. A "?" in a text or comment makes the list longer than
+  // it has to be, which harms nobody.
   if (text.find(u'/') == text.npos) return std::vector<bool>(size_t(std::ranges::count(text, u'?')));
   return divided_markers(TokenList(text, syntax));
 }
 
-// Where the question marks are that stand for values.
 std::vector<size_t> Connection::markers(std::u16string_view text) {
   std::vector<size_t> places;
   if (text.find(u'?') == text.npos) return places;
@@ -289,25 +304,25 @@ std::u16string Connection::with_literals(std::u16string_view text, std::vector<V
   if (places.size() != values.size()) return std::u16string(text);  // the database will say what is wrong
   const std::vector<bool> divided = divided_markers(text, syntax(text));
   std::u16string built;
-  std::vector<Value> left;
-  size_t copied = 0;
+  std::vector<Value> kept;  // those that no text can hold, and those that the database will refuse
+  size_t copied = 0;        // how much of `text` is in `built`
   for (size_t i = 0; i < places.size(); ++i) {
     if (!has_literal(values[i]) || !refusal(values[i]).empty()) {
-      left.push_back(values[i]);
+      kept.push_back(values[i]);
       continue;
     }
     built.append(text.substr(copied, places[i] - copied));
     copied = places[i] + 1;
     // Blanks keep the value apart from the words around it: "limit?".
-    if (!built.empty() && is_word(built.back())) built += u' ';
+    if (!built.empty() && is_word_character(built.back())) built += u' ';
     built += literal(divided[i] ? with_fraction(values[i]) : values[i]);
-    if (copied < text.size() && is_word(text[copied])) built += u' ';
+    if (copied < text.size() && is_word_character(text[copied])) built += u' ';
   }
-  values = std::move(left);
+  values = std::move(kept);
   return built.append(text.substr(copied));
 }
 
-// The cursor's own condition gives way to the one that finds its row.
+// Takes "where current of NAME" off the end, if it is there, and puts `condition` in its place.
 std::u16string positioned_text(std::u16string_view text, std::u16string_view condition, Syntax syntax) {
   Tokens tokens(text, syntax);
   Token where;
@@ -317,13 +332,14 @@ std::u16string positioned_text(std::u16string_view text, std::u16string_view con
     if (!tokens.next(token) || !token.is(u"of")) return {};
     if (!tokens.next(token)) return {};  // the cursor's name
     while (tokens.next(token) && token.is(u";")) {}
-    if (!token.text.empty()) return {};
+    if (!token.text.empty()) return {};  // a further condition
     text = text.substr(0, where.at);
   }
   return std::u16string(text).append(u" where ").append(condition);
 }
 
 std::u16string Connection::quote_name(std::u16string_view name) {
+  // A server that stores names in another case would look for that one.
   const bool can_stand_alone = is_plain(name) && !is_reserved(name) && stored_name(name) == name;
   if (can_stand_alone) return std::u16string(name);
   std::u16string quoted(1, delimiter_);

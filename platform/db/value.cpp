@@ -1,4 +1,4 @@
-// Conversions between the kinds of values.
+// Conversions between the types of values. A moment is a date, a time or both.
 #include "platform/db/driver.h"
 
 #include <algorithm>
@@ -16,7 +16,8 @@ namespace {
 using std::get_if;
 using std::u16string_view;
 
-// An unsigned variable of 16 bits also takes a column's negative numbers, whose bits it shares.
+// Whether a whole number fits a variable of the type. An unsigned one of 16 bits also takes a small negative number and
+// then has the same bits, 65531 for -5; one of 32 bits refuses it.
 bool in_range(int64_t value, Type type) {
   switch (type) {
     case Type::int16:
@@ -33,7 +34,7 @@ bool in_range(int64_t value, Type type) {
 bool whole_of(const Decimal& value, int64_t& result) {
   Decimal whole;
   if (!dec_truncate(whole, value, 0)) return false;
-  const uint128 largest = uint128(INT64_MAX) + whole.negative();
+  const uint128 largest = uint128(INT64_MAX) + whole.negative();  // there is one negative number more
   if (whole.digits() > largest) return false;
   result = dec_to_longlong(whole);
   return true;
@@ -46,7 +47,7 @@ bool to_whole(const Value& value, int64_t& result) {
     return true;
   }
   if (auto* number = get_if<double>(&value)) {
-    if (!(std::fabs(*number) < 0x1p63)) return false;
+    if (!(std::fabs(*number) < 0x1p63)) return false;  // too large, or no number (NaN)
     result = int64_t(*number);
     return true;
   }
@@ -58,6 +59,7 @@ bool to_whole(const Value& value, int64_t& result) {
   return false;
 }
 
+// Here and in `to_decimal` and `to_text` the value never has the wanted type already: `convert` has seen to that.
 bool to_real(const Value& value, double& result) {
   if (auto* number = get_if<int64_t>(&value)) {
     result = double(*number);
@@ -83,7 +85,7 @@ bool to_decimal(const Value& value, Decimal& result) {
   return false;
 }
 
-// Digits of the form "2004-03-05", without a look at the settings by which people write dates.
+// Reads `count` digits from the place `at`; false when there is anything else.
 bool read_digits(u16string_view text, size_t at, size_t count, int& result) {
   result = 0;
   for (size_t i = at; i < at + count; i++) {
@@ -107,7 +109,7 @@ bool read_standard_time(u16string_view text, DateTime& result) {
     const size_t digits = text.size() - 9;
     if (text[8] != u'.' || digits == 0 || digits > 6) return false;
     if (!read_digits(text, 9, digits, fraction)) return false;
-    for (size_t i = digits; i < 6; i++) fraction *= 10;
+    for (size_t i = digits; i < 6; i++) fraction *= 10;  // to microseconds
   }
   result.hour = uint8_t(hour);
   result.minute = uint8_t(minute);
@@ -116,7 +118,7 @@ bool read_standard_time(u16string_view text, DateTime& result) {
   return true;
 }
 
-// A date, a time or both, as standard SQL writes them.
+// A date, a time or both, as standard SQL writes them: "2004-03-05 09:05:03", whatever the user's own form of dates.
 bool read_standard(u16string_view text, DateTime& result) {
   result = {};
   result.year = DateTime::no_date;
@@ -130,7 +132,7 @@ bool read_standard(u16string_view text, DateTime& result) {
     if (!read_digits(text, 8, 2, day)) return false;
     if (!datetime_set(result, year, month, day)) return false;
     result.hour = DateTime::no_time;
-    if (text.size() == 10) return true;
+    if (text.size() == 10) return true;  // a date alone
     if (text[10] != u' ' && text[10] != u'T') return false;
     text.remove_prefix(11);
   }
@@ -143,6 +145,7 @@ DateKind kind_of(Type type) {
   return DateKind::datetime;
 }
 
+// Takes a date or time, or reads it from a text. The standard form is tried first, then those in which people write.
 bool read_moment(const Value& value, Type type, DateTime& result) {
   if (const auto* moment = get_if<DateTime>(&value)) {
     result = *moment;
@@ -154,7 +157,8 @@ bool read_moment(const Value& value, Type type, DateTime& result) {
   return read_standard(*text, result) || datetime_parse(result, *text, kind_of(type), DateOrder::anybody);
 }
 
-// A part that the type has no place for is dropped, and one that is missing fails a date or a time.
+// A date drops the time of day, and a time the date; without its own part neither can be made. A datetime that lacks a
+// part gets 1900-01-01 or 00:00:00.
 bool to_moment(const Value& value, Type type, DateTime& result) {
   if (!read_moment(value, type, result)) return false;
   if (type == Type::date) {
@@ -184,7 +188,7 @@ u16string_view write_number(Number number, std::u16string& buffer) {
   return buffer;
 }
 
-// Numbers and moments have one form, whatever the user's settings, since other programs read it as well.
+// Numbers and moments have one form, whatever the user's settings, since other programs read the text as well.
 bool to_text(const Value& value, std::u16string& buffer, u16string_view& result) {
   if (auto* number = get_if<int64_t>(&value)) {
     result = write_number(*number, buffer);
@@ -221,11 +225,12 @@ bool to_text(const Value& value, std::u16string& buffer, u16string_view& result)
 // whole number 29, not 28.
 double without_error(double number) {
   const double whole = std::round(number);
-  const double error = std::max(1e-8, std::fabs(number) * 5e-16);
+  const double error = std::max(1e-8, std::fabs(number) * 5e-16);  // a double is exact to about 16 digits
   return std::fabs(number - whole) <= error ? whole : number;
 }
 
-// Takes the result of a conversion that has worked.
+// Puts the result of a conversion into the value, if the conversion has worked, and answers whether it has. `result` is
+// a reference, since the conversion, an argument beside it, may fill it only afterwards.
 template <class T>
 bool put(Value& value, bool fits, const T& result) {
   if (fits) value = result;
@@ -250,9 +255,8 @@ bool convert(Value& value, Type type, std::u16string& buffer) {
       double number = 0;
       if (!std::holds_alternative<double>(value) && !put(value, to_real(value, number), number)) return false;
       number = std::get<double>(value);
-      const bool is_short = type == Type::real32;
-      if (!is_short || !std::isfinite(number)) return true;
-      return std::isfinite(float(number));
+      if (type != Type::real32 || !std::isfinite(number)) return true;
+      return std::isfinite(float(number));  // else it is too large for 32 bits
     }
     case Group::decimal: {
       if (std::holds_alternative<Decimal>(value)) return true;
@@ -263,7 +267,7 @@ bool convert(Value& value, Type type, std::u16string& buffer) {
       DateTime moment;
       return put(value, to_moment(value, type, moment), moment);
     }
-    case Group::blob: {  // a text's own bytes, as a script's blob has them
+    case Group::blob: {  // a text gives its bytes in UTF-16, as when a script makes a blob of it
       auto* text = get_if<u16string_view>(&value);
       if (text) value = Bytes(reinterpret_cast<const uint8_t*>(text->data()), text->size() * sizeof(char16_t));
       return std::holds_alternative<Bytes>(value);
@@ -284,19 +288,21 @@ bool convert(Value& value, const Column& column, Type type, std::u16string& buff
   }
   if (auto* number = get_if<double>(&value)) {
     *number = without_error(*number);
-    if (group == Group::whole && *number != std::trunc(*number)) return false;
+    if (group == Group::whole && *number != std::trunc(*number)) return false;  // rather than lose the fraction
   }
   return convert(value, type, buffer);
 }
 
 bool read_utf8(std::string_view bytes, std::u16string& text) {
   to_utf16(bytes, text);
+  // Bytes that are no UTF-8 become U+FFFD, but the text may also have that character of its own.
   const bool may_be_damaged = text.find(u'\uFFFD') != text.npos;
   return !may_be_damaged || is_utf8(bytes);
 }
 
 size_t write_datetime(const DateTime& value, char16_t (&text)[32]) {
   size_t length = 0;
+  // Writes the number from its last digit on, with zeros in front, and the character that follows it; \0 for none.
   auto put_digits = [&](int number, int digits, char16_t after) {
     for (int i = digits - 1; i >= 0; i--) {
       text[length + i] = char16_t(u'0' + number % 10);
@@ -322,8 +328,8 @@ size_t write_datetime(const DateTime& value, char16_t (&text)[32]) {
   return length;
 }
 
-// By the order of Group.
 std::u16string conversion_message(const Column& column, Type type) {
+  // In the order of Group.
   static constexpr const char* kinds[] = {
       "a text", "a whole number of this size", "a number", "a decimal", "a date or time", "a blob"};
   return format_text(u"The value of column \"%s\" is not %s", column.name, kinds[int(group_of(type))]);

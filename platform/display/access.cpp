@@ -1,5 +1,6 @@
-// Accessible objects for what the toolkit paints, below a drawing area. Each answers from its own copy of an
-// AccessNode, and tells screen readers what differs in the next one.
+// What screen readers find in our windows. They ask through ATK, GTK's library for this, and know a window as a tree of
+// accessible objects. GTK has one for the drawing area; below that stand ours, one for each AccessNode. An object
+// answers from its own copy of the node, and tells readers what differs in the next one.
 #include <gtk/gtk-a11y.h>
 
 #include <tuple>
@@ -12,22 +13,23 @@ namespace {
 
 using Objects = std::vector<AtkObject*>;
 
-// Our part of an accessible object, also of the drawing area's.
+// What we know of an accessible object, also of the drawing area's own.
 struct Facts {
   AccessNode node;
   Objects children;
   std::map<AtkRelationType, Objects> relations;
-  GtkWidget* canvas = nullptr;  // null once the node is gone
-  std::function<void(uint32_t)>* press = nullptr;
+  GtkWidget* canvas = nullptr;                     // null once the node is gone
+  std::function<void(uint32_t)>* press = nullptr;  // presses the node with this id
 };
 
-// The facts of an object. They are kept beside it, since the desktop makes the drawing area's own object.
+// The facts of an object. They are attached to it, since GTK makes the drawing area's object, which has no room for
+// them.
 Facts& facts(void* object) {
   static const GQuark key = g_quark_from_static_string("kx-facts");
   auto* known = static_cast<Facts*>(g_object_get_qdata(G_OBJECT(object), key));
   if (!known) {
     known = new Facts;
-    g_object_set_qdata_full(G_OBJECT(object), key, known, [](void* f) { delete static_cast<Facts*>(f); });
+    g_object_set_qdata_full(G_OBJECT(object), key, known, [](void* gone) { delete static_cast<Facts*>(gone); });
   }
   return *known;
 }
@@ -56,10 +58,11 @@ std::vector<AtkStateType> states_of(const AccessNode& node) {
   return states;
 }
 
-// ---- The types
+// ---- What objects answer. Each `init_` function fills one of ATK's tables of functions: the methods of a type.
 
-// A grid has one field that goes from cell to cell, and lists that scroll have other items in the same rows. A reader
-// says what is there only when it hears of another object.
+// Whether the focus has gone to something else, although the node still has its id: a grid has one field that goes from
+// cell to cell, and lists that scroll have other items in the same rows. The node then gets a new object, since readers
+// only say what is there when they hear of another one.
 bool has_moved_on(const AccessNode& old, const AccessNode& now) {
   if (!old.focused || !now.focused) return false;
   const bool is_elsewhere = now.flags & AccessNode::editable && old.bounds.origin() != now.bounds.origin();
@@ -67,11 +70,11 @@ bool has_moved_on(const AccessNode& old, const AccessNode& now) {
 }
 
 // Of a long list, only the items that are seen are children, but readers ask for the number of all items and for the
-// place of each.
-// A table and its rows tell their numbers in another way.
+// place of each. Not so of a table and its rows, which `init_table` answers for.
 int32_t items_of(const Facts& list) { return list.node.role.starts_with("table") ? 0 : list.node.count; }
 bool is_long_list(const Facts& list) { return size_t(items_of(list)) > list.children.size(); }
 
+// How many children an object has, and which.
 void list_children(AtkObjectClass* type) {
   type->get_n_children = [](AtkObject* self) {
     return std::max(int(facts(self).children.size()), int(items_of(facts(self))));
@@ -104,7 +107,7 @@ void init_node(AtkObjectClass* type) {
   };
   type->ref_state_set = [](AtkObject* self) {
     AtkStateSet* const set = atk_state_set_new();
-    const bool is_there = facts(self).canvas;
+    const bool is_there = facts(self).canvas;  // else a reader still holds the object of a node that has gone
     if (!is_there) {
       atk_state_set_add_state(set, ATK_STATE_DEFUNCT);
     } else {
@@ -140,7 +143,8 @@ void init_node(AtkObjectClass* type) {
   };
 }
 
-// A place in the window's content, as it is seen from `origin`.
+// Turns a place in the window's content into one on the screen or in GTK's window, whichever `origin` asks for. ATK
+// wants -1 for what can't be seen.
 Rect placed(const Facts& known, Rect r, AtkCoordType origin) {
   if (!known.canvas || r.empty()) return {-1, -1, -1, -1};
   int x = 0;
@@ -190,18 +194,18 @@ char* utf8_of(std::u32string_view text) {
   return g_ucs4_to_utf8(reinterpret_cast<const gunichar*>(text.data()), glong(text.size()), nullptr, nullptr, nullptr);
 }
 
-// The character, word or line at that place, up to the start of the next one.
+// The character, word or line at `offset`, up to the start of the next one.
 char* text_around(AtkText* self, int offset, AtkTextGranularity unit, int* start, int* end) {
   const std::u32string text = characters_of(facts(self).node);
-  auto begins = [&](size_t at) {
+  const auto begins_unit = [&](size_t at) {
     if (unit == ATK_TEXT_GRANULARITY_CHAR) return true;
     if (unit != ATK_TEXT_GRANULARITY_WORD) return text[at - 1] == '\n';
     return g_unichar_isspace(text[at - 1]) && !g_unichar_isspace(text[at]);
   };
   size_t from = std::min(size_t(std::max(offset, 0)), text.size());
   size_t to = std::min(from + 1, text.size());
-  while (from > 0 && !begins(from)) --from;
-  while (to < text.size() && !begins(to)) ++to;
+  while (from > 0 && !begins_unit(from)) --from;
+  while (to < text.size() && !begins_unit(to)) ++to;
   *start = int(from);
   *end = int(to);
   return utf8_of(text.substr(from, to - from));
@@ -217,7 +221,8 @@ void init_text(AtkTextIface* text) {
     return gunichar(all[size_t(offset)]);
   };
   text->get_text = [](AtkText* self, int start, int end) {
-    const std::u32string all = characters_of(facts(self).node).substr(0, size_t(end));  // -1: all
+    // An end of -1 stands for that of the text.
+    const std::u32string all = characters_of(facts(self).node).substr(0, size_t(end));
     return utf8_of(all.substr(std::min(size_t(start), all.size())));
   };
   text->get_string_at_offset = text_around;
@@ -252,6 +257,8 @@ void init_text(AtkTextIface* text) {
     }
     return utf8_of(characters_of(node).substr(size_t(*start), size_t(*end - *start)));
   };
+  // The older way to ask for the same. Its boundaries are those of characters, words, sentences and lines, in this
+  // order; a sentence counts as a line.
   text->get_text_at_offset = [](AtkText* self, int offset, AtkTextBoundary edge, int* start, int* end) {
     AtkTextGranularity unit = ATK_TEXT_GRANULARITY_LINE;
     if (edge <= ATK_TEXT_BOUNDARY_WORD_END) unit = ATK_TEXT_GRANULARITY_WORD;
@@ -260,6 +267,7 @@ void init_text(AtkTextIface* text) {
   };
 }
 
+// What a bar or a field with arrows answers: its number, and the least and the most that this can be.
 void init_value(AtkValueIface* value) {
   value->get_value_and_text = [](AtkValue* self, double* now, char** text) {
     *now = facts(self).node.value.value_or(AccessNode::Value()).now;
@@ -272,14 +280,15 @@ void init_value(AtkValueIface* value) {
   value->get_increment = [](AtkValue*) { return 1.; };
 }
 
-// ---- Tables. Their rows are children, whose children are the cells that can be seen. The place of a cell is its
-// column, and that of its row the row; a reader counts both from 0, without the headings.
+// ---- Tables. Their children are the rows, and the rows' children are the cells that can be seen. A cell's `place` is
+// the number of its column, from 1, and a row's `place` that of the row; row 0 has the headings. Readers count both
+// from 0 and leave out the headings.
 
 bool is_cell(const AccessNode& node) {
   return node.place && (node.role == "table cell" || node.role == "column header");
 }
 
-// Row 0 has the headings. Null if the cell is out of sight.
+// By our numbers. Null if the cell is out of sight.
 AtkObject* find_cell(void* table, int row, int column) {
   for (AtkObject* line : facts(table).children) {
     if (facts(line).node.place != row) continue;
@@ -292,6 +301,7 @@ AtkObject* find_cell(void* table, int row, int column) {
 
 AtkObject* new_reference(AtkObject* object) { return object ? ATK_OBJECT(g_object_ref(object)) : nullptr; }
 
+// A table's `count` is the number of its rows, and that of a row the number of its cells.
 void init_table(AtkTableIface* table) {
   table->get_n_rows = [](AtkTable* self) { return int(facts(self).node.count); };
   table->get_n_columns = [](AtkTable* self) {
@@ -309,6 +319,7 @@ void init_table(AtkTableIface* table) {
   };
 }
 
+// What a cell answers: its table, row and column, and the heading of the column.
 void init_cell(AtkTableCellIface* cell) {
   static constexpr auto row_of = [](void* self) { return atk_object_peek_parent(ATK_OBJECT(self)); };
   static constexpr auto table_of = [](void* self) { return atk_object_peek_parent(row_of(self)); };
@@ -331,7 +342,10 @@ void init_cell(AtkTableCellIface* cell) {
   };
 }
 
-// A type of ours below one of the desktop's, with nothing added but what `init` changes.
+// ---- Types. GLib, on which ATK and GTK stand, makes them at run time.
+
+// Makes a type of ours from another one, with nothing added but what `init` changes. GLib keeps `init` as a plain
+// pointer and hands it to `call`, which knows its type.
 template <class Class = void>
 GType derive(GType parent, const char* name, void (*init)(Class*) = nullptr) {
   GTypeQuery sizes;
@@ -344,9 +358,9 @@ GType derive(GType parent, const char* name, void (*init)(Class*) = nullptr) {
   return g_type_register_static(parent, name, &info, GTypeFlags());
 }
 
-// Adds an interface to a type of ours.
+// Adds an interface to a type of ours, and answers the type.
 template <class Interface>
-GType with(GType type, GType interface, void (*init)(Interface*)) {
+GType with_interface(GType type, GType interface, void (*init)(Interface*)) {
   auto call = [](void* table, void* function) {
     reinterpret_cast<decltype(init)>(function)(static_cast<Interface*>(table));
   };
@@ -356,14 +370,14 @@ GType with(GType type, GType interface, void (*init)(Interface*)) {
 }
 
 GType type_for(const AccessNode& node) {
-  static const GType plain =
-      with(with(derive(ATK_TYPE_OBJECT, "KxNode", init_node), ATK_TYPE_COMPONENT, init_component), ATK_TYPE_ACTION,
-           init_action);
-  static const GType text = with(derive(plain, "KxTextNode"), ATK_TYPE_TEXT, init_text);
-  static const GType value = with(derive(plain, "KxValueNode"), ATK_TYPE_VALUE, init_value);
-  static const GType both = with(derive(text, "KxSpinNode"), ATK_TYPE_VALUE, init_value);
-  static const GType table = with(derive(plain, "KxTableNode"), ATK_TYPE_TABLE, init_table);
-  static const GType cell = with(derive(plain, "KxCellNode"), ATK_TYPE_TABLE_CELL, init_cell);
+  static const GType placed_node =
+      with_interface(derive(ATK_TYPE_OBJECT, "KxNode", init_node), ATK_TYPE_COMPONENT, init_component);
+  static const GType plain = with_interface(placed_node, ATK_TYPE_ACTION, init_action);
+  static const GType text = with_interface(derive(plain, "KxTextNode"), ATK_TYPE_TEXT, init_text);
+  static const GType value = with_interface(derive(plain, "KxValueNode"), ATK_TYPE_VALUE, init_value);
+  static const GType both = with_interface(derive(text, "KxSpinNode"), ATK_TYPE_VALUE, init_value);
+  static const GType table = with_interface(derive(plain, "KxTableNode"), ATK_TYPE_TABLE, init_table);
+  static const GType cell = with_interface(derive(plain, "KxCellNode"), ATK_TYPE_TABLE_CELL, init_cell);
   if (node.role == "table") return table;
   if (is_cell(node)) return cell;
   if (node.text && node.value) return both;
@@ -372,6 +386,7 @@ GType type_for(const AccessNode& node) {
   return plain;
 }
 
+// The drawing area's own object also answers for our children.
 void init_canvas(GtkWidgetClass* type) {
   gtk_widget_class_set_accessible_type(type, derive(GTK_TYPE_WIDGET_ACCESSIBLE, "KxRoot", list_children));
   gtk_widget_class_set_accessible_role(type, ATK_ROLE_PANEL);
@@ -379,14 +394,14 @@ void init_canvas(GtkWidgetClass* type) {
 
 // ---- Changes
 
-// Tells the part that differs. A value that has been chosen is selected, and readers say what is inserted and selected.
-// Of the old one they would say that it was deleted, so they aren't told.
+// Tells readers which part of a text has gone and which has come. When all of the text is selected, as after the choice
+// of another value, only the new text is told: readers would also say that the old one was deleted.
 void tell_text_change(AtkObject* object, const AccessNode& old, const AccessNode& now) {
   const std::u32string before = characters_of(old);
   const std::u32string after = characters_of(now);
   std::u32string_view gone = before;
   std::u32string_view come = after;
-  int same = 0;  // characters at the start
+  int same = 0;  // how many characters at the start have stayed
   const bool is_chosen = !after.empty() && std::abs(now.caret - now.anchor) == int(after.size());
   if (is_chosen) gone = {};
   while (!gone.empty() && !come.empty() && gone.front() == come.front()) {
@@ -405,7 +420,7 @@ void tell_text_change(AtkObject* object, const AccessNode& old, const AccessNode
   }
 }
 
-// A state that a new object has from the start is no news, but for the focus.
+// Tells readers what differs from `old`. There is none for a new object, of which only the focus is news.
 void tell_changes(AtkObject* object, const std::optional<AccessNode>& old) {
   const AccessNode& now = facts(object).node;
   if (!old) {
@@ -447,7 +462,7 @@ void set_children(AtkObject* parent, Objects next) {
   }
 }
 
-// Tells only what differs from `old`, as readers hear of each change.
+// Sets an object's parent, name, description and role where they differ from `old`, since readers hear of each setting.
 void name_object(AtkObject* object, AtkObject* parent, const AccessNode& node, const std::optional<AccessNode>& old) {
   if (atk_object_peek_parent(object) != parent) atk_object_set_parent(object, parent);
   if (!old || old->name != node.name) atk_object_set_name(object, node.name.c_str());
@@ -466,23 +481,24 @@ AccessTree::AccessTree(std::function<void(uint32_t)> press) : press_(std::move(p
 
 AccessTree::~AccessTree() { g_object_unref(canvas_); }
 
-// Items of a tree are siblings, in the order of its rows; relations tell how they hang together. A radio button belongs
-// to the others of its group, and has the group's name.
+// Tells what belongs together. The items of a tree are siblings, in the order of its rows, so a relation names the item
+// above each. A radio button belongs to the others of its group, and is labelled by the frame around them.
 static void relate(const Objects& objects) {
-  std::map<std::pair<AtkObject*, uint32_t>, Objects> groups;
-  std::vector<AtkObject*> branch;  // the last item of each level
+  std::map<std::pair<AtkObject*, uint32_t>, Objects> groups;  // by parent, and the frame's id
+  std::vector<AtkObject*> branch;                             // the tree, then the latest item of each level
   for (AtkObject* object : objects) {
     if (!object) continue;
     const AccessNode& node = facts(object).node;
     AtkObject* const parent = atk_object_peek_parent(object);
     if (node.group) groups[{parent, *node.group}].push_back(object);
     if (node.level < 1) continue;
-    if (branch.empty() || branch[0] != parent) branch = {parent};  // the tree itself
+    if (branch.empty() || branch[0] != parent) branch = {parent};
     branch.resize(size_t(node.level), nullptr);
     AtkObject* const above = branch.back();
     branch.push_back(object);
-    if (!above) continue;
+    if (!above) continue;  // it is out of sight, in a long tree
     facts(object).relations[ATK_RELATION_NODE_CHILD_OF] = {above};
+    // The other way round only if all the items are here.
     if (!is_long_list(facts(parent))) facts(above).relations[ATK_RELATION_NODE_PARENT_OF].push_back(object);
   }
   for (const auto& [group, members] : groups) {
@@ -495,7 +511,8 @@ static void relate(const Objects& objects) {
   }
 }
 
-// The desktop has an object for the window; a list or menu that pops up is known by what is in it.
+// Gives the window its name. GTK has an accessible object for it; of a list or menu that pops up, that of the drawing
+// area is named instead.
 static void name_window(GtkWidget* canvas, const AccessNode& node) {
   GtkWidget* window = gtk_widget_get_toplevel(canvas);
   if (!GTK_IS_WINDOW(window)) return;
@@ -512,7 +529,7 @@ static bool still_fits(AtkObject* object, const AccessNode& node) {
 // Objects whose ids come again are kept, so that a reader doesn't lose its place.
 void AccessTree::update(std::vector<AccessNode> nodes) {
   AtkObject* root = gtk_widget_get_accessible(canvas_);
-  std::map<uint32_t, AtkObject*> gone = std::exchange(objects_, {});
+  std::map<uint32_t, AtkObject*> gone = std::exchange(objects_, {});  // until their ids come again
   Objects objects;                                // one for each node; null for a second with the same id
   std::vector<std::optional<AccessNode>> before;  // what each object has said of itself until now
   std::map<AtkObject*, Objects> children;
@@ -524,7 +541,9 @@ void AccessTree::update(std::vector<AccessNode> nodes) {
     if (node.parent < 0) name_window(canvas_, node);
     if (node.parent < 0 || objects_.contains(node.id)) continue;
     const auto kept = gone.find(node.id);
-    const bool had_focus = kept != gone.end() && facts(kept->second).node.focused;  // a menu may have the keyboard now
+    // Before the window is active, no node gets the focus (see set_active). But one that has it keeps it, as the window
+    // may only be inactive because an open menu has the keyboard.
+    const bool had_focus = kept != gone.end() && facts(kept->second).node.focused;
     if (node.focused && !is_active_ && !had_focus) {
       node.focused = false;
       node.flags |= AccessNode::focusable;
@@ -536,6 +555,7 @@ void AccessTree::update(std::vector<AccessNode> nodes) {
     } else {
       object = ATK_OBJECT(g_object_new(type_for(node), nullptr));
     }
+    // What lies directly in the window belongs to the drawing area.
     const size_t above = size_t(node.parent);
     const bool is_inner = above < objects.size() - 1 && objects[above];
     AtkObject* const parent = is_inner ? objects[above] : root;
@@ -557,6 +577,7 @@ void AccessTree::update(std::vector<AccessNode> nodes) {
   relate(objects);
   bool lost = false;
   bool gained = false;
+  // All of them first, since their facts name each other.
   for (auto [id, object] : gone) lost |= std::exchange(facts(object), {}).node.focused;
   for (auto [id, object] : gone) {
     atk_object_notify_state_change(object, ATK_STATE_DEFUNCT, true);
@@ -575,7 +596,7 @@ void AccessTree::update(std::vector<AccessNode> nodes) {
 }
 
 // A window may know its focus before the desktop makes it active. A reader that heard of the focus first would say the
-// window's title behind it, or never.
+// window's title only afterwards, or never.
 void AccessTree::set_active(bool now) {
   is_active_ = now;
   if (!now) return;

@@ -13,7 +13,7 @@ namespace kx::display {
 
 Receipt::Receipt() : socket_(socket(AF_UNIX, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)) {
   sockaddr_un address{.sun_family = AF_UNIX};
-  socklen_t length = sizeof address.sun_family;  // the system finds a name that isn't a file's
+  socklen_t length = sizeof address.sun_family;  // without a name: Linux finds one, which isn't a file's
   if (bind(socket_, reinterpret_cast<sockaddr*>(&address), length) != 0) return;
   length = sizeof address;
   getsockname(socket_, reinterpret_cast<sockaddr*>(&address), &length);
@@ -28,23 +28,23 @@ Receipt::~Receipt() {
 
 bool Receipt::has_come() const {
   char got[64];
-  if (secret_.empty()) return false;
-  const ssize_t length = recv(socket_, got, sizeof got, 0);
+  if (secret_.empty()) return false;                         // the socket couldn't be made
+  const ssize_t length = recv(socket_, got, sizeof got, 0);  // doesn't wait
   return length >= 0 && std::string_view(got, size_t(length)) == secret_;
 }
 
 void Receipt::give(std::string_view form) {
-  constexpr size_t secret_length = 36;
+  constexpr size_t secret_length = 36;  // a UUID as text
   sockaddr_un address{.sun_family = AF_UNIX};
   if (form.size() <= secret_length || form.size() > secret_length + sizeof address.sun_path) return;
   const std::string_view name = form.substr(secret_length);
-  if (name[0] != '\0') return;  // never a file
+  if (name[0] != '\0') return;  // a file's: another program may have made up the form
   std::memcpy(address.sun_path, name.data(), name.size());
-  const int from = socket(AF_UNIX, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-  if (from < 0) return;
-  sendto(from, form.data(), secret_length, MSG_NOSIGNAL, reinterpret_cast<const sockaddr*>(&address),
+  const int sender = socket(AF_UNIX, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+  if (sender < 0) return;
+  sendto(sender, form.data(), secret_length, MSG_NOSIGNAL, reinterpret_cast<const sockaddr*>(&address),
          socklen_t(offsetof(sockaddr_un, sun_path) + name.size()));
-  close(from);
+  close(sender);
 }
 
 }  // namespace kx::display

@@ -1,28 +1,30 @@
-// With a receipt, another program of ours says that it has moved what was dragged there. The desktops' own ways don't
-// do: they can't tell who has taken only the text from who has taken all, and on Wayland GTK takes a desktop that reads
-// whatever is dragged across it for one that wants it deleted. Without a receipt nothing is lost, only copied.
+// When something is moved from one program of ours to another, the first deletes its own once the second has it. By a
+// receipt the second says so. The desktop's own ways don't do: they can't tell who has taken only the text from who has
+// taken all, and on Wayland GTK also hears a wish to delete when KDE's desktop merely reads whatever is dragged across
+// it. Without a receipt nothing is lost, only copied.
 #pragma once
 #include <string>
 #include <string_view>
 
 namespace kx::display {
 
-// A socket that waits for a secret. Both go along with what is dragged, as one more form of it.
+// The first program's side: a socket that waits for a secret. The socket's name and the secret go along with what is
+// dragged, as one more form of it, and whoever sends the secret back has moved it.
 class Receipt {
  public:
-  static constexpr const char* type = "application/x-kx-receipt";  // of its form, which goes with the others
+  static constexpr const char* type = "application/x-kx-receipt";  // of that form
   Receipt();
   ~Receipt();
   Receipt(const Receipt&) = delete;
   Receipt& operator=(const Receipt&) = delete;
   const std::string& form() const { return form_; }
   bool has_come() const;
-  static void give(std::string_view form);  // by the other program
+  static void give(std::string_view form);  // the second program sends the secret back
 
  private:
   int socket_;
   std::string secret_;
-  std::string form_;
+  std::string form_;  // the secret, and behind it the socket's name
 };
 
 }  // namespace kx::display

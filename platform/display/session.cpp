@@ -1,5 +1,5 @@
-// The end of the user's session, which the session manager or SIGTERM announces. The windows are asked first, whatever
-// thread they belong to, and one refusal is enough.
+// The end of the user's session on the desktop, which the desktop's session manager or SIGTERM announces. Each thread
+// with windows, a client, is asked first whether it agrees, and one refusal is enough.
 #include <glib-unix.h>
 #include <unistd.h>
 
@@ -13,22 +13,22 @@
 namespace kx::display {
 namespace {
 
-constexpr gint64 patience = 5'000'000;  // microseconds
+constexpr gint64 patience = 5'000'000;  // microseconds, within which some client should have heard the question
 
 // The question whether the session may end, while it is being asked.
 struct Question {
-  std::vector<ClientRef> silent;  // those who haven't answered yet
-  std::vector<std::function<void(bool agreed)>> then;
-  gint64 asked = 0;
-  bool heard = false;
+  std::vector<ClientRef> silent;                            // those who haven't answered yet
+  std::vector<std::function<void(bool agreed)>> listeners;  // who wants the result
+  gint64 asked = 0;                                         // when, in microseconds
+  bool heard = false;                                       // by one client at least, which may take long to answer
   bool refused = false;
 };
 
-// Never destroyed: the thread outlives the statics.
-auto& members = *new std::vector<ClientRef>;
+// Never destroyed, since the display's thread goes on when the process destroys what is static.
+auto& members = *new std::vector<ClientRef>;  // the clients that are to be asked
 auto& question = *new std::optional<Question>;
 std::atomic<bool> hears_signals = false;
-struct sigaction usual_end {};  // what SIGTERM did before
+struct sigaction usual_end {};  // what SIGTERM did before we took it over
 
 // Tells whoever has asked, once all have agreed or one has refused.
 void settle_question() {
@@ -36,16 +36,17 @@ void settle_question() {
   const bool is_settled = question->silent.empty() || question->refused;
   if (!is_settled) return;
   const Question settled = *std::exchange(question, std::nullopt);
-  for (const auto& then : settled.then) then(!settled.refused);
+  for (const auto& tell : settled.listeners) tell(!settled.refused);
 }
 
+// Ends the process as SIGTERM would without us.
 void end_at_once() {
   ::sigaction(SIGTERM, &usual_end, nullptr);
   ::kill(::getpid(), SIGTERM);
 }
 
-// A script that hasn't heard of the first request for a while may be in an endless loop, and then the second one ends
-// it.
+// The first SIGTERM asks the windows. If nobody has heard the question for a while, a script may be in an endless loop,
+// and a further SIGTERM ends the process.
 gboolean on_sigterm(void*) {
   if (question) {
     const bool is_deaf = !question->heard && g_get_monotonic_time() - question->asked > patience;
@@ -57,17 +58,18 @@ gboolean on_sigterm(void*) {
     end_at_once();
     return G_SOURCE_CONTINUE;
   }
-  ask_to_end(false, [](bool agreed) {
-    if (agreed) end_all(false);
+  ask_to_end(/*logout=*/false, [](bool agreed) {
+    if (agreed) end_all(/*logout=*/false);
   });
   return G_SOURCE_CONTINUE;
 }
 
-// Takes over SIGTERM, unless a server or a host has its own way to end. A handler that is there for a single time only
-// cleans up before the usual end, so it can wait until we end.
+// Takes over SIGTERM, unless a server or a host has its own way to end. A handler that is set for a single signal just
+// cleans up before the usual end, so it can wait until the windows have been asked.
 void hear_sigterm() {
   struct sigaction now {};
-  if (::sigaction(SIGTERM, nullptr, &now) != 0 || now.sa_flags & SA_SIGINFO) return;
+  if (::sigaction(SIGTERM, nullptr, &now) != 0) return;
+  if (now.sa_flags & SA_SIGINFO) return;  // a handler, of the kind that isn't in `sa_handler`
   const bool is_usual = now.sa_handler == SIG_DFL;
   const bool is_for_once = now.sa_flags & int(SA_RESETHAND);
   if (!is_usual && !is_for_once) return;
@@ -91,11 +93,12 @@ void leave_session_with(const ClientRef& client) {
   take_farewell(client, Display::Farewell::agreed);
 }
 
-void ask_to_end(bool logout, std::function<void(bool agreed)> then) {
-  if (question) return question->then.push_back(std::move(then));
-  question = Question{.silent = members, .then = {std::move(then)}, .asked = g_get_monotonic_time()};
-  for (const ClientRef& client : std::vector(members)) client->send({.kind = Event::may_end, .code = logout});
-  settle_question();
+// Whoever comes while the question is still open gets the same answer.
+void ask_to_end(bool logout, std::function<void(bool agreed)> tell) {
+  if (question) return question->listeners.push_back(std::move(tell));
+  question = Question{.silent = members, .listeners = {std::move(tell)}, .asked = g_get_monotonic_time()};
+  for (const ClientRef& client : members) client->send({.kind = Event::may_end, .code = logout});
+  settle_question();  // nobody may have joined
 }
 
 void take_farewell(const ClientRef& client, Display::Farewell answer) {

@@ -8,7 +8,8 @@ namespace {
 
 constexpr const char* dark_setting = "gtk-application-prefer-dark-theme";
 
-// GNOME's own switch, which GTK 3 doesn't know. Null on other desktops.
+// GNOME's own settings. Among them is the switch between light and dark, which GTK 3 doesn't know. Null on other
+// desktops.
 GSettings* desktop_interface() {
   static GSettings* const settings = []() -> GSettings* {
     constexpr const char* name = "org.gnome.desktop.interface";
@@ -42,10 +43,10 @@ Theme read_theme() {
   gtk_style_context_set_path(style, path);
   gtk_widget_path_free(path);
 
-  // Every theme has these names, for its own use.
-  const auto color = [&](const char* of, Color usual) {
+  // Themes give their colours these names, for their own use. `usual` is for a theme that doesn't.
+  const auto color = [&](const char* color_name, Color usual) {
     GdkRGBA found;
-    if (!gtk_style_context_lookup_color(style, of, &found)) return usual;
+    if (!gtk_style_context_lookup_color(style, color_name, &found)) return usual;
     const auto part = [](double value) { return uint8_t(std::lround(std::clamp(value, 0., 1.) * 255)); };
     return Color{part(found.red), part(found.green), part(found.blue)};
   };
@@ -55,16 +56,16 @@ Theme read_theme() {
           .face = color("theme_bg_color", usual.face),
           .accent = color("theme_selected_bg_color", usual.accent),
           .selected_text = color("theme_selected_fg_color", usual.selected_text),
-          .high_contrast = name && g_strrstr(name, "ontrast")};
+          .high_contrast = name && g_strrstr(name, "ontrast")};  // as in "HighContrast"
 }
 
 // How much larger than usual the user wants texts. The screen's own resolution is no part of it: that has a whole
 // scale.
 double read_text_size() {
-  int dpi = 0;  // in 1024ths
+  int dpi = 0;  // in 1024ths; 96 whole ones are usual
   g_object_get(gtk_settings_get_default(), "gtk-xft-dpi", &dpi, nullptr);
   const double size = dpi / 1024. / 96;
-  if (size < 1.04) return 1;
+  if (size < 1.04) return 1;  // smaller texts, and those that are hardly larger, change nothing
   return std::min(size, 3.);
 }
 

@@ -1,5 +1,5 @@
-// The thread on which GTK runs: its start, and its two ends. It is stopped where it stands and never joined, since it
-// may be inside a nested loop or a failed call of GTK's.
+// The thread on which GTK runs: its start, and its end when the process exits or the desktop dies. Either way it is
+// stopped where it stands and never joined, since it may be inside a nested loop or a failed call of GTK's.
 #include <atk-bridge.h>
 #include <gdk/gdkwayland.h>
 #include <unistd.h>
@@ -18,17 +18,17 @@ extern "C" void XUnlockDisplay(void*);
 namespace kx::display {
 namespace {
 
-// What other threads ask for.
+// What other threads may ask for. `lock` guards all but the atomic members.
 struct Shared {
   std::mutex lock;
   std::vector<std::weak_ptr<Client>> clients;
   Screen screen;
-  Point corner;  // of the main monitor, as GDK counts
+  Point corner;  // see main_corner
   std::atomic<bool> lost = false;
-  std::atomic<bool> accessible = false;
+  std::atomic<bool> accessible = false;  // screen readers can reach us
 };
 
-// Never destroyed: the thread outlives the statics.
+// Never destroyed, since the thread goes on when the process destroys what is static.
 Shared& shared() {
   static Shared* all = new Shared;
   return *all;
@@ -44,11 +44,13 @@ std::vector<ClientRef> clients() {
   return alive;
 }
 
+// Stops the thread where it stands.
 [[noreturn]] void park() {
   while (true) pause();
 }
 
-// When the desktop dies GTK would end the process on the spot. This way applications close in order.
+// When the desktop dies, GTK would end the process on the spot. Here the clients hear of it instead, and applications
+// close in order. `x11` is the lost connection, if it was one to X11: Xlib calls this function then.
 int lose_desktop(void* x11) {
   if (x11) XUnlockDisplay(x11);  // destructors of libraries take this lock at exit
   stop_hearing_signals();
@@ -57,7 +59,8 @@ int lose_desktop(void* x11) {
   park();
 }
 
-// GTK's loop, but for the end of a Wayland desktop, of which it would hear first and end the process.
+// Waits for events, as part of GTK's loop. So the end of a Wayland desktop is noticed before GTK hears of it and ends
+// the process.
 int poll_wayland(GPollFD* files, guint count, int timeout) {
   const int ready = g_poll(files, count, timeout);
   const int desktop = wl_display_get_fd(gdk_wayland_display_get_wl_display(gdk_display_get_default()));
@@ -67,7 +70,8 @@ int poll_wayland(GPollFD* files, guint count, int timeout) {
   return ready;
 }
 
-// Libraries tidy up at exit, and the thread mustn't be in them then.
+// Libraries tidy up at exit, and the thread mustn't be in them then. So it is stopped first, unless it has been already
+// or is the one that exits.
 void stop_at_exit() {
   if (is_lost() || g_main_context_is_owner(g_main_context_default())) return;
   auto stopped = std::make_shared<std::promise<void>>();
@@ -77,7 +81,7 @@ void stop_at_exit() {
     stopped->set_value();
     park();
   });
-  done.wait_for(std::chrono::seconds(1));
+  done.wait_for(std::chrono::seconds(1));  // a thread that hangs mustn't keep the process
 }
 
 // Monitors and theme, in pixels of ours. False while there is no monitor.
@@ -86,20 +90,20 @@ bool read_screen() {
   GdkMonitor* main = gdk_display_get_primary_monitor(display);
   if (!main) main = gdk_display_get_monitor(display, 0);
   if (!main) return false;
-  GdkRectangle first;
-  gdk_monitor_get_geometry(main, &first);
+  GdkRectangle main_place;
+  gdk_monitor_get_geometry(main, &main_place);
   const double text_size = read_text_size();
-  Screen screen{.monitors = {read_monitor(main, {first.x, first.y}, text_size)},
+  Screen screen{.monitors = {read_monitor(main, {main_place.x, main_place.y}, text_size)},
                 .text_size = text_size,
                 .has_positions = !GDK_IS_WAYLAND_DISPLAY(display),
                 .theme = read_theme()};
   for (int i = 0; i < gdk_display_get_n_monitors(display); ++i) {
     GdkMonitor* const other = gdk_display_get_monitor(display, i);
-    if (other && other != main) screen.monitors.push_back(read_monitor(other, {first.x, first.y}, text_size));
+    if (other && other != main) screen.monitors.push_back(read_monitor(other, {main_place.x, main_place.y}, text_size));
   }
   std::lock_guard guard(shared().lock);
   shared().screen = std::move(screen);
-  shared().corner = {first.x, first.y};
+  shared().corner = {main_place.x, main_place.y};
   return true;
 }
 
@@ -122,20 +126,21 @@ bool start_gtk() {
   const locale_t language = newlocale(LC_MESSAGES_MASK | LC_TIME_MASK, "", nullptr);
   if (language) uselocale(language);
   if (!gtk_init_check(nullptr, nullptr) || !read_screen()) return false;
-  // Icons are drawn with these on other threads. GLib waits for itself forever when one of them makes such a type while
-  // this thread is setting up a class that needs it, say that of an input method.
+  // Other threads use these two types to draw icons. GLib waits for itself forever when such a thread is the first to
+  // use one while this thread sets up a class that needs it, say that of an input method. So both are made known now.
   g_type_ensure(G_TYPE_MEMORY_INPUT_STREAM);
   g_type_ensure(G_TYPE_BUFFERED_INPUT_STREAM);
   const auto handle = [](GdkEvent* event, void*) {
     redirect_key(event);
-    gtk_main_do_event(event);
+    gtk_main_do_event(event);  // as GTK would without us
   };
   gdk_event_handler_set(handle, nullptr, nullptr);
   g_signal_connect(gdk_screen_get_default(), "monitors-changed", G_CALLBACK(on_monitors_changed), nullptr);
   listen_to_settings(on_settings);
   if (has_positions()) XSetIOErrorHandler(lose_desktop);
   else g_main_context_set_poll_func(nullptr, poll_wayland);
-  shared().accessible = atk_bridge_adaptor_init(nullptr, nullptr) == 0;  // GTK has tried, but doesn't tell
+  // GTK has already connected us to screen readers, if it could, but doesn't tell whether. Asking again does.
+  shared().accessible = atk_bridge_adaptor_init(nullptr, nullptr) == 0;
   return true;
 }
 
@@ -161,6 +166,7 @@ void Client::send(Event event) {
   if (sink_) sink_(std::move(event));
 }
 
+// `send` holds the same lock while it calls the sink, so afterwards no call is under way.
 void Client::disconnect() {
   {
     std::lock_guard guard(shared().lock);
@@ -210,7 +216,7 @@ Monitor read_monitor(GdkMonitor* monitor, Point corner, double text_size) {
   return {ours(all), ours(work), gdk_monitor_get_scale_factor(monitor) * text_size};
 }
 
-// Has the work done by the display's thread. g_main_context_invoke wouldn't do, as that may run it on the caller's.
+// g_main_context_invoke wouldn't do: it may run the work on the caller's thread.
 void post(std::function<void()> work) {
   using Work = std::function<void()>;
   if (is_lost()) return;

@@ -7,7 +7,8 @@
 namespace kx::draw {
 namespace {
 
-// Cairo's coordinates wrap at 2^23 device pixels.
+// The farthest coordinate that is drawn. Cairo's wrap at 2^23 device pixels, and a surface has up to 8 of those to a
+// pixel.
 constexpr int32_t reach = 1 << 20;
 
 // The part of a rectangle that Cairo can draw.
@@ -20,28 +21,31 @@ Rect tamed(Rect r) {
   return {x, y, std::max(0, right - x), std::max(0, bottom - y)};
 }
 
-// How lengths become pixels of the device where that isn't a matter of course: at a scale such as 1.25.
+// Moves edges onto whole pixels of the device where they would lie between two: at a scale such as 1.25.
 class Grid {
  public:
-  // There is no scale on paper, on a canvas that is turned, and where lengths are whole pixels anyway.
+  // Edges stay where they are on paper, on a canvas that is turned, and where they lie on whole pixels anyway.
   explicit Grid(cairo_t* cr) {
     cairo_surface_t* const surface = cairo_get_group_target(cr);
     if (cairo_surface_get_type(surface) != CAIRO_SURFACE_TYPE_IMAGE) return;  // paper
-    cairo_matrix_t m;
-    cairo_get_matrix(cr, &m);
+    cairo_matrix_t canvas;
+    cairo_get_matrix(cr, &canvas);
     double across = 1;
     double down = 1;
     cairo_surface_get_device_scale(surface, &across, &down);
-    const double scale = m.xx * across;
-    const bool is_even = scale == m.yy * down && m.xy == 0 && m.yx == 0;
-    if (!is_even || scale < .1 || scale == std::round(scale)) return;
+    const double scale = canvas.xx * across;
+    const bool is_turned = canvas.xy != 0 || canvas.yx != 0;
+    const bool is_stretched = scale != canvas.yy * down;
+    if (is_turned || is_stretched) return;
+    // At less than a tenth, a pen of one device pixel would cover more than ten of ours.
+    if (scale < .1 || scale == std::round(scale)) return;
     scale_ = scale;
-    left_ = m.x0 * across;
-    top_ = m.y0 * down;
+    left_ = canvas.x0 * across;
+    top_ = canvas.y0 * down;
   }
   double x(double at) const { return whole(at, left_); }
   double y(double at) const { return whole(at, top_); }
-  // A pen has at least one pixel.
+  // The width of a pen, which covers at least one pixel of the device.
   double width(double pen) const {
     if (!scale_) return pen;
     return std::max(std::round(pen * scale_), 1.) / scale_;
@@ -54,12 +58,12 @@ class Grid {
     return (std::round(at * scale_ + origin) - origin) / scale_;
   }
 
-  double scale_ = 0;  // 0: lengths stay as they are
-  double left_ = 0;
+  double scale_ = 0;  // device pixels to a pixel; 0: edges stay where they are
+  double left_ = 0;   // where the canvas begins, in device pixels
   double top_ = 0;
 };
 
-// `across` and `down` are the radii of the corners.
+// Makes a path around the rectangle, `inset` pixels inside it. `across` and `down` are the radii of the corners.
 void trace(cairo_t* cr, Rect r, double inset = 0, double across = 0, double down = 0) {
   r = tamed(r);
   const Grid grid(cr);
@@ -72,7 +76,8 @@ void trace(cairo_t* cr, Rect r, double inset = 0, double across = 0, double down
 
 bool draws(const Pen& pen) { return pen.width > 0 && pen.color.alpha; }
 
-// Dashes are as long as the pen is wide, times the numbers of their pattern.
+// Draws along the path, which is used up. The patterns, in the order of `Dashes`, have the lengths of dashes and gaps,
+// in widths of the pen.
 void stroke(cairo_t* cr, const Pen& pen, double dash_offset = 0) {
   const double width = Grid(cr).width(pen.width);
   static const std::vector<double> patterns[] = {{}, {6, 3}, {1, 2}, {6, 2, 1, 2}, {6, 2, 1, 2, 1, 2}};
@@ -83,10 +88,11 @@ void stroke(cairo_t* cr, const Pen& pen, double dash_offset = 0) {
   cairo_set_line_width(cr, width);
   cairo_set_dash(cr, dashes.data(), int(dashes.size()), dash_offset);
   cairo_stroke(cr);
-  cairo_set_dash(cr, nullptr, 0, 0);
+  cairo_set_dash(cr, nullptr, /*count=*/0, /*offset=*/0);
 }
 
-// Lines eight pixels apart within the path, which is used up.
+// Draws lines eight pixels apart within the path, which is used up. They begin at multiples of 8, so that they don't
+// move when only a part of the area is painted anew.
 void hatch(cairo_t* cr, Hatch kind, Color color) {
   cairo_save(cr);
   cairo_clip(cr);
@@ -101,6 +107,7 @@ void hatch(cairo_t* cr, Hatch kind, Color color) {
   };
   const bool crosses = kind == Hatch::cross;
   const bool crosses_slanted = kind == Hatch::diagonal_cross;
+  // Half a pixel more is the middle of a pixel, so level and upright lines are sharp.
   if (kind == Hatch::horizontal || crosses) {
     for (double y = top + 3.5; y < bottom; y += 8) line(left, y, right - left, 0);
   }
@@ -113,11 +120,11 @@ void hatch(cairo_t* cr, Hatch kind, Color color) {
   if (kind == Hatch::rising || crosses_slanted) {
     for (double x = left; x < right + height; x += 8) line(x, top, -height, height);
   }
-  stroke(cr, {color});
+  stroke(cr, {.color = color});
   cairo_restore(cr);
 }
 
-// The path is used up.
+// Fills the path, which is used up.
 void fill_path(cairo_t* cr, const Fill& fill) {
   if (fill.color.alpha) {
     use_color(cr, fill.color);
@@ -127,12 +134,13 @@ void fill_path(cairo_t* cr, const Fill& fill) {
   cairo_new_path(cr);
 }
 
-// Corners have the radii `across` and `down`.
+// Draws a rectangle whose corners have the radii `across` and `down`.
 void box(cairo_t* cr, Rect r, const Pen& pen, const Fill& fill, double across, double down) {
   if (r.empty()) return;
+  // The pen stays inside, so a wide one covers all from both sides.
   const bool is_all_pen = draws(pen) && pen.width >= (std::min(r.width, r.height) + 1) / 2;
   if (is_all_pen) {
-    trace(cr, r, 0, across, down);
+    trace(cr, r, /*inset=*/0, across, down);
     return fill_path(cr, pen.color);
   }
   // Under a smoothed curve the filling would shine through beside the pen.
@@ -142,10 +150,11 @@ void box(cairo_t* cr, Rect r, const Pen& pen, const Fill& fill, double across, d
   if (!draws(pen)) return;
   const double half = Grid(cr).width(pen.width) / 2;
   trace(cr, r, half, across, down);
-  stroke(cr, pen, half);
+  stroke(cr, pen, /*dash_offset=*/half);  // as if the first dash had begun at the edge of the rectangle
 }
 
-// Through the centres of pixels when the pen's width is odd.
+// Makes a path of lines from point to point: through the centres of pixels when the pen's width is odd, else along
+// their edges.
 void trace_points(cairo_t* cr, std::span<const Point> points, const Pen& pen) {
   const double half = draws(pen) && pen.width % 2 ? .5 : 0;
   for (const Point p : points) {
@@ -159,7 +168,7 @@ Canvas::Canvas(cairo_surface_t* surface) : cairo_(cairo_create(surface)) {}
 Canvas::Canvas(cairo_t* context) : cairo_(cairo_reference(context)) {}
 Canvas::~Canvas() { cairo_destroy(cairo_); }
 
-Canvas::Clipped::Clipped(Canvas& canvas, Rect r) : Clipped(canvas, {&r, 1}) {}
+Canvas::Clipped::Clipped(Canvas& canvas, Rect r) : Clipped(canvas, std::span<const Rect>(&r, 1)) {}
 
 Canvas::Clipped::Clipped(Canvas& canvas, std::span<const Rect> parts) : canvas_(canvas) {
   cairo_save(canvas.cairo_);
@@ -181,7 +190,7 @@ void Canvas::scale(double factor) {
 Rect Canvas::clip() const {
   double left, top, right, bottom;
   cairo_clip_extents(cairo_, &left, &top, &right, &bottom);
-  auto whole = [](double at) { return int32_t(std::clamp(at, -1e9, 1e9)); };
+  const auto whole = [](double at) { return int32_t(std::clamp(at, -1e9, 1e9)); };  // their differences fit, too
   const int32_t x = whole(std::floor(left));
   const int32_t y = whole(std::floor(top));
   return {x, y, whole(std::ceil(right)) - x, whole(std::ceil(bottom)) - y};
@@ -193,8 +202,10 @@ void Canvas::fill(Rect r, const Fill& fill) {
   fill_path(cairo_, fill);
 }
 
-void Canvas::rounded(Rect r, Color color, double radius) { box(cairo_, r, {transparent}, color, radius, radius); }
-void Canvas::ring(Rect r, Color color, double radius) { box(cairo_, r, {color}, {}, radius, radius); }
+void Canvas::rounded(Rect r, Color color, double radius) {
+  box(cairo_, r, {.color = transparent}, color, radius, radius);
+}
+void Canvas::ring(Rect r, Color color, double radius) { box(cairo_, r, {.color = color}, /*fill=*/{}, radius, radius); }
 
 void Canvas::rectangle(Rect r, const Pen& pen, const Fill& fill, Size corners) {
   box(cairo_, r, pen, fill, std::min(corners.width, r.width) / 2., std::min(corners.height, r.height) / 2.);
@@ -202,7 +213,7 @@ void Canvas::rectangle(Rect r, const Pen& pen, const Fill& fill, Size corners) {
 
 void Canvas::ellipse(Rect r, const Pen& pen, const Fill& fill) { rectangle(r, pen, fill, r.size()); }
 
-// Lines along the pixels cover whole ones; all others are smoothed.
+// Level and upright lines cover whole pixels; all others are smoothed.
 void Canvas::line(Point from, Point to, const Pen& pen) {
   if (!draws(pen) || from == to) return;
   const bool is_upright = from.x == to.x;
@@ -215,13 +226,16 @@ void Canvas::line(Point from, Point to, const Pen& pen) {
   const Grid grid(cairo_);
   const double half = grid.width(pen.width) / 2;
   const int32_t before = pen.width / 2;  // pixels of the pen on the near side of the line
-  const auto tamed = [](int32_t at) { return std::clamp(at, -reach, reach); };
+  const auto within_reach = [](int32_t at) { return std::clamp(at, -reach, reach); };
+  // A line covers the pixel of its start and not that of its end. So the ends of one that runs to the left or up lie a
+  // pixel further right or down.
+  const int32_t leftward = from.x > to.x ? 1 : 0;
+  const int32_t upward = from.y > to.y ? 1 : 0;
   for (const Point p : {from, to}) {
-    const int32_t x = tamed(p.x);
-    const int32_t y = tamed(p.y);
-    // Backwards, the pixel of the start is covered and that of the end isn't, as forwards.
-    double at_x = grid.x(x + (from.x > to.x));
-    double at_y = grid.y(y + (from.y > to.y));
+    const int32_t x = within_reach(p.x);
+    const int32_t y = within_reach(p.y);
+    double at_x = grid.x(x + leftward);
+    double at_y = grid.y(y + upward);
     // Across its direction, the line runs through the middle of the pen.
     if (is_upright) at_x = grid.x(x - before) + half;
     if (is_level) at_y = grid.y(y - before) + half;
@@ -240,7 +254,7 @@ void Canvas::polygon(std::span<const Point> points, const Pen& pen, const Fill& 
 }
 
 void Canvas::invert(Rect r) {
-  cairo_set_operator(cairo_, CAIRO_OPERATOR_DIFFERENCE);
+  cairo_set_operator(cairo_, CAIRO_OPERATOR_DIFFERENCE);  // that from white is the opposite colour
   fill(r, Color::hex(0xFFFFFF));
   cairo_set_operator(cairo_, CAIRO_OPERATOR_OVER);
 }

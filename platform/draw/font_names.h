@@ -5,6 +5,6 @@
 
 namespace kx::draw {
 
-Font read_font(std::u16string_view description, Font base);  // what the description leaves out stays
+Font read_font(std::u16string_view description, Font base);  // what the description leaves out is as in `base`
 
 }  // namespace kx::draw

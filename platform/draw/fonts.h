@@ -7,6 +7,7 @@
 
 namespace kx::draw {
 
+// An object of GLib, such as those of Pango and gdk-pixbuf, which is let go at the end.
 struct Unref {
   void operator()(void* object) const { g_object_unref(object); }
 };
@@ -18,9 +19,9 @@ struct FreeDescription {
 };
 using Description = std::unique_ptr<PangoFontDescription, FreeDescription>;
 
-Description describe(const Font&);
+Description describe(const Font&);  // the installed font, as Pango is told of it
 // The thread's context for shaping texts. It knows no device, so that measures never depend on one.
 PangoContext* text_context(bool for_paper, bool right_to_left);
-size_t hash_of(const Font&);
+size_t hash_of(const Font&);  // for maps whose keys have fonts
 
 }  // namespace kx::draw

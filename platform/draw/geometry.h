@@ -45,7 +45,7 @@ struct Rect {
     return {x + dx, y + dy, std::max(0, width - 2 * dx), std::max(0, height - 2 * dy)};
   }
   constexpr Rect inset(int32_t d) const { return inset(d, d); }
-  // A rectangle of that size with the same centre.
+  // A rectangle of that size with the same centre. It may be larger: `>> 1` rounds down below 0, too.
   constexpr Rect middle(int32_t w, int32_t h) const { return {x + ((width - w) >> 1), y + ((height - h) >> 1), w, h}; }
   constexpr Rect intersection(Rect r) const {
     int32_t left = std::max(x, r.x);
@@ -62,7 +62,7 @@ struct Rect {
     return {left, top, std::max(right(), r.right()) - left, std::max(bottom(), r.bottom()) - top};
   }
 
-  // Each takes a strip off this rectangle, no more than there is, and gives the strip.
+  // Each takes a strip of `n` pixels off this rectangle, no more than there are, and gives the strip.
   constexpr Rect cut_left(int32_t n) {
     n = std::min(n, width);
     x += n;

@@ -17,33 +17,35 @@ struct Bitmap {
 
   Size size;
   std::vector<uint32_t> pixels;
-  uint32_t delay = 0;
+  uint32_t delay = 0;  // milliseconds until the next frame
 };
 
-constexpr uint32_t opaque = 0xFF000000;
+constexpr uint32_t opaque = 0xFF000000;  // black; a pixel that isn't opaque is a smaller number
 
+// A colour as bitmaps have it: red, green and blue are multiplied by alpha, whose 255 stands for 1.
 constexpr uint32_t premultiplied(Color c) {
-  auto part = [&](uint8_t value) { return uint32_t(value * c.alpha + 127) / 255; };
+  auto part = [&](uint8_t value) { return uint32_t(value * c.alpha + 127) / 255; };  // rounded
   return uint32_t(c.alpha) << 24 | part(c.red) << 16 | part(c.green) << 8 | part(c.blue);
 }
 
-// What an image is made of: finished frames, or a function that draws it in any size.
+// The content of an image: finished frames, or a function that draws it in any size.
 struct Image::Pixels {
   Size size;  // as shown; frames may have more pixels
   std::vector<Bitmap> frames;
   uint32_t plays = 0;
   Point hot_spot;
 
-  // In place of frames: makes the picture with so many pixels.
+  // In place of frames: draws the picture with so many pixels.
   std::function<Bitmap(Size)> render;
-  std::mutex lock;
+  // What `render` has drawn last, for a dark ground (stock.h) or a light one.
   struct Rendered {
     std::shared_ptr<const Bitmap> bitmap;
     bool on_dark;
   };
   std::vector<Rendered> rendered;
+  std::mutex lock;  // on `rendered`, since threads share images
 
-  const uint64_t serial = next_serial();
+  const uint64_t serial = next_serial();  // no other image of this process has it
 
   // The best that there is for showing it on so many device pixels.
   std::shared_ptr<const Bitmap> bitmap(size_t frame, Size wanted);
@@ -51,8 +53,8 @@ struct Image::Pixels {
 };
 
 ImageRef image_of(std::vector<Bitmap> frames, uint32_t plays = 0, Point hot_spot = {});  // null without frames
-ImageRef scalable_image(Size, std::function<Bitmap(Size)>);
-// The painter works on a square of `side`, however many pixels it gets.
+ImageRef scalable_image(Size, std::function<Bitmap(Size)>);  // drawn for each size in which it is shown
+// A bitmap of so many pixels. Its painter works in the coordinates of a square of `side`, whatever their number.
 Bitmap painted(Size, int32_t side, const std::function<void(Canvas&)>&);
 
 }  // namespace kx::draw

@@ -1,5 +1,5 @@
-// Stock pictures are icons of the installed Breeze theme, drawn from SVG when they are first shown in a size. A few are
-// painted here.
+// Stock pictures are those that applications name with a "!", such as "Save!". They are icons of the installed Breeze
+// theme, drawn from SVG when they are first shown in a size. A few are painted here.
 #include "platform/draw/stock.h"
 
 #include <glib.h>
@@ -25,7 +25,8 @@ constexpr Color red = Color::hex(0xD23F3F);
 constexpr Color amber = Color::hex(0xF2B01E);
 constexpr Color grey = Color::hex(0x8B929C);
 
-// The words of one of the texts in stock_names.h: "Save=document-save Open=document-open ".
+// Looks up what a stock name stands for. It is made from one of the texts in stock_names.h, which have the form
+// "Save=document-save Open=document-open ".
 struct Table {
   explicit Table(std::string_view text) {
     while (!text.empty()) {
@@ -42,20 +43,21 @@ struct Table {
     return found->second;
   }
 
-  std::vector<std::u16string> names;
+  std::vector<std::u16string> names;  // "Save!", in the order of the text
   std::map<std::u16string, std::string_view, NameLess> meanings;
 };
 
-// Never destroyed: other threads may still draw while the process ends.
+// The table of one of those texts. It is never destroyed: other threads may still draw while the process ends.
 template <const std::string_view& text>
 const Table& table() {
   static const Table* made = new Table(text);
   return *made;
 }
 
-// The theme has a drawing for each of a few sizes, with lines on whole pixels.
+// The file of an icon; empty if the theme isn't installed or lacks it. The theme has drawings for 16, 22 and 24 pixels,
+// with lines on whole pixels.
 std::string theme_file(std::string_view icon, int32_t side) {
-  if (icon.find('/') != icon.npos) return {};
+  if (icon.find('/') != icon.npos) return {};  // a path, and no name of an icon
   const bool has_own_size = side == 22 || side == 24;
   const std::string own_size = has_own_size ? "/" + std::to_string(side) + "/" : "/16/";
   for (const char* const* folder = g_get_system_data_dirs(); *folder; ++folder) {
@@ -69,7 +71,8 @@ std::string theme_file(std::string_view icon, int32_t side) {
   return {};
 }
 
-// Buttons with empty squares have a reason that an administrator can mend. The first one is told.
+// Tells an administrator why buttons show empty squares, and what to install. Once is enough, so only the first icon is
+// named.
 void tell_missing(std::string_view icon, const char* package) {
   static std::atomic_flag told;
   if (told.test_and_set()) return;
@@ -77,10 +80,12 @@ void tell_missing(std::string_view icon, const char* package) {
                package);
 }
 
+// Shown in place of an icon that is missing.
 Bitmap empty_square(Size size) {
-  return painted(size, 16, [](Canvas& canvas) { canvas.ring({2, 2, 12, 12}, grey, 2); });
+  return painted(size, /*side=*/16, [](Canvas& canvas) { canvas.ring({2, 2, 12, 12}, grey, 2); });
 }
 
+// Adds lines from point to point to the path.
 void trace_lines(cairo_t* cr, std::initializer_list<Point> points) {
   cairo_new_sub_path(cr);
   for (Point p : points) cairo_line_to(cr, p.x, p.y);
@@ -96,15 +101,15 @@ void paint_sign(Canvas& canvas, Sign sign) {
     trace_lines(cr, {{16, 4}, {29, 27}, {3, 27}});
     cairo_close_path(cr);
     use_color(cr, amber);
-    cairo_set_line_width(cr, 6);
+    cairo_set_line_width(cr, 6);  // wide enough to round the corners
     cairo_fill_preserve(cr);
     cairo_stroke(cr);
-    canvas.label(u"!", {0, 2, 32, 32}, bold, dark, {Align::center});
+    canvas.label(u"!", {0, 2, 32, 32}, bold, dark, {.align = Align::center});
     return;
   }
   canvas.rounded({1, 1, 30, 30}, sign == Sign::error ? red : blue, 15);
   if (sign != Sign::error) {
-    canvas.label(sign == Sign::question ? u"?" : u"i", {0, 0, 32, 32}, bold, white, {Align::center});
+    canvas.label(sign == Sign::question ? u"?" : u"i", {0, 0, 32, 32}, bold, white, {.align = Align::center});
     return;
   }
   trace_lines(cr, {{11, 11}, {21, 21}});
@@ -114,27 +119,27 @@ void paint_sign(Canvas& canvas, Sign sign) {
   cairo_stroke(cr);
 }
 
-// A window, in colours that show on any ground. Most first windows have it, and nothing else that takes the libraries
-// for SVG.
+// The icon of applications without one of their own: a window, in colours that show on any ground. It isn't an icon of
+// the theme since the first window of most applications would then load the libraries for SVG, for this icon alone.
 void paint_application(Canvas& canvas) {
   canvas.rounded({2, 4, 28, 24}, blue, 4);
   canvas.rounded({4, 11, 24, 15}, white, 2);
   for (const Rect line : {Rect{8, 15, 16, 2}, Rect{8, 20, 10, 2}}) canvas.fill(line, grey);
 }
 
-// The icons that each application shows are painted here, so that they need no theme.
+// An icon by its name in stock_names.h. Those that each application shows are painted here, so that they need no theme.
 ImageRef make_icon(std::string_view icon, int32_t side) {
-  constexpr std::string_view signs[] = {"information", "question", "warning", "error"};
+  constexpr std::string_view signs[] = {"information", "question", "warning", "error"};  // in the order of `Sign`
   const auto sign = std::ranges::find(signs, icon);
   if (sign != std::end(signs)) {
     return scalable_image({side, side}, [sign = Sign(sign - signs)](Size size) {
-      return painted(size, 32, [&](Canvas& canvas) { paint_sign(canvas, sign); });
+      return painted(size, /*side=*/32, [&](Canvas& canvas) { paint_sign(canvas, sign); });
     });
   }
   if (icon == "application")
-    return scalable_image({side, side}, [](Size size) { return painted(size, 32, paint_application); });
-  // What scripts are told mustn't depend on what is installed.
+    return scalable_image({side, side}, [](Size size) { return painted(size, /*side=*/32, paint_application); });
   if (ImageRef image = Image::themed(icon, side)) return image;
+  // An icon that isn't installed is an empty square, not null: scripts are told the same on every machine.
   tell_missing(icon, "breeze-icon-theme");
   return scalable_image({side, side}, empty_square);
 }
@@ -145,7 +150,7 @@ ImageRef theme_pointer(std::string_view pointer, int32_t side) {
     const auto file = read_whole_file(std::string(*folder) + "/icons/Adwaita/cursors/" + std::string(pointer));
     if (!file) continue;
     try {
-      Budget budget(512 * 512);
+      Budget budget(512 * 512);  // pixels
       std::vector<Bitmap> frames;
       frames.push_back(read_pointer({reinterpret_cast<const uint8_t*>(file->data()), file->size()}, side, budget));
       return image_of(std::move(frames));
@@ -154,7 +159,7 @@ ImageRef theme_pointer(std::string_view pointer, int32_t side) {
   return nullptr;
 }
 
-// `icon` must last.
+// An icon that all its users share; null for an empty name. `icon` must last, since the map only refers to it.
 ImageRef shared_icon(std::string_view icon, int32_t side) {
   if (icon.empty()) return nullptr;
   static std::mutex lock;
@@ -177,12 +182,12 @@ ImageRef Image::themed(std::string_view icon, int32_t side) {
   std::string path = theme_file(icon, side);
   if (path.empty() || side < 1) return nullptr;
   std::string for_dark = path;
-  for_dark.replace(for_dark.find("/breeze/"), 8, "/breeze-dark/");
+  for_dark.replace(for_dark.rfind("/breeze/"), 8, "/breeze-dark/");
   return scalable_image({side, side}, [path, for_dark](Size size) {
-    // A little lighter than text.
+    constexpr double opacity = .88;  // a little lighter than text
     std::optional<Bitmap> bitmap;
-    if (on_dark_ground()) bitmap = render_svg(for_dark, size, .88);
-    if (!bitmap) bitmap = render_svg(path, size, .88);
+    if (on_dark_ground()) bitmap = render_svg(for_dark, size, opacity);
+    if (!bitmap) bitmap = render_svg(path, size, opacity);
     if (bitmap) return std::move(*bitmap);
     tell_missing(path, "librsvg2-common");
     return empty_square(size);
@@ -215,7 +220,7 @@ ImageRef stock_pointer(std::u16string_view name, int32_t side) {
 std::span<const std::u16string> stock_picture_names() { return table<picture_table>().names; }
 
 ImageRef message_icon(Sign sign, int32_t side) {
-  constexpr std::u16string_view names[] = {u"Information!", u"Question!", u"Warning!", u"Error!"};
+  constexpr std::u16string_view names[] = {u"Information!", u"Question!", u"Warning!", u"Error!"};  // as in `Sign`
   return stock_icon(names[size_t(sign)], side);
 }
 

@@ -1,4 +1,5 @@
-// How a text stands at a tab stop. The stops of a TextStyle are places; one made here carries this, too.
+// How a text stands at a tab stop. TextStyle::tab_stops holds a number for each stop, mostly its place in pixels. The
+// numbers made here have the place in their lower bits and the alignment above it.
 #pragma once
 #include <cstdint>
 

@@ -21,14 +21,15 @@ PangoAlignment alignment_of(Align align) {
   }
 }
 
+// Pixels in Pango's units.
 int to_units(int32_t pixels) { return std::clamp(pixels, -widest, widest) * PANGO_SCALE; }
 
 // The text as it is shown, in Pango's encoding.
 struct Encoded {
   std::string bytes;
-  std::vector<uint32_t> offsets;  // of each unit and of the end; empty while they equal the positions
-  size_t units = 0;
-  std::optional<std::pair<size_t, size_t>> underlined;  // bytes
+  std::vector<uint32_t> offsets;  // in `bytes`, of each unit and of the end; empty while they equal the positions
+  size_t units = 0;               // of UTF-16, as callers count
+  std::optional<std::pair<size_t, size_t>> underlined;  // the letter behind an "&": from which byte to which
   bool mixes_directions = false;
 
   Encoded(std::u16string_view text, const TextStyle& style) {
@@ -42,12 +43,12 @@ struct Encoded {
       }
       char32_t c = text[i];
       const bool has_next = i + 1 < text.size();
-      const bool is_pair = has_next && c >> 10 == 0x36 && text[i + 1] >> 10 == 0x37;  // of surrogates
+      const bool is_pair = has_next && c >> 10 == 0xD800 >> 10 && text[i + 1] >> 10 == 0xDC00 >> 10;  // of surrogates
       if (is_pair) {
         ++i;
         c = 0x10000 + ((c & 0x3FF) << 10 | (text[i] & 0x3FF));
-      } else if (c >> 11 == 0x1B) {  // half of a pair
-        c = 0xFFFD;
+      } else if (c >> 11 == 0xD800 >> 11) {  // half of a pair
+        c = 0xFFFD;                          // the sign for a damaged character
       } else if (c == 0 || (style.single_line && ends_line(c))) {
         c = u' ';
       }
@@ -83,6 +84,7 @@ struct Encoded {
     if (is_leftward || is_old_form || turns_direction) mixes_directions = true;
   }
 
+  // Where a position in our callers' text lies in `bytes`, and the other way round.
   int byte_of(size_t position) const {
     position = std::min(position, units);
     if (offsets.empty()) return int(position);
@@ -96,7 +98,8 @@ struct Encoded {
   }
 };
 
-// Ranges of bytes that differ in font, colour or lines. `over` says which one `add` means.
+// What Pango is told of ranges of the text that differ in font, colour or lines. `over` names the range to which the
+// following calls of `add` apply.
 class Attributes {
  public:
   ~Attributes() { pango_attr_list_unref(list); }
@@ -109,10 +112,11 @@ class Attributes {
     attribute->end_index = end_;
     pango_attr_list_insert(list, attribute);
   }
-  void add_lines(const Font& font, const Font& instead_of) {
-    if (font.underline != instead_of.underline)
+  // Lines under and through the text, where `font` has other ones than the font around it.
+  void add_lines(const Font& font, const Font& around) {
+    if (font.underline != around.underline)
       add(pango_attr_underline_new(font.underline ? PANGO_UNDERLINE_SINGLE : PANGO_UNDERLINE_NONE));
-    if (font.strikeout != instead_of.strikeout) add(pango_attr_strikethrough_new(font.strikeout));
+    if (font.strikeout != around.strikeout) add(pango_attr_strikethrough_new(font.strikeout));
   }
   // The run's font and colours, for the range that `over` has named.
   void add_run(const TextRun& run, const Font& base) {
@@ -123,7 +127,9 @@ class Attributes {
     if (run.back.alpha) add(pango_attr_background_new(wide(run.back.red), wide(run.back.green), wide(run.back.blue)));
     if (run.rise) add(pango_attr_rise_new(to_units(run.rise)));
     if (run.object == Size{}) return;
-    PangoRectangle box{0, -to_units(run.object.height), to_units(run.object.width), to_units(run.object.height)};
+    const int width = to_units(run.object.width);
+    const int height = to_units(run.object.height);
+    PangoRectangle box{.x = 0, .y = -height, .width = width, .height = height};  // above the baseline, which is 0
     add(pango_attr_shape_new(&box, &box));
   }
 
@@ -132,15 +138,20 @@ class Attributes {
  private:
   static guint16 wide(uint8_t part) { return guint16(part * 257); }  // Pango's colours have 16 bits
 
+  // The whole text, until `over` names a range.
   guint start_ = 0;
   guint end_ = PANGO_ATTR_INDEX_TO_TEXT_END;
 };
 
-// Stops must ascend; one that doesn't is left out.
+// Sets the tab stops (tabs.h). They must ascend; one that doesn't is left out.
 void set_tabs(PangoLayout* layout, std::span<const int32_t> stops, const Font& font) {
-  int32_t usual = stops.empty() ? 8 * metrics(font).mean_width : 0;
-  if (stops.empty()) stops = {&usual, 1};
-  PangoTabArray* tabs = pango_tab_array_new(0, false);
+  int32_t usual = 0;
+  if (stops.empty()) {
+    usual = 8 * metrics(font).mean_width;
+    stops = {&usual, 1};  // Pango goes on with the same distance
+  }
+  PangoTabArray* tabs = pango_tab_array_new(/*size=*/0, /*in_pixels=*/false);
+  // In the order of `TabAlign`.
   constexpr PangoTabAlign alignments[] = {PANGO_TAB_LEFT, PANGO_TAB_CENTER, PANGO_TAB_RIGHT, PANGO_TAB_DECIMAL};
   const std::u16string& point = display_settings().decimal_separator;
   int count = 0;
@@ -163,8 +174,9 @@ void set_tabs(PangoLayout* layout, std::span<const int32_t> stops, const Font& f
 struct TextLayout::Shaped {
   struct Placed {
     PangoLayoutLine* line;
-    int x;  // in Pango's units
+    int x;  // where the line begins, in Pango's units
   };
+  // What stands at a position, as bits. At a `stop` the caret can stand: not within a character.
   enum Mark : uint8_t { stop = 1, blank = 2, letter = 4, word_start = 8 };
 
   Encoded text;
@@ -172,23 +184,25 @@ struct TextLayout::Shaped {
   bool bidirectional = false;
   Size size;
   std::vector<TextLine> lines;
-  std::vector<size_t> starts;
-  std::vector<Placed> placed;
+  std::vector<size_t> starts;  // of the lines, for searching
+  std::vector<Placed> placed;  // the lines again, as Pango knows them
   std::vector<uint8_t> marks;  // for each position; made when first needed
 
   void stack_lines(const TextStyle& style);
   const std::vector<uint8_t>& boundaries();
 };
 
-// A line's height is whole, so that a caret and a selection are as high as what they stand beside.
+// Puts one line below the other. The height of each is a whole number of pixels, so that a caret and a selection are as
+// high as the line beside them.
 void TextLayout::Shaped::stack_lines(const TextStyle& style) {
   PangoLayoutIter* at = pango_layout_get_iter(layout.get());
   do {
     PangoLayoutLine* line = pango_layout_iter_get_line_readonly(at);
     PangoRectangle box;
     pango_layout_iter_get_line_extents(at, nullptr, &box);
-    const int x = style.for_paper ? box.x : PANGO_PIXELS_FLOOR(box.x) * PANGO_SCALE;
-    const int32_t width = std::max(0, int32_t((int64_t(box.width) + 1023) >> 10));  // whole pixels, rounded up
+    const int x = style.for_paper ? box.x : PANGO_PIXELS_FLOOR(box.x) * PANGO_SCALE;  // on screens a whole pixel
+    // Whole pixels, rounded up. PANGO_PIXELS_CEIL would overflow for the longest lines.
+    const int32_t width = std::max(0, int32_t((int64_t(box.width) + PANGO_SCALE - 1) / PANGO_SCALE));
     const float spacing = std::clamp(style.line_spacing, .1f, 100.f);
     const int32_t height = int32_t(std::lround(PANGO_PIXELS_CEIL(box.height) * spacing));
     const int32_t baseline = size.height + PANGO_PIXELS(pango_layout_iter_get_baseline(at) - box.y);
@@ -203,7 +217,8 @@ void TextLayout::Shaped::stack_lines(const TextStyle& style) {
   pango_layout_iter_free(at);
 }
 
-// What caret and words need to know of each position.
+// The marks of each position, by which the caret moves and words are found. Pango tells them by character, of which
+// some take two positions.
 const std::vector<uint8_t>& TextLayout::Shaped::boundaries() {
   if (!marks.empty()) return marks;
   marks.resize(text.units + 1);
@@ -221,11 +236,12 @@ const std::vector<uint8_t>& TextLayout::Shaped::boundaries() {
     character = g_utf8_next_char(character);
     ++attribute;
   }
-  uint8_t before = blank;
+  uint8_t before = blank;  // the kind of the character before: a blank, a letter, or 0 for a sign
   for (uint8_t& mark : marks) {
     if (!(mark & stop)) continue;
-    if ((mark & (blank | letter)) != before) mark |= word_start;  // also of a stretch of blanks or signs
-    before = mark & (blank | letter);
+    const uint8_t kind = mark & (blank | letter);
+    if (kind != before) mark |= word_start;  // also of a stretch of blanks or signs
+    before = kind;
   }
   marks.front() |= stop | word_start;
   marks.back() |= stop | word_start;
@@ -239,7 +255,7 @@ TextLayout::TextLayout(std::u16string_view text, const Font& font, const TextSty
   shaped_->bidirectional = style.right_to_left || encoded.mixes_directions;
   shaped_->layout.reset(pango_layout_new(text_context(style.for_paper, style.right_to_left)));
   PangoLayout* layout = shaped_->layout.get();
-  pango_layout_set_auto_dir(layout, false);
+  pango_layout_set_auto_dir(layout, false);  // the style tells the direction, not the first letter
   pango_layout_set_font_description(layout, describe(font).get());
   pango_layout_set_text(layout, encoded.bytes.data(), int(encoded.bytes.size()));
   pango_layout_set_alignment(layout, alignment_of(style.align));
@@ -252,9 +268,9 @@ TextLayout::TextLayout(std::u16string_view text, const Font& font, const TextSty
     pango_layout_set_wrap(layout, PANGO_WRAP_WORD_CHAR);
     if (style.ellipsis) pango_layout_set_ellipsize(layout, PANGO_ELLIPSIZE_END);
     if (style.most_height > 0) pango_layout_set_height(layout, to_units(style.most_height));
-    attributes.add(pango_attr_insert_hyphens_new(false));
+    attributes.add(pango_attr_insert_hyphens_new(false));  // none where a word is broken
   }
-  attributes.add_lines(font, {});
+  attributes.add_lines(font, /*around=*/{});
   for (const TextRun& run : runs) {
     attributes.over(size_t(encoded.byte_of(run.start)), size_t(encoded.byte_of(run.end)));
     attributes.add_run(run, font);
@@ -285,7 +301,7 @@ size_t TextLayout::position_at(Point at) const {
   const size_t line = size_t(std::ranges::partition_point(lines(), is_above) - lines().begin());
   const Shaped::Placed& placed = shaped_->placed[std::min(line, lines().size() - 1)];
   int byte = 0;
-  int trailing = 0;
+  int trailing = 0;  // characters behind that byte, if the point is nearer to the end of what stands there
   pango_layout_line_x_to_index(placed.line, to_units(at.x) - placed.x, &byte, &trailing);
   return shaped_->text.position_of(byte, trailing);
 }
@@ -299,7 +315,7 @@ Rect TextLayout::caret_at(size_t position) const {
   if (shaped_->bidirectional) {
     pango_layout_get_cursor_pos(shaped_->layout.get(), byte, &caret, nullptr);
   } else {
-    pango_layout_line_index_to_x(shaped_->placed[index].line, byte, false, &caret.x);
+    pango_layout_line_index_to_x(shaped_->placed[index].line, byte, /*trailing=*/false, &caret.x);
     caret.x += shaped_->placed[index].x;
   }
   return {PANGO_PIXELS(caret.x), line.bounds.y, 1, line.bounds.height};
@@ -324,8 +340,8 @@ size_t TextLayout::step(size_t position, int direction) const {
   if (!shaped_->bidirectional) return next_character(position, direction);
   int byte = 0;
   int trailing = 0;
-  pango_layout_move_cursor_visually(shaped_->layout.get(), true, shaped_->text.byte_of(position), 0,
-                                    direction < 0 ? -1 : 1, &byte, &trailing);
+  pango_layout_move_cursor_visually(shaped_->layout.get(), /*strong=*/true, shaped_->text.byte_of(position),
+                                    /*old_trailing=*/0, direction < 0 ? -1 : 1, &byte, &trailing);
   const bool is_at_end = byte < 0 || byte == G_MAXINT;
   if (is_at_end) return position;
   return shaped_->text.position_of(byte, trailing);
@@ -360,8 +376,8 @@ std::vector<Rect> TextLayout::covering(size_t start, size_t end) const {
     const size_t from = std::max(start, line.start);
     const size_t to = std::min(end, line.end);
     if (from >= to) continue;
-    int* edges = nullptr;
-    int count = 0;
+    int* edges = nullptr;  // left and right of each stretch, in Pango's units
+    int count = 0;         // of the stretches
     pango_layout_line_get_x_ranges(shaped_->placed[index].line, shaped_->text.byte_of(from), shaped_->text.byte_of(to),
                                    &edges, &count);
     for (int i = 0; i < count; ++i) {
@@ -380,7 +396,7 @@ static thread_local const TextWitness* witness = nullptr;
 TextWitness::TextWitness(std::function<void(std::string_view, Rect)> hear) : hear(std::move(hear)) { witness = this; }
 TextWitness::~TextWitness() { witness = nullptr; }
 
-// A test that listens hears what is drawn.
+// Draws one line, and tells the witness of it, if a test has one.
 void Canvas::text_line(const TextLayout& layout, size_t line, Point at, Color color) {
   if (line >= layout.lines().size()) return;
   const TextLayout::Shaped::Placed& placed = layout.shaped_->placed[line];
@@ -395,7 +411,7 @@ void Canvas::text_line(const TextLayout& layout, size_t line, Point at, Color co
   use_color(cairo_, color);
   cairo_move_to(cairo_, at.x + pango_units_to_double(placed.x), double(at.y) + layout.lines()[line].baseline);
   pango_cairo_show_layout_line(cairo_, placed.line);
-  cairo_new_path(cairo_);
+  cairo_new_path(cairo_);  // or the next shape would begin at the text
 }
 
 // Of a long text only the lines in sight are drawn.

@@ -7,7 +7,8 @@
 
 namespace kx::draw {
 
-// While it lives it hears of each line that this thread draws where it can be seen, with its place on the surface.
+// As long as a TextWitness lives, its function `hear` is called for each line of text that this thread draws where it
+// can be seen, with the line's place on the surface. There is one at a time.
 class TextWitness {
  public:
   explicit TextWitness(std::function<void(std::string_view utf8, Rect)>);

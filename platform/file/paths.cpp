@@ -32,6 +32,7 @@ fs::path existing_name(const fs::path& folder, const fs::path& name) {
   std::error_code error;
   if (fs::exists(folder / name, error)) return name;
   const std::u16string wanted = to_utf16(name.native());
+  // The folder can be read even if the process has no file descriptor left.
   const auto names = despite_shortage([&] { return names_in(folder.empty() ? "." : folder); });
   if (!names) return name;
   for (const fs::path& other : *names) {

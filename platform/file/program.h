@@ -4,9 +4,10 @@
 
 namespace kx {
 
-// Where it was started from, though another one may have taken that place meanwhile. To read its own file, open what
-// file_to_read() answers for the path.
+// Where the program was started from. Another file may have taken that place meanwhile.
 const std::string& program_path();
+// What to open in order to read the file at `path`. For program_path() that is the file which is running, though it may
+// have lost its name; for others it is the path itself.
 std::string file_to_read(const std::string& path);
 
 }  // namespace kx

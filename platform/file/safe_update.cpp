@@ -47,24 +47,6 @@ bool is_file_at(int fd, const std::string& path) {
 
 }  // namespace
 
-// Another thread may be starting a program just now, which still has a copy of the descriptor. So closing ours wouldn't
-// release the locks at once, and they are released here.
-FileDescriptor::~FileDescriptor() {
-  if (fd_ < 0) return;
-  struct flock all = {};
-  all.l_type = F_UNLCK;
-  ::fcntl(fd_, F_OFD_SETLK, &all);
-  ::flock(fd_, LOCK_UN);
-  ::close(fd_);
-}
-
-// A new file has the permissions that the user gives to files.
-FileDescriptor open_file(const std::string& path, int flags) {
-  FileDescriptor file(::open(path.c_str(), flags | O_CLOEXEC, 0666));
-  if (!file) fail(errno, path);
-  return file;
-}
-
 // Whoever had the lock before us may have replaced the file. Then ours is the old version, and the new one is opened.
 FileDescriptor open_locked(const std::string& path, int flags) {
   const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(10);
@@ -80,38 +62,6 @@ FileDescriptor open_locked(const std::string& path, int flags) {
     }
     if (is_file_at(file.get(), path)) return file;
   }
-}
-
-uint64_t file_size(int fd) {
-  struct stat status;
-  if (::fstat(fd, &status) != 0) fail(errno, "fstat");
-  return uint64_t(status.st_size);
-}
-
-size_t read_at(int fd, std::span<std::byte> buffer, uint64_t offset) {
-  size_t done = 0;
-  while (done < buffer.size()) {
-    const ssize_t count = ::pread(fd, buffer.data() + done, buffer.size() - done, off_t(offset + done));
-    if (count < 0 && errno == EINTR) continue;
-    if (count < 0) fail(errno, "read");
-    if (count == 0) break;
-    done += size_t(count);
-  }
-  return done;
-}
-
-void write_at(int fd, std::span<const std::byte> data, uint64_t offset) {
-  while (!data.empty()) {
-    const ssize_t count = ::pwrite(fd, data.data(), data.size(), off_t(offset));
-    if (count < 0 && errno == EINTR) continue;
-    if (count <= 0) fail(count ? errno : ENOSPC, "write");
-    data = data.subspan(size_t(count));
-    offset += uint64_t(count);
-  }
-}
-
-void sync_file(int fd) {
-  if (::fdatasync(fd) != 0) fail(errno, "sync");
 }
 
 // Copies in pieces of a megabyte, however long the file is.

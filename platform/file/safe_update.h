@@ -1,47 +1,25 @@
 // Changing a file that others read or change at the same time: writers exclude each other, and a new version takes
 // the old one's place whole or not at all. What fails throws a std::system_error.
 #pragma once
-#include <cstddef>
 #include <cstdint>
-#include <span>
 #include <string>
 #include <string_view>
-#include <utility>
+
+#include "platform/file/descriptor.h"
 
 namespace kx {
-
-// An open file of the system, which is closed with the object and gives up its locks.
-class FileDescriptor {
- public:
-  explicit FileDescriptor(int fd = -1) : fd_(fd) {}
-  FileDescriptor(FileDescriptor&& other) noexcept : fd_(std::exchange(other.fd_, -1)) {}
-  FileDescriptor& operator=(FileDescriptor&& other) noexcept {
-    std::swap(fd_, other.fd_);
-    return *this;
-  }
-  ~FileDescriptor();
-  int get() const { return fd_; }
-  explicit operator bool() const { return fd_ >= 0; }
-
- private:
-  int fd_;
-};
-
-FileDescriptor open_file(const std::string& path, int flags);
 
 // Waits for whoever holds the lock; errc::timed_out after ten seconds. The lock ends with the descriptor. A program
 // that is running can be locked too, but then only be replaced.
 FileDescriptor open_locked(const std::string& path, int flags);
 
-uint64_t file_size(int fd);
-size_t read_at(int fd, std::span<std::byte> buffer, uint64_t offset);  // fewer bytes only at the end of the file
-void write_at(int fd, std::span<const std::byte> data, uint64_t offset);
-void sync_file(int fd);
-void copy_start(int from, int to, uint64_t length);  // to the same place in the other file
-void make_runnable_like(int from, int to);           // for those who may read it
+// Copies the first bytes of an open file to the start of another one.
+void copy_start(int from, int to, uint64_t length);
+// Gives the rights to run the file `from` to the file `to`, for those who may read that.
+void make_runnable_like(int from, int to);
 
-// The next version of a file. It is written in a hidden folder beside the old one, which each writer has for himself,
-// under the name that it is going to have. Without commit() the old one stays.
+// The next version of a file. It is written in a hidden folder beside the old version, under the name that it is going
+// to have; each writer has such a folder for himself. Without commit() the old version stays.
 class FileReplacement {
  public:
   // `old` is the open and locked file that is to be replaced; the new version keeps its permissions. A device or pipe
@@ -50,29 +28,29 @@ class FileReplacement {
   explicit FileReplacement(const std::string& path, int old = -1, unsigned permissions = 0666);
   // For programs that make the file themselves, at path(). It takes the place of whichever file is there.
   static FileReplacement made_by_others(const std::string& path) { return {path, Over::any_file}; }
-  ~FileReplacement();  // with all that is left in the folder
+  ~FileReplacement();  // removes the hidden folder with all that is left in it
   FileReplacement(const FileReplacement&) = delete;
   FileReplacement& operator=(const FileReplacement&) = delete;
 
   const std::string& path() const { return path_; }
   int fd() const { return file_.get(); }
   void commit();
-  void commit(std::string_view bytes);  // which are all that it holds
+  void commit(std::string_view bytes);  // writes them first; they are the whole new version
 
  private:
-  enum class Over { no_file, any_file };
+  enum class Over { no_file, any_file };  // what the new version may replace
   FileReplacement(const std::string& path, Over);
   void take_new_name();
 
-  const std::string target_;
+  const std::string target_;  // the file that is replaced
   const Over over_;
-  std::string folder_;
-  std::string path_;
-  FileDescriptor lock_;
-  FileDescriptor file_;
+  std::string folder_;   // the hidden one
+  std::string path_;     // of the new version, in that folder
+  FileDescriptor lock_;  // on the folder; none if the old file is going to be overwritten (in_place.h)
+  FileDescriptor file_;  // the new version, unless others make it
 };
 
-// Also makes a file. False: it couldn't be done, and an old version stays as it was.
+// Writes a new version, or a new file. False: it couldn't be done, and an old version stays as it was.
 bool replace_file(const std::string& path, std::string_view bytes);
 
 }  // namespace kx

@@ -12,6 +12,7 @@
 
 #include "platform/file/paths.h"
 #include "platform/file/program.h"
+#include "platform/file/safe_update.h"
 #include "platform/file/shortage.h"
 #include "platform/text/text.h"
 
@@ -19,10 +20,10 @@ namespace kx {
 namespace {
 
 namespace fs = std::filesystem;
-constexpr size_t longest_path = 259;
+constexpr size_t longest_path = 259;  // in UTF-16 units; scripts have no room for more
 
-// ---- Who uses a file. Each user holds a lock on one byte, far behind any content, for all that it does or forbids.
-// The system drops the locks with the descriptor, even of a killed program.
+// ---- Who uses a file. There are four bytes far behind any content, one for each claim. Whoever opens the file locks
+// those of all that he does or forbids. The system drops the locks with the descriptor, even of a killed program.
 
 enum class Claim : off_t { reads, writes, keeps_readers_out, keeps_writers_out };
 
@@ -34,10 +35,12 @@ struct flock lock_on(Claim claim, short type) {
   lock.l_len = 1;
   return lock;
 }
+// Many can make the same claim, since locks for reading go together.
 void make_claim(int fd, Claim claim) {
   struct flock lock = lock_on(claim, F_RDLCK);
   ::fcntl(fd, F_OFD_SETLK, &lock);  // file systems without locks know no rules either
 }
+// Asks whether a lock for writing would be refused; it isn't taken.
 bool claimed_by_others(int fd, Claim claim) {
   struct flock lock = lock_on(claim, F_WRLCK);
   return ::fcntl(fd, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
@@ -46,16 +49,24 @@ bool claimed_by_others(int fd, Claim claim) {
 // Whether this use and those of others go together. It is announced first, and then the others are looked at: of two
 // that come at the same time both may be refused, but never both let in.
 bool agree(int fd, const FileUse& use) {
-  const std::pair<bool, std::pair<Claim, Claim>> rules[] = {
-      {use.read, {Claim::reads, Claim::keeps_readers_out}},
-      {use.write, {Claim::writes, Claim::keeps_writers_out}},
-      {!use.others_read, {Claim::keeps_readers_out, Claim::reads}},
-      {!use.others_write, {Claim::keeps_writers_out, Claim::writes}}};
-  for (const auto& [applies, claims] : rules) {
-    if (applies) make_claim(fd, claims.first);
+  struct Rule {
+    bool applies;
+    Claim own;
+    Claim excluded;  // what nobody else may claim at the same time
+  };
+  // clang-format off
+  const Rule rules[] = {
+      {use.read,          Claim::reads,             Claim::keeps_readers_out},
+      {use.write,         Claim::writes,            Claim::keeps_writers_out},
+      {!use.others_read,  Claim::keeps_readers_out, Claim::reads},
+      {!use.others_write, Claim::keeps_writers_out, Claim::writes},
+  };
+  // clang-format on
+  for (const Rule& rule : rules) {
+    if (rule.applies) make_claim(fd, rule.own);
   }
-  for (const auto& [applies, claims] : rules) {
-    if (applies && claimed_by_others(fd, claims.second)) return false;
+  for (const Rule& rule : rules) {
+    if (rule.applies && claimed_by_others(fd, rule.excluded)) return false;
   }
   return true;
 }
@@ -63,7 +74,7 @@ bool agree(int fd, const FileUse& use) {
 // Whether somebody has the file open; true also when that can't be found out just now.
 bool in_use(const std::string& path) {
   const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-  if (!file) return is_shortage(errno);
+  if (!file) return is_shortage(errno);  // of file descriptors
   return claimed_by_others(file.get(), Claim::reads) || claimed_by_others(file.get(), Claim::writes);
 }
 
@@ -79,13 +90,13 @@ void copy_contents(const FileDescriptor& from, FileReplacement& to) {
 
 unsigned permissions_of(const FileDescriptor& file) {
   struct stat status;
-  if (::fstat(file.get(), &status) != 0) return 0600;
+  if (::fstat(file.get(), &status) != 0) return 0600;  // only the user's own
   return status.st_mode & 0777;
 }
 
 // Moves a file to another disk. The old file goes when the new one is safe; if it can't, the new one does.
 bool carry(const std::string& from, const std::string& to) {
-  if (!copy_file(from, to, false)) return false;
+  if (!copy_file(from, to, /*replace=*/false)) return false;
   if (::unlink(from.c_str()) == 0) return true;
   ::unlink(to.c_str());
   return false;
@@ -164,7 +175,7 @@ bool copy_file(const std::string& from, const std::string& to, bool replace) {
   try {
     std::error_code error;
     if (fs::equivalent(from, to, error) || is_folder(to)) return false;
-    const FileDescriptor source = open_shared(from, {});
+    const FileDescriptor source = open_shared(from, /*use=*/{});  // to read it
     if (!source) return false;
     if (replace && fs::exists(to, error)) {
       if (in_use(to)) return false;
@@ -172,7 +183,7 @@ bool copy_file(const std::string& from, const std::string& to, bool replace) {
       FileReplacement target(to, old.get());
       copy_contents(source, target);
     } else {
-      FileReplacement target(to, -1, permissions_of(source));
+      FileReplacement target(to, /*old=*/-1, permissions_of(source));
       copy_contents(source, target);
     }
     return true;

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 
 namespace kx {
 
@@ -13,7 +13,8 @@ namespace kx {
 // which scripts have no room for.
 std::optional<std::string> full_path(std::u16string_view name);
 std::u16string current_folder();  // empty when it is gone, or too long
-// An existing file. A bare name is looked for in the program's folder, the current one, and those of the PATH.
+// The full path of an existing file. A bare name is looked for in the program's folder, the current one, and those of
+// the PATH.
 std::optional<std::string> find_file(std::u16string_view name);
 
 // What somebody does with a file, and what he lets others do meanwhile.
@@ -21,13 +22,14 @@ struct FileUse {
   bool read = true;
   bool write = false;
   bool create = false;
-  bool others_read = true;  // as long as it is open
+  bool others_read = true;  // while it is open, like the next
   bool others_write = true;
 };
-// Gives an empty descriptor when there is no such file, it is a folder, or its other users and this one exclude each
-// other: in this program or another one.
+// Gives an empty descriptor when there is no such file, it is a folder or a pipe, or its other users and this one
+// exclude each other: in this program or another one.
 FileDescriptor open_shared(const std::string& path, const FileUse& use);
 
+// False when the file is in use, or it can't be done for another reason.
 bool delete_file(const std::string& path);
 bool copy_file(const std::string& from, const std::string& to, bool replace);
 bool move_file(const std::string& from, const std::string& to);

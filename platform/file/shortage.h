@@ -25,8 +25,8 @@ void with_own_descriptors(Work work) {
   if (::pthread_create(&thread, nullptr, body, &work) == 0) ::pthread_join(thread, nullptr);
 }
 
-// Answers what `attempt` does, which is false after a failure. If the process had no descriptor left, there is a second
-// attempt with a new table. That wouldn't help when the whole system has none left.
+// Answers what `attempt` does, which is false after a failure. If the process had no file descriptor left, there is a
+// second attempt with a new table. That wouldn't help when the whole system has none left.
 template <class Attempt>
 auto despite_shortage(Attempt attempt) {
   auto result = attempt();

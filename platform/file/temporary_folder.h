@@ -1,4 +1,5 @@
-// A folder that goes with the object.
+// A new, empty folder for files that are needed for a while. It is deleted together with the object, and so is all that
+// is in it.
 #pragma once
 #include <cerrno>
 #include <cstdlib>
@@ -24,6 +25,7 @@ class TemporaryFolder {
   TemporaryFolder(const TemporaryFolder&) = delete;
   TemporaryFolder& operator=(const TemporaryFolder&) = delete;
   const std::filesystem::path& path() const { return path_; }
+  // The path of a file in the folder, as scripts have it.
   std::u16string file(const std::string& name) const { return to_utf16((path_ / name).string()); }
 
  private:

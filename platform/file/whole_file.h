@@ -7,9 +7,10 @@
 
 namespace kx {
 
+// Nothing when the file can't be read.
 inline std::optional<std::string> read_whole_file(const std::string& path) {
   const auto close = [](std::FILE* file) { std::fclose(file); };
-  const std::unique_ptr<std::FILE, decltype(close)> file(std::fopen(path.c_str(), "rbe"));
+  const std::unique_ptr<std::FILE, decltype(close)> file(std::fopen(path.c_str(), "rbe"));  // "e": no child gets it
   if (!file) return {};
   std::string bytes;
   char buffer[4096];

@@ -13,7 +13,7 @@ int country_first_weekday();
 std::u16string country_today();         // "Today"
 std::u16string country_month_format();  // "mmmm yyyy", over the days of a month
 
-bool country_uses_letter();       // its paper, not A4
+bool country_uses_letter();       // paper of the size Letter, not A4
 bool country_uses_centimetres();  // on rulers
 
 }  // namespace kx

@@ -39,9 +39,9 @@ struct DisplaySettings {
 
   bool operator==(const DisplaySettings&) const = default;
 
-  // The digits of each group in front of the last, which has three.
+  // How many digits each group of thousands has. The last has always three.
   int further_group() const { return grouping.starts_with(u"3;2") ? 2 : 3; }
-  // Whether a separator follows a digit that has this many behind it.
+  // Whether a separator follows a digit that has `behind` more digits before the point.
   bool ends_group(int behind) const {
     if (behind < 3) return false;
     if (further_group() == 3) return behind % 3 == 0;
@@ -68,7 +68,7 @@ void read_display_settings();
 // Text: value;null. Each @ shows a character, the last one all that remain.
 class DisplayFormat {
  public:
-  struct Picture;
+  struct Picture;                          // picture.h
   std::shared_ptr<const Picture> picture;  // none: [GENERAL]
 };
 

@@ -1,4 +1,4 @@
-// What the kinds of edit masks share.
+// What the kinds of edit masks (mask.h) share: those for texts, for dates and times, and for numbers.
 #pragma once
 
 #include <utility>
@@ -10,6 +10,7 @@ namespace kx::masks {
 
 using View = std::u16string_view;
 
+// The text without blanks and vacant places around it.
 inline View trimmed(View text) {
   constexpr char16_t blanks[] = {u' ', EditMask::vacant, 0};
   return kx::trimmed(text, blanks);
@@ -25,6 +26,7 @@ inline std::pair<View, View> split(View text, char16_t separator) {
 // Whether what is selected is all that is shown.
 inline bool is_all(View shown, size_t start, size_t end) { return start == 0 && end >= shown.size(); }
 
+// Null when the mask is wrong.
 std::shared_ptr<const EditMask> text_mask(View mask);
 std::shared_ptr<const EditMask> date_mask(MaskType type, View mask);
 std::shared_ptr<const EditMask> number_mask(View mask);

@@ -23,7 +23,7 @@ class NumberMask : public EditMask {
     const std::optional<DisplayFormat> format = compile_number_format(mask);
     if (!format) return false;
     format_ = *format;
-    if (!format->picture) return true;
+    if (!format->picture) return true;  // an empty mask, which takes any number
     const auto& sections = format->picture->sections;
     const Section& first = sections[0];
     const auto digits = size_t(first.whole + first.fraction);
@@ -35,7 +35,8 @@ class NumberMask : public EditMask {
     if (sections.size() > 1) {
       Ends own;
       if (!read_ends(sections[1], own)) return false;
-      if (own.size() > positive_.size()) negative_ = own;
+      const bool has_mark = own.size() > positive_.size();
+      if (has_mark) negative_ = own;
     }
 
     fixed_ = true;
@@ -56,7 +57,7 @@ class NumberMask : public EditMask {
     text = trimmed(text);
     Decimal value;
     if (dec_from_string(value, text)) return written(from_decimal(value)).shown;
-    if (written(parse(text, 0, 0)).shown == text) return std::u16string(text);
+    if (written(parse(text)).shown == text) return std::u16string(text);
     // A currency or unit may stand around the number.
     const size_t first = text.find_first_of(u"-0123456789");
     const size_t last = text.find_last_of(u"0123456789");
@@ -70,7 +71,7 @@ class NumberMask : public EditMask {
 
   std::optional<std::u16string> value(View shown, View) const override {
     if (shown.empty()) return u"";
-    const std::optional<Decimal> number = to_decimal(parse(shown, 0, 0));
+    const std::optional<Decimal> number = to_decimal(parse(shown));
     if (!number) return std::nullopt;
     return dec_to_string(*number);
   }
@@ -79,14 +80,15 @@ class NumberMask : public EditMask {
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     const bool replaces_all = is_all(shown, start, end);
     if (keys.empty() && replaces_all) return Text{};
+    // The Arabic separator is the decimal point in every country, as the point of the keypad is.
     if (keys.find(arabic_point) != View::npos) {
       std::u16string known(keys);
       std::ranges::replace(known, arabic_point, point_key);
       return type(shown, start, end, known);
     }
 
-    // Several keys are open ones and the next. Only digits and separators leave them open; any other key settles what
-    // they have meant, and is typed behind that.
+    // If there are several keys, all but the last are open ones (mask.h): what they mean depends on the next. Digits
+    // and separators leave that open. Any other key settles what they have meant, and is typed behind that.
     const std::u16string typed = usual_characters(keys);
     const auto may_be_open = [&](char16_t key) { return is_digit(key) || separates(key); };
     if (typed.size() > 1 && !may_be_open(typed.back())) {
@@ -97,7 +99,7 @@ class NumberMask : public EditMask {
 
     // A minus over a selected number turns its sign. If more keys follow, the minus has begun another number.
     const bool is_minus_over_all = replaces_all && typed == u"-";
-    if (is_minus_over_all && !is_zero(parse(shown, 0, 0))) return turned(shown, keys);
+    if (is_minus_over_all && !is_zero(parse(shown))) return turned(shown, keys);
     if (typed.size() > 1 && typed[0] == u'-') {
       const Text minus = written({.entered = true, .negative = true});
       return type(minus.shown, minus.caret, minus.caret, keys.substr(1));
@@ -107,9 +109,10 @@ class NumberMask : public EditMask {
     if (!replaces_all) number = parse(shown, start, end);
     number.entered = true;
     if (!typed.empty() && separates(typed[0])) {
-      if (!number.in_fraction) return type_separator(number, {std::u16string(keys), std::u16string(shown), start, end});
+      if (!number.in_fraction) return type_separator(number, open_keys(keys, shown, start, end));
+      // Just behind the point, the point may be typed once more. It changes nothing.
       if (number.at > 0) return std::nullopt;
-      return typed_text(number, typed);  // the point that stands before the caret already
+      return typed_text(number, typed);
     }
     const bool is_alone = typed.size() == 1;
     for (const char16_t c : typed)
@@ -119,7 +122,7 @@ class NumberMask : public EditMask {
 
   std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
     if (is_all(shown, start, end)) return paste_all(text);
-    const auto plain = read_typed(text, {}, Typed::number);
+    const auto plain = read_typed(text, /*format=*/{}, Typed::number);
     if (!plain) return std::nullopt;
     Number number = parse(shown, start, end);
     number.entered = true;
@@ -141,6 +144,7 @@ class NumberMask : public EditMask {
     std::u16string& digits = number.in_fraction ? number.fraction : number.whole;
     const bool backward = direction < 0;
     const bool has_digit = backward ? number.at > 0 : number.at < digits.size();
+    // From behind the point, erasing backward meets it, from before the point erasing forward.
     const bool is_at_point = number.point && number.in_fraction == backward;
     if (has_digit) {
       if (backward) --number.at;
@@ -154,9 +158,9 @@ class NumberMask : public EditMask {
   }
 
   Text spin(View shown, size_t, int direction, const Spin& spin) const override {
-    Decimal value = to_decimal(parse(shown, 0, 0)).value_or(Decimal{});
+    Decimal value = to_decimal(parse(shown)).value_or(Decimal{});
     Decimal step = dec_from_longlong(int64_t(direction) * spin.increment);
-    if (percent_) dec_div(step, step, dec_from_longlong(100));
+    if (percent_) dec_div(step, step, dec_from_longlong(100));  // a step is one of what is shown
     const bool is_number = dec_add(value, value, step);
     const auto [least, most] = split(spin.limits, u';');
     Decimal limit;
@@ -214,7 +218,7 @@ class NumberMask : public EditMask {
   }
 
   // Reads what is shown. The digits from `start` to `end` are left out, and the caret stands there.
-  Number parse(View shown, size_t start, size_t end) const {
+  Number parse(View shown, size_t start = 0, size_t end = 0) const {
     Number number;
     number.entered = !shown.empty();
     const auto has = [&](const Ends& ends) {
@@ -239,12 +243,14 @@ class NumberMask : public EditMask {
         if (at < start) ++number.at;
       }
     }
+    // The sign goes if all that stands before the digits is left out.
     const bool loses_sign = start == 0 && end > 0 && end >= ends.before.size();
     if (loses_sign) number.negative = false;
     return number;
   }
 
-  // Moves the caret to the other side of the point, which goes if the mask doesn't want it and nothing is behind it.
+  // Moves the caret to the other side of the point. A point that has nothing behind it goes, unless the mask shows it
+  // in every number.
   void cross_point(Number& number) const {
     if (!fixed_ && number.fraction.empty()) number.point = false;
     const bool goes_behind = !number.in_fraction && number.point;
@@ -264,6 +270,7 @@ class NumberMask : public EditMask {
     return true;
   }
 
+  // Whether people may mean the point or a separator of thousands by this key.
   bool separates(char16_t c) const { return c == point_key || c == u'.' || c == u',' || is_in(c, point_); }
 
   // Whether the digits behind each separator are groups of thousands: all of three digits, or as the country has them.
@@ -297,9 +304,11 @@ class NumberMask : public EditMask {
     const char16_t first = separators[0];
     const char16_t last = separators.back();
     const size_t count = separators.size();
-    const size_t in_front = significant(before.whole.substr(0, before.at)).size();
+    const size_t in_front = significant(before.whole.substr(0, before.at)).size();  // digits before the caret
     const bool may_group = first != point_key && in_front >= 1 && in_front <= 3;
+    // The country has it between thousands.
     const bool own_group = is_in(first, usual_characters(group_)) && !is_in(first, point_);
+    // Whether so many separators are all the same, with a full group of digits behind each.
     const auto full_until = [&](size_t end) {
       const bool are_same = separators.substr(0, end).find_first_not_of(first) == View::npos;
       return may_group && are_same && are_groups(std::span(digits).first(end));
@@ -313,18 +322,18 @@ class NumberMask : public EditMask {
     const bool is_undecided = is_lone_group && digits[0].empty();
     Number number = before;
     const auto put_next = [&](char16_t c) { return put_digit(number, c); };
-    bool heard = groups == 0 || full_until(groups);
+    bool heard = groups == 0 || full_until(groups);  // whether all the keys have their place
     for (size_t i = 0; heard && i < count; ++i) {
       const bool is_group = i < groups || is_undecided;
       if (!is_group) heard = to_fraction(number);
       if (heard) heard = std::ranges::all_of(digits[i], put_next);
     }
 
-    // If they don't fit, the text stays as the keys before the last one have made it.
+    // If the last key doesn't fit, the text stays as the keys before it have made it, which did fit.
     Text text = typed_text(heard ? number : before, keys);
     if (!heard && keys.size() > 1)
       text = *type(open.shown, open.start, open.end, View(open.keys).substr(0, open.keys.size() - 1));
-    if (!heard || is_lone_group) text.full = false;
+    if (!heard || is_lone_group) text.full = false;  // the next key may still change the meaning
     open.unheard = !heard;
     text.open = std::move(open);
     return text;
@@ -369,12 +378,16 @@ class NumberMask : public EditMask {
 
   // The whole number with its other sign, until another key follows.
   Text turned(View shown, View minus) const {
-    Number number = parse(shown, 0, 0);
+    Number number = parse(shown);
     number.at = number.whole.size();
     number.negative = !number.negative;
     Text text = written(number);
-    text.open = {std::u16string(minus), std::u16string(shown), 0, shown.size()};
+    text.open = open_keys(minus, shown, 0, shown.size());
     return text;
+  }
+
+  static OpenKeys open_keys(View keys, View shown, size_t start, size_t end) {
+    return {.keys = std::u16string(keys), .shown = std::u16string(shown), .start = start, .end = end};
   }
 
   // Types a character. Those that the mask has around and between its digits change nothing but the sign. `alone` tells
@@ -414,7 +427,8 @@ class NumberMask : public EditMask {
     number.at -= std::min(number.at, zeros);
     bool has_room = number.whole.size() < most_whole_;
     if (!fixed_ && number.size() >= most_digits) has_room = false;
-    // A digit too many doesn't go behind the point, where it would make 1250.00 of 12500.
+    // A digit too many doesn't go behind the point, where it would make 1250.00 of 12500. Without places before the
+    // point, a 0 is accepted, since the mask shows one there anyway.
     if (!has_room) return c == u'0' && number.whole.empty();
     number.whole.insert(number.at, 1, c);
     ++number.at;
@@ -430,7 +444,7 @@ class NumberMask : public EditMask {
 
     // The caret keeps its distance from the last digit, since zeros may have come or gone on the left.
     const size_t behind_caret = number.in_fraction ? 0 : number.whole.size() - number.at;
-    Text text{ends.before, ends.before.size()};
+    Text text{.shown = ends.before, .caret = ends.before.size()};
     for (size_t i = 0; i < whole.size(); ++i) {
       if (grouped_ && i > 0 && settings_.ends_group(int(whole.size() - i))) text.shown += group_;
       text.shown += whole[i];
@@ -452,13 +466,13 @@ class NumberMask : public EditMask {
   std::optional<Decimal> to_decimal(const Number& number) const {
     std::u16string text = (number.negative ? u"-0" : u"0") + number.whole;
     if (!number.fraction.empty()) text += u'.' + number.fraction;
-    if (percent_) text += u"e-2";
+    if (percent_) text += u"e-2";  // 25% is 0.25
     Decimal value;
     if (!dec_from_string(value, text)) return std::nullopt;
     return value;
   }
 
-  // Rounded to the places that the mask has.
+  // The value as it is edited, rounded to the places that the mask has.
   Number from_decimal(Decimal value) const {
     if (percent_) dec_mul(value, value, dec_from_longlong(100));
     if (fixed_) dec_round(value, value, int(places_));

@@ -14,23 +14,25 @@
 namespace kx::masks {
 namespace {
 
-// What texts and dates share: a text of fixed length, in which `vacant` stands wherever nothing has been typed.
+// What texts and dates share: a text of fixed length. It consists of the mask's own characters and of places, into each
+// of which one character can be typed. Until then `vacant` stands there; `empty_` is the text when all places are
+// vacant.
 class PlacesMask : public EditMask {
  public:
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
-    return place(shown, start, end, keys);
+    return fill_places(shown, start, end, keys);
   }
   // A pasted text that can't be typed as it is may still replace the whole, in another spelling of the value.
   std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
-    if (auto placed = place(shown, start, end, text)) return placed;
+    if (auto placed = fill_places(shown, start, end, text)) return placed;
     if (!replaces_all(shown, start, end)) return std::nullopt;
     const std::u16string all = show(text);
     if (all == empty_) return std::nullopt;
-    return Text{all, all.size()};
+    return Text{.shown = all, .caret = all.size()};
   }
 
   Text erase(View shown, size_t caret, int direction) const override {
-    Text text{whole(shown), std::min(caret, empty_.size())};
+    Text text{.shown = whole(shown), .caret = std::min(caret, empty_.size())};
     const bool forward = direction > 0;
     size_t at = next_place(caret);
     if (!forward) at = View(empty_).substr(0, caret).rfind(vacant);
@@ -42,11 +44,12 @@ class PlacesMask : public EditMask {
 
  protected:
   // Empties the places from `start` to `end` and types there. Nothing when a character doesn't fit.
-  std::optional<Text> place(View shown, size_t start, size_t end, View typed) const {
-    Text text{whole(shown), std::min(start, empty_.size())};
+  std::optional<Text> fill_places(View shown, size_t start, size_t end, View typed) const {
+    Text text{.shown = whole(shown), .caret = std::min(start, empty_.size())};
     for (size_t at = start; at < std::min(end, empty_.size()); ++at) text.shown[at] = empty_[at];
 
-    // The caret jumps over the mask's own characters. People may type them all the same: from `skipped` to the caret.
+    // The caret jumps over the mask's own characters. People may type them all the same, so each key is also looked for
+    // among those between `skipped` and the caret.
     size_t skipped = text.caret;
     while (skipped > 0 && !is_place(skipped - 1)) --skipped;
     for (const char16_t c : typed) {
@@ -54,8 +57,8 @@ class PlacesMask : public EditMask {
       const size_t own = View(empty_).substr(0, text.caret).find(c, skipped);
       if (own != View::npos) {
         // A key by itself rather fills the next place, if it can.
-        const bool is_own = typed.size() > 1 || !fits(text, c);
-        if (is_own) {
+        const bool stands_already = typed.size() > 1 || !fits(text, c);
+        if (stands_already) {
           skipped = own + 1;
           continue;
         }
@@ -89,7 +92,7 @@ class PlacesMask : public EditMask {
   // Takes a text that has the mask's own characters where they belong, with blanks in vacant places.
   std::optional<std::u16string> as_shown(View text) const {
     if (text.size() != empty_.size()) return std::nullopt;
-    Text result{empty_};
+    Text result{.shown = empty_};
     for (size_t at = 0; at < text.size(); ++at) {
       const char16_t c = text[at];
       if (!is_place(at)) {
@@ -140,16 +143,17 @@ class TextMask : public PlacesMask {
         const bool is_kind_of_place = View(u"#0aAnN@").find(c) != View::npos;
         empty_ += is_kind_of_place ? vacant : c;
       }
-      kinds_.resize(empty_.size(), c);
+      kinds_.resize(empty_.size(), c);  // a quoted text has no places, and its kinds don't matter
     }
     return next_place(0) < empty_.size();
   }
 
-  // Characters that have no place are passed over.
+  // The text may stand there as the mask shows it, or as people type it. Of any other text, the characters that fit are
+  // taken.
   std::u16string show(View text) const override {
     if (const auto shown = as_shown(text)) return *shown;
-    if (const auto typed = place(empty_, 0, 0, text)) return typed->shown;
-    Text result{empty_};
+    if (const auto typed = fill_places(empty_, /*start=*/0, /*end=*/0, text)) return typed->shown;
+    Text result{.shown = empty_};
     for (const char16_t c : text) {
       result.caret = next_place(result.caret);
       if (result.caret < empty_.size()) put(result, c);
@@ -206,7 +210,7 @@ class DateMask : public PlacesMask {
 
   // Compiles the mask. False when it is wrong.
   bool read(View mask) {
-    if (mask.empty()) mask = one_of<View>(u"[date]", u"[time]", u"[date] [time]");
+    if (mask.empty()) mask = by_type<View>(u"[date]", u"[time]", u"[date] [time]");
     const std::optional<DisplayFormat> format = compile_datetime_format(mask);
     if (!format) return false;
     format_ = *format;
@@ -223,7 +227,7 @@ class DateMask : public PlacesMask {
 
     // The mask's order of day and month rules over that of the settings. Only a date that begins with its year is read
     // in its own order.
-    const auto typed = place(empty_, 0, 0, trimmed(text));
+    const auto typed = fill_places(empty_, /*start=*/0, /*end=*/0, trimmed(text));
     DateTime value;
     const bool is_year_first = text.find(u'-') == 4 && std::ranges::all_of(text.substr(0, 4), is_digit);
     if (typed && !is_year_first && read(typed->shown, value)) return written(value);
@@ -237,16 +241,18 @@ class DateMask : public PlacesMask {
     if (text == empty_) return u"";
     DateTime v;
     if (!read(text, v, before)) return std::nullopt;
+    // A DateTime counts years from 1900 and months from 0.
     const std::u16string date = format_text(u"%04d-%02d-%02d", v.year + 1900, v.month + 1, v.day);
     const std::u16string time = format_text(u"%02d:%02d:%02d.%06d", v.hour, v.minute, v.second, v.microseconds);
-    return one_of(date, time, date + u' ' + time);
+    return by_type(date, time, date + u' ' + time);
   }
 
+  // There is one key at most, since type_on never types open keys again here.
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
-    if (auto typed = place(shown, start, end, keys.substr(0, 1))) return typed;
+    if (auto typed = fill_places(shown, start, end, keys.substr(0, 1))) return typed;
 
     // Any separator ends a part, unless it tells of another order: "5." in a mask with slashes may well be a day.
-    Text text = *place(shown, start, end, u"");
+    Text text = *fill_places(shown, start, end, u"");  // nothing typed always fits
     const char16_t separator = keys[0];
     if (!separates(separator) || tells_order(part_near(text.caret), separator)) return std::nullopt;
     const size_t own = std::min(empty_.find_first_not_of(vacant, text.caret), empty_.size() - 1);
@@ -261,26 +267,28 @@ class DateMask : public PlacesMask {
   std::optional<Text> type_on(const Text& now, char16_t key) const override {
     if (now.open) return now;
     if (auto typed = type(now.shown, now.caret, now.caret, {&key, 1})) return typed;
-    Text text = *place(now.shown, now.caret, now.caret, u"");
+    Text text = *fill_places(now.shown, now.caret, now.caret, u"");
     const Part& part = part_near(text.caret);
     if (!shows_mistake(text, part, key)) return std::nullopt;
     if (is_of_date(part)) {
       text.shown.replace(part.start, part.size, part.size, vacant);
       if (text.shown == empty_) text.shown = now.shown;
     } else {
-      text = {empty_, 0};  // what is vacant in a time counts as 0, and "21:30" has become 02:01
+      // A time is cleared as a whole, since its vacant parts count as 0. By now "21:" has become 02:01, where hours end
+      // at 12.
+      text = {.shown = empty_, .caret = 0};
     }
-    text.open = {{&key, 1}, now.shown, now.caret, now.caret, /*unheard=*/true};
+    text.open = OpenKeys{.keys = {&key, 1}, .shown = now.shown, .start = now.caret, .end = now.caret, .unheard = true};
     return text;
   }
 
   std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
     const bool is_digits = std::ranges::all_of(text, is_digit);
-    if (is_digits || !replaces_all(shown, start, end)) return place(shown, start, end, text);
-    const auto entered = read_typed(text, format_, one_of(Typed::date, Typed::time, Typed::datetime));
+    if (is_digits || !replaces_all(shown, start, end)) return fill_places(shown, start, end, text);
+    const auto entered = read_typed(text, format_, by_type(Typed::date, Typed::time, Typed::datetime));
     DateTime value;
     if (!entered || !parse(value, *entered)) return std::nullopt;
-    return Text{written(value), empty_.size()};
+    return Text{.shown = written(value), .caret = empty_.size()};
   }
 
   Text spin(View shown, size_t caret, int direction, const Spin& spin) const override {
@@ -316,6 +324,7 @@ class DateMask : public PlacesMask {
     }
     const MaskType without_it = DisplayFormat::Picture::is_of_date(item.is) ? MaskType::time : MaskType::date;
     if (type_ == without_it) return false;
+    // Nobody has to type the name of a weekday, nor the long one of a month.
     if (item.is == Is::day && item.count > 2) return false;
     if (item.is == Is::month && item.count > 3) return false;
     Part part = part_for(item);
@@ -367,8 +376,9 @@ class DateMask : public PlacesMask {
       part.size = std::ranges::max(part.names, {}, &std::u16string::size).size();
     } else if (item.is == Is::half) {
       part.names = {settings.am, settings.pm};
+      const bool only_letter = item.option;  // A or P
       part.size = 1;
-      if (!item.option) part.size = std::max({settings.am.size(), settings.pm.size(), part.size});
+      if (!only_letter) part.size = std::max({settings.am.size(), settings.pm.size(), part.size});
     }
     for (std::u16string& name : part.names) {
       name.resize(part.size, u' ');
@@ -378,8 +388,10 @@ class DateMask : public PlacesMask {
 
   static bool is_of_date(const Part& part) { return DisplayFormat::Picture::is_of_date(part.is); }
   static bool separates(char16_t c) { return View(u"/-.,:").find(c) != View::npos || c == point_key; }
+  // Whether AM or PM follows the part.
   bool is_before_half(const Part& part) const { return &part != &parts_.back() && (&part + 1)->is == Is::half; }
-  // Whether a separator that isn't the mask's means more there than the end of the part.
+  // Whether a separator that isn't the mask's means more behind this part than its end: another order of day and month,
+  // or a part of the time that the mask lacks.
   bool tells_order(const Part& part, char16_t separator) const {
     if (separator == point_key) return false;
     return is_of_date(part) || is_before_half(part);
@@ -455,11 +467,11 @@ class DateMask : public PlacesMask {
     const int digit = c - u'0';
     const int number = number_in(shown, part);
     const bool is_first = text.caret == part.start;
-    const bool is_complete = shown[part.start + 1] != vacant;
+    const bool is_complete = shown[part.start + 1] != vacant;  // parts that begin above 0 have two places
     const bool is_too_small = is_complete && number < part.least;
     const bool is_alone = is_first && part.size == 2 && digit * 10 > part.most;  // "4" can only mean April
     if (is_alone) {
-      write(shown, part, digit);
+      write(shown, part, digit);  // with a 0 before it, so both places are passed
       ++text.caret;
     } else if (number > part.most || is_too_small) {
       // A new first digit doesn't go with the old second one, which is to be typed anew.
@@ -530,7 +542,7 @@ class DateMask : public PlacesMask {
         case Is::minute: parts[4] = known; break;
         case Is::second: parts[5] = known; break;
         case Is::fraction: parts[6] = known * power_of_ten(6 - part.size); break;
-        default: half = known; break;
+        default: half = known; break;  // 0 for AM, 1 for PM
       }
     }
     if (half_days_) parts[3] = std::max(parts[3], 0) % 12 + 12 * half;  // 12 AM is midnight
@@ -541,6 +553,9 @@ class DateMask : public PlacesMask {
     return complete_moment(value, parts, old);
   }
 
+  // With AM and PM, midnight and noon are 12.
+  static int hour_on_clock(int hour) { return hour % 12 == 0 ? 12 : hour % 12; }
+
   // A value as the mask shows it.
   std::u16string written(const DateTime& given) const {
     const DateTime value = datetime_normal(given);
@@ -550,11 +565,11 @@ class DateMask : public PlacesMask {
         case Is::year: write(shown, part, value.year + 1900); break;
         case Is::month: write(shown, part, value.month + 1); break;
         case Is::day: write(shown, part, value.day); break;
-        case Is::hour: write(shown, part, half_days_ ? (value.hour + 11) % 12 + 1 : value.hour); break;
+        case Is::hour: write(shown, part, half_days_ ? hour_on_clock(value.hour) : value.hour); break;
         case Is::minute: write(shown, part, value.minute); break;
         case Is::second: write(shown, part, value.second); break;
         case Is::fraction: write(shown, part, int(value.microseconds) / power_of_ten(6 - part.size)); break;
-        default: write(shown, part, value.hour >= 12); break;
+        default: write(shown, part, value.hour >= 12 ? 1 : 0); break;  // PM or AM
       }
     }
     return shown;
@@ -562,12 +577,12 @@ class DateMask : public PlacesMask {
 
   // The one of three things that belongs to the mask's type.
   template <class T>
-  T one_of(const T& date, const T& time, const T& datetime) const {
+  T by_type(const T& date, const T& time, const T& datetime) const {
     if (type_ == MaskType::date) return date;
     if (type_ == MaskType::time) return time;
     return datetime;
   }
-  DateKind kind() const { return one_of(DateKind::date, DateKind::time, DateKind::datetime); }
+  DateKind kind() const { return by_type(DateKind::date, DateKind::time, DateKind::datetime); }
 
   bool parse(DateTime& value, View text) const {
     const View plain = trimmed(text);
@@ -577,13 +592,15 @@ class DateMask : public PlacesMask {
   // Days, seconds and microseconds, by which values are compared; those that the mask's type lacks are 0.
   std::tuple<int, int, uint32_t> order(const DateTime& given) const {
     const DateTime v = datetime_normal(given);
-    const int day = type_ == MaskType::time ? 0 : date_diff_days(v, datetime_normal({}));
+    const DateTime first_day = datetime_normal({});  // any would do, if it is always the same
+    const int day = type_ == MaskType::time ? 0 : date_diff_days(v, first_day);
     if (type_ == MaskType::date) return {day, 0, 0};
     return {day, v.hour * 3600 + v.minute * 60 + v.second, v.microseconds};
   }
 
   // A value with one of its parts moved. Days and months carry into the year; a part of the time goes round by itself.
   static DateTime moved(DateTime value, const Part& part, int64_t by) {
+    // The number between 0 and `count` at which a clock's hand would stand.
     const auto round = [](int64_t number, int count) { return int((number % count + count) % count); };
     switch (part.is) {
       case Is::day: return date_add_days(value, int(std::clamp<int64_t>(by, INT32_MIN, INT32_MAX)));
@@ -603,6 +620,7 @@ class DateMask : public PlacesMask {
     const auto months = int(std::clamp<int64_t>((v.year + 1900) * 12 + v.month + by, 12, 9999 * 12 + 11));
     DateTime result;
     int day = v.day;
+    // datetime_set refuses a day that the month doesn't have.
     while (!datetime_set(result, months / 12, months % 12 + 1, day, v.hour, v.minute, v.second, int(v.microseconds)))
       --day;
     return result;
@@ -611,7 +629,7 @@ class DateMask : public PlacesMask {
   MaskType type_;
   DisplayFormat format_;
   std::vector<Part> parts_;
-  bool half_days_ = false;
+  bool half_days_ = false;  // hours count from 1 to 12, with AM or PM
 };
 
 }  // namespace

@@ -18,7 +18,7 @@ struct DisplayFormat::Picture {
     character,                                                     // text
   };
   // clang-format on
-  // One thing that a format shows: a text of its own, or a place for a part of the value.
+  // One thing that a format shows: a text of its own, or a part of the value, such as a digit or the month.
   struct Item {
     Is is;
     uint8_t count = 1;  // letters of a part of a date or time; the fewest digits of an exponent
@@ -26,7 +26,7 @@ struct DisplayFormat::Picture {
     // it.
     bool option = false;
     bool small = false;   // am instead of AM
-    std::u16string text;  // the text; the letter of an exponent
+    std::u16string text;  // of `Is::text`; the letter of an exponent
   };
   // The format for some of the values: for negative numbers, say, or for nulls.
   struct Section {
@@ -44,7 +44,7 @@ struct DisplayFormat::Picture {
   };
   static bool is_of_date(Is part) { return part == Is::day || part == Is::month || part == Is::year; }
 
-  std::vector<Section> sections;
+  std::vector<Section> sections;  // in the order of format.h; there is always one
 };
 
 }  // namespace kx

@@ -1,4 +1,5 @@
-// Fetches what an address names. The client is a library of its own, opened when a script first needs it.
+// Fetches what an address on the web names. The code that does so is a library of its own, libkxhttp, which is opened
+// when a script first needs it.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -7,14 +8,15 @@ namespace kx {
 
 struct HttpRequest {
   std::string url;
-  bool post = false;
-  std::string data = {};     // of a post
-  std::string headers = {};  // of a post, as lines
-  uint16_t port = 0;         // 0: the address's own
+  bool post = false;  // sends `data`; otherwise the request only gets something
+  std::string data = {};
+  std::string headers = {};  // more headers for a post, each on a line
+  uint16_t port = 0;         // 0: the one that the address says or implies
 };
-enum class HttpOutcome { done, wrong_address, wrong_scheme, failed };
+enum class HttpOutcome { done, wrong_address, wrong_scheme, failed };  // wrong_scheme: a post needs http
 
-// What libkxhttp exports as kx_http_fetch. The response's status is not judged: what arrives is the answer.
+// The function that libkxhttp exports as kx_http_fetch. Whatever the server answers is `done`, also a page that tells
+// of an error.
 using HttpFetch = HttpOutcome (*)(const HttpRequest&, std::string& response);
 
 }  // namespace kx

@@ -19,10 +19,11 @@ struct Word {
 };
 using Line = std::vector<Word>;
 
-// The lines from the top down. `expected` narrows what may come (expected_texts in page.cpp); an unknown one doesn't.
+// The lines from the top down. `expected` names the kind of text that is awaited, such as "date", and so narrows what
+// may be read. The kinds are in `expected_texts`, in page.cpp; any other name allows everything.
 std::vector<Line> read(const Strokes&, std::string_view expected);
 
 }  // namespace kx::ink
 
-// For whoever loads the library when it is needed.
+// The same as read(), for callers that load this library only when it is needed and find the function by its name.
 extern "C" void kx_read_ink(const kx::ink::Strokes&, std::string_view expected, std::vector<kx::ink::Line>& lines);

@@ -6,20 +6,25 @@
 
 namespace kx::ink {
 
+// What some strokes may be.
 struct Guess {
   std::string text;
-  float score;
+  float score;  // the higher, the likelier
 };
 
-// The likeliest first. `height_of_x` where that is known; without it a comma is a slash.
+// Reads the strokes as one character; the likeliest guess comes first. `height_of_x` tells how tall a small x is in
+// this writing, 0 if nobody knows: then small ink is looked at as if it were large, and a comma is taken for a slash.
 std::vector<Guess> read_character(const Model&, const Strokes&, const Allowed&, float height_of_x = 0);
 
+// What a line may say.
 struct Expected {
-  Allowed characters = Allowed().set();
-  bool blanks = true;
-  std::function<bool(std::string_view)> fits;  // chooses among the ten best readings, if one of them does
+  Allowed characters = Allowed().set();  // all of them
+  bool blanks = true;                    // false: it is one word
+  // Whether a text has the right form, such as that of a date. Of the ten best readings, the first that has it is
+  // taken; if none has it, or there is no such function, the best one.
+  std::function<bool(std::string_view)> fits;
 };
 Line read_line(const Model&, const Strokes&, const Expected&);
-std::string text_of(const Line&);
+std::string text_of(const Line&);  // the words, with blanks between them
 
 }  // namespace kx::ink

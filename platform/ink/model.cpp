@@ -7,15 +7,20 @@
 
 #include "platform/text/characters.h"
 
+// The file letters.model, which embedded.S makes a part of this library.
 extern "C" const std::byte kx_ink_model[], kx_ink_model_end[];
 
 namespace kx::ink {
 namespace {
 
-// A file: the mark, then the parts in their order, little-endian. Weights are bytes with one scale for each layer.
+// The file of a model has this mark, then the parts in the order of Model::bytes, little-endian. A weight is one byte,
+// to be multiplied by the scale of its layer.
 constexpr char mark[8] = {'i', 'n', 'k', 'm', 'o', 'd', '0', '1'};
 
-// Takes the parts off a file.
+// What model.h calls the kinds of characters, with their numbers in Model::kinds.
+enum CharacterKind : size_t { other_kind, small_kind, capital_kind, digit_kind, sign_kind, kind_count };
+
+// Takes one part after the other off the bytes of a file.
 class Reader {
  public:
   explicit Reader(std::span<const std::byte> bytes) : bytes_(bytes) {}
@@ -43,11 +48,12 @@ void write(std::vector<std::byte>& to, const T* values, size_t count) {
   to.insert(to.end(), first, first + count * sizeof(T));
 }
 
-// `in` is the size of the layer before, which this one has to fit.
+// `in` is how many outputs the layer before has: as many inputs must this one have.
 Layer read_layer(Reader& from, int32_t in) {
   Layer layer{.in = from.read<int32_t>(), .out = from.read<int32_t>(), .weights = {}, .bias = {}};
   const auto scale = from.read<float>();
-  if (layer.in != in || layer.out < 1 || layer.out > 4096) throw std::runtime_error("The model is damaged");
+  constexpr int32_t most_outputs = 4096;  // a damaged file can't ask for much memory
+  if (layer.in != in || layer.out < 1 || layer.out > most_outputs) throw std::runtime_error("The model is damaged");
   std::vector<int8_t> weights(size_t(layer.in) * size_t(layer.out));
   from.read(weights.data(), weights.size());
   for (const int8_t weight : weights) layer.weights.push_back(float(weight) * scale);
@@ -56,9 +62,9 @@ Layer read_layer(Reader& from, int32_t in) {
   return layer;
 }
 
-// The largest weight becomes 127, and all others follow.
+// Weights are scaled so that the largest one becomes 127, which a byte can hold.
 void write_layer(std::vector<std::byte>& to, const Layer& layer) {
-  float scale = 1e-9f;
+  float scale = 1e-9f;  // never 0, since weights are divided by it
   for (const float weight : layer.weights) scale = std::max(scale, std::abs(weight) / 127);
   std::vector<int8_t> weights;
   for (const float weight : layer.weights) weights.push_back(int8_t(std::lround(weight / scale)));
@@ -83,6 +89,7 @@ Allowed allow(std::string_view these) {
   return allowed;
 }
 
+// 1 to 26, whether small or capital; 0 for all other characters.
 size_t letter_number(char c) {
   if (is_small(c)) return size_t(c - 'a' + 1);
   if (is_capital(c)) return size_t(c - 'A' + 1);
@@ -90,56 +97,59 @@ size_t letter_number(char c) {
 }
 
 size_t kind_number(char c) {
-  if (c == ' ' || c == 0) return 0;
-  if (is_small(c)) return 1;
-  if (is_capital(c)) return 2;
-  return is_digit(c) ? 3 : 4;
+  if (c == ' ' || c == 0) return other_kind;
+  if (is_small(c)) return small_kind;
+  if (is_capital(c)) return capital_kind;
+  return is_digit(c) ? digit_kind : sign_kind;
 }
 
-// Most cells of a shape are empty, and cost nothing.
-std::vector<float> Layer::run(std::span<const float> x) const {
-  std::vector<float> y = bias;
-  for (size_t i = 0; i < x.size(); i++) {
-    if (x[i] == 0) continue;
-    const float* const row = &weights[i * y.size()];
-    for (size_t o = 0; o < y.size(); o++) y[o] += x[i] * row[o];
+// Adds each input to all outputs, with its weights. Most cells of a shape are empty: they add nothing and cost no time.
+std::vector<float> Layer::run(std::span<const float> inputs) const {
+  std::vector<float> outputs = bias;
+  for (size_t i = 0; i < inputs.size(); i++) {
+    if (inputs[i] == 0) continue;
+    const float* const input_weights = &weights[i * outputs.size()];
+    for (size_t o = 0; o < outputs.size(); o++) outputs[o] += inputs[i] * input_weights[o];
   }
-  return y;
+  return outputs;
 }
 
-// The net's answers become the logarithms of probabilities, none below -12.
+// Sends a shape through the layers of the net. The outputs of the last one become logarithms of probabilities.
 Scores Model::judge(const Shape& shape) const {
-  std::vector<float> x(shape.begin(), shape.end());
+  std::vector<float> values(shape.begin(), shape.end());
   for (const Layer& layer : net) {
-    x = layer.run(x);
+    values = layer.run(values);
     if (&layer == &net.back()) continue;
-    for (float& value : x) value = std::max(value, 0.f);
+    for (float& value : values) value = std::max(value, 0.f);  // between layers, only positive values count
   }
-  const float most = *std::ranges::max_element(x);
+  const float most = *std::ranges::max_element(values);  // taken off everywhere, so that exp() can't overflow
   float sum = 0;
-  for (const float value : x) sum += std::exp(value - most);
+  for (const float value : values) sum += std::exp(value - most);
+  constexpr float least = -12;  // no character is ruled out by its shape alone
   Scores scores;
-  for (size_t c = 0; c < classes; c++) scores[c] = std::max(x[c] - most - std::log(sum), -12.f);
+  for (size_t c = 0; c < classes; c++) scores[c] = std::max(values[c] - most - std::log(sum), least);
   return scores;
 }
 
-// How likely the character is behind this text: by the letters before it, and by the kinds of characters.
+// How likely the character `next` is behind this text, as a logarithm: by its kind and that of the character before,
+// then by the letters before it, or by its share among the digits or signs.
 float Model::language(std::string_view before, char next) const {
+  // The last character of the text is back(1), the one before it back(2).
   const auto back = [&](size_t count) { return before.size() >= count ? before[before.size() - count] : ' '; };
-  // The three letters before it, as far as they belong to the same word.
+  // `next` is the fourth letter, behind three others as far as these belong to the same word.
   const size_t fourth = letter_number(next);
   const size_t third = letter_number(back(1));
   const size_t second = third ? letter_number(back(2)) : 0;
   const size_t first = second ? letter_number(back(3)) : 0;
   const size_t kind = kind_number(next);
-  float score = kinds[kind_number(back(1)) * 5 + kind];
+  float score = kinds[kind_number(back(1)) * kind_count + kind];
   if (third || fourth) {
     const size_t sequence = ((first * letter_count + second) * letter_count + third) * letter_count + fourth;
-    score -= float(letters[sequence]) / 16;
+    score -= float(letters[sequence]) / 16;  // model.h tells how `letters` are stored
   }
-  if (kind == 3) score -= std::log(10.f);
+  if (kind == digit_kind) score -= std::log(10.f);  // each of the ten is as likely
   const bool is_common = std::string_view(".,-'?!:").find(next) != std::string_view::npos;
-  if (kind == 4) score -= is_common ? 1.8f : 4.f;
+  if (kind == sign_kind) score -= is_common ? 1.8f : 4.f;  // a rough share: one in 6, or one in 55
   return score;
 }
 
@@ -154,11 +164,11 @@ Model Model::parse(std::span<const std::byte> bytes) {
   char found[sizeof mark];
   from.read(found, sizeof found);
   if (!std::ranges::equal(found, mark)) throw std::runtime_error("This is no model");
-  const auto count = from.read<int32_t>();
-  if (count < 1 || count > 8) throw std::runtime_error("The model is damaged");
+  const auto layer_count = from.read<int32_t>();
+  if (layer_count < 1 || layer_count > 8) throw std::runtime_error("The model is damaged");
   Model model;
-  int32_t in = std::tuple_size_v<Shape>;
-  for (int32_t i = 0; i < count; i++) {
+  int32_t in = std::tuple_size_v<Shape>;  // how many inputs the next layer has
+  for (int32_t i = 0; i < layer_count; i++) {
     model.net.push_back(read_layer(from, in));
     in = model.net.back().out;
   }
@@ -172,9 +182,9 @@ Model Model::parse(std::span<const std::byte> bytes) {
 
 std::vector<std::byte> Model::bytes() const {
   std::vector<std::byte> result;
-  const auto count = int32_t(net.size());
+  const auto layer_count = int32_t(net.size());
   write(result, mark, sizeof mark);
-  write(result, &count, 1);
+  write(result, &layer_count, 1);
   for (const Layer& layer : net) write_layer(result, layer);
   write(result, places.data(), places.size());
   write(result, letters.data(), letters.size());

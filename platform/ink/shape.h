@@ -1,5 +1,6 @@
-// What a few strokes look like: how much ink runs in each of four directions through each cell of a grid. The order and
-// the sense of the strokes don't matter. So letters of fonts can teach the reader, and a late dot or bar does no harm.
+// What a few strokes look like: how much ink runs in each of four directions through each cell of a grid. In which
+// order the strokes were drawn, and from which end, doesn't matter. So letters of fonts can teach the reader, and a dot
+// or bar that is added late does no harm.
 #pragma once
 #include <array>
 #include <span>
@@ -8,7 +9,8 @@
 
 namespace kx::ink {
 
-// The rectangle around some ink. At first it has none.
+// The rectangle around some ink. Without any, the left side is far to the right, and so on, so that the first point
+// moves all sides.
 struct Box {
   float left = 1e9f;
   float top = 1e9f;
@@ -22,11 +24,13 @@ struct Box {
 };
 Box box_of(std::span<const Point>);
 
-constexpr int grid = 12;
-constexpr int directions = 4;
+constexpr int grid = 12;       // rows, and cells in a row
+constexpr int directions = 4;  // level, falling, upright and climbing
+// The ink in each cell in each direction, from 0 to 1: row by row, and the directions of a cell side by side.
 using Shape = std::array<float, grid * grid * directions>;
 
-// Ink smaller than `smallest` isn't blown up to the whole grid, so that a dot stays a dot.
+// The strokes are scaled to fill the grid, but ink smaller than `smallest` (in the unit of the strokes) fills only a
+// part of it, so that a dot stays a dot.
 Shape shape_of(std::span<const Stroke>, float smallest);
 
 }  // namespace kx::ink

@@ -1,3 +1,4 @@
+// How a container is laid out, with its two roots and its directory, is told in the header.
 #include "platform/library/container.h"
 
 #include <fcntl.h>
@@ -9,6 +10,7 @@
 #include <system_error>
 
 #include "platform/file/program.h"
+#include "platform/file/safe_update.h"
 #include "platform/file/shortage.h"
 
 namespace kx {
@@ -18,8 +20,9 @@ constexpr std::array<char, 8> root_magic = {'K', 'X', 'L', 'I', 'B', '1', '\r', 
 constexpr std::array<char, 8> tail_magic = {'K', 'X', 'L', 'I', 'B', 'E', 'N', 'D'};
 constexpr uint64_t root_distance = 4096;  // a torn write of one disk sector hurts one root only
 
+// The last bytes of a program that has a library behind it. They tell where the container begins.
 struct Tail {
-  uint64_t length;
+  uint64_t length;  // of the container
   uint64_t length_checksum;
   std::array<char, 8> magic;
 };
@@ -37,7 +40,7 @@ LibraryStatus status_of(int code) {
   switch (code) {
     case ENOENT: return LibraryStatus::missing;
     case EEXIST: return LibraryStatus::exists;
-    case ETIMEDOUT: return LibraryStatus::busy;
+    case ETIMEDOUT: return LibraryStatus::busy;  // open_locked has waited for another writer
     default: return is_shortage(code) ? LibraryStatus::too_many_open : LibraryStatus::failed;
   }
 }
@@ -57,7 +60,8 @@ auto reporting(const std::string& path, Action action) {
 
 }  // namespace
 
-// The form is that of the published algorithm, and quick: everything that is loaded goes through it.
+// XXH64 with its five constants, in the form in which it was published. It is quick, which matters since everything
+// that is loaded goes through it.
 uint64_t checksum(std::span<const std::byte> data) {
   constexpr uint64_t p1 = 0x9E3779B185EBCA87;
   constexpr uint64_t p2 = 0xC2B2AE3D27D4EB4F;
@@ -67,7 +71,7 @@ uint64_t checksum(std::span<const std::byte> data) {
 
   const std::byte* p = data.data();
   const std::byte* const end = p + data.size();
-  // Takes the next number out of the data, as large as the type says.
+  // Takes the next number out of the data. The argument only says by its type how large that is.
   const auto word = [&]<class T>(T value) {
     std::memcpy(&value, p, sizeof value);
     p += sizeof value;
@@ -105,31 +109,30 @@ uint64_t checksum(std::span<const std::byte> data) {
 }
 
 uint64_t LibraryOutput::append(std::span<const std::byte> data) {
-  // Data begin at multiples of 16.
-  const size_t padding = size_t(0 - end_ % 16) % 16;
+  constexpr size_t most_buffered = 64 << 10;     // bytes
+  const size_t padding = (16 - end_ % 16) % 16;  // data begin at multiples of 16
   buffer_.resize(buffer_.size() + padding);
-  const uint64_t at = end_ + padding;
-  end_ = at + data.size();
-  if (buffer_.size() + data.size() < 65536) {
+  end_ += padding;
+  const uint64_t at = end_;
+  if (buffer_.size() + data.size() < most_buffered) {
     buffer_.insert(buffer_.end(), data.begin(), data.end());
-    return at;
+  } else {
+    // Much data is written from where it is. What waits in the buffer lies before it, and goes first.
+    flush();
+    write_at(fd_, data, base_ + at);
   }
-
-  // Much at once needn't be copied first. What waits ends where it begins.
-  const uint64_t end = end_;
-  end_ = at;
-  flush();
-  end_ = end;
-  write_at(fd_, data, base_ + at);
+  end_ += data.size();
   return at;
 }
 
+// The buffer holds the last bytes before `end_`.
 void LibraryOutput::flush() {
   write_at(fd_, buffer_, base_ + end_ - buffer_.size());
   buffer_.clear();
 }
 
 LibraryFile::LibraryFile(const std::string& path, bool writing) : path_(path) {
+  // If the path is that of the running program, file_to_read() finds its own file, even if another one is there now.
   reporting(path_, [&] {
     file_ = writing ? open_locked(path, O_RDWR) : open_file(file_to_read(path), O_RDONLY);
     size_ = file_size(file_.get());
@@ -197,7 +200,12 @@ void LibraryFile::read(uint64_t offset, std::span<std::byte> buffer) const {
 }
 
 LibraryFile::Root LibraryFile::make_root(uint64_t generation, uint64_t offset, std::span<const std::byte> directory) {
-  Root root{root_magic, generation, offset, directory.size(), checksum(directory), 0};
+  Root root{.magic = root_magic,
+            .generation = generation,
+            .directory_offset = offset,
+            .directory_length = directory.size(),
+            .directory_checksum = checksum(directory),
+            .root_checksum = 0};
   root.root_checksum = checksum(bytes_of(root).first(offsetof(Root, root_checksum)));
   return root;
 }
@@ -207,10 +215,12 @@ bool LibraryFile::valid(const Root& root) {
          root.root_checksum == checksum(bytes_of(root).first(offsetof(Root, root_checksum)));
 }
 
+// The generations take turns at the two places, so the root before this one stays as it is.
 void LibraryFile::write_root(int fd, uint64_t base, const Root& root) {
   write_at(fd, bytes_of(root), base + (root.generation % 2 ? root_distance : 0));
 }
 
+// Only a container behind a program has a tail; one that begins its file needs none.
 void LibraryFile::write_tail(int fd, uint64_t base, uint64_t end) {
   if (base) write_at(fd, bytes_of(Tail{end, checksum(bytes_of(end)), tail_magic}), base + end);
 }
@@ -222,8 +232,8 @@ void LibraryFile::append(const Save& save) {
     Root root;
     // The data first: a root that names them must never be on the disk before them.
     try {
-      LibraryOutput out(fd, 0, end());
-      const std::vector<std::byte> directory = save(out, false);
+      LibraryOutput out(fd, /*base=*/0, end());
+      const std::vector<std::byte> directory = save(out, /*all=*/false);
       root = make_root(root_.generation + 1, out.append(directory), directory);
       out.flush();
       sync_file(fd);
@@ -231,7 +241,7 @@ void LibraryFile::append(const Save& save) {
       if (::ftruncate(fd, off_t(end())) != 0) {}  // the next writer overwrites what stays
       throw;
     }
-    write_root(fd, 0, root);
+    write_root(fd, /*base=*/0, root);
     sync_file(fd);
     root_ = root;
   });
@@ -243,10 +253,10 @@ void LibraryFile::rewrite(const Save& save) {
     FileReplacement draft(path_, file_.get());
     copy_start(file_.get(), draft.fd(), base_);
     LibraryOutput out(draft.fd(), base_, first_data);
-    const std::vector<std::byte> directory = save(out, true);
+    const std::vector<std::byte> directory = save(out, /*all=*/true);
     const Root root = make_root(root_.generation + 1, out.append(directory), directory);
     out.flush();
-    // Both roots name the same directory, so either may be spoiled later.
+    // Two roots of neighbouring generations name the same directory, so either may be spoiled later.
     write_root(draft.fd(), base_, root);
     write_root(draft.fd(), base_, make_root(root_.generation, root.directory_offset, directory));
     write_tail(draft.fd(), base_, out.end());
@@ -257,7 +267,7 @@ void LibraryFile::rewrite(const Save& save) {
 void LibraryFile::create(const std::string& path, std::span<const std::byte> directory, const std::string& host) {
   reporting(path, [&] {
     FileReplacement draft(path);
-    // A program stands in front, as it is.
+    // The program comes first, unchanged, and the container begins behind it.
     uint64_t base = 0;
     if (!host.empty()) {
       const FileDescriptor file = open_file(host, O_RDONLY);
@@ -268,6 +278,7 @@ void LibraryFile::create(const std::string& path, std::span<const std::byte> dir
     LibraryOutput out(draft.fd(), base, first_data);
     const uint64_t at = out.append(directory);
     out.flush();
+    // One root for each of the two places.
     for (const uint64_t generation : {1, 2}) write_root(draft.fd(), base, make_root(generation, at, directory));
     write_tail(draft.fd(), base, out.end());
     draft.commit();

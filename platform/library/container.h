@@ -10,7 +10,7 @@
 #include <array>
 #include <functional>
 
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 #include "platform/library/library.h"
 
 namespace kx {

@@ -28,11 +28,11 @@ struct Record {
   uint64_t length;
   uint64_t checksum;
   int64_t time;
-  uint32_t name_length;  // in characters, as the other
-  uint32_t comment_length;
+  uint32_t name_length;     // in characters
+  uint32_t comment_length;  // in characters
 };
 
-// Takes the parts of a directory out of its bytes and never leaves them.
+// Takes the parts of a directory out of its bytes. Where a damaged one would lead beyond these, it throws an error.
 class DirectoryReader {
  public:
   DirectoryReader(std::span<const std::byte> rest, const std::string& path) : rest_(rest), path_(path) {}
@@ -46,7 +46,7 @@ class DirectoryReader {
   std::u16string_view text(uint32_t length) {
     return {reinterpret_cast<const char16_t*>(take(uint64_t(length) * 2)), length};
   }
-  void pad() { take(rest_.size() % 8); }
+  void pad() { take(rest_.size() % 8); }  // skips the padding: a whole directory is a multiple of 8 bytes
   bool at_end() const { return rest_.empty(); }
   [[noreturn]] void damaged() const {
     throw LibraryError(LibraryStatus::damaged, path_ + ": the library's directory is damaged");
@@ -63,6 +63,7 @@ class DirectoryReader {
   const std::string& path_;
 };
 
+// Makes the bytes of a directory, part by part.
 class DirectoryWriter {
  public:
   template <class T>
@@ -74,13 +75,14 @@ class DirectoryWriter {
     const auto bytes = std::as_bytes(std::span(text));
     bytes_.insert(bytes_.end(), bytes.begin(), bytes.end());
   }
-  void pad() { bytes_.resize((bytes_.size() + 7) / 8 * 8); }
+  void pad() { bytes_.resize((bytes_.size() + 7) / 8 * 8); }  // up to a multiple of 8
   std::vector<std::byte> finish() { return std::move(bytes_); }
 
  private:
   std::vector<std::byte> bytes_;
 };
 
+// The libraries that are part of the program, by their names.
 std::mutex published_mutex;
 std::map<std::u16string, std::span<const std::byte>, NameLess>& published() {
   static std::map<std::u16string, std::span<const std::byte>, NameLess> images;
@@ -92,15 +94,16 @@ std::unique_ptr<LibraryFile> open_container(const std::string& path, bool writin
   if (!writing) {
     const std::lock_guard lock(published_mutex);
     const auto image = published().find(to_utf16(path));
-    if (image != published().end()) return std::make_unique<LibraryFile>(image->second, true);
+    if (image != published().end()) return std::make_unique<LibraryFile>(image->second, /*published=*/true);
   }
   return std::make_unique<LibraryFile>(path, writing);
 }
 
 }  // namespace
 
+// An entry, and where its data is.
 struct Library::Item : LibraryEntry {
-  uint64_t offset = 0;
+  uint64_t offset = 0;  // in the container
   uint64_t checksum = 0;
   std::unique_ptr<std::vector<std::byte>> changed;  // data not yet in the file
   bool removed = false;
@@ -115,22 +118,29 @@ struct Library::Contents {
 
   const LibraryFile::Root root;
   std::u16string comment;
-  std::vector<std::byte> directory;  // holds the names and comments that were read
-  std::deque<std::u16string> texts;  // and these the new ones
+  // The items have views of their names and comments. The texts themselves lie in the directory as it was read, those
+  // of changed entries in `texts`, a deque since that never moves them.
+  std::vector<std::byte> directory;
+  std::deque<std::u16string> texts;
   std::vector<Item> items;
-  std::vector<uint64_t> index;  // open addressing: hash of the name, item number + 1
+  // A hash table with open addressing. Each slot has the hash of a name in its upper half, and in the lower one the
+  // number of the item, counted from 1; a free slot is 0.
+  std::vector<uint64_t> index;
 };
 
 // The entry that is being read or written in pieces.
 struct Library::Current {
-  std::u16string name;  // when it is written, as its comment
-  std::u16string comment;
-  LibraryData data;  // when it is read
-  size_t position = 0;
-  std::vector<std::byte> written;
   bool writing;
+  // If it is being read: all its data, and how much of it has been handed out.
+  LibraryData data;
+  size_t position = 0;
+  // If it is being written.
+  std::u16string name;
+  std::u16string comment;
+  std::vector<std::byte> written;
 };
 
+// Who writes changes the contents, and therefore gets his own.
 Library::Library(const std::string& path, std::unique_ptr<LibraryFile> file, bool writing)
     : path_(path), writing_(writing), file_(std::move(file)),
       contents_(writing ? std::make_shared<Contents>(*file_, path) : load(*file_, path)) {}
@@ -138,15 +148,17 @@ Library::Library(const std::string& path, std::unique_ptr<LibraryFile> file, boo
 Library::Library(const std::string& path, Mode mode)
     : Library(path, open_container(path, mode == read_write), mode == read_write) {}
 
-Library::Library(std::span<const std::byte> image) : Library("library", std::make_unique<LibraryFile>(image), false) {}
+Library::Library(std::span<const std::byte> image)
+    : Library("library", std::make_unique<LibraryFile>(image), /*writing=*/false) {}
 
 Library::~Library() = default;
 
-// Groups are loaded one by one, each time from a library opened anew: its directory is read only when it has changed.
+// The entries of a library are loaded one by one, each time from a library opened anew. So its directory is kept here,
+// and read again only when it has changed.
 std::shared_ptr<Library::Contents> Library::load(const LibraryFile& file, const std::string& path) {
   static std::mutex mutex;
   static std::vector<std::pair<std::string, std::shared_ptr<Contents>>> recent;
-  constexpr size_t most = 32;
+  constexpr size_t most_recent = 32;
   if (file.in_memory()) return std::make_shared<Contents>(file, path);
   const std::lock_guard lock(mutex);
   const auto known = std::find_if(recent.begin(), recent.end(), [&](const auto& one) { return one.first == path; });
@@ -155,7 +167,7 @@ std::shared_ptr<Library::Contents> Library::load(const LibraryFile& file, const 
     recent.erase(known);
   }
   auto contents = std::make_shared<Contents>(file, path);
-  if (recent.size() == most) recent.erase(recent.begin());
+  if (recent.size() == most_recent) recent.erase(recent.begin());
   recent.emplace_back(path, contents);
   return contents;
 }
@@ -169,9 +181,9 @@ Library::Contents::Contents(const LibraryFile& file, const std::string& path)
   const auto count = reader.take<uint32_t>();
   comment = reader.text(reader.take<uint32_t>());
   reader.pad();
-  if (count > directory.size() / sizeof(Record)) reader.damaged();
+  if (count > directory.size() / sizeof(Record)) reader.damaged();  // before memory is taken for so many
   items.reserve(count);
-  index.assign(std::bit_ceil(size_t(count) * 2 + 2), 0);
+  index.assign(std::bit_ceil(size_t(count) * 2 + 2), 0);  // a power of two, and at most half full
 
   // Its entries.
   for (uint32_t i = 0; i < count; ++i) {
@@ -262,6 +274,7 @@ LibraryData Library::read(std::u16string_view name) const {
     }
     file_->read(item->offset, bytes);
   }
+  // A published library is as sound as the program of which it is a part.
   const bool is_sound = file_->published() || checksum(data.bytes) == item->checksum;
   if (!is_sound) throw LibraryError(LibraryStatus::damaged, path_ + ": entry " + to_utf8(name) + " is damaged");
   return data;
@@ -275,7 +288,7 @@ std::vector<const Library::Item*> Library::sorted() const {
   for (const Item& item : contents_->items) {
     if (!item.removed) list.push_back(&item);
   }
-  // Unless it was changed, the library has them in this order.
+  // A library is stored in this order, so only one with new entries needs sorting.
   const auto before = [](const Item* a, const Item* b) { return compare_names(a->name, b->name) < 0; };
   if (!std::is_sorted(list.begin(), list.end(), before)) std::sort(list.begin(), list.end(), before);
   return list;
@@ -333,14 +346,14 @@ std::vector<std::byte> Library::save(LibraryOutput& out, bool all) const {
   directory.put(uint32_t(comment().size()));
   directory.text(comment());
   directory.pad();
-  std::vector<std::byte> data;
+  std::vector<std::byte> data;  // of one entry after the other
   for (const Item* item : items) {
-    Record record{item->offset,
-                  item->length,
-                  item->checksum,
-                  item->time,
-                  uint32_t(item->name.size()),
-                  uint32_t(item->comment.size())};
+    Record record{.offset = item->offset,
+                  .length = item->length,
+                  .checksum = item->checksum,
+                  .time = item->time,
+                  .name_length = uint32_t(item->name.size()),
+                  .comment_length = uint32_t(item->comment.size())};
     if (item->changed) {
       record.offset = out.append(*item->changed);
       record.checksum = kx::checksum(*item->changed);
@@ -357,17 +370,18 @@ std::vector<std::byte> Library::save(LibraryOutput& out, bool all) const {
   return directory.finish();
 }
 
-// More dead bytes than live ones are worth a new file.
+// Whether the file would have more dead bytes than live ones after an append, by so much that a new file is worth it.
 bool Library::wasteful() const {
-  uint64_t kept = 0;
-  uint64_t added = 0;
+  constexpr uint64_t tolerated = 64 << 10;  // bytes
+  uint64_t kept = 0;                        // live bytes that are in the file already
+  uint64_t added = 0;                       // those that still have to be written
   for (const Item& item : contents_->items) {
     if (item.removed) continue;
     if (item.changed) added += item.length;
     else kept += item.length;
   }
   const uint64_t dead = file_->end() - LibraryFile::first_data - kept;
-  return dead > kept + added + 65536;
+  return dead > kept + added + tolerated;
 }
 
 void Library::commit() {
@@ -388,9 +402,11 @@ void Library::commit() {
       }
     }
 
-    // Otherwise the changes are appended, unless the library stands behind a program.
-    if (!is_saved && file.appendable()) file.append(save_to);
-    else if (!is_saved) file.rewrite(save_to);
+    // Otherwise the changes are appended. A library behind a program is never changed in place.
+    if (!is_saved) {
+      if (file.appendable()) file.append(save_to);
+      else file.rewrite(save_to);
+    }
   }
 
   // A library that was committed is closed.
@@ -450,10 +466,10 @@ void publish_library(const std::string& name, std::span<const std::byte> image) 
   published()[to_utf16(name)] = image;
 }
 
-// A damaged library is still one.
+// Opening the file shows whether it is a library. A damaged one still is, and can be deleted.
 bool delete_library(const std::string& path) {
   try {
-    const LibraryFile file(path, true);
+    const LibraryFile file(path, /*writing=*/true);
   } catch (const LibraryError& error) {
     if (error.status != LibraryStatus::damaged) return false;
   }

@@ -13,13 +13,13 @@
 namespace kx {
 
 enum class LibraryStatus {
-  ok = 0,
-  failed = -1,
-  exists = -2,
-  damaged = -3,
-  busy = -4,
-  too_many_open = -5,
-  missing = -12
+  ok,
+  failed,
+  exists,  // already, so it can't be created
+  damaged,
+  busy,           // another program is writing it
+  too_many_open,  // the process or the system has no file descriptor left
+  missing
 };
 
 struct LibraryError : std::runtime_error {
@@ -50,8 +50,8 @@ class Library {
 
   // Opening for writing waits up to ten seconds for another writer. `path` is in UTF-8.
   explicit Library(const std::string& path, Mode mode = read_only);
-  explicit Library(std::span<const std::byte> image);
-  ~Library();  // changes that were not committed are dropped
+  explicit Library(std::span<const std::byte> image);  // the bytes of a whole library, which must outlive this object
+  ~Library();                                          // changes that were not committed are dropped
   Library(const Library&) = delete;
   Library& operator=(const Library&) = delete;
 
@@ -71,7 +71,7 @@ class Library {
   void copy(const Library& from, std::span<const std::u16string> names);  // with comments and times
   void commit();  // all changes or none; then the library is closed and others may write
 
-  // One current entry, read or written in pieces. A written entry takes its place when it is closed.
+  // For reading or writing an entry in pieces, one entry at a time. What was written counts once the entry is closed.
   LibraryStatus open_entry(std::u16string_view name, Mode mode, std::u16string_view comment = {});
   size_t read_entry(std::span<std::byte> buffer);
   size_t write_entry(std::span<const std::byte> data);
@@ -93,8 +93,8 @@ class Library {
   bool writing_ = false;
   bool changed_ = false;
   std::unique_ptr<LibraryFile> file_;
-  std::shared_ptr<Contents> contents_;  // shared by all who read the same state of the file
-  std::unique_ptr<Current> current_;
+  std::shared_ptr<Contents> contents_;  // shared by all who read the same state of the file; null after commit()
+  std::unique_ptr<Current> current_;    // the entry that is being read or written in pieces
 };
 
 // A library that is part of the program: opening `name` (without a directory) gives this image.

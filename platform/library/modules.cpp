@@ -15,7 +15,7 @@
 #include <vector>
 
 #include "platform/file/program.h"
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 #include "platform/text/text.h"
 
 namespace kx {

@@ -10,13 +10,14 @@ namespace kx {
 // Where this system's own libraries are, with a slash at the end.
 std::string runtime_folder();
 
+// An external library that is loaded, or the functions that the host provides under its name.
 class Module {
  public:
-  virtual ~Module() = default;                              // the library may be unloaded
+  virtual ~Module() = default;                              // the library may be unloaded then
   virtual void* find(std::string_view function) const = 0;  // its address, or null
 };
 
-// Names are compared without regard to case; the same name gives the same module as long as somebody holds it. Null
+// The library of that name, in capitals or not. The same name gives the same module as long as somebody holds it. Null
 // when there is no such library; `why` then gets the loader's reason.
 std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why = nullptr);
 
@@ -24,22 +25,23 @@ std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why =
 // it needs.
 std::u16string missing_library(std::u16string_view name);
 
-// What the library's file says of itself in an ELF note of that owner, before anything in it is bound or run. Empty
-// when it has none, or isn't in the folders where this program looks for libraries first.
+// What the library's file says of itself in an ELF note (a text that its builder has put there under the name `owner`).
+// The library isn't loaded for it. Empty when there is no such note, or when the file is neither beside the program nor
+// beside this system's own libraries.
 std::string read_module_note(std::u16string_view name, std::string_view owner);
 
 // A function of a library that stays loaded from then on. Null when there is none; the next call tries again.
 void* lasting_function(std::u16string_view library, std::string_view function);
-// The module is never unloaded from then on. For whoever keeps addresses of its functions.
+// From then on the module is never unloaded. For those who keep addresses of its functions.
 void keep_loaded(const std::shared_ptr<Module>&);
 
-// One of the system's own libraries ("libkxcmp100.so"): they stand beside this one, wherever the program is. Null when
-// it can't be loaded; dlerror tells why.
+// One of the system's own libraries ("libkxcmp100.so"): they are in runtime_folder(), wherever the program is. Null
+// when it can't be loaded; dlerror tells why.
 void* load_own_library(const std::string& file);
 
 // Functions of the host come before those of a library with the same name. A null address hides a function.
 void provide_function(std::u16string_view library, const std::string& function, void* address);
-// A hidden library can't be loaded, whether it is there or not.
+// A hidden library can't be loaded, as if it weren't there.
 void hide_module(std::u16string_view name, bool hidden);
 
 }  // namespace kx

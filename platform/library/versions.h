@@ -1,5 +1,5 @@
 // Libraries whose files have a number that changes with their releases ("libicuuc.so.72"), although the functions that
-// are called here stay. The machine that an application runs on seldom has the one that this was built with.
+// are called here stay. The machine that an application runs on seldom has the release that this was built with.
 #pragma once
 #include <functional>
 #include <string>
@@ -8,17 +8,18 @@
 
 namespace kx {
 
+// The releases of a library that will do.
 struct VersionRange {
   std::string_view file;  // without the number: "libicuuc.so."
   int oldest;
   int latest;
 };
 
-// Those in the loader's own list of libraries, the newest first. There may be others.
+// The numbers of the releases that stand in the loader's own list of libraries, the newest first. Others may be
+// installed in places that only a search finds.
 std::vector<int> listed_versions(const VersionRange&);
 
-// Opens the newest that is there and that `suits`, which is also told its number. It stays open. Null when there is
-// none.
+// Opens the newest release for which `suits` says yes, and leaves it open. Null when there is none.
 void* open_newest(const VersionRange&, const std::function<bool(void* library, int version)>& suits);
 
 }  // namespace kx

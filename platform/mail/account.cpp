@@ -1,4 +1,4 @@
-// Talking to the servers, by libcurl.
+// The connections of an Account to its servers, by libcurl: SMTP for sending letters, IMAP for the inbox.
 #include <arpa/inet.h>
 #include <curl/curl.h>
 
@@ -13,10 +13,11 @@
 namespace kx::mail {
 namespace {
 
-constexpr size_t most_bytes = size_t(1) << 30;
-constexpr uint32_t ids_at_once = 1000;  // libcurl fails on longer answers to commands of our own
+constexpr size_t most_bytes = size_t(1) << 30;  // of one answer
+constexpr uint32_t ids_at_once = 1000;          // libcurl fails on longer answers to commands of our own
 
-// What arrives goes to a text. Answering less than there was ends the transfer.
+// libcurl hands over a piece of what arrives, and `target` is the text that gets it. Taking less than all ends the
+// transfer.
 size_t take(char* data, size_t size, size_t count, void* target) {
   std::string& text = *static_cast<std::string*>(target);
   if (text.size() + size * count > most_bytes) return 0;
@@ -24,7 +25,7 @@ size_t take(char* data, size_t size, size_t count, void* target) {
   return size * count;
 }
 
-// What is sent comes from a text, of which the rest waits for the next time.
+// libcurl asks for a piece of what is to be sent, and `source` is the text that is left. It becomes shorter each time.
 size_t give(char* room, size_t size, size_t count, void* source) {
   std::string_view& rest = *static_cast<std::string_view*>(source);
   const size_t given = rest.copy(room, size * count);
@@ -32,7 +33,7 @@ size_t give(char* room, size_t size, size_t count, void* source) {
   return given;
 }
 
-// Mail may travel there without TLS.
+// Whether an address leads to this machine, to which mail may travel without TLS.
 bool is_on_this_machine(const std::string& address) {
   CURLU* url = curl_url();
   char* part = nullptr;
@@ -42,7 +43,7 @@ bool is_on_this_machine(const std::string& address) {
   curl_free(part);
   curl_url_cleanup(url);
   if (host == "localhost" || host == "[::1]") return true;
-  in_addr number;
+  in_addr number;  // all of 127.x.x.x is this machine
   return inet_pton(AF_INET, host.c_str(), &number) == 1 && ntohl(number.s_addr) >> 24 == 127;
 }
 
@@ -89,17 +90,20 @@ class Account::Link {
     if (!server_.ends_with('/')) server_ += '/';
     set(CURLOPT_PROTOCOLS_STR, protocols);
     set(CURLOPT_USE_SSL, long(is_on_this_machine(address) ? CURLUSESSL_TRY : CURLUSESSL_ALL));
-    set(CURLOPT_PROXY, "");  // those of the environment are meant for the web
+    set(CURLOPT_PROXY, "");  // the proxies that the environment names are meant for the web
     if (!profile.authorities.empty()) set(CURLOPT_CAINFO, profile.authorities.c_str());
     if (!profile.user.empty()) set(CURLOPT_USERNAME, profile.user.c_str());
     if (!profile.password.empty()) set(CURLOPT_PASSWORD, profile.password.c_str());
-    else set(CURLOPT_NETRC, long(CURL_NETRC_OPTIONAL));
-    set(CURLOPT_NOSIGNAL, 1L);
+    else set(CURLOPT_NETRC, long(CURL_NETRC_OPTIONAL));  // the user's .netrc may have one
+    set(CURLOPT_NOSIGNAL, 1L);                           // time-outs by signals don't go with threads
     set(CURLOPT_ERRORBUFFER, complaint_);
+
+    // A server that doesn't answer, or falls silent, is given up after so many seconds.
     set(CURLOPT_CONNECTTIMEOUT, 30L);
     set(CURLOPT_SERVER_RESPONSE_TIMEOUT, 120L);
     set(CURLOPT_LOW_SPEED_LIMIT, 1L);
     set(CURLOPT_LOW_SPEED_TIME, 120L);
+
     set(CURLOPT_WRITEFUNCTION, take);
     set(CURLOPT_WRITEDATA, &body);
     set(CURLOPT_HEADERFUNCTION, take);
@@ -119,31 +123,34 @@ class Account::Link {
     return value;
   }
 
-  bool get(const std::string& path) { return perform(path, nullptr, {}); }
-  bool put(const std::string& path, std::string_view bytes) { return perform(path, nullptr, bytes); }
+  // Each asks the server and waits. False when that has failed; outcome() then tells why.
+  bool get(const std::string& path) { return perform(path, /*command=*/nullptr, /*upload=*/{}); }
+  bool put(const std::string& path, std::string_view bytes) { return perform(path, /*command=*/nullptr, bytes); }
   bool command(const std::string& path, const std::string& text) {
     std::string escaped;  // libcurl reads the command as a part of an address
     for (const char c : text) {
       if (c == '%') escaped += "%25";
       else escaped += c;
     }
-    return perform(path, escaped.c_str(), {});
+    return perform(path, escaped.c_str(), /*upload=*/{});
   }
-  // Scripts get no more than a code, which is too little for whoever has to mend the settings.
+  // How the last request has ended. The reason of a failure is printed, since scripts get no more than a code, which is
+  // too little for whoever has to mend the settings.
   Outcome outcome() const {
     if (code_ == CURLE_OK) return Outcome::done;
     std::fprintf(stderr, "mail: %s\n", *complaint_ ? complaint_ : curl_easy_strerror(code_));
     if (code_ == CURLE_LOGIN_DENIED) return Outcome::login_refused;
     return Outcome::failed;
   }
-  // The server's reply is the same for a sender as for a recipient; only libcurl's words tell which it was.
+  // Servers refuse a sender and a recipient with the same number; only libcurl's words tell which it was.
   bool sender_refused() const { return std::string_view(complaint_).starts_with("MAIL failed"); }
 
   // Of the last answer: what was fetched, and all that the server has said around it.
   std::string body, lines;
 
  private:
-  // Asks the server for an address, with a command of our own or with something to store.
+  // Sends a request for an address. A `command` takes the place of the one that libcurl would send; `upload` is stored
+  // there if it isn't empty.
   bool perform(const std::string& path, const char* command, std::string_view upload) {
     body.clear();
     lines.clear();
@@ -151,7 +158,7 @@ class Account::Link {
     set(CURLOPT_URL, (server_ + path).c_str());
     set(CURLOPT_CUSTOMREQUEST, command);
     set(CURLOPT_UPLOAD, long(!upload.empty()));
-    set(CURLOPT_INFILESIZE_LARGE, curl_off_t(upload.empty() ? -1 : upload.size()));
+    set(CURLOPT_INFILESIZE_LARGE, curl_off_t(upload.empty() ? -1 : upload.size()));  // -1: unknown
     code_ = curl_easy_perform(curl_);
     return code_ == CURLE_OK;
   }
@@ -173,57 +180,61 @@ Account::~Account() = default;
 // The inbox is opened to see whether the server lets the user in; without one, the server for sending is asked.
 Outcome Account::log_in() {
   if (imap_) {
-    const bool opened = open_inbox(false);
+    const bool opened = open_inbox(/*writable=*/false);
     const Outcome outcome = imap_->outcome();
-    // The server may say yes, and yet nothing that tells of an inbox.
+    // The server may say yes, and yet not tell what open_inbox needs to know.
     if (!opened && outcome == Outcome::done) return Outcome::failed;
     return outcome;
   }
   if (smtp_) {
-    smtp_->command("", "NOOP");
+    smtp_->command("", "NOOP");  // does nothing, but only after the login
     return smtp_->outcome();
   }
   std::fputs("mail: the settings name no server\n", stderr);
   return Outcome::failed;
 }
 
-// The numbers that refuse a recipient mean other things once the text has been asked for.
 Outcome Account::send(const Letter& letter) {
   if (!smtp_ || !is_address(letter.from.address)) return Outcome::failed;
   if (letter.recipients.empty() || !std::ranges::all_of(letter.recipients, is_address, &Recipient::address))
     return Outcome::unknown_recipient;
-  const std::string bytes = write_letter(letter, false);
+  const std::string bytes = write_letter(letter, /*kept=*/false);
   curl_slist* list = nullptr;
   for (const Recipient& who : letter.recipients) list = curl_slist_append(list, who.address.c_str());
   smtp_->set(CURLOPT_MAIL_FROM, letter.from.address.c_str());
   smtp_->set(CURLOPT_MAIL_RCPT, list);
   smtp_->put("", bytes);
-  smtp_->set(CURLOPT_MAIL_RCPT, static_cast<curl_slist*>(nullptr));
+  smtp_->set(CURLOPT_MAIL_RCPT, static_cast<curl_slist*>(nullptr));  // the connection outlives the list
   curl_slist_free_all(list);
+
+  // The server asks for the letter's text with the number 354. Only before that do the numbers below refuse a
+  // recipient.
   const long reply = smtp_->info(CURLINFO_RESPONSE_CODE);
   const bool text_was_asked_for = ("\n" + smtp_->lines).find("\n354") != std::string::npos;
   const bool refuses_address = reply == 550 || reply == 551 || reply == 553;
   if (refuses_address && !text_was_asked_for && !smtp_->sender_refused()) return Outcome::unknown_recipient;
-  if (reply == 530) return Outcome::login_refused;
+  if (reply == 530) return Outcome::login_refused;  // the server wants a login first
   return smtp_->outcome();
 }
 
 // ---- The inbox
 
-// libcurl selects the inbox once for a connection, and doesn't notice when we open it in another way after that.
+// Opens the inbox and learns its `validity_` and how many letters it has. libcurl opens it by itself only once for a
+// connection, so it stays as we open it here, for writing or not.
 bool Account::open_inbox(bool writable) {
   if (!imap_) return false;
   const char* const command = writable ? "SELECT INBOX" : "EXAMINE INBOX";
   if (!imap_->command("INBOX", command)) return false;
   const std::string& answer = imap_->lines;
   validity_ = between(answer, "[UIDVALIDITY ", "]");
-  const size_t end = answer.rfind(" EXISTS");
+  const size_t end = answer.rfind(" EXISTS");  // of a line such as "* 23 EXISTS"
   if (end == answer.npos || !is_number(validity_)) return false;
   const size_t number = answer.rfind(' ', end - 1) + 1;
   return std::from_chars(&answer[number], &answer[end], letters_).ec == std::errc();
 }
 
-// The server's number of a letter that is there. The answer then has its flags and time.
+// Opens the inbox and looks for a letter by its id: validity_, a point, and the server's number, which is the result.
+// imap_->lines then has the letter's flags and time. Nothing when the letter has gone.
 std::optional<std::string> Account::find(std::string_view id, bool writable) {
   if (!open_inbox(writable) || !id.starts_with(validity_ + '.')) return {};
   const std::string number(id.substr(validity_.size() + 1));
@@ -235,15 +246,16 @@ std::optional<std::string> Account::find(std::string_view id, bool writable) {
   return number;
 }
 
-// In ranges of the letters' lasting numbers, since their places shift when somebody else deletes one meanwhile.
+// Searches one range of letters after the other, so that no answer gets too long. A range goes by the letters' lasting
+// numbers (UID), since their places in the inbox shift when somebody else deletes one meanwhile.
 std::optional<std::vector<std::string>> Account::list(std::string_view type, bool unread_only) {
-  if (!open_inbox(false)) return {};
+  if (!open_inbox(/*writable=*/false)) return {};
   std::string wanted = unread_only ? " UNDELETED UNSEEN" : " UNDELETED";
   if (!type.empty()) wanted += " HEADER X-Message-Type " + quoted("<" + std::string(type) + ">");
-  // The letter at each thousandth place tells where a range ends.
   std::vector<std::string> ids;
-  uint64_t first = 1;  // numbers of the range at hand
+  uint64_t first = 1;  // the lasting numbers with which the range begins and ends
   uint64_t last = 0;
+  // The letter at each thousandth place tells where a range ends. The last range has no such letter.
   for (uint64_t place = ids_at_once; letters_ > 0 && last != UINT32_MAX; place += ids_at_once) {
     last = UINT32_MAX;
     if (place < letters_) {
@@ -251,7 +263,7 @@ std::optional<std::vector<std::string>> Account::list(std::string_view type, boo
       const std::vector<uint32_t> found = numbers_found(imap_->lines);
       if (!found.empty()) last = found[0];
     }
-    if (last < first) continue;
+    if (last < first) continue;  // the range is empty
     const std::string range = std::to_string(first) + ":" + std::to_string(last);
     if (!imap_->command("INBOX", "UID SEARCH CHARSET UTF-8 UID " + range + wanted)) return {};
     for (const uint32_t number : numbers_found(imap_->lines)) ids.push_back(validity_ + '.' + std::to_string(number));
@@ -260,9 +272,9 @@ std::optional<std::vector<std::string>> Account::list(std::string_view type, boo
   return ids;
 }
 
-// The flags and the time come with the answer to `find`.
+// The flags and the time are in the answer that find() has got.
 std::optional<Stored> Account::fetch(std::string_view id, bool headers_only) {
-  const std::optional<std::string> number = find(id, false);
+  const std::optional<std::string> number = find(id, /*writable=*/false);
   if (!number) return {};
   const std::string flags = between(imap_->lines, "FLAGS (", ")");
   Stored stored{.unread = flags.find("\\Seen") == flags.npos, .draft = flags.find("\\Draft") != flags.npos};
@@ -271,33 +283,34 @@ std::optional<Stored> Account::fetch(std::string_view id, bool headers_only) {
   if (headers_only) address += "/;SECTION=HEADER";
   if (!imap_->get(address)) return {};
   stored.bytes = std::move(imap_->body);
-  // A connection that had to be made again has the inbox open for writing, where fetching marks a letter.
+  // If the connection had to be made again, libcurl has opened the inbox for writing, and fetching has marked the
+  // letter as read. The mark is taken off again.
   if (stored.unread && imap_->info(CURLINFO_NUM_CONNECTS))
     imap_->command("INBOX", "UID STORE " + *number + " -FLAGS.SILENT (\\Seen)");
   return stored;
 }
 
 bool Account::mark_read(std::string_view id) {
-  const std::optional<std::string> number = find(id, true);
+  const std::optional<std::string> number = find(id, /*writable=*/true);
   if (!number) return false;
   return imap_->command("INBOX", "UID STORE " + *number + " +FLAGS.SILENT (\\Seen)");
 }
 
-// The new letter is there before the old one goes.
+// The new letter is stored before the old one is removed, so that a failure loses neither.
 bool Account::save(const Letter& letter, std::string_view replaced_id) {
   bool is_open = false;
-  if (replaced_id.empty()) is_open = open_inbox(true);
-  else is_open = find(replaced_id, true).has_value();
+  if (replaced_id.empty()) is_open = open_inbox(/*writable=*/true);
+  else is_open = find(replaced_id, /*writable=*/true).has_value();
   if (!is_open) return false;
-  if (!imap_->put("INBOX", write_letter(letter, true))) return false;
-  const std::string place = between(imap_->lines, "[APPENDUID " + validity_ + " ", "]");
-  if (is_number(place)) imap_->command("INBOX", "UID STORE " + place + " +FLAGS.SILENT (\\Draft)");
+  if (!imap_->put("INBOX", write_letter(letter, /*kept=*/true))) return false;
+  const std::string number = between(imap_->lines, "[APPENDUID " + validity_ + " ", "]");  // not all servers tell it
+  if (is_number(number)) imap_->command("INBOX", "UID STORE " + number + " +FLAGS.SILENT (\\Draft)");
   if (replaced_id.empty()) return true;
   return remove(replaced_id);
 }
 
 bool Account::remove(std::string_view id) {
-  const std::optional<std::string> number = find(id, true);
+  const std::optional<std::string> number = find(id, /*writable=*/true);
   if (!number) return false;
   if (!imap_->command("INBOX", "UID STORE " + *number + " +FLAGS.SILENT (\\Deleted)")) return false;
   // A server without this command keeps the letter marked: its plain EXPUNGE would take those of others along.

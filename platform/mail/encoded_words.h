@@ -6,7 +6,8 @@
 namespace kx::mail {
 
 // The header in one line, a blank for each fold, with neighbouring words of one character set joined to a single one.
-// GMime takes such neighbours for one text as well, but stops at the first that ends in "=".
+// They have to be joined here, since GMime, which reads the header afterwards, joins them only up to the first whose
+// content ends in "=".
 std::string with_joined_words(std::string_view header);
 
 }  // namespace kx::mail

@@ -1,5 +1,6 @@
-// The table of handles: a handle is 11 bits generation and 20 bits index, the slot knows the kind.
-// Lookups take no lock.
+// The table of handles. A handle has the index of a slot in its lower 20 bits, and above it 11 bits that change each
+// time the slot is used anew: its generation. So an old handle finds nothing. The slot knows the kind. Lookups take no
+// lock.
 #include "platform/memory/memory.h"
 #include "platform/memory/lent.h"
 
@@ -13,8 +14,8 @@ namespace {
 constexpr uint32_t index_bits = 20;
 constexpr uint32_t index_mask = (1u << index_bits) - 1;
 constexpr uint32_t generation_step = 1u << index_bits;
-constexpr uint32_t generation_mask = 0x7FFFFFFF & ~index_mask;
-constexpr uint32_t chunk_size = 1024;
+constexpr uint32_t generation_mask = 0x7FFFFFFF & ~index_mask;  // without the top bit, since handles are positive
+constexpr uint32_t chunk_size = 1024;                           // slots
 
 struct Slot {
   std::atomic<uint32_t> handle = 0;  // the handle that is valid now, or 0
@@ -23,39 +24,43 @@ struct Slot {
   uint32_t generation = generation_step;
 };
 
+// Slots are made in chunks, which never move or go.
 struct Table {
   std::atomic<Slot*> chunks[(1u << index_bits) / chunk_size] = {};
-  std::mutex mutex;  // guards what follows and all changes of slots
-  uint32_t used = 0;
-  std::deque<uint32_t> free;
+  std::mutex mutex;           // guards what follows and all changes of slots
+  uint32_t used = 0;          // how many slots have ever been used
+  std::deque<uint32_t> free;  // the indexes of those that were freed, the longest ago first
 };
 
 // Never destroyed: handles may be freed while the process ends.
-Table& table() {
-  static Table* const the_table = new Table;
-  return *the_table;
+Table& all_handles() {
+  static Table* const table = new Table;
+  return *table;
 }
 
-Slot* slot_of(Table& t, uint32_t handle) {
+// Null when there has never been such a slot.
+Slot* slot_of(Table& table, uint32_t handle) {
   const uint32_t index = handle & index_mask;
-  Slot* chunk = t.chunks[index / chunk_size].load(std::memory_order_acquire);
+  Slot* chunk = table.chunks[index / chunk_size].load(std::memory_order_acquire);
   if (!chunk) return nullptr;
   return chunk + index % chunk_size;
 }
 
-// Freed slots wait in line, so that a stale handle is not soon taken for a new one.
-uint32_t take_index(Table& t) {
-  const bool is_full = t.used > index_mask;
-  const bool takes_freed = t.free.size() >= chunk_size || (is_full && !t.free.empty());
+// The index for a new handle. Freed slots wait until there are many of them, so that generations last long and a stale
+// handle isn't soon taken for a new one.
+uint32_t take_index(Table& table) {
+  const bool is_full = table.used > index_mask;
+  const bool takes_freed = table.free.size() >= chunk_size || (is_full && !table.free.empty());
   if (takes_freed) {
-    const uint32_t index = t.free.front();
-    t.free.pop_front();
+    const uint32_t index = table.free.front();
+    table.free.pop_front();
     return index;
   }
   if (is_full) throw std::length_error("no handles are left");
-  if (t.used % chunk_size == 0) t.chunks[t.used / chunk_size].store(new Slot[chunk_size], std::memory_order_release);
-  const uint32_t index = t.used;
-  ++t.used;
+  const bool needs_chunk = table.used % chunk_size == 0;
+  if (needs_chunk) table.chunks[table.used / chunk_size].store(new Slot[chunk_size], std::memory_order_release);
+  const uint32_t index = table.used;
+  ++table.used;
   return index;
 }
 
@@ -63,19 +68,19 @@ uint32_t take_index(Table& t) {
 
 uint32_t handle_create(HandleKind kind, void* object) {
   if (!object) return 0;
-  Table& t = table();
-  std::lock_guard lock(t.mutex);
-  const uint32_t index = take_index(t);
-  Slot* slot = slot_of(t, index);
+  Table& table = all_handles();
+  std::lock_guard lock(table.mutex);
+  const uint32_t index = take_index(table);
+  Slot* slot = slot_of(table, index);
   const uint32_t handle = slot->generation | index;
   slot->kind.store(kind, std::memory_order_release);
   slot->object.store(object, std::memory_order_release);
-  slot->handle.store(handle, std::memory_order_release);
+  slot->handle.store(handle, std::memory_order_release);  // last, since from now on it is found
   return handle;
 }
 
 void* handle_find(HandleKind kind, uint32_t handle) noexcept {
-  const Slot* slot = slot_of(table(), handle);
+  const Slot* slot = slot_of(all_handles(), handle);
   if (!handle || !slot || slot->handle.load(std::memory_order_acquire) != handle) return nullptr;
   if (slot->kind.load(std::memory_order_acquire) != kind) return nullptr;
   void* object = slot->object.load(std::memory_order_acquire);
@@ -85,30 +90,23 @@ void* handle_find(HandleKind kind, uint32_t handle) noexcept {
 }
 
 void* handle_free(HandleKind kind, uint32_t handle) noexcept {
-  Table& t = table();
-  std::lock_guard lock(t.mutex);
+  Table& table = all_handles();
+  std::lock_guard lock(table.mutex);
   void* object = handle_find(kind, handle);
   if (!object) return nullptr;
-  Slot* slot = slot_of(t, handle);
+  Slot* slot = slot_of(table, handle);
   slot->handle.store(0, std::memory_order_release);
   slot->generation = (slot->generation + generation_step) & generation_mask;
-  if (!slot->generation) slot->generation = generation_step;
-  t.free.push_back(handle & index_mask);
+  if (!slot->generation) slot->generation = generation_step;  // with 0, the first slot would give the handle 0: none
+  table.free.push_back(handle & index_mask);
   return object;
 }
 
-// These numbers lie between the addresses that a program can have and those of the kernel.
+// Numbers for lent.h. They are multiples of 16, as the addresses of most objects are, but lie between all addresses
+// that a program can have and those of the kernel.
 uintptr_t new_lent_number() {
   static std::atomic<uintptr_t> last = uintptr_t(1) << 62;
   return last += 16;
-}
-
-// The next number, which is never 0.
-uint32_t object_stamp() {
-  static std::atomic<uint32_t> last;
-  const uint32_t stamp = ++last;
-  if (stamp) return stamp;
-  return object_stamp();
 }
 
 }  // namespace kx

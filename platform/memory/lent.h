@@ -14,6 +14,7 @@ namespace kx {
 
 uintptr_t new_lent_number();
 
+// `Handle` is the type that C programs know, of which there are only pointers: FNRuntime, for example.
 template <class Handle>
 Handle* new_lent_handle() {
   return reinterpret_cast<Handle*>(new_lent_number());
@@ -24,7 +25,7 @@ class OneThread {
  public:
   bool enter() {
     const pthread_t self = ::pthread_self();
-    if (thread_.load(std::memory_order_relaxed) != self) {
+    if (thread_.load(std::memory_order_relaxed) != self) {  // only this thread itself can have put that there
       pthread_t nobody = 0;
       if (!thread_.compare_exchange_strong(nobody, self)) return false;
     }
@@ -58,12 +59,14 @@ class LentObjects {
     if (found == objects_.end()) return nullptr;
     return found->second;
   }
+  // From now on the handle finds nothing. Answers its object, null if there is none.
   std::shared_ptr<Object> end(const Handle* handle) {
     const std::lock_guard lock(mutex_);
     const auto entry = objects_.extract(handle);
     if (!entry) return nullptr;
     return std::move(entry.mapped());
   }
+  // Whether the condition holds for one of the objects.
   template <class Condition>
   bool any(Condition&& holds) const {
     const std::lock_guard lock(mutex_);

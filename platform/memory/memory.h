@@ -18,23 +18,27 @@ struct PoolStats {
 
 class SubPool;
 
-struct alignas(16) PoolRun {  // see pool.cpp
+// The head of a run: a piece of memory that is cut into blocks of one size, or holds a single large block. pool.cpp
+// tells more.
+struct alignas(16) PoolRun {
   SubPool* owner;
-  int32_t size_class;  // -1: one large block
-  uint32_t live;
-  PoolRun *previous, *next;
-  struct PoolHeader* free_list;
-  char* unused;  // never handed out yet, up to `end`
+  int32_t size_class;            // the number of the blocks' size; -1: one large block
+  uint32_t live;                 // how many blocks are in use, or in `recent_` of the owner
+  PoolRun *previous, *next;      // in a list of the owner's
+  struct PoolHeader* free_list;  // blocks that were used before
+  char* unused;                  // from here to `end` nothing was handed out yet
   char* end;
 };
 
-struct PoolHeader {  // in front of each block
-  static constexpr uint64_t one_owner = uint64_t(1) << 48;
+// Stands in front of each block.
+struct PoolHeader {
+  static constexpr uint64_t one_owner = uint64_t(1) << 48;  // adds one to the owners in `size`
   PoolRun* run;
   uint64_t size;  // the bytes asked for, and from bit 48 on the number of further owners
   size_t bytes() const { return size & (one_owner - 1); }
   bool shared() const { return size >= one_owner; }
-  PoolHeader*& next() { return *reinterpret_cast<PoolHeader**>(this + 1); }  // of a free block
+  // A free block has the address of the next one where its contents were.
+  PoolHeader*& next() { return *reinterpret_cast<PoolHeader**>(this + 1); }
 };
 
 // Blocks that belong together: each can be freed alone, or all at once with the sub-pool. Used by one thread at a
@@ -49,8 +53,9 @@ class SubPool {
   void* alloc(size_t bytes);                // aligned to 16 bytes, not zeroed; std::bad_alloc when exhausted
   char16_t* dup(std::u16string_view text);  // a copy with a terminating NUL
   void* dup(const void* data, size_t bytes);
-  // The block itself with one more owner, who frees it too, or a copy if it isn't this sub-pool's. For contents that
-  // nobody changes from then on; resizing gives the caller a block of his own.
+  // Spares a copy of contents that nobody changes from then on: answers the block itself, which then has one more
+  // owner. Each owner frees it, and gets a block of his own by resizing it. What can't be shared is copied, such as a
+  // block of another sub-pool.
   void* share(void* block);
   void clear() noexcept;  // frees every block
 
@@ -62,10 +67,10 @@ class SubPool {
   friend void pool_free(void*) noexcept;
   friend void* pool_resize(void*, size_t);
   friend void* pool_resize_slow(void*, size_t);
-  static constexpr int class_count = 24;
-  static constexpr uint32_t most_recent = 15;
+  static constexpr int class_count = 24;       // sizes of blocks, up to 1,024 bytes
+  static constexpr uint32_t most_recent = 15;  // blocks of each size
 
-  std::unique_lock<std::mutex> guard() const;
+  std::unique_lock<std::mutex> guard() const;  // takes the lock if the sub-pool is `locked`
   void* alloc_slow(size_t bytes);
   void free_slow(PoolHeader* block) noexcept;
   PoolHeader* take_block(size_t bytes);
@@ -76,7 +81,7 @@ class SubPool {
   PoolRun* add_run(int size_class);
   void drop_run(PoolRun* run) noexcept;
 
-  struct Recent {  // blocks freed last: the next ones to be used
+  struct Recent {  // the blocks of a size that were freed last: the next ones to be used
     PoolHeader* first = nullptr;
     uint32_t count = 0;
   };
@@ -85,18 +90,21 @@ class SubPool {
   const uint32_t id_;
   PoolRun* open_[class_count] = {};  // runs with room, by size class
   PoolRun* full_ = nullptr;          // runs without room, and large blocks
-  uint64_t total_ = 0;
+  uint64_t total_ = 0;               // bytes of all runs
   const std::string name_;
   mutable std::mutex mutex_;
 };
 
-// By the block's address alone. Null is allowed; a resize keeps the contents and may move the block.
-void pool_free(void* block) noexcept;
-void* pool_resize(void* block, size_t bytes);
+// These need no more than the block's address, whatever its sub-pool.
+void pool_free(void* block) noexcept;          // which may be null
+void* pool_resize(void* block, size_t bytes);  // keeps the contents, and may move the block
 void* pool_resize_slow(void* block, size_t bytes);
 // The bytes asked for.
 inline size_t pool_block_size(const void* block) { return (static_cast<const PoolHeader*>(block) - 1)->bytes(); }
 
+// Here are the quick ways, which scripts take most of the time; the slow ones are in pool.cpp. Blocks of up to 256
+// bytes have sizes in steps of 16, so a division finds the list of those that were freed last. (0 bytes wrap round, and
+// go the slow way.)
 inline void* SubPool::alloc(size_t bytes) {
   if (bytes - 1 >= 256 || locked_) return alloc_slow(bytes);
   Recent& recent = recent_[(bytes - 1) / 16];
@@ -111,7 +119,8 @@ inline void* SubPool::alloc(size_t bytes) {
 inline void* SubPool::share(void* address) {
   PoolHeader* block = static_cast<PoolHeader*>(address) - 1;
   const uint64_t size = block->size + PoolHeader::one_owner;
-  if (block->run->owner != this || locked_ || size < PoolHeader::one_owner) return dup(address, block->bytes());
+  const bool has_too_many = size < PoolHeader::one_owner;  // the number of owners has wrapped round
+  if (block->run->owner != this || locked_ || has_too_many) return dup(address, block->bytes());
   block->size = size;
   return address;
 }
@@ -121,7 +130,7 @@ inline void pool_free(void* address) noexcept {
   PoolHeader* block = static_cast<PoolHeader*>(address) - 1;
   const PoolRun* run = block->run;
   SubPool* owner = run->owner;
-  if (block->shared()) {
+  if (block->shared()) {  // the other owners keep it
     block->size -= PoolHeader::one_owner;
     return;
   }
@@ -133,7 +142,8 @@ inline void pool_free(void* address) noexcept {
   ++recent.count;
 }
 
-// There is always room for a multiple of 16 bytes. The size of a shared block is never that small.
+// Each block has room for a multiple of 16 bytes, so it can stay if the old and the new size need the same multiple. A
+// shared block goes the slow way: with the owners in its high bits, `size` is far larger than any number of bytes.
 inline void* pool_resize(void* address, size_t bytes) {
   PoolHeader* block = static_cast<PoolHeader*>(address) - 1;
   if ((block->size - 1) / 16 != (bytes - 1) / 16 || block->run->owner->locked_) return pool_resize_slow(address, bytes);

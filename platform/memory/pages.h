@@ -1,10 +1,11 @@
-// Memory that is about to be written, all of it.
+// Gets the pages of memory that is about to be written as a whole.
 #pragma once
 #include <cstddef>
 
 namespace kx {
 
-// Asked for at once, pages cost the system a fraction of what they do one by one, and large ones next to nothing.
+// Otherwise the system gives each page when it is first written. All at once, they cost a fraction of that, and large
+// pages next to nothing.
 void take_pages(void* memory, size_t bytes);
 
 }  // namespace kx

@@ -21,17 +21,20 @@ static_assert(sizeof(PoolHeader) == 16 && sizeof(PoolRun) % 16 == 0);  // blocks
 namespace {
 
 #ifdef KX_SANITIZED
-constexpr size_t largest_small = 0;  // every block from malloc, so that the sanitizer sees its borders
+constexpr bool all_are_large = true;  // every block from malloc, so that the sanitizer sees its borders
 #else
-constexpr size_t largest_small = 1024;
+constexpr bool all_are_large = false;
 #endif
+constexpr size_t largest_small = all_are_large ? 0 : 1024;  // bytes
 
 // The number of the size that has room for so many bytes. Blocks have 16, 32 ... 256 bytes, then there are four sizes
 // for each doubling.
 int size_class(size_t bytes) {
   if (bytes <= 256) return bytes ? int((bytes - 1) / 16) : 0;
   const int shift = std::bit_width(bytes - 1) - 3;
-  return 16 + (shift - 6) * 4 + int((bytes - 1) >> shift) - 4;
+  const int highest_bits = int((bytes - 1) >> shift);  // three of them: 4 to 7, for the four sizes of a doubling
+  const int doublings = shift - 6;                     // beyond the first one, from 256 to 512 bytes
+  return 16 + doublings * 4 + (highest_bits - 4);
 }
 
 // From 256 bytes on, the four sizes of a doubling are 5, 6, 7 and 8 quarters of it: 320, 384, 448, 512.
@@ -95,8 +98,8 @@ struct SpareRun {
   // memory, those who have taken little may go on.
   void* allocate(size_t size, uint64_t taken) {
     constexpr uint64_t little = 1 << 20;
-    std::optional<MemoryEmergency> modest;
-    if (taken + size <= little) modest.emplace();
+    std::optional<MemoryEmergency> may_use_reserve;  // as long as it has a value
+    if (taken + size <= little) may_use_reserve.emplace();
     try {
       return allocate_for_scripts(size, taken);
     } catch (const std::bad_alloc&) {
@@ -107,7 +110,7 @@ struct SpareRun {
   }
   // False when it isn't worth keeping.
   bool keep(void* run, size_t size) {
-    if (size < smallest || size > largest || !largest_small) return false;
+    if (size < smallest || size > largest || all_are_large) return false;
     drop();
     memory = run;
     bytes = size;
@@ -157,7 +160,7 @@ void SubPool::free_slow(PoolHeader* block) noexcept {
 
 // A block from the runs of its size class, or with a run of its own.
 PoolHeader* SubPool::take_block(size_t bytes) {
-  if (bytes > largest_small || !largest_small) return add_large(bytes);
+  if (bytes > largest_small || all_are_large) return add_large(bytes);
   const int c = size_class(bytes);
   PoolRun* run = open_[c] ? open_[c] : add_run(c);
   PoolHeader* block = run->free_list;
@@ -223,7 +226,8 @@ PoolRun* SubPool::add_run(int c) {
   const size_t doubled = full_ && full_->size_class == c ? std::min(2 * run_bytes(full_), largest) : 0;
   size_t total = bytes_for(std::max(usual, doubled));
   PoolRun* run = nullptr;
-  if (total > 2 * usual && !memory_is_short()) run = static_cast<PoolRun*>(std::malloc(total));
+  const bool is_large = total > usual + usual / 2;  // twice the usual size, less what whole blocks leave over
+  if (is_large && !memory_is_short()) run = static_cast<PoolRun*>(std::malloc(total));
   if (run) {
     take_pages(run, total);
   } else {
@@ -248,7 +252,7 @@ void SubPool::drop_run(PoolRun* run) noexcept {
 void* SubPool::resize_block(void* address, size_t bytes) {
   PoolHeader* const block = static_cast<PoolHeader*>(address) - 1;
   const size_t room = capacity(block);
-  if (block->shared()) return nullptr;
+  if (block->shared()) return nullptr;  // its other owners keep it as it is
   if (bytes <= room && bytes >= room / 2) {
     block->size = bytes;
     return address;
@@ -261,7 +265,7 @@ void* SubPool::resize_block(void* address, size_t bytes) {
 // A block that grows will probably grow again: it gets a quarter more, so that building up a text takes linear time.
 void* SubPool::resize_large(PoolRun* run, size_t bytes) {
   const size_t old_total = run_bytes(run);
-  const bool grows = bytes > first_block(run)->bytes() && largest_small;
+  const bool grows = bytes > first_block(run)->bytes() && !all_are_large;
   // With absurd sizes the sum wraps round.
   const size_t total = large_run_bytes(grows ? std::max(bytes, bytes + bytes / 4) : bytes);
   unlink(full_, run);
@@ -289,7 +293,7 @@ void SubPool::clear() noexcept {
   };
   for (PoolRun*& list : open_) drop_all(list);
   drop_all(full_);
-  for (Recent& recent : recent_) recent = {};
+  for (Recent& recent : recent_) recent = {};  // its blocks lay in those runs
   total_ = 0;
 }
 

@@ -19,11 +19,11 @@
 namespace kx {
 namespace {
 
-// The reserve lies in pieces, since one error uses up a part of what it gets, and the next may come before anything is
-// freed. Each has more than a megabyte, which is what malloc asks the system for when memory gets short. The pieces
-// take addresses only.
+// The reserve is made of pieces, and an emergency gets one at a time: the next may come before anything is freed. Each
+// has more than a megabyte, which is what malloc asks the system for when memory gets short. The pieces are only
+// addresses without memory behind them. Giving one up makes room under a limit of the address space.
 constexpr int most_pieces = 8;
-size_t piece_bytes = 1280 << 10;
+size_t piece_bytes = 1280 << 10;  // 1.25 MB
 
 void* take_addresses(size_t bytes) {
   void* const taken = ::mmap(nullptr, bytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
@@ -31,15 +31,15 @@ void* take_addresses(size_t bytes) {
   return taken;
 }
 
-std::mutex lock;
+std::mutex lock;  // guards the pieces
 void* pieces[most_pieces];
-std::atomic<int> held = 0;
-std::atomic<int> wanted = 0;  // as many as there was room for at the start
-thread_local bool emergency = false;
-thread_local bool takes_much = false;
-bool are_short = false;
+std::atomic<int> held = 0;             // how many pieces there are now
+std::atomic<int> wanted = 0;           // as many as there was room for at the start
+thread_local bool emergency = false;   // this thread may use up the reserve
+thread_local bool takes_much = false;  // the script that allocates on this thread has more than a piece
+bool address_space_limited = false;    // fit_into_limit has found a limit
 
-// False when the reserve is used up.
+// Gives one piece back to the system, so that others can have its room. False when the reserve is used up.
 bool give_a_piece() {
   const std::lock_guard guard(lock);
   if (held == 0) return false;
@@ -48,13 +48,14 @@ bool give_a_piece() {
   return true;
 }
 
-// Puts by so many pieces, but only when there is as much again besides: what a greedy script has left is needed for
-// telling it so.
+// Fills the reserve up to `count` pieces, but only while there is room for `count` more besides: what a greedy script
+// has left is needed for telling it so.
 void fill_up(int count) {
   const std::lock_guard guard(lock);
   while (held < count) {
-    const size_t all = piece_bytes * size_t(2 * count - held);
-    void* const probe = take_addresses(all);
+    const int missing = count - held;
+    const size_t all = piece_bytes * size_t(missing + count);
+    void* const probe = take_addresses(all);  // only to see whether there is so much
     if (!probe) return;
     ::munmap(probe, all);
     pieces[held] = take_addresses(piece_bytes);
@@ -67,16 +68,16 @@ void put_by_again() {
   if (held < wanted) fill_up(wanted);
 }
 
-// In a server the others soon give back what they have taken, or fail. Who takes little himself waits for that; false
-// when he has done so for long enough.
+// In a server with a limited address space, the other calls soon give back what they have taken, or fail. Whoever has
+// taken little himself waits a moment for that, and then tries again. False when there is no use in waiting (any more).
 bool wait_for_others() {
   using Clock = std::chrono::steady_clock;
   constexpr std::chrono::milliseconds patience{10'000};
   constexpr std::chrono::milliseconds pause{5};
   constexpr std::chrono::milliseconds calm{100};  // after this long, the next wait begins anew
-  thread_local Clock::time_point begun;
+  thread_local Clock::time_point begun;           // when this wait began, which goes on over many calls
   thread_local Clock::time_point last;
-  if (!are_short || takes_much) return false;
+  if (!address_space_limited || takes_much) return false;
   const Clock::time_point now = Clock::now();
   if (now - last > calm) begun = now;
   if (now - begun > patience) return false;
@@ -85,21 +86,21 @@ bool wait_for_others() {
   return true;
 }
 
-std::new_handler earlier;
+std::new_handler earlier_handler;  // the one that the program had before ours
 
 // C++ calls this when `new` finds no memory, and tries again when it returns.
 void when_new_fails() {
   if (emergency && give_a_piece()) return;
   if (wait_for_others()) return;
-  if (!earlier) throw std::bad_alloc();
-  earlier();
+  if (!earlier_handler) throw std::bad_alloc();
+  earlier_handler();
 }
 
-// Whether scripts must do without more memory. Half of the reserve is enough, but in a server what others have given
-// back is for those who need little.
+// Whether scripts must do without more memory. Usually they may go on while there is half of the reserve. With a
+// limited address space it must be whole, since what others have given back is for those who need little.
 bool is_reserve_low() {
   put_by_again();
-  const int enough = are_short ? wanted.load() : wanted / 2;
+  const int enough = address_space_limited ? wanted.load() : wanted / 2;
   return held < enough;
 }
 
@@ -108,7 +109,7 @@ template <class Allocate>
 void* for_scripts(size_t taken, Allocate&& allocate) {
   takes_much = taken > piece_bytes;
   while (true) {
-    const bool may_try = emergency || held == wanted || !is_reserve_low();
+    const bool may_try = emergency || held == wanted || !is_reserve_low();  // the reserve is mostly whole
     if (may_try) {
       if (void* const memory = allocate()) return memory;
     }
@@ -122,7 +123,7 @@ void* for_scripts(size_t taken, Allocate&& allocate) {
 size_t resident_memory() {
   size_t pages = 0;
   if (std::FILE* const file = std::fopen("/proc/self/statm", "re")) {
-    if (std::fscanf(file, "%*u %zu", &pages) != 1) pages = 0;
+    if (std::fscanf(file, "%*u %zu", &pages) != 1) pages = 0;  // the second number; the first counts addresses
     std::fclose(file);
   }
   return pages * size_t(sysconf(_SC_PAGESIZE));
@@ -138,8 +139,8 @@ MemoryEmergency::~MemoryEmergency() {
 bool memory_is_short() { return emergency || held < wanted; }
 
 void put_memory_by() {
-  static const bool once = [] {
-    earlier = std::set_new_handler(when_new_fails);
+  static const bool once = [] {  // runs in the first call only
+    earlier_handler = std::set_new_handler(when_new_fails);
     fill_up(most_pieces);
     wanted = held.load();
     return true;
@@ -148,19 +149,20 @@ void put_memory_by() {
 }
 
 void keep_freed_memory() {
-  mallopt(M_MMAP_THRESHOLD, 32 << 20);
-  mallopt(M_TRIM_THRESHOLD, 128 << 20);
+  mallopt(M_MMAP_THRESHOLD, 32 << 20);   // bytes: only larger blocks go back to the system when they are freed
+  mallopt(M_TRIM_THRESHOLD, 128 << 20);  // bytes: as much may lie free at the end of the heap
 }
 
-bool addresses_are_short() { return are_short; }
+bool addresses_are_short() { return address_space_limited; }
 
 void fit_into_limit() {
   constexpr size_t stack_bytes = 1 << 20;
   rlimit limit{};
   if (::getrlimit(RLIMIT_AS, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return;
-  are_short = true;
-  piece_bytes = std::max(piece_bytes, limit.rlim_cur / 128 >> 16 << 16);  // whole pages
-  mallopt(M_ARENA_MAX, 1);
+  address_space_limited = true;
+  piece_bytes = std::max(piece_bytes, limit.rlim_cur / 128 >> 16 << 16);  // in steps of 64 KB, so in whole pages
+  mallopt(M_ARENA_MAX, 1);                                                // all threads share one heap
+  // The C library's usual values, in bytes. Once they are set, it no longer raises them by itself.
   mallopt(M_MMAP_THRESHOLD, 128 << 10);
   mallopt(M_TRIM_THRESHOLD, 128 << 10);
   pthread_attr_t threads;
@@ -170,7 +172,8 @@ void fit_into_limit() {
   pthread_attr_destroy(&threads);
 }
 
-// For what takes memory by itself, such as a thread: gives up pieces of the reserve until so much fits.
+// Gives up pieces of the reserve, at most half of them, until there is room for so many bytes. The caller then takes
+// them from the system by himself.
 bool make_room(size_t bytes) {
   do {
     put_by_again();
@@ -188,9 +191,10 @@ bool make_room(size_t bytes) {
 // Sanitizers allocate by themselves. The C library's memory is then never set up, and threads that ask for it crash.
 void give_back_memory() {
 #ifndef KX_SANITIZED
-  constexpr size_t much = 16 << 20;
+  constexpr size_t much = 16 << 20;  // bytes
   const struct mallinfo2 now = ::mallinfo2();
-  if (resident_memory() < now.uordblks + now.hblkhd + much) return;
+  const size_t in_use = now.uordblks + now.hblkhd;  // blocks in the heap, and those that have their own pages
+  if (resident_memory() < in_use + much) return;
   ::malloc_trim(0);
 #endif
 }

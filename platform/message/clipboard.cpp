@@ -7,7 +7,7 @@ namespace {
 
 std::mutex guard;
 Clips& kept() {
-  static Clips& clips = *new Clips;  // threads may outlive the statics
+  static Clips& clips = *new Clips;  // never destroyed, since threads may still ask while the process ends
   return clips;
 }
 

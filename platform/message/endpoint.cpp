@@ -13,7 +13,7 @@ struct AllWindows {
   std::vector<uint32_t> handles;  // of those that broadcasts reach
 };
 AllWindows& all() {
-  static AllWindows& windows = *new AllWindows;
+  static AllWindows& windows = *new AllWindows;  // never destroyed, since windows may end with the process
   return windows;
 }
 
@@ -45,7 +45,7 @@ Endpoint::~Endpoint() {
     handle_free(HandleKind::window, handle_);
     std::erase(all().handles, handle_);
   }
-  queue_->forget_window(handle_);
+  queue_->forget_window(handle_);  // only now, when nobody can queue more for this window
 }
 
 bool Endpoint::exists(uint32_t handle) { return find(handle); }
@@ -71,10 +71,11 @@ bool Endpoint::post(const Message& message) {
 std::optional<int32_t> Endpoint::send(const Message& message) {
   if (message.window == everybody) {
     for_everybody(message, send);
-    return 1;
+    return 1;  // whatever the windows have answered
   }
   if (is_own(message.window)) return deliver(message);
-  const auto sent = std::make_shared<SentMessage>(SentMessage{message, MessageQueue::of_thread()});
+  const auto sent =
+      std::make_shared<SentMessage>(SentMessage{.message = message, .sender = MessageQueue::of_thread(), .result = {}});
   {
     std::lock_guard lock(all().mutex);
     const Endpoint* window = find(message.window);
@@ -84,6 +85,7 @@ std::optional<int32_t> Endpoint::send(const Message& message) {
   return sent->sender->wait_for_result(*sent);
 }
 
+// Without the lock, since only this thread can end the window.
 int32_t Endpoint::deliver(const Message& message) {
   const Endpoint* window = find(message.window);
   if (!window) return 0;

@@ -7,23 +7,25 @@
 
 namespace kx {
 
+// An object is one window, and lives as long as it. The static functions know a window by its handle.
 class Endpoint {
  public:
   using Procedure = std::function<int32_t(const Message&)>;
-  static constexpr uint32_t everybody = 0xFFFF;  // as a message's window: the top-level ones of this program
+  static constexpr uint32_t everybody = 0xFFFF;  // as a message's window: all top-level windows of this program
 
   explicit Endpoint(Procedure, bool top_level = true);
-  ~Endpoint();  // in its own thread, also from within its procedure
+  ~Endpoint();  // only in the thread that has made it; the window's own procedure may do it
   Endpoint(const Endpoint&) = delete;
   Endpoint& operator=(const Endpoint&) = delete;
   uint32_t handle() const { return handle_; }
 
   static bool exists(uint32_t handle);
-  static bool is_own(uint32_t handle);  // of the calling thread
-  // False, and nothing, when there is no such window. Sending waits for the procedure's answer.
-  static bool post(const Message&);
+  static bool is_own(uint32_t handle);  // whether the calling thread has made the window
+  static bool post(const Message&);     // doesn't wait; false when there is no such window
+  // Waits for what the window's procedure answers. Nothing when there is no such window.
   static std::optional<int32_t> send(const Message&);
-  static int32_t deliver(const Message&);  // in the window's thread; 0 when it has gone meanwhile
+  // Runs the procedure. Only for the window's own thread; 0 when the window has gone meanwhile.
+  static int32_t deliver(const Message&);
 
  private:
   const Procedure procedure_;

@@ -12,21 +12,21 @@ using namespace std::chrono_literals;
 namespace kx {
 namespace {
 
-constexpr uint32_t call_number = 0xC000;    // the message that runs a function
+constexpr uint32_t call_number = 0xC000;    // the number of messages that run a function
 constexpr uint32_t shortest_interval = 10;  // of a timer, in milliseconds
-constexpr int64_t nanoseconds = 1'000'000;  // in a millisecond
+constexpr int64_t nano_per_milli = 1'000'000;
 
 // A function that travels with a message.
 struct Call : Attachment {
   Call(std::function<void()> run, void* argument) : run(std::move(run)), argument(argument) {}
   std::function<void()> run;
-  void* argument;  // by which it can be cancelled
+  void* argument;  // by which cancel_calls finds it; may be null
 };
 
 }  // namespace
 
 Message call_message(std::function<void()> run) {
-  return {.message = call_number, .attachment = std::make_shared<Call>(std::move(run), nullptr)};
+  return {.message = call_number, .attachment = std::make_shared<Call>(std::move(run), /*argument=*/nullptr)};
 }
 
 const std::shared_ptr<MessageQueue>& MessageQueue::of_thread() {
@@ -37,7 +37,7 @@ const std::shared_ptr<MessageQueue>& MessageQueue::of_thread() {
 void MessageQueue::post(Message message) {
   message.time = ticks();
   std::lock_guard lock(mutex_);
-  std::deque<Message>& queue = message.input ? input_ : posted_;
+  std::deque<Message>& queue = message.from_person ? input_ : posted_;
   queue.push_back(std::move(message));
   arrive();
 }
@@ -70,16 +70,18 @@ bool MessageQueue::next_posted(Message& message, bool remove) {
   }
   std::deque<Message>& from = posted_.empty() ? input_ : posted_;
   if (from.empty()) {
-    if (sent_.empty()) {  // before the source is asked, which wakes us after it has got something
+    // Nothing is here, so the thread may sleep until something arrives or a timer is due. The source is asked only
+    // after this: if it gets something in between, it wakes the thread again.
+    if (sent_.empty()) {
       arrived_.reset();
       const auto timer = until_next_timer();
-      ring(timer ? std::max<std::chrono::nanoseconds>(*timer, 1ns) : 0ns);
+      ring(timer ? std::max<std::chrono::nanoseconds>(*timer, 1ns) : 0ns);  // 0 ns would mean never
     }
     return false;
   }
   message = from.front();
   if (remove) from.pop_front();
-  if (remove && message.input) note_keys(message);
+  if (remove && message.from_person) note_keys(message);
   return true;
 }
 
@@ -105,24 +107,24 @@ std::optional<int32_t> MessageQueue::take_quit() {
   return code;
 }
 
-bool MessageQueue::take_paint(Message& message) { return source_ && source_->next_paint(message, true); }
+bool MessageQueue::take_paint(Message& message) { return source_ && source_->next_paint(message, /*remove=*/true); }
 
 void MessageQueue::discard_input() {
   std::unique_lock lock(mutex_);
-  for (const Message& m : input_) note_keys(m);
+  for (const Message& m : input_) note_keys(m);  // a key that was let go is up all the same
   input_.clear();
   lock.unlock();
   Message dropped;
-  while (source_ && source_->next_input(dropped, true)) {}
+  while (source_ && source_->next_input(dropped, /*remove=*/true)) {}
 }
 
 void MessageQueue::wait(Event& other) {
   Message message;
-  if (peek(message, false)) return;
+  if (peek(message, /*remove=*/false)) return;
   if (before_waiting && before_waiting()) return;
-  if (held_time_ && has_timers()) return advance_clock(*until_next_timer());
+  if (held_time_ && has_timers()) return advance_clock(*until_next_timer());  // a test doesn't wait for timers
   Event* const both[] = {&arrived_, &other};
-  wait_any(both, held_time_ ? std::nullopt : until_next_timer());
+  wait_any(both, held_time_ ? std::nullopt : until_next_timer());  // while a test holds the clock, no timer gets due
 }
 
 // ---- The descriptor
@@ -139,7 +141,7 @@ int MessageQueue::descriptor() {
   return bell_;
 }
 
-// Makes the descriptor readable after that time, and not before, even if it is now; with 0 ns never.
+// Makes the descriptor readable after that time, and unreadable until then. With 0 ns it stays unreadable.
 void MessageQueue::ring(std::chrono::nanoseconds after) {
   if (bell_ < 0) return;
   const auto seconds = std::chrono::floor<std::chrono::seconds>(after);
@@ -154,10 +156,11 @@ void MessageQueue::arrive() {
 
 // Remembers which keys and buttons are down, as the messages that have been taken tell it.
 void MessageQueue::note_keys(const Message& m) {
-  constexpr uint8_t buttons[] = {1, 2, 4};  // left, right, middle; each has three messages
+  constexpr uint8_t buttons[] = {1, 2, 4};  // keycodes of the left, right and middle one
   if (m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN) keys_[uint8_t(m.wparam)] = true;
   if (m.message == WM_KEYUP || m.message == WM_SYSKEYUP) keys_[uint8_t(m.wparam)] = false;
-  const uint32_t button_message = m.message - WM_LBUTTONDOWN;
+  // Each button has three messages in a row: down, up, and double click, with which it is down again.
+  const uint32_t button_message = m.message - WM_LBUTTONDOWN;  // wraps round for smaller numbers
   if (button_message < 9) keys_[buttons[button_message / 3]] = button_message % 3 != 1;
 }
 
@@ -188,12 +191,13 @@ void MessageQueue::handle_sent() {
     try {
       answer(*sent, dispatch_message(sent->message));
     } catch (...) {
-      answer(*sent, 0);
+      answer(*sent, /*result=*/0);  // or its sender would wait for ever
       throw;
     }
   }
 }
 
+// Whoever handles the message may send one to this thread meanwhile, and would wait for ever if this didn't handle it.
 int32_t MessageQueue::wait_for_result(const SentMessage& sent) {
   while (true) {
     {
@@ -220,7 +224,7 @@ void MessageQueue::forget_window(uint32_t window) {
       return true;
     });
   }
-  for (const auto& sent : waiting) answer(*sent, 0);
+  for (const auto& sent : waiting) answer(*sent, /*result=*/0);
 }
 
 // ---- Timers
@@ -231,8 +235,8 @@ int64_t MessageQueue::now() const {
   return current_clock().elapsed_nano();
 }
 
-uint32_t MessageQueue::ticks() const { return held_time_ ? uint32_t(held_time_ / nanoseconds) : tick_count(); }
-void MessageQueue::advance_clock(std::chrono::milliseconds time) { held_time_ = now() + time.count() * nanoseconds; }
+uint32_t MessageQueue::ticks() const { return held_time_ ? uint32_t(held_time_ / nano_per_milli) : tick_count(); }
+void MessageQueue::advance_clock(std::chrono::milliseconds time) { held_time_ = now() + time.count() * nano_per_milli; }
 
 bool MessageQueue::has_timers() const {
   return std::ranges::any_of(timers_, [](const auto& timer) { return !(timer.first.second & private_timer); });
@@ -240,12 +244,12 @@ bool MessageQueue::has_timers() const {
 
 void MessageQueue::restart(const TimerKey& key, Timer& timer) {
   due_.erase({timer.due, key});
-  timer.due = now() + timer.interval * nanoseconds;
+  timer.due = now() + timer.interval * nano_per_milli;
   due_.insert({timer.due, key});
 }
 
 uint32_t MessageQueue::set_timer(uint32_t window, uint32_t id, uint32_t milliseconds, TimerProc call) {
-  if (!window) {
+  if (!window) {  // such a timer gets a number that is free, whatever `id` is
     do {
       ++last_timer_;
     } while (last_timer_ == 0 || timers_.contains({0, last_timer_}));
@@ -255,7 +259,7 @@ uint32_t MessageQueue::set_timer(uint32_t window, uint32_t id, uint32_t millisec
   timer.interval = std::max(milliseconds, shortest_interval);
   timer.call = call;
   restart({window, id}, timer);
-  ring();
+  ring();  // whoever waits for the descriptor looks again, and then knows of this timer
   return id;
 }
 
@@ -273,19 +277,20 @@ bool MessageQueue::next_timer(Message& message, bool remove) {
   const TimerKey key = due_.begin()->second;
   const auto [window, id] = key;
   Timer& timer = timers_.at(key);
-  message = {window, WM_TIMER, id, 0, ticks()};
+  message = {.window = window, .message = WM_TIMER, .wparam = id, .time = ticks()};
   if (const TimerProc call = timer.call; call && !window) {
     const auto run = [call, id = id, time = message.time] { call(0, id, time); };
-    message.attachment = std::make_shared<Call>(run, nullptr);
+    message.attachment = std::make_shared<Call>(run, /*argument=*/nullptr);
   }
   if (remove) restart(key, timer);
   return true;
 }
 
+// Rounded up to whole milliseconds, since a thread that wakes too early finds nothing to do.
 std::optional<std::chrono::milliseconds> MessageQueue::until_next_timer() const {
   if (due_.empty()) return {};
   const int64_t rest = std::max<int64_t>(due_.begin()->first - now(), 0);
-  return std::chrono::milliseconds((rest + nanoseconds - 1) / nanoseconds);
+  return std::chrono::milliseconds((rest + nano_per_milli - 1) / nano_per_milli);
 }
 
 static thread_local bool in_timer = false;

@@ -1,5 +1,8 @@
 // The message queue of a thread: messages that are posted or sent by other threads, the request to quit, timers, and
-// the keys that are down. It works without any display; the window system adds input and painting as its source.
+// the keys that are down. It works without any display; the window system adds input and painting as a MessageSource.
+//
+// A message that is posted waits in the queue, and its sender goes on. One that is sent is handled as soon as the
+// thread looks into its queue, and the sender waits for the result.
 #pragma once
 #include <atomic>
 #include <bitset>
@@ -25,12 +28,14 @@ class MessageQueue;
 struct SentMessage {
   Message message;
   std::shared_ptr<MessageQueue> sender;
-  std::optional<int32_t> result;  // guarded by the sender's queue
+  std::optional<int32_t> result;  // guarded by the mutex of the sender's queue
 };
 
+// What a timer calls; `time` is that of ticks().
 using TimerProc = void (*)(uint32_t window, uint32_t timer, uint32_t time);
 
-// Messages that are made only when their turn has come. Both answer whether there is one.
+// Where the window system has its messages, which are made only when their turn has come. Both functions answer whether
+// there is one; without `remove` it stays, and comes again.
 class MessageSource {
  public:
   virtual ~MessageSource() = default;
@@ -41,35 +46,39 @@ class MessageSource {
 // Each thread has a queue, made when it is first asked for.
 class MessageQueue {
  public:
-  static constexpr uint32_t private_timer = 1u << 31;  // in the id of a timer that only serves the look of a window
+  // A bit in the ids of timers that belong to this system and not to the application, such as that of a blinking caret.
+  static constexpr uint32_t private_timer = 1u << 31;
   ~MessageQueue();
   static const std::shared_ptr<MessageQueue>& of_thread();  // the calling thread's
 
   // From any thread
   void post(Message);
   void post_call(void (*call)(void*), void* argument);  // runs when the thread dispatches its messages
-  void cancel_calls(void* argument);                    // that wait with this argument
+  void cancel_calls(void* argument);                    // those of post_call that still wait, by their argument
   void post_quit(int32_t exit_code);
-  void wake() { arrive(); }  // the source has something
-  uint32_t ticks() const;    // milliseconds on the clock of its timers
-  void hand_over(std::shared_ptr<SentMessage>);
+  void wake() { arrive(); }                      // for the source, when it has got something
+  uint32_t ticks() const;                        // milliseconds on the clock of its timers
+  void hand_over(std::shared_ptr<SentMessage>);  // for a sender, who then calls wait_for_result of his own queue
 
-  // The thread's own. What others have sent is handled at once; then come posted messages, the request to quit, input,
-  // painting, and timers that are due.
+  // All the rest is only for the queue's own thread.
+
+  // Gets the next message; false when there is none. What others have sent is handled at once, within this call. Then
+  // come posted messages, the request to quit, input, painting, and timers that are due.
   bool peek(Message&, bool remove);
-  std::optional<int32_t> take_quit();
-  // For a thread that waits in the middle of a script, past whatever else is there.
+  std::optional<int32_t> take_quit();  // the exit code, if somebody has asked to quit; the request is then gone
+  // For a thread that waits in the middle of a script: it paints its windows, and leaves all other messages for later.
   bool take_paint(Message&);
-  void discard_input();
+  void discard_input();  // forgets what people have typed and clicked meanwhile
   // Waits until there is a message, or the event is set.
   void wait(Event& other);
-  // For a thread that waits in a loop of somebody else's: a descriptor that can be read as long as peek might find
-  // something. -1: there are no descriptors left.
+  // For a thread whose loop belongs to somebody else, such as a host: a descriptor that can be read as long as peek
+  // might find something. -1: the process has no descriptors left.
   int descriptor();
   // Handles what is sent to this thread meanwhile, so that two threads can send to each other.
   int32_t wait_for_result(const SentMessage&);
   void forget_window(uint32_t window);  // its timers end, and nobody waits for it any more
-  // By the input that has been taken so far. Keys and mouse buttons have the numbers of the enumeration keycode.
+  // Which keys are down goes by the input that has been taken so far, not by what waits. Keys and mouse buttons have
+  // the numbers of the script language's enumeration `keycode`.
   bool key_down(uint8_t key) const { return keys_[key]; }
   void set_key(uint8_t key, bool down) { keys_[key] = down; }
   void release_keys() { keys_.reset(); }
@@ -78,7 +87,7 @@ class MessageQueue {
   // A timer without a window calls the procedure when its message is dispatched. 0 ms: as often as possible (10 ms).
   uint32_t set_timer(uint32_t window, uint32_t id, uint32_t milliseconds, TimerProc);
   bool kill_timer(uint32_t window, uint32_t id);
-  bool has_timers() const;  // other than private ones
+  bool has_timers() const;  // not counting private ones
   std::optional<std::chrono::milliseconds> until_next_timer() const;
 
   // For tests. From then on the clock of this queue moves only here, and to the next timer in place of a wait.
@@ -110,13 +119,13 @@ class MessageQueue {
   std::deque<Message> input_;
   std::optional<int32_t> quit_;
   Event arrived_;
-  std::atomic<int> bell_ = -1;                  // the descriptor, if anybody wants one: a timer of the system's
+  std::atomic<int> bell_ = -1;                  // what descriptor() answers, once somebody has asked: a timerfd
   std::map<TimerKey, Timer> timers_;            // the thread's own
   std::set<std::pair<int64_t, TimerKey>> due_;  // the same in the order in which they are due
   uint32_t last_timer_ = 0;
   std::bitset<256> keys_;
   MessageSource* source_ = nullptr;
-  std::atomic<int64_t> held_time_ = 0;  // 0: the clock runs
+  std::atomic<int64_t> held_time_ = 0;  // nanoseconds at which a test holds the clock; 0: it runs
 };
 
 // A message for the thread itself that runs the function when it is dispatched.
@@ -125,8 +134,9 @@ Message call_message(std::function<void()>);
 // Hands a message to its window, or runs what a timer or a posted call asks for. Answers what the window does.
 int32_t dispatch_message(const Message&);
 
-// While it lives, this thread does what an application's timer has begun, or within that something else: whoever is at
-// the screen hasn't asked for it, and may be in the middle of a word.
+// While an object lives, this thread does something that an application's timer has begun, or (with `is_timer` false)
+// something else within that. goes_on() tells which. Nobody at the screen has asked for the work of a timer, so it
+// mustn't disturb people who may be in the middle of a word.
 class TimerWork {
  public:
   explicit TimerWork(bool is_timer);
@@ -135,7 +145,7 @@ class TimerWork {
   static bool goes_on();
 
  private:
-  const bool outer_;
+  const bool outer_;  // what goes_on() answers again after this object
 };
 
 }  // namespace kx

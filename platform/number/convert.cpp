@@ -14,8 +14,8 @@ namespace {
 
 constexpr int text_size = 40;  // a sign, "0.", 30 digits
 
-// Writes a decimal with all its places, and answers the length. The digits are written in two halves, since one
-// division of 128 bits is quicker than many.
+// Writes a decimal with all its places, and answers the length. The digits are written in two halves, the lower one
+// with 19 of them, since one division of 128 bits is quicker than many.
 int write(const Decimal& value, char (&text)[text_size]) {
   char digits[text_size];
   uint64_t low = 0;
@@ -49,16 +49,17 @@ int write(const Decimal& value, char (&text)[text_size]) {
   return int(to - text);
 }
 
-// The digits of a text and where its point is; digits that no decimal can hold are dropped while reading.
+// Reads a text as a number: its digits without the point, and how many of them stand behind it. Digits that no decimal
+// can hold are dropped while reading.
 template <class Char>
 struct NumberReader {
   const Char* at;
   const Char* end;
   uint128 digits = 0;
-  int64_t places = 0;
+  int64_t places = 0;  // digits behind the point; less than 0: so many zeros are missing at the end
   bool negative = false;
 
-  bool digit() const { return at != end && unsigned(*at - Char('0')) < 10; }
+  bool is_at_digit() const { return at != end && unsigned(*at - Char('0')) < 10; }
   bool take(char c) {
     if (at == end || *at != Char(c)) return false;
     ++at;
@@ -72,8 +73,8 @@ struct NumberReader {
     skip_blanks();
     negative = take('-');
     if (!negative) take('+');
-    const bool has_whole = read_digits(0);
-    const bool has_fraction = take('.') && read_digits(1);
+    const bool has_whole = read_digits(/*place=*/0);
+    const bool has_fraction = take('.') && read_digits(/*place=*/1);
     if (!has_whole && !has_fraction) return false;
     const bool has_exponent = take('e') || take('E');
     if (has_exponent && !read_exponent()) return false;
@@ -81,10 +82,11 @@ struct NumberReader {
     return at == end;
   }
 
-  // `place` is 1 behind the point, else 0. Digits that are dropped before the point count as negative places.
+  // `place` is what a digit adds to the places: 1 behind the point, else 0. A digit that is dropped adds one less. The
+  // limit leaves more digits than a decimal has, so that it can be rounded, and the next one still fits into 128 bits.
   bool read_digits(int place) {
     const Char* begin = at;
-    for (; digit(); ++at) {
+    for (; is_at_digit(); ++at) {
       if (digits < powers[35]) {
         digits = digits * 10 + unsigned(*at - Char('0'));
         places += place;
@@ -98,9 +100,10 @@ struct NumberReader {
   bool read_exponent() {
     const bool minus = take('-');
     if (!minus) take('+');
-    if (!digit()) return false;
+    if (!is_at_digit()) return false;
+    constexpr int64_t largest = 1'000'000'000'000;  // larger ones mean the same, and would overflow in the end
     int64_t exponent = 0;
-    for (; digit(); ++at) exponent = std::min<int64_t>(exponent * 10 + (*at - Char('0')), 1'000'000'000'000);
+    for (; is_at_digit(); ++at) exponent = std::min<int64_t>(exponent * 10 + (*at - Char('0')), largest);
     places += minus ? exponent : -exponent;
     return true;
   }
@@ -112,18 +115,21 @@ bool parse(Decimal& result, std::basic_string_view<Char> text) {
   result = {};
   NumberReader<Char> reader{text.data(), text.data() + text.size()};
   if (!reader.read()) return false;
-  if (reader.places > max_decimal_places + 40) return true;  // as good as 0
+  if (reader.places > max_decimal_places + 40) return true;  // with at most 36 digits, it is rounded to 0
   if (reader.places >= 0) return detail::dec_finish(result, reader.negative, int(reader.places), reader.digits);
+
+  // Zeros are missing at the end.
   if (reader.digits == 0) return true;
-  if (reader.places < -30) return false;
-  return detail::dec_finish(result, reader.negative, 0, Wide::product(reader.digits, powers[-reader.places]));
+  if (reader.places < -30) return false;  // more digits than a decimal can have
+  const Wide whole = Wide::product(reader.digits, powers[-reader.places]);
+  return detail::dec_finish(result, reader.negative, /*places=*/0, whole);
 }
 
 // If both the digits and the power of ten are exact in floating point, their quotient is the nearest number. All other
-// decimals go by their text.
+// decimals go by their text. `exact_power`: up to this power of ten the type holds them exactly.
 template <class Real, int exact_power>
 Real to_real(const Decimal& value) {
-  static constexpr auto exact = [] {
+  static constexpr auto exact = [] {  // the powers of ten
     std::array<Real, exact_power + 1> result{1};
     for (int i = 1; i <= exact_power; ++i) result[i] = result[i - 1] * 10;
     return result;
@@ -162,8 +168,8 @@ bool dec_from_double(Decimal& result, double value) {
   if (has_two_places) {
     const auto digits = uint64_t(std::abs(hundreds));
     const bool ends_in_zero = digits % 10 == 0;
-    if (ends_in_zero) result = Decimal::make(value < 0, 1, digits / 10);
-    else result = Decimal::make(value < 0, 2, digits);
+    if (ends_in_zero) result = Decimal::make(value < 0, /*places=*/1, digits / 10);
+    else result = Decimal::make(value < 0, /*places=*/2, digits);
     return true;
   }
   return from_real(result, value);
@@ -172,11 +178,11 @@ bool dec_from_double(Decimal& result, double value) {
 bool dec_from_real(Decimal& result, float value) { return from_real(result, value); }
 bool dec_from_string(Decimal& result, std::u16string_view text) { return parse(result, text); }
 bool dec_from_string(Decimal& result, std::string_view text) {
-  if (text.ends_with('\0')) text.remove_suffix(1);
+  if (text.ends_with('\0')) text.remove_suffix(1);  // some peers send it along
   return parse(result, text);
 }
 
-// Most decimals are whole and fit into a word.
+// Most decimals are whole, and need no division. Of the digits, only the low 64 bits are kept.
 int64_t dec_to_longlong(const Decimal& value) {
   if (value.places() == 0) {
     const uint64_t low = value.tail << 32 | value.head >> 32;

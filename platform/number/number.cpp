@@ -1,4 +1,7 @@
-// Decimal arithmetic: exact in up to 256 bits, then rounded once to 28 digits and 30 places.
+// Decimal arithmetic: exact in up to 256 bits, then rounded once to 28 digits and 30 places. A decimal has
+// its digits as one whole number, and tells how many of them stand behind the point: its places. A "word" has 64 bits.
+// Nearly all decimals have so few digits that one is enough, so quick ways for these come first. All of this is
+// measured.
 #include "platform/number/number.h"
 
 #include <algorithm>
@@ -25,8 +28,9 @@ int count_digits(uint128 value) {
   return guess + (value >= powers[guess]);
 }
 
-// Drops digits at the end, at least one, and tells whether they are a half or more. At most 38 may stay.
+// Drops digits at the end, at least one, and tells in `up` whether they are a half or more. At most 38 may stay.
 uint128 without_end(Wide value, int drop, bool& up) {
+  // A word can hold a power of ten with up to 19 zeros.
   for (; drop > 19; drop -= 19) value.divide_by(uint64_t(powers[19]));
   const uint64_t power = uint64_t(powers[drop]);
   const uint64_t rest = value.divide_by(power);
@@ -34,20 +38,23 @@ uint128 without_end(Wide value, int drop, bool& up) {
   return value.low();
 }
 
-bool overflow(Decimal& result) {
+// For functions that can't give a result: it becomes 0, and they answer false.
+bool no_result(Decimal& result) {
   result = {};
   return false;
 }
 
-// Whether there is a zero at the end. (2^64 is 1 more than a multiple of 5.)
+// Whether there is a zero at the end, so that the number is even and a multiple of 5. (2^64 is 1 more than a multiple
+// of 5, so `high` counts as much as `low` for that.)
 bool ends_in_zero(uint128 digits) {
   const auto low = uint64_t(digits);
   const auto high = uint64_t(digits >> 64);
   return (low & 1) == 0 && (low % 5 + high % 5) % 5 == 0;
 }
 
-// Drops the zeros at the end of a quotient that are more than the operands ask for: 16 at once, then 8, 4, 2 and 1.
-// Whether the low bits are zero is asked first, since it costs less than a division.
+// Drops the zeros at the end of a quotient, 16 at once, then 8, 4, 2 and 1, but keeps at least `wanted` places. A
+// number with 8 zeros at the end also has 8 zero bits there. These are looked at first, since that costs less than a
+// division.
 Decimal without_zeros(bool negative, int places, uint128 digits, int wanted) {
   if (places <= wanted || !ends_in_zero(digits)) return Decimal::make(negative, places, digits);
   uint64_t rest = 0;
@@ -69,7 +76,7 @@ Decimal without_zeros(bool negative, int places, uint128 digits, int wanted) {
   return from_word(negative, places, word);
 }
 
-// Like without_zeros, for quotients with at most four zeros too many.
+// Like without_zeros, for quotients of a word that have at most four zeros too many.
 Decimal without_few_zeros(bool negative, int places, uint64_t digits, int wanted) {
   const auto drop = [&](int zeros, uint64_t power) {
     if (places - zeros < wanted || digits % power != 0) return;
@@ -82,17 +89,17 @@ Decimal without_few_zeros(bool negative, int places, uint64_t digits, int wanted
   return from_word(negative, places, digits);
 }
 
-// a + b, or a - b where the sign of b is turned round.
+// a + b, where `b_negative` takes the place of b's own sign. So a - b is the same with the sign turned round.
 bool add(Decimal& result, const Decimal& a, const Decimal& b, bool b_negative) {
   const int places = std::max(safe_places(a), safe_places(b));
-  const int a_power = places - safe_places(a);
-  const int b_power = places - safe_places(b);
+  const int a_power = places - safe_places(a);  // how many zeros a gets at the end, to have as many places as b
+  const int b_power = places - safe_places(b);  // the same for b; one of the two is 0
 
   // Nearly all amounts fit into a word each, and most sums as well.
   if (is_word(a) && is_word(b) && a_power + b_power < 19) {
     const uint128 x = uint128(word_of(a)) * uint64_t(powers[a_power]);
     const uint128 y = uint128(word_of(b)) * uint64_t(powers[b_power]);
-    if ((x | y) >> 62 == 0) {
+    if ((x | y) >> 62 == 0) {  // both are below 2^62, so the sum fits into a word with its sign
       const int64_t signed_x = a.negative() ? -int64_t(x) : int64_t(x);
       const int64_t signed_y = b_negative ? -int64_t(y) : int64_t(y);
       const int64_t sum = signed_x + signed_y;
@@ -109,6 +116,7 @@ bool add(Decimal& result, const Decimal& a, const Decimal& b, bool b_negative) {
     }
   }
 
+  // All others. With unlike signs, the smaller number is taken from the larger one, whose sign the result has.
   const Wide x = Wide::product(a.digits(), powers[a_power]);
   const Wide y = Wide::product(b.digits(), powers[b_power]);
   if (a.negative() == b_negative) return dec_finish(result, b_negative, places, x + y);
@@ -123,7 +131,7 @@ bool whole_power(Decimal& result, Decimal base, uint64_t exponent) {
     const bool counts = exponent & 1;
     if (counts && !dec_mul(result, result, base)) return false;
     if (exponent <= 1) return true;
-    if (!dec_mul(base, base, base)) return overflow(result);
+    if (!dec_mul(base, base, base)) return no_result(result);
     exponent >>= 1;
   }
 }
@@ -138,7 +146,7 @@ bool real_power(Decimal& result, const Decimal& a, const Decimal& b) {
   };
   char text[64];
   const long double power = std::pow(wide(a), wide(b));
-  const char* end = std::to_chars(text, text + sizeof text, power, std::chars_format::scientific, 17).ptr;
+  const char* end = std::to_chars(text, text + sizeof text, power, std::chars_format::scientific, /*precision=*/17).ptr;
   return dec_from_string(result, std::string_view(text, size_t(end - text)));
 }
 
@@ -155,21 +163,21 @@ namespace detail {
 bool dec_finish(Decimal& result, bool negative, int places, Wide value) {
   const int least_digits = ((value.bits() - 1) * 1233 >> 12) + 1;
   int drop = std::max({0, places - max_decimal_places, least_digits - digit_limit});
-  if (drop > places) return overflow(result);
+  if (drop > places) return no_result(result);  // digits before the point can't be dropped
   bool up = false;
   uint128 digits = drop > 0 ? without_end(value, drop, up) : value.low();
-  if (digits > max_decimal_digits) {
+  if (digits > max_decimal_digits) {  // the guess was one too few
     uint64_t dropped = 0;
     digits = divide(digits, 10, dropped);
     up = dropped >= 5;
     ++drop;
   }
   digits += up;
-  if (digits > max_decimal_digits) {
+  if (digits > max_decimal_digits) {  // rounding up has made 1 and 28 zeros
     digits /= 10;
     ++drop;
   }
-  if (drop > places) return overflow(result);
+  if (drop > places) return no_result(result);
   result = Decimal::make(negative, places - drop, digits);
   return true;
 }
@@ -196,11 +204,11 @@ int dec_compare_any(const Decimal& a, const Decimal& b) {
   if (!a_sign) return 0;
 
   // Zeros are appended to the one with fewer places; in a word if there is room, as for a price and a whole number.
-  const int more = safe_places(a) - safe_places(b);
+  const int more = safe_places(a) - safe_places(b);  // how many more places a has than b
   if (is_word(a) && is_word(b) && std::abs(more) < 19) {
     const uint128 x = uint128(word_of(a)) * (more < 0 ? uint64_t(powers[-more]) : 1);
     const uint128 y = uint128(word_of(b)) * (more > 0 ? uint64_t(powers[more]) : 1);
-    return ((x > y) - (x < y)) * a_sign;
+    return ((x > y) - (x < y)) * a_sign;  // of two negative numbers, the one with the larger digits is smaller
   }
   const Wide x = more < 0 ? Wide::product(a.digits(), powers[-more]) : Wide(a.digits());
   const Wide y = more > 0 ? Wide::product(b.digits(), powers[more]) : Wide(b.digits());
@@ -209,12 +217,13 @@ int dec_compare_any(const Decimal& a, const Decimal& b) {
   return 1;
 }
 
-// Brings a decimal to a number of places; without `half_up` the digits are cut. Mostly one division of a word will do.
-// Zeros are appended only as far as there is room.
+// Brings a decimal to a number of places. Digits that are too many are rounded away, or cut off without `half_up`. If
+// there are too few, zeros are appended as far as there is room. Mostly one division or multiplication of a word will
+// do.
 bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_up) {
-  if (places < 0 || places > max_decimal_places) return overflow(result);
-  const int drop = safe_places(value) - places;
-  if (is_word(value) && std::abs(drop) < 20) {
+  if (places < 0 || places > max_decimal_places) return no_result(result);
+  const int drop = safe_places(value) - places;  // how many digits have to go; less than 0: so many zeros are missing
+  if (is_word(value) && std::abs(drop) < 20) {   // so the power of ten is a word, too
     const auto power = uint64_t(powers[std::abs(drop)]);
     const uint64_t word = word_of(value);
     uint64_t shorter = 0;
@@ -253,18 +262,18 @@ bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_
 bool dec_div(Decimal& result, const Decimal& a, const Decimal& b) {
   const uint128 divisor = b.digits();
   const uint128 digits = a.digits();
-  if (divisor == 0) return overflow(result);
+  if (divisor == 0) return no_result(result);
   const bool negative = a.negative() != b.negative();
   const int places = safe_places(a) - safe_places(b);
-  const int wanted = std::max(places, 0);
+  const int wanted = std::max(places, 0);  // the fewest that the quotient gets, even if they are zeros
 
   // Most quotients in a business are short: four more digits are enough for them, and one division of words.
   constexpr int few = 4;
   const bool has_few_places = places + few >= wanted && places + few <= max_decimal_places;
   if (has_few_places && digits < uint64_t(1) << 50 && uint64_t(divisor) == divisor) {
-    const uint64_t longer = uint64_t(digits) * 10'000;
-    if (longer % uint64_t(divisor) == 0) {
-      result = without_few_zeros(negative, places + few, longer / uint64_t(divisor), wanted);
+    const uint64_t extended = uint64_t(digits) * 10'000;  // still a word, since `digits` has no more than 50 bits
+    if (extended % uint64_t(divisor) == 0) {
+      result = without_few_zeros(negative, places + few, extended / uint64_t(divisor), wanted);
       return true;
     }
   }
@@ -273,31 +282,34 @@ bool dec_div(Decimal& result, const Decimal& a, const Decimal& b) {
     return true;
   }
 
-  // The dividend gets as many zeros as make 28 digits in the quotient.
+  // The dividend gets `more` zeros, so many that the quotient has 28 digits. How many that takes depends on how many
+  // digits more the divisor has, and on which of the two would be larger if both had as many.
   const int longer = count_digits(divisor) - count_digits(digits);
   const bool starts_higher = longer < 0 ? digits >= divisor * powers[-longer] : digits * powers[longer] >= divisor;
   const int more = std::min(digit_limit + longer - starts_higher, max_decimal_places - places);
-  const int power = std::min(more, digit_limit);
+  const int power = std::min(more, digit_limit);  // in two steps: `powers` doesn't reach far enough for one
   const int quotient_places = places + more;
   uint128 rest = 0;
   uint128 quotient = Wide::product(digits * powers[more - power], powers[power]).divided_by(divisor, rest);
-  quotient += rest >= divisor - rest;
+  quotient += rest >= divisor - rest;  // rounds up when the rest is half of the divisor or more
   if (quotient_places < 0 || quotient > max_decimal_digits)
     return dec_finish(result, negative, quotient_places, quotient);
   result = without_zeros(negative, quotient_places, quotient, std::min(wanted, quotient_places));
   return true;
 }
 
-// The remainder, found in steps of nine digits, so that nothing outgrows 128 bits.
+// The remainder. Both numbers need as many places, so the one with fewer gets zeros: the dividend nine at a time, with
+// a division after each step, so that nothing outgrows 128 bits.
 bool dec_mod(Decimal& result, const Decimal& a, const Decimal& b) {
   const uint128 divisor = b.digits();
-  if (divisor == 0) return overflow(result);
+  if (divisor == 0) return no_result(result);
   uint128 rest = a.digits();
-  int more = safe_places(b) - safe_places(a);
+  int more = safe_places(b) - safe_places(a);  // how many more places b has than a
   const int places = std::max(safe_places(a), safe_places(b));
   if (more < 0) {
     const Wide scaled = Wide::product(divisor, powers[-more]);
-    if (!(Wide(rest) < scaled)) rest %= scaled.low();
+    const bool is_remainder = Wide(rest) < scaled;
+    if (!is_remainder) rest %= scaled.low();  // `scaled` isn't larger than `rest`, so its low half is all of it
   } else {
     rest %= divisor;
     for (; more > 0; more -= 9) rest = rest * powers[std::min(more, 9)] % divisor;
@@ -308,16 +320,15 @@ bool dec_mod(Decimal& result, const Decimal& a, const Decimal& b) {
 
 // Whole exponents are calculated exactly, all others in floating numbers.
 bool dec_pow(Decimal& result, const Decimal& a, const Decimal& b) {
-  const int64_t whole = dec_to_longlong(b);
+  const int64_t whole = dec_to_longlong(b);  // the exponent, if it has no fraction
   if (dec_compare(b, dec_from_longlong(whole)) != 0) return real_power(result, a, b);
   const Decimal one = dec_from_longlong(1);
-  const Decimal base = a;
-  if (whole >= 0) return whole_power(result, base, uint64_t(whole));
+  if (whole >= 0) return whole_power(result, a, uint64_t(whole));
 
   // Of a base and its reciprocal, the larger one is multiplied, since small numbers lose digits.
   const uint64_t exponent = 0 - uint64_t(whole);
-  if (dec_compare(dec_abs(base), one) < 0) return dec_div(result, one, base) && whole_power(result, result, exponent);
-  if (!whole_power(result, base, exponent)) return true;  // close to 0
+  if (dec_compare(dec_abs(a), one) < 0) return dec_div(result, one, a) && whole_power(result, result, exponent);
+  if (!whole_power(result, a, exponent)) return true;  // too large, so its reciprocal is 0, as `result` is now
   return dec_div(result, one, result);
 }
 

@@ -9,7 +9,7 @@
 #include <cstdio>
 #include <stdexcept>
 
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 #include "platform/text/text.h"
 
 namespace kx::print {

@@ -23,7 +23,7 @@ std::string folder_in(const char* variable, const char* usual) {
   return usual;
 }
 
-// For the pages. Nobody else sees the file, and it goes with the process.
+// A temporary file for the pages. It has no name by which others could open it, and is gone once it is closed.
 std::FILE* nameless_file() {
   std::string path = folder_in("TMPDIR", "/tmp") + "/kx-print-XXXXXX";
   const int fd = ::mkostemp(path.data(), O_CLOEXEC);
@@ -34,15 +34,16 @@ std::FILE* nameless_file() {
   return file;
 }
 
-// A job's name comes from anywhere; as that of a file it must stay in its folder, in sight, and short enough.
+// Makes a file's name, without its ending, of a job's name, which may hold anything: the file must not land in another
+// folder, be hidden, or have too long a name.
 std::string file_stem(std::u16string_view name) {
-  constexpr size_t longest = 70;
-  constexpr std::u16string_view with_meaning = u"/\\:*?\"<>|";
+  constexpr size_t longest = 70;  // characters. Each takes up to three bytes, and a file's name has 255 at most
+  constexpr std::u16string_view with_meaning = u"/\\:*?\"<>|";  // in paths, here or on other systems
   std::u16string stem;
   for (const char16_t c : name) {
-    const bool is_bad_start = c == u'.' || c == u' ' || c == u'-';
     const bool is_plain = c >= u' ' && with_meaning.find(c) == with_meaning.npos;
     if (!is_plain || stem.size() >= longest) continue;
+    const bool is_bad_start = c == u'.' || c == u' ' || c == u'-';
     if (stem.empty() && is_bad_start) continue;
     stem += c;
   }
@@ -50,12 +51,12 @@ std::string file_stem(std::u16string_view name) {
   return to_utf8(stem);
 }
 
-// The first of NAME, NAME-2, NAME-3 ... that no earlier job has used.
+// The path for a job's files without their endings: the first of NAME, NAME-2, NAME-3 ... that no earlier job has used.
 std::string free_stem(std::u16string_view name) {
   const std::string first = folder_in("KX_PRINT_FOLDER", ".") + '/' + file_stem(name);
   const auto taken = [](const std::string& path) {
     std::error_code ignored;
-    return std::filesystem::exists(std::filesystem::symlink_status(path, ignored));
+    return std::filesystem::exists(std::filesystem::symlink_status(path, ignored));  // true for a broken link, too
   };
   std::string stem = first;
   for (int number = 2; taken(stem + ".pdf") || taken(stem + ".prn"); ++number)
@@ -63,14 +64,17 @@ std::string free_stem(std::u16string_view name) {
   return stem;
 }
 
-// Replaces a file by the contents of an open one. `old` is the file that is replaced, open and locked, if there is one.
+// Writes the contents of the open file `from` to a path. `old` is the file that is there, open and locked, or -1.
 void copy_into(const std::string& path, int from, int old = -1) {
   FileReplacement file(path, old);
   copy_start(from, file.fd(), file_size(from));
   file.commit();
 }
 
-// Another process may take a name between looking and writing; then the next one is tried.
+// Prints as the printer `PDF` does: the pages, in the open file `pdf`, become a .pdf, and the raw bytes a .prn. Without
+// pages, `pdf` is -1. Gives the path of the .pdf, or "".
+//
+// Another process may take a name between looking and writing. Then the next name is tried, for what isn't written yet.
 std::string write_to_folder(std::u16string_view name, std::string_view raw, int pdf) {
   std::string written;
   for (int attempt = 1;; ++attempt) {
@@ -92,22 +96,22 @@ std::string write_to_folder(std::u16string_view name, std::string_view raw, int 
 
 }  // namespace
 
-// The state of a job. Cairo writes its pages through `write`.
+// The state of a job.
 struct Job::Inside {
   std::u16string name, error;
-  std::optional<std::string> path;  // none: it goes to the printer
-  std::string written;
+  std::optional<std::string> path;  // none: the job goes to the printer
+  std::string written;              // the .pdf that the printer `PDF` has made
   Settings settings;
   std::FILE* file = nameless_file();
   cairo_surface_t* surface = nullptr;
-  std::optional<draw::Canvas> canvas;
-  std::string raw;
-  Paper first_paper;
+  std::optional<draw::Canvas> canvas;  // of the page at hand
+  std::string raw;                     // bytes that the printer gets as they are
+  Paper first_paper;                   // of the first page
   int32_t pages = 0;
-  bool open = true;
-  bool has_page = false;
+  bool open = true;       // neither closed nor cancelled
+  bool has_page = false;  // one was begun and hasn't ended
 
-  // Closed first, so that what cairo still wants to write goes nowhere.
+  // Without `open`, what cairo still wants to write goes nowhere.
   ~Inside() {
     open = false;
     canvas.reset();
@@ -118,12 +122,14 @@ struct Job::Inside {
     if (file) std::fclose(file);
   }
 
+  // Cairo calls this with each piece of the PDF.
   static cairo_status_t write(void* self, const unsigned char* bytes, unsigned count) {
     const Inside& job = *static_cast<Inside*>(self);
     const bool is_written = job.open && std::fwrite(bytes, 1, count, job.file) == count;
     return is_written ? CAIRO_STATUS_SUCCESS : CAIRO_STATUS_WRITE_ERROR;
   }
 
+  // Completes the PDF in the file. Throws what went wrong, then or with one of the pages.
   void finish_pages() {
     cairo_surface_finish(surface);
     const cairo_status_t status = cairo_surface_status(surface);
@@ -132,7 +138,7 @@ struct Job::Inside {
     if (!error.empty()) throw std::runtime_error(to_utf8(error));
   }
 
-  // Throws what went wrong.
+  // Brings the finished PDF and the raw bytes to the named file or the printer. Throws what went wrong.
   void deliver() {
     const int pdf = pages > 0 ? ::fileno(file) : -1;
     if (path) {
@@ -149,7 +155,8 @@ struct Job::Inside {
 
 Job::Job(std::unique_ptr<Inside> inside) : inside_(std::move(inside)) {
   Inside& job = *inside_;
-  job.surface = cairo_pdf_surface_create_for_stream(Inside::write, &job, 1, 1);
+  // Each page sets its own size.
+  job.surface = cairo_pdf_surface_create_for_stream(Inside::write, &job, /*width=*/1, /*height=*/1);
   if (!job.name.empty())
     cairo_pdf_surface_set_metadata(job.surface, CAIRO_PDF_METADATA_TITLE, to_utf8(job.name).c_str());
 }
@@ -182,8 +189,8 @@ draw::Canvas& Job::begin_page(Paper paper) {
   Inside& job = *inside_;
   // What readers of PDF take: from 3 points to 200 inches.
   const auto points = [](double pixels) {
-    if (pixels > 4) return std::min(pixels * points_per_pixel, 14400.);
-    return 3.;
+    if (pixels > 4) return std::min(pixels * points_per_pixel, 200 * 72.);
+    return 3.;  // which are 4 pixels
   };
   if (job.open) cairo_pdf_surface_set_size(job.surface, points(paper.width), points(paper.height));
   if (job.pages == 0) job.first_paper = paper;
@@ -199,13 +206,13 @@ draw::Canvas& Job::canvas() {
   return begin_page(paper());
 }
 
-// After a cancellation, pages go nowhere.
+// The page goes into the PDF, unless the job was cancelled.
 void Job::end_page() {
   Inside& job = *inside_;
   if (!job.has_page) return;
   job.has_page = false;
   if (!job.open) return;
-  // A context that has failed draws nothing more, and the page would lack it without a word.
+  // Once drawing has failed, cairo draws nothing more on this page, and only its status tells of it.
   const cairo_status_t status = cairo_status(job.canvas->cairo());
   if (status != CAIRO_STATUS_SUCCESS) job.error = to_utf16(cairo_status_to_string(status));
   cairo_surface_show_page(job.surface);
@@ -225,11 +232,11 @@ void Job::cancel() {
   inside_->error = u"printing was cancelled";
 }
 
-// Delivers the job. False after a failure, which error() then tells.
+// Delivers the job. False after a cancellation or a failure, which error() then tells.
 bool Job::close() {
   Inside& job = *inside_;
   if (!job.open) return false;
-  if (job.path && !job.pages) begin_page(paper());  // a PDF can't be without
+  if (job.path && !job.pages) begin_page(paper());  // a PDF needs at least one page
   end_page();
   try {
     job.finish_pages();

@@ -7,6 +7,7 @@
 namespace kx::print {
 namespace {
 
+// Paper is measured in pixels, 96 to an inch.
 constexpr Paper millimetres(double width, double height) { return {width * 96 / 25.4, height * 96 / 25.4}; }
 constexpr Paper inches(double width, double height) { return {width * 96, height * 96}; }
 
@@ -16,7 +17,7 @@ constexpr NamedPaper known[] = {{u"A3", millimetres(297, 420)}, {u"A4", millimet
                                 {u"Letter", inches(8.5, 11)},   {u"Legal", inches(8.5, 14)},
                                 {u"Tabloid", inches(11, 17)},   {u"Executive", inches(7.25, 10.5)}};
 
-// Takes numbers and signs off the text, and skips blanks.
+// Reads a text from its beginning: takes numbers and signs off, and skips blanks.
 class RangeReader {
  public:
   explicit RangeReader(std::u16string_view text) : rest_(text) {}
@@ -53,15 +54,15 @@ std::optional<Paper> paper_named(std::u16string_view name) {
 }
 
 Paper usual_paper() {
-  if (!country_uses_letter()) return Paper();
+  if (!country_uses_letter()) return Paper();  // A4
   return inches(8.5, 11);
 }
 
-// "2, 5-7, 9-"; an empty text means all pages.
+// Reads a text such as "2, 5-7, 9-". Nothing if it has another form.
 std::optional<PageRange> PageRange::read(std::u16string_view text) {
   PageRange range;
   RangeReader reader(text);
-  if (reader.at_end()) return range;
+  if (reader.at_end()) return range;  // without parts, which stands for all pages
   do {
     const std::optional<int32_t> first = reader.number();
     std::optional<int32_t> last = first;
@@ -77,8 +78,8 @@ std::optional<PageRange> PageRange::read(std::u16string_view text) {
 }
 
 bool PageRange::has(int32_t page) const {
-  const auto has_it = [page](const auto& part) { return page >= part.first && page <= part.second; };
-  return parts_.empty() || std::ranges::any_of(parts_, has_it);
+  const auto has_page = [page](const auto& part) { return page >= part.first && page <= part.second; };
+  return parts_.empty() || std::ranges::any_of(parts_, has_page);
 }
 
 }  // namespace kx::print

@@ -13,6 +13,7 @@
 #include <filesystem>
 #include <system_error>
 
+#include "platform/file/safe_update.h"
 #include "platform/file/shortage.h"
 #include "platform/settings/settings.h"
 
@@ -24,7 +25,7 @@ constexpr std::u16string_view roots[] = {u"HKEY_CLASSES_ROOT", u"HKEY_LOCAL_MACH
                                          u"HKEY_DYN_DATA"};
 constexpr std::string_view first_line = "REGEDIT4";
 
-// The first root whose name begins like this one; "" when there is none.
+// Roots may be shortened: answers the first one whose name begins with `name`, or "" when there is none.
 std::u16string_view FN_RegistryParseRoot(std::u16string_view name) {
   if (name.empty()) return {};
   for (const std::u16string_view root : roots)
@@ -32,7 +33,7 @@ std::u16string_view FN_RegistryParseRoot(std::u16string_view name) {
   return {};
 }
 
-// The path as the store keeps it: the root's whole name, single backslashes. "" without a root.
+// A key's path as the registry keeps it: with the root's whole name and single backslashes. "" without a root.
 std::u16string full_path(std::u16string_view key) {
   size_t at = std::min(key.find(u'\\'), key.size());
   std::u16string path(FN_RegistryParseRoot(key.substr(0, at)));
@@ -48,6 +49,7 @@ std::u16string full_path(std::u16string_view key) {
 
 bool is_root(std::u16string_view path) { return path.find(u'\\') == path.npos; }
 
+// Whether a path belongs to a key below another. `start` is the path of that other key, with a backslash behind it.
 bool is_below(std::u16string_view path, std::u16string_view start) {
   return same_name(path.substr(0, start.size()), start);
 }
@@ -83,7 +85,7 @@ std::optional<std::u16string> take_quoted(std::string_view& line) {
   return std::nullopt;
 }
 
-// Texts stay readable. Everything else is written as bytes, so that it comes back exactly.
+// The line of the file for a value: readable for texts, else as bytes, so that everything comes back exactly.
 std::string value_line(const std::u16string& name, const RegistryValue& value) {
   std::string line = (name.empty() ? "@" : in_quotes(name)) + "=";
   const std::u16string text = registry_text(value);
@@ -91,50 +93,49 @@ std::string value_line(const std::u16string& name, const RegistryValue& value) {
   if (is_text && is_plain(text)) return line + in_quotes(text) + "\n";
   line += to_utf8(format_text(u"hex(%x):", value.type));
   for (size_t i = 0; i < value.bytes.size(); ++i) {
-    char byte[4];
+    char byte[4];  // a comma, two digits and the NUL
     std::snprintf(byte, sizeof byte, i ? ",%02x" : "%02x", uint8_t(value.bytes[i]));
     line += byte;
   }
   return line + "\n";
 }
 
-// "text", dword:12ab, or hex(TYPE):12,ab ... Nothing for anything else.
+// Reads what stands behind the = of a line: "text", dword:12ab, or hex(TYPE):12,ab ... Nothing for anything else.
 std::optional<RegistryValue> parse_value(std::string_view text) {
-  RegistryValue value;
   if (text.starts_with('"')) {
     const std::optional<std::u16string> string = take_quoted(text);
     if (!string || !text.empty()) return std::nullopt;
     return registry_text(*string);
   }
-  const auto number = [&](auto& result, int base) {
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), result, base);
+  const auto take_hex_number = [&](auto& result) {
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), result, 16);
     text.remove_prefix(size_t(end - text.data()));
     return error == std::errc();
   };
   if (text.starts_with("dword:")) {
-    text.remove_prefix(6);
+    text.remove_prefix(std::strlen("dword:"));
     uint32_t word;
-    if (!number(word, 16) || !text.empty()) return std::nullopt;
-    return RegistryValue{RegistryType::number, std::string(reinterpret_cast<const char*>(&word), 4)};
+    if (!take_hex_number(word) || !text.empty()) return std::nullopt;
+    return RegistryValue{RegistryType::number, std::string(reinterpret_cast<const char*>(&word), sizeof word)};
   }
   if (!text.starts_with("hex")) return std::nullopt;
-  text.remove_prefix(3);
-  uint32_t type = 3;  // binary
+  text.remove_prefix(std::strlen("hex"));
+  auto type = uint32_t(RegistryType::binary);  // unless the line names one
   if (text.starts_with('(')) {
     text.remove_prefix(1);
-    if (!number(type, 16) || !text.starts_with(')')) return std::nullopt;
+    if (!take_hex_number(type) || !text.starts_with(')')) return std::nullopt;
     text.remove_prefix(1);
   }
-  char before = ':';
+  RegistryValue value{.type = RegistryType(type)};
+  char before = ':';  // what stands in front of the next byte
   while (text.starts_with(before)) {
     text.remove_prefix(1);
-    if (text.empty()) break;
+    if (text.empty()) break;  // a value may have no bytes
     uint8_t byte;
-    if (!number(byte, 16)) return std::nullopt;
+    if (!take_hex_number(byte)) return std::nullopt;
     value.bytes += char(byte);
     before = ',';
   }
-  value.type = RegistryType(type);
   if (!text.empty()) return std::nullopt;
   return value;
 }
@@ -142,7 +143,7 @@ std::optional<RegistryValue> parse_value(std::string_view text) {
 using Values = std::map<std::u16string, RegistryValue, NameLess>;
 using Keys = std::map<std::u16string, Values, NameLess>;
 
-// The values of a key, which is made if need be, with every key above it.
+// The values of a key, which is made if need be, with every key above it. The map makes a key when it is asked for it.
 Values& make_key(Keys& keys, const std::u16string& path) {
   for (size_t at = path.find(u'\\'); at != path.npos; at = path.find(u'\\', at + 1)) keys[path.substr(0, at)];
   return keys[path];
@@ -154,7 +155,7 @@ Keys only_roots() {
   return keys;
 }
 
-// Takes a line off the front of the text, without the blanks at its end.
+// Takes a line off the front of the text, and answers it without the blanks and control characters at its end.
 std::string_view take_line(std::string_view& text) {
   std::string_view line = text.substr(0, text.find('\n'));
   text.remove_prefix(std::min(line.size() + 1, text.size()));
@@ -162,10 +163,11 @@ std::string_view take_line(std::string_view& text) {
   return line;
 }
 
-// Adds what the text has to the keys. Answers the number of the first line that makes no sense; 0 when all do.
+// Adds the keys and values of a registration file's text to `keys`. Answers the number of the first line that makes no
+// sense; 0 when all do.
 int parse_keys(std::string_view text, Keys& keys) {
-  Values* values = nullptr;
-  int number = 0;
+  Values* values = nullptr;  // of the key that was named last
+  int number = 0;            // of the line
   while (!text.empty()) {
     std::string_view line = take_line(text);
     ++number;
@@ -177,18 +179,19 @@ int parse_keys(std::string_view text, Keys& keys) {
       values = &make_key(keys, path);
       continue;
     }
-    std::optional<std::u16string> name = u"";
+    std::optional<std::u16string> name = u"";  // that of the default value
     if (line[0] == '@') line.remove_prefix(1);
     else name = take_quoted(line);
     if (!values || !name || !line.starts_with('=')) return number;
-    std::string written(line.substr(1));
-    while (written.starts_with("hex") && written.ends_with('\\') && !text.empty()) {  // the bytes go on
+    std::string value_text(line.substr(1));
+    // A backslash at the end says that the bytes go on in the next line.
+    while (value_text.starts_with("hex") && value_text.ends_with('\\') && !text.empty()) {
       line = take_line(text);
       ++number;
-      written.pop_back();
-      written += line.substr(std::min(line.find_first_not_of(" \t"), line.size()));
+      value_text.pop_back();
+      value_text += line.substr(std::min(line.find_first_not_of(" \t"), line.size()));
     }
-    std::optional<RegistryValue> value = parse_value(written);
+    std::optional<RegistryValue> value = parse_value(value_text);
     if (!value) return number;
     (*values)[*name] = std::move(*value);
   }
@@ -199,13 +202,14 @@ std::string config_folder() {
   const char* const config = std::getenv("XDG_CONFIG_HOME");
   if (config && *config) return config;
   const char* home = std::getenv("HOME");
-  if (!home) {  // as for services
+  if (!home) {  // as when a service runs us
     const passwd* const user = despite_shortage([] { return ::getpwuid(::getuid()); });
     home = user ? user->pw_dir : "";
   }
   return std::string(home) + "/.config";
 }
 
+// The path that an environment variable gives, else that of the file `name` in the user's configuration.
 std::string config_path(const char* variable, const char* name) {
   const char* const path = std::getenv(variable);
   if (path && *path) return path;
@@ -229,7 +233,8 @@ std::u16string registry_text(const RegistryValue& value) {
 
 Registry::Registry(const std::string& path) : path_(path) {}
 
-// Reads the file unless it is the one that keys_ stands for.
+// Brings keys_ in line with the open file, which is read only if it has changed since, or is another one. False when it
+// can't be read.
 bool Registry::load(FileDescriptor file) {
   struct stat now;
   struct stat old;
@@ -253,14 +258,15 @@ bool Registry::load(FileDescriptor file) {
   return true;
 }
 
-// What is in the file now; null when it can't be read. A registry that nobody has written to yet is empty, not broken.
+// The keys that are in the file now; null when it can't be read. Without a file, nobody has written to the registry
+// yet: it has only its roots.
 const Registry::Keys* Registry::read() {
   try {
     if (load(open_file(path_, O_RDONLY))) return &keys_;
     return nullptr;
   } catch (const std::system_error& error) {
-    static const Keys none = only_roots();
-    if (error.code() == std::errc::no_such_file_or_directory) return &none;
+    static const Keys unwritten = only_roots();
+    if (error.code() == std::errc::no_such_file_or_directory) return &unwritten;
     return nullptr;
   }
 }
@@ -273,6 +279,7 @@ bool Registry::change(const std::function<bool(Keys&)>& edit) {
     const std::filesystem::path folder = std::filesystem::path(path_).parent_path();
     if (!folder.empty()) std::filesystem::create_directories(folder);
     const FileDescriptor file = open_locked(path_, O_RDWR | O_CREAT);
+    // load() keeps what it is given open, and with `file` it would keep the lock. So the file is opened once more.
     if (!load(open_file(path_, O_RDONLY))) return false;
     Keys keys = keys_;
     if (!edit(keys)) return false;
@@ -284,7 +291,8 @@ bool Registry::change(const std::function<bool(Keys&)>& edit) {
       for (const auto& [name, value] : values) text += value_line(name, value);
     }
     FileReplacement draft(path_, file.get());  // refuses a device, such as /dev/null, and leaves it alone
-    if (file_size(file.get()) == 0) ::fchmod(draft.fd(), 0600);  // applications keep passwords here
+    // A new registry is for its user's eyes alone, since applications keep passwords here.
+    if (file_size(file.get()) == 0) ::fchmod(draft.fd(), 0600);
     draft.commit(text);
     return true;
   } catch (const std::system_error&) {
@@ -316,6 +324,7 @@ std::optional<std::vector<std::u16string>> Registry::keys(std::u16string_view ke
   const std::u16string start = path + u"\\";
   if (!keys || !keys->contains(path)) return std::nullopt;
   std::vector<std::u16string> names;
+  // In the map, all keys below this one follow each other; those of them that have a further backslash lie deeper.
   for (auto at = keys->lower_bound(start); at != keys->end(); ++at) {
     if (!is_below(at->first, start)) break;
     const bool is_child = at->first.find(u'\\', start.size()) == at->first.npos;

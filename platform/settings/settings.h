@@ -11,12 +11,12 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 #include "platform/text/text.h"
 
 namespace kx {
 
-// ---- INI files. Sections and keys are found without regard to case; the first one counts.
+// ---- INI files. Sections and keys are found without regard to case. Of several with one name, the first one counts.
 
 // Nothing when the file, the section or the key is missing. One pair of quotes around the value is dropped.
 std::optional<std::u16string> ini_get(const std::string& path, std::u16string_view section, std::u16string_view key);
@@ -26,10 +26,10 @@ int32_t ini_get_int(const std::string& path, std::u16string_view section, std::u
 std::vector<std::pair<std::u16string, std::u16string>> ini_section(const std::string& path,
                                                                    std::u16string_view section);
 // Changes or adds one line and keeps the rest, its encoding and its line ends. False when there is no such file, it
-// can't be written, or the value has no form in it.
+// can't be written, or the value couldn't be read again, such as one with a line end in it.
 bool ini_set(const std::string& path, std::u16string_view section, std::u16string_view key, std::u16string_view value);
 
-// ---- The registry: keys with named values of types 1 to 7, in one file of the user.
+// ---- The registry, in which applications keep settings: a tree of keys with named values, in one file of the user.
 
 enum class RegistryType : uint32_t { string = 1, expand_string, binary, number, number_big_endian, link, multi_string };
 
@@ -38,18 +38,19 @@ struct RegistryValue {
   std::string bytes;  // as they were set; texts in UTF-16 with their NUL
 };
 
-RegistryValue registry_text(std::u16string_view text);     // a value of type `string`
-std::u16string registry_text(const RegistryValue& value);  // without the NUL
+RegistryValue registry_text(std::u16string_view text);     // the value of type `string` for a text
+std::u16string registry_text(const RegistryValue& value);  // and back: the text, without the NUL
 
 // A key path is a root name (HKEY_CLASSES_ROOT, HKEY_CURRENT_USER, HKEY_LOCAL_MACHINE ...), then a backslash and the
 // key's own path. A root name may be shortened. Functions answer false or nothing for a path without a root, a missing
-// key or value, and a store that can't be read or written.
+// key or value, and a file that can't be read or written.
 class Registry {
  public:
   explicit Registry(const std::string& path);
 
   bool has_key(std::u16string_view key);
   std::optional<RegistryValue> get(std::u16string_view key, std::u16string_view name);  // name "": the default value
+  // The names of the keys right below a key, and those of its own values.
   std::optional<std::vector<std::u16string>> keys(std::u16string_view key);
   std::optional<std::vector<std::u16string>> values(std::u16string_view key);
 
@@ -61,20 +62,24 @@ class Registry {
  private:
   using Values = std::map<std::u16string, RegistryValue, NameLess>;
   using Keys = std::map<std::u16string, Values, NameLess>;  // by whole path; every key above a key is there too
-  const Keys* read();
+
+  const Keys* read();              // what is in the file now; null when it can't be read
+  bool load(FileDescriptor file);  // brings keys_ up to date
+
+  // Writes what `edit` makes of the keys.
   bool change(const std::function<bool(Keys&)>& edit);
-  bool load(FileDescriptor file);
 
   const std::string path_;
   std::mutex mutex_;     // guards what follows
-  FileDescriptor file_;  // what keys_ was read from; open, so that no other file gets its number
-  int64_t changed_ = 0;  // when that file changed last, in nanoseconds
+  FileDescriptor file_;  // what keys_ was read from; open, so that no other file gets its inode number
+  int64_t changed_ = 0;  // when that file had changed last, in nanoseconds since 1970
   Keys keys_;
 };
 
-Registry& registry();  // the file $KX_REGISTRY, else "registry" in the folder below
+// The user's registry: the file $KX_REGISTRY, else "registry" in the folder "kx" of the user's configuration.
+Registry& registry();
 
-// The system's own settings: $KX_SETTINGS, else "settings.ini" in the folder "kx" of the user's configuration.
+// The file with the system's own settings: $KX_SETTINGS, else "settings.ini" in that folder.
 std::string settings_path();
 std::u16string get_setting(std::u16string_view section, std::u16string_view key, std::u16string_view missing);
 

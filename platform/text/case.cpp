@@ -10,12 +10,17 @@
 namespace kx {
 namespace {
 
-// Four units at a time in one word: most texts are ASCII, and then a word takes a handful of instructions.
+// Texts are worked on in words of 64 bits, each with four UTF-16 units: most texts are ASCII, and then a word takes a
+// handful of instructions.
+
+// The word that has this unit four times.
 constexpr uint64_t every(uint16_t unit) { return 0x0001000100010001u * unit; }
 
 bool ascii_word(uint64_t word) { return !(word & every(0xFF80)); }
 
-// 0x20 in each unit from `first` to `last`; all units must be ASCII.
+// Small letters have the bit 0x20, capitals don't. Gives that bit for each unit from `first` to `last`, and 0 for the
+// others; all units must be ASCII. The first sum has the bit 0x80 in units that aren't below `first`, the second one in
+// those that are beyond `last`.
 uint64_t case_bits(uint64_t word, char first, char last) {
   return ((word + every(0x80 - first)) & ~(word + every(0x7F - last)) & every(0x80)) >> 2;
 }
@@ -26,7 +31,7 @@ uint64_t load(const char16_t* text) {
   return word;
 }
 
-// The last units of a text, fewer than four, and zeros.
+// A word with the last units of a text, fewer than four, and zeros behind them.
 uint64_t load_rest(const char16_t* text, size_t count) {
   uint64_t word = 0;
   if (count) std::memcpy(&word, text, count * sizeof *text);
@@ -49,6 +54,7 @@ uint64_t upper_word(uint64_t word) {
   return load(units);
 }
 
+// `convert` is lower_word or upper_word.
 template <uint64_t convert(uint64_t)>
 void convert_in_place(char16_t* at, size_t count) {
   for (; count >= 4; at += 4, count -= 4) {
@@ -60,7 +66,7 @@ void convert_in_place(char16_t* at, size_t count) {
   std::memcpy(at, &word, count * sizeof *at);
 }
 
-// The partner of a letter in the other case, unless that lies in ASCII or outside the 16-bit range.
+// `other` is the letter `c` in the other case. If that lies in ASCII or outside the 16-bit range, `c` stays as it is.
 char16_t partner(char16_t c, UChar32 other) {
   if (other < 0x80 || other > 0xFFFF) return c;
   return char16_t(other);
@@ -95,15 +101,15 @@ bool is_right_to_left(char16_t c) {
 // Names are compared all the time, so this goes by words of four units; equal words needn't be converted.
 bool same_name(std::u16string_view a, std::u16string_view b) {
   if (a.size() != b.size()) return false;
-  const char16_t* x = a.data();
-  const char16_t* y = b.data();
+  const char16_t* at_a = a.data();
+  const char16_t* at_b = b.data();
   size_t count = a.size();
-  for (; count >= 4; x += 4, y += 4, count -= 4) {
-    const uint64_t v = load(x);
-    const uint64_t w = load(y);
-    if (v != w && lower_word(v) != lower_word(w)) return false;
+  for (; count >= 4; at_a += 4, at_b += 4, count -= 4) {
+    const uint64_t word_a = load(at_a);
+    const uint64_t word_b = load(at_b);
+    if (word_a != word_b && lower_word(word_a) != lower_word(word_b)) return false;
   }
-  return lower_word(load_rest(x, count)) == lower_word(load_rest(y, count));
+  return lower_word(load_rest(at_a, count)) == lower_word(load_rest(at_b, count));
 }
 
 int compare_names(std::u16string_view a, std::u16string_view b) {
@@ -121,6 +127,7 @@ int compare_names(std::u16string_view a, std::u16string_view b) {
 // A name has one hash, whatever its letter case.
 size_t hash_name(std::u16string_view name) {
   uint64_t hash = name.size();
+  // The factor is 2^64 divided by the golden ratio, which spreads the bits upwards; the shift brings them down again.
   auto mix = [&](uint64_t word) {
     hash = (hash ^ lower_word(word)) * 0x9E3779B97F4A7C15u;
     hash ^= hash >> 32;

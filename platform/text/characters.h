@@ -1,4 +1,4 @@
-// Digits and blanks in what machines read as well: numbers, formats, settings, SQL. No language changes them.
+// Digits and blanks in what machines read, too: numbers, formats, settings, SQL. They are the same in every language.
 #pragma once
 
 #include <string_view>
@@ -10,7 +10,7 @@ constexpr bool is_digit(char32_t c) { return c >= U'0' && c <= U'9'; }
 // What separates words and lines.
 constexpr bool is_blank(char32_t c) { return c == U' ' || (c >= U'\t' && c <= U'\r'); }
 
-// The text without these characters at its ends.
+// The text without `blanks` at its beginning and its end.
 constexpr std::u16string_view trimmed(std::u16string_view text, std::u16string_view blanks = u" \t\n\v\f\r") {
   const size_t first = text.find_first_not_of(blanks);
   if (first == text.npos) return {};

@@ -1,4 +1,4 @@
-// What the code page of the settings is called in files that others read.
+// The name by which other programs know the code page that scripts call ANSI (text.h), for files that they read.
 #pragma once
 #include <string>
 

@@ -1,11 +1,11 @@
-// Text in a code page that a file names, whatever the process's own is.
+// Text in the code page that a file names, whatever the process's own one is.
 #pragma once
 #include <string>
 #include <string_view>
 
 namespace kx {
 
-// By the page's number, such as 1252. Bytes without a character become U+FFFD; an unknown page is read as Latin-1.
+// `page` is a number such as 1252. Bytes without a character become U+FFFD; an unknown page is read as Latin-1.
 std::u16string from_code_page(std::string_view bytes, int page);
 
 }  // namespace kx

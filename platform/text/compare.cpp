@@ -1,4 +1,5 @@
-// Dictionary order. ICU's collator decides; most Latin texts are settled in front of it by a table made from it.
+// Dictionary order. A collator of ICU, the Unicode library, knows how a language sorts. Most Latin texts needn't be
+// given to it: a table that was made by asking it once settles them, which is much faster.
 #include <unicode/ucol.h>
 #include <unicode/uset.h>
 
@@ -42,7 +43,7 @@ Collator open_collator(const std::string& language, UCollationStrength strength)
   return collator;
 }
 
-constexpr char16_t latin_end = 0x180;
+constexpr char16_t latin_end = 0x180;  // the table has the characters below: ASCII, and Latin letters with accents
 
 // How a language sorts: ICU's collators, and the table that mostly does without them.
 struct Language {
@@ -54,9 +55,9 @@ struct Language {
 
   Collator full;
   Collator nocase;
-  // The place of each character, the same for all cases and accents of a letter. 0 for one that can't be judged alone:
-  // it has no weight, counts as two letters, or the language sorts it together with the character before it, as Danish
-  // does with "aa".
+  // The table: the place of each character, the same for all cases and accents of a letter. 0 for a character that
+  // can't be judged alone: it has no weight, counts as two letters, or the language sorts it together with the
+  // character before it, as Danish does with "aa".
   uint8_t rank[latin_end] = {};
   int lower_first;  // -1 when "a" comes before "A", else 1
 
@@ -69,16 +70,18 @@ struct Language {
 void Language::rank_letters(const UCollator* primary) {
   char16_t order[128];
   std::iota(order, std::end(order), u'\0');
-  auto sign = [&](const char16_t& a, const char16_t& b) { return compare(primary, {&a, 1}, {&b, 1}); };
-  auto less = [&](const char16_t& a, const char16_t& b) { return sign(a, b) == UCOL_LESS; };
+  auto ask = [&](const char16_t& a, const char16_t& b) { return compare(primary, {&a, 1}, {&b, 1}); };
+  auto less = [&](const char16_t& a, const char16_t& b) { return ask(a, b) == UCOL_LESS; };
 
-  // ASCII characters in their order; those that the language doesn't tell apart have one place.
+  // ASCII characters in their order. Those that the language doesn't tell apart have one place, and those that it
+  // passes over keep 0.
   std::stable_sort(order, std::end(order), less);
   uint8_t place = 1;
   for (int i = 0; i < 128; ++i) {
     char16_t c = order[i];
     if (i > 0 && less(order[i - 1], c)) ++place;
-    if (compare(primary, {&c, 1}, u"") != UCOL_EQUAL) rank[c] = place;
+    const bool counts = compare(primary, {&c, 1}, u"") != UCOL_EQUAL;
+    if (counts) rank[c] = place;
   }
 
   // Two ASCII characters of one place that aren't the two cases of a letter: only the collator knows how they differ.
@@ -94,7 +97,7 @@ void Language::rank_letters(const UCollator* primary) {
   // Letters with accents have the place of the plain letter.
   for (char16_t c = 128; c < latin_end; ++c) {
     const char16_t* plain = std::lower_bound(order, std::end(order), c, less);
-    if (plain != std::end(order) && sign(*plain, c) == UCOL_EQUAL) rank[c] = rank[*plain];
+    if (plain != std::end(order) && ask(*plain, c) == UCOL_EQUAL) rank[c] = rank[*plain];
   }
   drop_joined(primary);
 }
@@ -112,7 +115,8 @@ void Language::drop_joined(const UCollator* collator) {
     UChar32 last;
     const int32_t size = KX_ICU(uset_getItem)(own.get(), i, &first, &last, text, std::size(text), &status);
     const int32_t end = std::min<int32_t>(size, std::size(text));
-    for (int32_t at = 1; at < end; ++at) {  // a range of characters has size 0
+    // An item is a text that sorts as a whole, or a range of single characters, for which `size` is 0.
+    for (int32_t at = 1; at < end; ++at) {
       if (text[at] < latin_end) rank[text[at]] = 0;
     }
   }
@@ -128,7 +132,7 @@ std::string user_language() {
   return language;
 }
 
-// Makes a language the one in use. Without `replace`, only if no other thread has been quicker.
+// Makes a language the one in use; "" is the user's. Without `replace`, only if no other thread has been quicker.
 const Language& load_language(std::string name, bool replace) {
   static std::mutex mutex;
   static auto& all = *new std::vector<std::unique_ptr<Language>>;  // threads may still compare while the process ends
@@ -143,36 +147,36 @@ const Language& load_language(std::string name, bool replace) {
 const Language& language() {
   const Language* known = current.load(std::memory_order_acquire);
   if (known) return *known;
-  return load_language("", false);
+  return load_language("", /*replace=*/false);
 }
 
 // ---- The way past the collator
 
-constexpr int undecided = 2;  // beside -1, 0 and 1
+constexpr int undecided = 2;  // only the collator knows; else the answers are -1, 0 and 1
 
-// Compares by the ranks of characters, from `at` on, where the texts begin to differ. `lower_first` is 0 when case
-// doesn't count.
+// Compares by the ranks of characters, from `at` on, where the texts begin to differ. `lower_first` is the language's,
+// or 0 when case doesn't count.
 int compare_latin(const Language& language, std::u16string_view a, std::u16string_view b, size_t at, int lower_first) {
   auto rank = [&](char16_t c) { return c < latin_end ? language.rank[c] : 0; };
-  // What follows a character may change its place: a combining accent, the second half of a "ch".
-  auto alone = [&](std::u16string_view text) { return at + 1 >= text.size() || rank(text[at + 1]); };
+  // What follows a character may change its place: a combining accent, the second half of a "ch". Such have no rank.
+  auto stands_alone = [&](std::u16string_view text) { return at + 1 >= text.size() || rank(text[at + 1]); };
   int by_case = 0;  // above 0 when `a` has the small letter where the texts first differ in case
   const size_t common = std::min(a.size(), b.size());
   for (; at < common; ++at) {
     const char16_t c = a[at];
     const char16_t d = b[at];
-    const int x = rank(c);
-    const int y = rank(d);
-    if (!x || !y) return undecided;
-    if (x != y) {
-      if (!alone(a) || !alone(b)) return undecided;
-      return x < y ? -1 : 1;
+    const int rank_a = rank(c);
+    const int rank_b = rank(d);
+    if (!rank_a || !rank_b) return undecided;
+    if (rank_a != rank_b) {
+      if (!stands_alone(a) || !stands_alone(b)) return undecided;
+      return rank_a < rank_b ? -1 : 1;
     }
-    if (c != d && (c | d) >= 128) return undecided;  // accents count before case
-    if (by_case == 0) by_case = c - d;
+    if (c != d && (c | d) >= 128) return undecided;  // one has an accent, and accents count before case
+    if (by_case == 0) by_case = c - d;               // small letters have the higher codes
   }
 
-  // One text begins with the other, and is the later one unless the rest has no weight.
+  // The longer text begins with the other one, and comes later unless its rest has no weight.
   if (a.size() != b.size()) {
     const char16_t next = a.size() > at ? a[at] : b[at];
     if (!rank(next)) return undecided;
@@ -188,7 +192,8 @@ int compare_latin(const Language& language, std::u16string_view a, std::u16strin
 
 }  // namespace
 
-// Compares texts that begin to differ at a place which doesn't settle it at once.
+// The part of compare_text for texts whose first difference, at `at`, doesn't settle it at once. It stays a call, so
+// that the quick part is small enough for sorting.
 [[gnu::noinline]] static int compare_rest(std::u16string_view a, std::u16string_view b, size_t at) {
   if (at == a.size() && at == b.size()) return 0;
   const Language& known = language();
@@ -197,29 +202,29 @@ int compare_latin(const Language& language, std::u16string_view a, std::u16strin
   return compare(known.full.get(), a, b);
 }
 
-// Mostly the first characters that differ have different ranks, and settle it. Sorting does little else, so that case
-// is written out here.
+// Mostly the first characters that differ have different ranks, which settles the order. Sorting does little else, so
+// that case is written out here.
 int compare_text(std::u16string_view a, std::u16string_view b) {
   const size_t at = common_prefix(a, b);
   const Language* known = current.load(std::memory_order_acquire);
   if (!known || at == a.size() || at == b.size()) return compare_rest(a, b, at);
   const auto rank = [known](char16_t c) { return c < latin_end ? known->rank[c] : 0; };
-  const int x = rank(a[at]);
-  const int y = rank(b[at]);
-  if (!x || !y || x == y) return compare_rest(a, b, at);
+  const int rank_a = rank(a[at]);
+  const int rank_b = rank(b[at]);
+  if (!rank_a || !rank_b || rank_a == rank_b) return compare_rest(a, b, at);
 
   // What follows may change their places, as in compare_latin.
   const size_t next = at + 1;
   if (next < a.size() && !rank(a[next])) return compare_rest(a, b, at);
   if (next < b.size() && !rank(b[next])) return compare_rest(a, b, at);
-  return x < y ? -1 : 1;
+  return rank_a < rank_b ? -1 : 1;
 }
 
 int compare_text_nocase(std::u16string_view a, std::u16string_view b) {
   size_t at = common_prefix(a, b);
   if (at == a.size() && at == b.size()) return 0;
   const Language& known = language();
-  const int result = compare_latin(known, a, b, at, 0);
+  const int result = compare_latin(known, a, b, at, /*lower_first=*/0);
   if (result != undecided) return result;
   return compare(known.nocase.get(), a, b);
 }
@@ -231,13 +236,14 @@ bool equal_text(std::u16string_view a, std::u16string_view b) {
 }
 
 void append_sort_key(std::u16string_view text, std::string& keys) {
-  const char16_t* const units = text.empty() ? u"" : text.data();
+  const char16_t* const units = text.empty() ? u"" : text.data();  // an empty view may have a null pointer
+  // Answers the size of the key, also when there is less room.
   const auto write = [&](uint8_t* to, size_t room) {
     const UCollator* const collator = language().full.get();
     return size_t(KX_ICU(ucol_getSortKey)(collator, units, int32_t(text.size()), to, int32_t(room)));
   };
 
-  // Most keys fit here. A longer one is made again, where it belongs.
+  // Most keys fit here. A longer one is made again, right at the end of `keys`.
   uint8_t usual[256];
   const size_t size = write(usual, sizeof usual);
   if (size <= sizeof usual) {
@@ -250,6 +256,6 @@ void append_sort_key(std::u16string_view text, std::string& keys) {
 
 int compare_char(char16_t a, char16_t b) { return compare_text({&a, 1}, {&b, 1}); }
 
-void set_text_language(std::string_view name) { load_language(std::string(name), true); }
+void set_text_language(std::string_view name) { load_language(std::string(name), /*replace=*/true); }
 
 }  // namespace kx

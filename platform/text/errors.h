@@ -1,4 +1,4 @@
-// The numbers of runtime errors by name. Their texts are those of message_text.
+// The numbers of runtime errors by name, from the rows of errors.def. message_text has their texts.
 #pragma once
 #include <cstdint>
 
@@ -10,7 +10,7 @@ enum ErrorNumber : uint32_t {
 #undef ERROR
 };
 
-// The number that scripts see.
+// The number that scripts see: 1 for 20501 and so on, and again from 1 for 25000 and those behind it.
 constexpr uint32_t first_error = 20500;
 constexpr uint32_t first_internal_error = 25000;
 constexpr uint32_t rt_normalize_error_id(uint32_t id) {

@@ -39,6 +39,7 @@ const Icu& icu() {
 }  // namespace
 
 bool has_icu() {
+  // The loader's list of libraries mostly names it, which saves the time to open it.
   if (!listed_versions(versions).empty()) return true;
   try {
     icu();

@@ -1,5 +1,5 @@
-// ICU is opened when one of its functions is first called: loading it takes longer than all the rest of a start, and
-// ASCII texts mostly get by without it. Call its functions as KX_ICU(u_tolower)(c).
+// ICU, the Unicode library, is opened when one of its functions is first called: loading it takes longer than all the
+// rest of a start, and ASCII texts mostly get by without it. Call its functions as KX_ICU(u_tolower)(c).
 #pragma once
 
 namespace kx {
@@ -8,12 +8,13 @@ namespace kx {
 void* icu_function(const char* name);
 
 // Whether the machine has ICU. Programs ask when they start, rather than fail at their first accented letter. Mostly a
-// look at the files is enough. If there is none, standard error tells so.
+// look at the files is enough, without loading it. If it is missing, standard error tells so.
 bool has_icu();
 
 }  // namespace kx
 
-// ICU's headers define each name as one with the number of their version, which only decltype may see.
+// ICU's headers make u_tolower a macro for a name with their version, such as u_tolower_76. Here only decltype sees
+// that name; #function keeps the plain one, for which icu_function finds the version that the machine has.
 #define KX_ICU(function)                                                                      \
   [] {                                                                                        \
     static const auto found = reinterpret_cast<decltype(&function)>(icu_function(#function)); \

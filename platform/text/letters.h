@@ -14,7 +14,7 @@ char16_t capital_of(char16_t c);
 // The letter itself, the same for a capital and a small one, and for both kinds of a Greek sigma.
 char16_t letter_of(char16_t c);
 bool same_letters(std::u16string_view a, std::u16string_view b);
-// For words that may be of another language, such as months: the plain rule counts, too.
+// For words that may be of another language, such as names of months: they are also the same by the rule of text.h.
 bool same_word(std::u16string_view a, std::u16string_view b);
 
 }  // namespace kx

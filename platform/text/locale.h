@@ -1,4 +1,4 @@
-// The user's locale, as the environment names it. Nothing here sets the process's own, by which printf and strtod go.
+// The user's locale, as the environment names it. The process's own, by which printf and strtod go, isn't touched.
 #pragma once
 #include <string>
 

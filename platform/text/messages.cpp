@@ -12,6 +12,7 @@ struct NumberedText {
   std::u16string_view text;
 };
 
+// The .def files have a row for each text. An empty u"" in front makes a row's text UTF-16.
 constexpr NumberedText messages[] = {
 #define MESSAGE(number, text) {number, u"" text},
 #include "platform/text/messages.def"

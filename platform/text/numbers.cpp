@@ -39,7 +39,7 @@ size_t number_end(std::u16string_view text, size_t start) {
   if (digits == 0) return start;
 
   // An "e" without digits behind it isn't part of the number.
-  if (at < text.size() && (text[at] | 0x20) == u'e') {
+  if (at < text.size() && (text[at] == u'e' || text[at] == u'E')) {
     const size_t exponent = skip_sign(text, at + 1);
     const size_t end = skip_digits(text, exponent);
     if (end != exponent) at = end;
@@ -55,7 +55,7 @@ double out_of_range(std::string_view number) {
   const size_t point = std::min(digits.find('.'), digits.size());
   const bool is_fraction = digits.find_first_of("123456789") > point;
   bool is_tiny = is_fraction;
-  if (has_exponent) is_tiny = number[e + 1] == '-';
+  if (has_exponent) is_tiny = number[e + 1] == '-';  // then its sign tells
   if (is_tiny) return 0;
   return std::numeric_limits<double>::infinity();
 }
@@ -73,9 +73,9 @@ bool is_number(std::u16string_view text) {
 double parse_double(std::u16string_view text, size_t* used) {
   const size_t start = skip_blanks(text, 0);
   const size_t end = number_end(text, start);
-  const bool is_there = end != start;
-  if (used) *used = is_there ? end : 0;
-  if (!is_there) return 0;
+  const bool has_number = end != start;
+  if (used) *used = has_number ? end : 0;
+  if (!has_number) return 0;
   const bool negative = text[start] == u'-';
   std::string number(text.begin() + skip_sign(text, start), text.begin() + end);
   double value = 0;
@@ -90,7 +90,7 @@ int64_t parse_longlong(std::u16string_view text, size_t* used) {
   const size_t end = skip_digits(text, first);
   if (used) *used = end == first ? 0 : end;
   const bool negative = first != start && text[start] == u'-';
-  int64_t value = 0;  // kept negative, since there is one more negative number
+  int64_t value = 0;  // below 0 until the end, since the lowest number has no positive counterpart
   for (size_t at = first; at < end; ++at) {
     const int digit = text[at] - u'0';
     const bool is_too_large = __builtin_mul_overflow(value, 10, &value) || __builtin_sub_overflow(value, digit, &value);
@@ -104,10 +104,11 @@ int64_t parse_longlong(std::u16string_view text, size_t* used) {
   return -value;
 }
 
+// Very small and very large numbers get an exponent.
 std::u16string double_text(double value) {
   char buffer[40];
-  const double size = std::fabs(value);
-  const bool is_plain = value == 0 || (size >= 1e-4 && size < 1e15);
+  const double amount = std::fabs(value);
+  const bool is_plain = value == 0 || (amount >= 1e-4 && amount < 1e15);
   const auto style = is_plain ? std::chars_format::fixed : std::chars_format::scientific;
   const char* const end = std::to_chars(buffer, std::end(buffer), value, style).ptr;
   return widen(buffer, end);

@@ -1,4 +1,4 @@
-// Splits settings into words, numbers, quoted texts and symbols.
+// Splits settings, such as Log='/tmp/my trace', Level=1, into words, numbers, quoted texts and symbols.
 #include <unicode/uchar.h>
 
 #include <algorithm>
@@ -37,7 +37,7 @@ TextToken TextScanner::next() {
   char16_t first = rest_[0];
   if (first == u'"' || first == u'\'') {
     size_t close = rest_.find(first, 1);
-    if (close == rest_.npos) return take(TextToken::symbol, 1);
+    if (close == rest_.npos) return take(TextToken::symbol, 1);  // a quote that isn't closed stands for itself
     TextToken token = take(TextToken::quoted, close + 1);
     token.text = token.text.substr(1, close - 1);
     return token;

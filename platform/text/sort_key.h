@@ -5,7 +5,7 @@
 
 namespace kx {
 
-// The key ends with its only byte 0.
+// Appends the text's key to `keys`. The key's last byte is 0, and no other one is.
 void append_sort_key(std::u16string_view text, std::string& keys);
 
 }  // namespace kx

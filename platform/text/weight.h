@@ -1,4 +1,4 @@
-// Comparing texts before anybody asks the language.
+// What can be said of two texts without asking how the user's language sorts, which takes longer.
 #pragma once
 #include <algorithm>
 #include <bit>
@@ -15,28 +15,30 @@ inline bool has_weight(char16_t c) {
   return is_printed || is_blank;
 }
 
-// Two different texts of such characters alone aren't equal in any language. Accents that stand behind a letter aren't
-// among them.
+// Two different texts that have only such characters aren't equal in any language. An accent that is a character of its
+// own, behind its letter, isn't such a one: the letter with the accent in it is equal to the two.
 inline bool equals_only_itself(char16_t c) {
   if (has_weight(c)) return true;
   if (c < 0x386) return c >= 0xC0 && c < 0x180;  // Latin letters with accents
   if (c < 0x530) {                               // Greek and Cyrillic
     const bool is_accent = c >= 0x482 && c <= 0x489;
-    return c != 0x387 && !is_accent;
+    return c != 0x387 && !is_accent;  // U+0387 is another form of the point U+00B7
   }
   return c >= 0x4E00 && c < 0xA000;  // Chinese
 }
 
-// How many characters the texts have in common at the beginning. Compares four or eight at once, which sorting needs;
-// the last four may have been looked at before.
+// How many characters the texts have in common at the beginning. Sorting needs this to be quick, so four or eight are
+// compared at once. The last four may overlap those before them.
 [[gnu::always_inline]] inline size_t common_prefix(std::u16string_view a, std::u16string_view b) {
   const size_t count = std::min(a.size(), b.size());
+  // 0 if the four characters from `at` on are the same. Else the lowest bit that is set lies in the first that differs;
+  // each has 16 bits.
   const auto difference = [&](size_t at) {
-    uint64_t v;
-    uint64_t w;
-    std::memcpy(&v, a.data() + at, sizeof v);
-    std::memcpy(&w, b.data() + at, sizeof w);
-    return v ^ w;
+    uint64_t four_of_a;
+    uint64_t four_of_b;
+    std::memcpy(&four_of_a, a.data() + at, sizeof four_of_a);
+    std::memcpy(&four_of_b, b.data() + at, sizeof four_of_b);
+    return four_of_a ^ four_of_b;
   };
   size_t at = 0;
   if (count < 4) {

@@ -28,16 +28,16 @@ std::atomic<const Clock*> installed_clock = &real_clock;
 // A thread that sleeps until one of its events is set.
 class Event::Waiter {
  public:
-  // Whoever sets an event wakes its threads only after giving up its lock, which they are going to want. By then they
-  // may have gone on by themselves, so this part is shared. A condition variable would take three calls of the system
-  // for what a semaphore does with two.
+  // What wakes the thread. Event::set() rings it only after giving up the event's lock, which the thread is going to
+  // want. By then the thread may have gone on by itself, and its Waiter be gone; so the alarm is shared. A condition
+  // variable would take three calls of the system for what a semaphore does with two.
   class Alarm {
    public:
-    Alarm() { ::sem_init(&rings_, 0, 0); }
+    Alarm() { ::sem_init(&rings_, /*between_processes=*/0, /*value=*/0); }
     ~Alarm() { ::sem_destroy(&rings_); }
     Alarm(const Alarm&) = delete;
     void ring() { ::sem_post(&rings_); }
-    // False when the time is over; null: for ever.
+    // Sleeps until it rings, or until a time of the monotonic clock: then false. Null: for ever.
     bool wait(const timespec* until) {
       int result = 0;
       do {
@@ -50,6 +50,8 @@ class Event::Waiter {
     sem_t rings_;
   };
 
+  // Until listen(), no event knows the thread. That isn't the constructor's work, since then the destructor wouldn't
+  // run if memory ends halfway.
   explicit Waiter(std::span<Event* const> events) : events_(events) {}
   ~Waiter() {
     for (Event* event : events_) {
@@ -96,9 +98,9 @@ bool Event::wait(std::optional<std::chrono::milliseconds> time) {
   return wait_any({&self, 1}, time) == 0;
 }
 
-// First it is made sure that the thread will be woken, and only then the events are looked at: so none is missed.
+// The thread first has itself woken by the events, and only then looks at them: so it misses none.
 int wait_any(std::span<Event* const> events, std::optional<std::chrono::milliseconds> time) {
-  int64_t end = 0;  // on the clock, in nanoseconds
+  int64_t end = 0;  // of the wait, in nanoseconds of the monotonic clock
   if (time) end = read_clock(CLOCK_MONOTONIC) + std::chrono::nanoseconds(*time).count();
   const timespec until{.tv_sec = end / 1'000'000'000, .tv_nsec = end % 1'000'000'000};
   Event::Waiter waiter(events);
@@ -121,8 +123,8 @@ int64_t process_cpu_nano() { return read_clock(CLOCK_PROCESS_CPUTIME_ID); }
 int64_t thread_cpu_nano() { return read_clock(CLOCK_THREAD_CPUTIME_ID); }
 
 std::jthread start_thread(const std::string& name, std::function<void(std::stop_token)> body) {
-  constexpr size_t stack = 2 << 20;
-  if (addresses_are_short()) (void)make_room(stack);
+  constexpr size_t needed = 2 << 20;  // bytes: twice the stack that threads have where addresses are short
+  if (addresses_are_short()) (void)make_room(needed);  // if there is no room, std::jthread throws
   return std::jthread([name = name.substr(0, 15), body = std::move(body)](std::stop_token stop) {
     ::pthread_setname_np(::pthread_self(), name.c_str());
     body(stop);

@@ -1,4 +1,5 @@
-// The painters of look.h.
+// How look.h paints. Lengths are in pixels, and the last number of a call is usually the radius of the corners. Behind
+// colours stand parts of 1: how much of the second colour is mixed into the first, or how opaque a faded colour is.
 #include "platform/toolkit/look.h"
 
 #include <cmath>
@@ -15,13 +16,14 @@ struct Offset {
   double y;
 };
 
-// A line through places that are counted from the middle of the rectangle.
+// A line through places, which are given from the middle of the rectangle. The whole line can be turned by quarters
+// from `right`, and moved by a part of a pixel.
 void stroke(Canvas& canvas, Rect r, Color color, double width, std::initializer_list<Offset> places,
             Direction turn = Direction::right, Offset nudge = {}) {
   cairo_t* cr = canvas.cairo();
   cairo_save(cr);
   cairo_translate(cr, r.x + r.width / 2 + nudge.x, r.y + r.height / 2 + nudge.y);
-  canvas.rotate(int(turn) * 90);
+  canvas.rotate(int(turn) * 90);  // degrees: directions follow each other clockwise
   for (auto [x, y] : places) cairo_line_to(cr, x, y);
   cairo_set_line_cap(cr, CAIRO_LINE_CAP_ROUND);
   cairo_set_line_join(cr, CAIRO_LINE_JOIN_ROUND);
@@ -31,16 +33,17 @@ void stroke(Canvas& canvas, Rect r, Color color, double width, std::initializer_
   cairo_restore(cr);
 }
 
-// For what doesn't lie on whole pixels.
+// A rectangle with round corners that need not lie on whole pixels.
 void blob(Canvas& canvas, double x, double y, double width, double height, Color color, double radius) {
   draw::trace_box(canvas.cairo(), x, y, width, height, radius, radius);
   draw::use_color(canvas.cairo(), color);
   cairo_fill(canvas.cairo());
 }
 
-Rect strip(Rect r, Direction side, int32_t n) { return cut(r, side, n); }
+// The part along one side of a rectangle, which stays whole itself.
+Rect strip(Rect r, Direction side, int32_t thickness) { return cut(r, side, thickness); }
 
-// How far a colour is mixed with another while the pointer is there.
+// How much of another colour is mixed in (0 to 1) while the pointer is there.
 double shading(unsigned state, double when_pressed, double when_hot) {
   if (state & pressed) return when_pressed;
   if (state & hot) return when_hot;
@@ -65,7 +68,7 @@ Rect choice_mark(Canvas& canvas, Rect r, unsigned state, double radius) {
   return mark;
 }
 
-// Arrows grow darker under the pointer, and blue when pressed.
+// Arrows grow darker under the pointer, and have the accent when pressed.
 Color arrow_color(unsigned state, Color usual) {
   if (state & disabled) return outline;
   if (state & pressed) return accent;
@@ -85,7 +88,8 @@ constexpr int32_t widest_tip = 400;
 
 thread_local Palette current;
 
-// How bright a colour seems, from 0 to 1: the rule of the web's guidelines for readable pages, as is the contrast.
+// How bright a colour seems, from 0 to 1. This and the contrast below are reckoned as in the web's guidelines for
+// readable pages, where the numbers come from.
 double luminance(Color c) {
   const auto linear = [](uint8_t value) {
     const double part = value / 255.;
@@ -101,10 +105,10 @@ double contrast(Color a, Color b) {
   return (lighter + .05) / (darker + .05);
 }
 
-// Whether white stands out from the colour better than black.
+// Whether white stands out from the colour better than black: at .18, both do it equally.
 bool is_dark(Color color) { return luminance(color) < .18; }
 
-// The colour, moved towards `to` until it stands out from all the others.
+// The colour, mixed with more and more of `to` until it has at least this contrast to all the others.
 Color standing_out(Color color, Color to, double ratio, std::initializer_list<Color> from) {
   Color result = color;
   for (int step = 1; step <= 50; ++step) {
@@ -117,16 +121,17 @@ Color standing_out(Color color, Color to, double ratio, std::initializer_list<Co
 }  // namespace
 
 const Palette& palette() { return current; }
-// Pictures know from this whether to draw themselves for a dark ground.
+
 void use_palette(const Palette& palette) {
   current = palette;
+  // Some pictures have other colours on a dark ground.
   draw::use_dark_ground(luminance(palette.window) < .4);
 }
 
 OnPaper::OnPaper() : before_(current) { use_palette({}); }
 OnPaper::~OnPaper() { use_palette(before_); }
 
-// Every shade is a mixture of what the theme has.
+// The theme has five colours. All others are mixtures of them.
 Palette palette_of(const display::Theme& theme) {
   Palette p;
   p.window = theme.window;
@@ -138,8 +143,9 @@ Palette palette_of(const display::Theme& theme) {
     if (theme.high_contrast) part = (part + 1) / 2;
     return mix(theme.window, theme.ink, part);
   };
+  // The accent is a ground for selected text, and a line on the window's colour: it has to stand out from both. Against
+  // light text it gets darker, and against dark text lighter.
   const bool light_text = luminance(theme.selected_text) > .5;
-  // The accent is a ground for selected text, and a line on the window's colour: it has to stand out from both.
   p.accent = standing_out(theme.accent, theme.ink, 3, {theme.window});
   p.accent = standing_out(p.accent, Color::hex(light_text ? 0 : 0xFFFFFF), 4.5, {theme.selected_text});
   p.light = mix(theme.face, theme.ink, theme.high_contrast ? .5 : .1);
@@ -157,43 +163,30 @@ Palette palette_of(const display::Theme& theme) {
   return p;
 }
 
-// Scripts know 31 colours by number, of which many look the same here.
+// Scripts know 31 colours by number, of which many look the same here. Behind each line are the names that people see
+// where they choose a colour (bars/color_well.cpp); the other numbers come only from scripts.
 Color system_color(uint32_t index) {
+  // clang-format off
   switch (index) {
-    case 4:
-    case 5:
-    case 14:
-    case 20: return window;
-    case 7:
-    case 8:
-    case 9:
-    case 18:
-    case 23: return ink;
-    case 0:
-    case 15:
-    case 30: return face;
-    case 22: return light;
-    case 16: return shadow;
-    case 21: return dark_shadow;
-    case 6:
-    case 19: return frame;
-    case 17: return grey_text;
-    case 13:
-    case 26:
-    case 29: return accent;
-    case 1:
-    case 12: return workspace;
-    case 2:
-    case 10:
-    case 27: return active_caption;
-    case 3:
-    case 11:
-    case 28: return inactive_caption;
-    case 24: return tip_face;
-    default: return {};
+    case 4: case 5: case 14: case 20:         return window;            // 4 menu, 14 selected text, 20 button highlight
+    case 7: case 8: case 9: case 18: case 23: return ink;               // of 7 menu, 9 active title, 18 button, 23 tip
+    case 0: case 15: case 30:                 return face;              // 0 scroll bar
+    case 22:                                  return light;             // button light
+    case 16:                                  return shadow;            // button shadow
+    case 21:                                  return dark_shadow;       // button dark shadow
+    case 6: case 19:                          return frame;             // 6 window frame, 19 inactive title text
+    case 17:                                  return grey_text;         // disabled text
+    case 13: case 26: case 29:                return accent;            // 13 selection
+    case 1: case 12:                          return workspace;         // 1 desktop
+    case 2: case 10: case 27:                 return active_caption;    // 2 active title, 10 active border
+    case 3: case 11: case 28:                 return inactive_caption;  // 3 inactive title, 11 inactive border
+    case 24:                                  return tip_face;          // tip
+    default:                                  return {};
   }
+  // clang-format on
 }
 
+// The colour of a value with `indexed_color`: one of those above or of the links', whose values are in ScriptColor.
 static Color color_at(uint32_t index) {
   switch (index | indexed_color) {
     case link_color: return Color::hex(0x0000FF);
@@ -202,23 +195,26 @@ static Color color_at(uint32_t index) {
     case visited_link_color: return Color::hex(0x800080);
     default: break;
   }
-  if (index < 128) return system_color(index);
+  constexpr uint32_t first_link = link_color - indexed_color;
+  if (index < first_link) return system_color(index);
   return Color::hex(0xFFFFFF);
 }
 
+// Black text, or text in the usual colour, gets the usual colour for such a ground. Any other keeps something of its
+// own.
 Color readable(Color text, Color ground) {
   if (!draw::on_dark_ground() || contrast(text, ground) >= 4.5) return text;
-  const Color plain = is_dark(ground) ? Color(ink) : Palette().ink;
+  const Color plain = is_dark(ground) ? Color(ink) : Palette().ink;  // light, or the dark one of a light desktop
   if (text == ink || text == Color()) return plain;
   return standing_out(text, plain, 5, {ground});
 }
 
 Color link_on(Color ground) {
-  const Color furthest = is_dark(ground) ? Color::hex(0xFFFFFF) : Color();
+  const Color furthest = is_dark(ground) ? Color::hex(0xFFFFFF) : Color();  // white or black
   return standing_out(accent, furthest, 4.5, {ground});
 }
 
-// Of several flags, the first one here counts.
+// Of several colours by name, the first one here counts. Each can also be see-through.
 Color script_color(int32_t value) {
   Color color = Color::from_number(uint32_t(value & rgb_part));
   if (value & window_color) color = window;
@@ -244,7 +240,8 @@ std::vector<int32_t> tab_stops(std::span<const int32_t> in_letters, const Font& 
   std::vector<int32_t> stops;
   if (in_letters.empty()) return stops;
   const bool repeats = in_letters.size() == 1;
-  const size_t count = repeats ? 64 : in_letters.size();
+  constexpr size_t enough = 64;  // stops in a line
+  const size_t count = repeats ? enough : in_letters.size();
   const int32_t letter = draw::metrics(font).mean_width;
   for (size_t i = 0; i < count; ++i) {
     const int32_t letters = repeats ? in_letters[0] * int32_t(i + 1) : in_letters[i];
@@ -274,7 +271,7 @@ void chevron(Canvas& canvas, Rect r, Direction to, Color color, double reach) {
 void tick(Canvas& canvas, Rect r, Color color) { stroke(canvas, r, color, 1.6, {{-2.6, .6}, {-.5, 2.8}, {3.6, -2}}); }
 void bullet(Canvas& canvas, Rect r, Color color) { canvas.rounded(r.middle(6, 6), color, 3); }
 
-// Two strokes at right angles.
+// One stroke, and the same turned by a quarter.
 void cross(Canvas& canvas, Rect r, Color color) {
   for (auto turn : {Direction::right, Direction::down}) stroke(canvas, r, color, 1.2, {{-3.5, -3.5}, {3.5, 3.5}}, turn);
 }
@@ -292,7 +289,7 @@ void placeholder(Canvas& canvas, Rect r) { canvas.rectangle(r, {frame, 1, draw::
 Rect inside(Rect r, Border kind) {
   switch (kind) {
     case Border::box: return r.inset(1);
-    case Border::shadow: return Rect{r.x, r.y, r.width - 3, r.height - 3}.inset(1);
+    case Border::shadow: return Rect{r.x, r.y, r.width - 3, r.height - 3}.inset(1);  // the shadow has 3 pixels
     case Border::resizable: return r.inset(4);
     case Border::lowered:
     case Border::raised: return r.inset(2);
@@ -307,7 +304,6 @@ static Color line_of_field(unsigned state) {
   return field_line;
 }
 
-// Gives the client area, whose ground is the caller's to paint.
 Rect border(Canvas& canvas, Rect r, Border kind, Color back, unsigned state, Color box_color) {
   Rect client = inside(r, kind);
   back = field_back(state, back);
@@ -394,10 +390,9 @@ void radio_mark(Canvas& canvas, Rect r, unsigned state) {
   if (state & on) canvas.rounded(mark.inset(4), selected_text, 2.5);
 }
 
-// The line is drawn everywhere but behind the title.
 void group_box(Canvas& canvas, Rect r, Rect title, Border kind) {
   if (kind == Border::none) return;
-  // All but the title's place: left and right of it, and everything below.
+  // The line is drawn left and right of the title, and everywhere below the title's foot.
   Rect above{r.x, r.y, r.width, std::max(0, title.bottom() - r.y)};
   const Rect around_title[] = {above.cut_left(std::max(0, title.x - r.x)),
                                above.cut_right(std::max(0, r.right() - title.right())),
@@ -415,19 +410,20 @@ void drop_arrow(Canvas& canvas, Rect r, unsigned state) {
   chevron(canvas, r, Direction::down, arrow_color(state, frame));
 }
 
-// Two halves, each with its own state, and a line that parts them from the field.
+// The two arrows that make a field's number larger or smaller, and a line between them and the field.
 void spin_arrows(Canvas& canvas, Rect r, unsigned upper_state, unsigned lower_state) {
   canvas.fill({r.x, r.y + 1, 1, r.height - 2}, light);
   auto arrow = [&](Rect half, Direction to, unsigned state) {
     if (state & pressed) canvas.fill({half.x + 1, half.y, half.width - 1, half.height}, accent.faded(.17));
-    stroke(canvas, half, arrow_color(state, frame), 1.3, {{-1.25, -2.5}, {1.25, 0}, {-1.25, 2.5}}, to,
-           {.5, to == Direction::up ? .5 : 0});
+    // Half a pixel to the right is the middle of what the line leaves. The upper arrow is also half a pixel lower.
+    const Offset nudge{.x = .5, .y = to == Direction::up ? .5 : 0};
+    stroke(canvas, half, arrow_color(state, frame), 1.3, {{-1.25, -2.5}, {1.25, 0}, {-1.25, 2.5}}, to, nudge);
   };
   arrow(r.cut_top(r.height / 2), Direction::up, upper_state);
   arrow(r, Direction::down, lower_state);
 }
 
-// A selected row is strong while its list has the focus, and pale without.
+// A selected row is filled with the accent while its list has the focus, and else pale.
 Color row(Canvas& canvas, Rect r, unsigned state, Color back, Color text, double radius) {
   const bool selected = state & on;
   if (selected && state & focused) {
@@ -439,7 +435,8 @@ Color row(Canvas& canvas, Rect r, unsigned state, Color back, Color text, double
   return ink_for(state, text);
 }
 
-// A line below, a shorter one to the next title, and the arrow by which the rows are sorted.
+// The title of a column: a line below, a shorter one to the next title, and an arrow if the rows are sorted by the
+// column.
 void header(Canvas& canvas, Rect r, std::u16string_view title, draw::Align align, const Font& font, unsigned state,
             Sorted sorted) {
   canvas.fill(r, mix(mix(window, face, .7), accent, shading(state, .17, .07)));
@@ -496,16 +493,16 @@ void track_thumb(Canvas& canvas, Rect r, unsigned state) {
 void progress_bar(Canvas& canvas, Rect r, double done, bool smooth, bool vertical, unsigned state) {
   const Color strong = accent_for(state);
   const Direction start = vertical ? Direction::down : Direction::left;
-  const double part = done > 0 ? std::min(done, 1.) : 0;  // also for what is no number
+  const double part = done > 0 ? std::min(done, 1.) : 0;  // NaN isn't above 0 either, and shows nothing
   canvas.rounded(r, light, 3);
   if (!smooth) r = r.inset(2);
   const int32_t whole = vertical ? r.height : r.width;
   const auto length = int32_t(std::lround(whole * part));
   if (smooth) return canvas.rounded(strip(r, start, length), strong, 3);
-  // Blocks of 7 pixels, with 2 between them.
+  // Blocks of 7 pixels, with 2 between them. Each is cut off the room that is left.
   for (int32_t at = 0; at < length; at += 9) {
     canvas.rounded(cut(r, start, 7), strong, 1);
-    cut(r, start, 2);
+    cut(r, start, 2);  // the gap
   }
 }
 
@@ -513,7 +510,7 @@ void progress_bar(Canvas& canvas, Rect r, double done, bool smooth, bool vertica
 
 void tab_page(Canvas& canvas, Rect r, Color back) { plate(canvas, r, back, outline); }
 
-// The selected tab is open towards its page, whose line it covers.
+// The selected tab is open towards its page, and covers the page's line there.
 Color tab(Canvas& canvas, Rect r, Direction side, unsigned state, Color back, Color text) {
   const Direction to_page = opposite(side);
   const bool across = side == Direction::up || side == Direction::down;
@@ -526,14 +523,18 @@ Color tab(Canvas& canvas, Rect r, Direction side, unsigned state, Color back, Co
     if (plain && text == ink) text = mix(ink, frame, .6);
     return ink_for(state, text);
   }
+  // To cut off a negative thickness makes a rectangle longer. The plate reaches far into the page, but only one pixel
+  // of that is painted: so the tab has round corners only on the far side.
   Rect joined = r;
   Rect reaching = r;
   cut(joined, to_page, -1);
-  cut(reaching, to_page, -5);  // its near corners are cut off
+  cut(reaching, to_page, -5);
   Canvas::Clipped clipped(canvas, joined);
   plate(canvas, reaching, back, outline, 3);
-  canvas.rounded(strip(r, side, 2).inset(across, !across), accent_for(state), 1);
-  if (state & focused) canvas.ring(r.inset(3).moved(0, side == Direction::up), mix(back, accent, .5), 2);
+  const Rect far_edge = strip(r, side, 2);
+  canvas.rounded(across ? far_edge.inset(1, 0) : far_edge.inset(0, 1), accent_for(state), 1);
+  const int32_t down = side == Direction::up ? 1 : 0;
+  if (state & focused) canvas.ring(r.inset(3).moved(0, down), mix(back, accent, .5), 2);
   return ink_for(state, text);
 }
 
@@ -568,7 +569,7 @@ void tool_tip(Canvas& canvas, Rect r, std::u16string_view text) {
 
 // ---- Toolbars and the status line
 
-// Two rows of four dots, by which a person takes hold of the bar.
+// Two rows of four dots, by which a person takes hold of the bar. The rows are 3 pixels apart, and the dots in them 4.
 void toolbar_grip(Canvas& canvas, Rect r) {
   const bool upright = r.height >= r.width;
   const Rect dots = upright ? r.middle(5, 14) : r.middle(14, 5);
@@ -580,7 +581,7 @@ void toolbar_grip(Canvas& canvas, Rect r) {
   }
 }
 
-// Without a plate until the pointer comes.
+// Only the sign and text, until the pointer comes or the button is on.
 Color toolbar_button(Canvas& canvas, Rect r, unsigned state) {
   if (state & (pressed | on)) {
     const double part = state & pressed ? .28 : .14;
@@ -616,7 +617,7 @@ void caption_button(Canvas& canvas, Rect r, Glyph glyph, Color color, unsigned s
     case Glyph::close: return cross(canvas, r, color);
     case Glyph::maximize: return canvas.ring(box, color, 1.5);
     case Glyph::minimize: return canvas.fill(r.middle(8, 1), color);
-    case Glyph::restore:
+    case Glyph::restore:  // a window, and the upper right edges of another one behind it
       canvas.ring({box.x - 1, box.y + 2, 7, 7}, color, 1.5);
       canvas.fill({box.x + 2, box.y, 5, 1}, color);
       return canvas.fill({box.x + 7, box.y + 1, 1, 5}, color);

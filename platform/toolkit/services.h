@@ -1,34 +1,37 @@
-// What the desktop does for an application besides showing its windows. All of it works without a display too.
+// What the desktop does for an application besides showing its windows. Without a display, each of these functions can
+// still be called.
 #pragma once
 #include "platform/display/display.h"
 #include "platform/toolkit/desktop.h"
 
 namespace kx::ui {
 
-// The display's clipboard, else that of the process.
+// The display's clipboard; without a display, one that only this process has.
 std::optional<std::u16string> clipboard_text();
 void set_clipboard_text(std::u16string_view);
-std::optional<std::string> clipboard(const std::string& type);
+std::optional<std::string> clipboard(const std::string& type);  // a MIME type, such as "image/png"
 std::vector<std::string> clipboard_types();
-void set_clipboard(std::vector<display::Clip>);
+void set_clipboard(std::vector<display::Clip>);  // the same thing in several types
 
 void beep();
 
-// What a box belongs to: the active window; while another application has the keyboard, the one that was worked last.
+// The window to which a message box or dialog belongs: the active one or, while another application has the keyboard,
+// the one that was active last.
 Ref<Widget> owner_of_boxes();
 
-// A usual label of a button, menu or field, such as u"&Copy", in the user's language, if GTK has it there. The letter
-// behind "&" may be another; without one there is none.
+// A usual label of a button, menu or field, such as u"&Copy", in the user's language, if GTK has a translation. The "&"
+// marks the letter that works with Alt, which may be another one in the translation. A label without "&" gets none.
 std::u16string translated(std::u16string_view label);
 
-// Runs one of the desktop's dialogs, which `start` opens with the numbers that it is given. The application's windows
-// take no input meanwhile. Nothing when there is no display, or the application halts.
+// Runs one of the desktop's dialogs, such as that for files, and answers what the person has chosen. `start` opens the
+// dialog, and hands on the two numbers that it gets. The application's windows take no input meanwhile. Nothing is
+// answered when there is no display, or the application halts.
 using DialogStart = std::function<void(display::Display&, int32_t request, display::WindowId owner)>;
 std::optional<display::Event::Choice> ask_desktop(const DialogStart& start);
 
-// What a widget shows, with its frame and children; covered parts too.
+// A picture of a widget with its frame and children, also of what other windows cover.
 draw::ImageRef picture_of(Widget&, int32_t scale = 1);
-// Meanwhile all widgets have the colours of a light desktop.
+// Calls `paint`, and meanwhile all widgets have the colours of a light desktop.
 void paint_for_paper(const std::function<void()>& paint);
 
 }  // namespace kx::ui

@@ -137,7 +137,7 @@ class Widget : public std::enable_shared_from_this<Widget> {
   void begin(Widget* parent);                 // null: a window of the desktop
   void begin_top_level(Role, Widget* owner);  // it stays above the window around its owner and ends with the owner
   void end();                                 // with its children and the windows that it owns; harmless when repeated
-  bool ended() const { return !handle_; }
+  bool ended() const { return !handle_; }     // or not begun yet
   bool ending() const { return ending_; }
   uint32_t handle() const { return handle_; }
   Ref<Widget> parent() const { return parent_ ? parent_->ref() : nullptr; }
@@ -148,6 +148,7 @@ class Widget : public std::enable_shared_from_this<Widget> {
   bool contains(const Widget&) const;                              // itself or a descendant
   void set_parent(Widget&);                                        // of a child; it gets on top there
   void place_behind(const Widget* sibling);                        // null: on top
+  void place_on_top() { place_behind(nullptr); }
   void place_at_bottom();
 
   uint16_t id = 0;              // in notices
@@ -172,7 +173,7 @@ class Widget : public std::enable_shared_from_this<Widget> {
   bool hot() const;  // the pointer is over it
   virtual const std::u16string& text() const { return text_; }
   const Font& font() const { return font_; }
-  const Widget& ground() const;  // itself, or the nearest one around it that isn't see-through
+  const Widget& ground() const;  // whose colour lies behind the text: itself or, if it is see-through, what is around
   Color text_color() const;      // as it can be read on that
   Color back_color() const { return back_color_; }
   Border border() const { return border_; }

@@ -4,21 +4,21 @@
 namespace kx {
 
 enum DebugLevel : int {
-  debug_faults = 0,
-  debug_object_lists = 23,
-  debug_objects = 25,
-  debug_groups = 27,
-  debug_reading = 29,
-  debug_calls = 30,
-  debug_lines = 31,
-  debug_end = 32,  // of an application after an error
-  debug_requests = 38,
-  debug_what_to_compile = 52,
-  debug_entries = 53,
-  debug_sources = 56,
-  debug_build_times = 91,
-  debug_marks = 110,
-  debug_collector = 111,
+  debug_faults = 0,            // errors that people are shown, and other failures
+  debug_object_lists = 23,     // the lists of objects, by the source file of their class: what comes and goes
+  debug_objects = 25,          // each object that is made or ends
+  debug_groups = 27,           // compiled objects (groups) that are loaded, shared with another session, or given up
+  debug_reading = 29,          // what the bytes of each such object are: code, names, constants ...
+  debug_calls = 30,            // calls of scripts
+  debug_lines = 31,            // lines of scripts that run
+  debug_end = 32,              // how an application ends after an error
+  debug_requests = 38,         // the queue of work for a session
+  debug_what_to_compile = 52,  // for each object whether it has to be compiled, and why
+  debug_entries = 53,          // the objects that are looked at to find that out
+  debug_sources = 56,          // into how many pieces each source falls
+  debug_build_times = 91,      // when each step of a build begins
+  debug_marks = 110,           // objects that the collector finds in use
+  debug_collector = 111,       // objects and groups that it finds unused
 };
 
 }  // namespace kx

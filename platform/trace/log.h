@@ -6,9 +6,10 @@ namespace kx {
 
 void write_log(std::u16string_view line);
 
-// For events that clients can cause as often as they like. Ten lines of a kind a minute are written, and the others
-// counted. Without a given kind, those that differ in numbers only are of one; so whoever writes what a stranger has
-// sent, such as his name, gives the kind.
+// For events that clients can cause as often as they like: of each kind of line, ten a minute are written, and the
+// others counted. `kind` is any text that the lines of a kind have in common. Without it, lines that differ only in
+// their numbers are of one kind; that isn't enough for a line with what a stranger has sent, such as his name, since he
+// could make each one differ.
 void write_log_sparingly(std::u16string_view line, std::u16string_view kind = {});
 
 }  // namespace kx

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 #include "platform/text/text.h"
 
 namespace kx {

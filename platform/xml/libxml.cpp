@@ -7,17 +7,18 @@
 namespace kx {
 namespace {
 
-// From 2.14 on the number in the file's name is 16.
+// The file is libxml2.so.2, and from release 2.14 on libxml2.so.16. Later ones may have other numbers.
 constexpr VersionRange versions{.file = "libxml2.so.", .oldest = 2, .latest = 40};
 
-xmlFreeFunc* free_text;  // a variable of the library
+xmlFreeFunc* free_text;  // leads to the library's variable `xmlFree`, which has the function
 
 // Finds all functions in a version of the library; false when it lacks one.
-bool bind(void* library, int) {
+bool bind(void* library, int /*version*/) {
   const auto find = [&](auto& function, const char* name) {
     function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(::dlsym(library, name));
     return function != nullptr;
   };
+// find(xmlFreeDoc, "xmlFreeDoc") && ... for the whole list
 #define KX_XML_FIND(name) find(name, #name)&&
   return KX_XML_FUNCTIONS(KX_XML_FIND) find(free_text, "xmlFree");
 #undef KX_XML_FIND
@@ -25,6 +26,7 @@ bool bind(void* library, int) {
 
 }  // namespace
 
+// The pointers that the header declares, each named after its function.
 #define KX_XML_POINTER(name) decltype(&::name) name;
 KX_XML_FUNCTIONS(KX_XML_POINTER)
 #undef KX_XML_POINTER
@@ -32,8 +34,10 @@ KX_XML_FUNCTIONS(KX_XML_POINTER)
 void free_xml_text(xmlChar* text) { (*free_text)(text); }
 
 bool open_libxml(XmlProblem& problem) {
-  static const bool opened = open_newest(versions, bind);
-  if (!opened) problem = {u"Fatal error", u"libxml2 is missing: there is no libxml2.so of any version", 1, 0};
+  static const bool opened = open_newest(versions, bind);  // tried once
+  if (!opened) {
+    problem = {.kind = u"Fatal error", .text = u"libxml2 is missing: there is no libxml2.so of any version", .line = 1};
+  }
   return opened;
 }
 

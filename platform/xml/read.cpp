@@ -1,4 +1,4 @@
-// Reads a document from its beginning to its end, without a tree.
+// Reads a document from its beginning to its end, without making a tree of it.
 #include <algorithm>
 #include <exception>
 #include <memory>
@@ -10,18 +10,21 @@
 namespace kx {
 namespace {
 
-// A document on its way to its reader, who may have had enough, or thrown.
+// One document that is being read. libxml2 hands it to the handlers below as their `context`.
 struct Reading {
-  XmlContent& content;
+  XmlContent& content;  // whoever wants to know what is in the document
   XmlProblem& problem;
-  bool stopped = false;
-  std::exception_ptr thrown = nullptr;  // mustn't pass through the parser
+  bool stopped = false;                 // after an error, an exception, or when `content` wants no more
+  std::exception_ptr thrown = nullptr;  // by `content`; it mustn't pass through the parser, which is in C
 
+  // `step` tells `content` the next thing in the document, and answers whether more is wanted.
   template <class Step>
   static void tell(void* context, Step&& step) {
     Reading& reading = *static_cast<Reading*>(context);
     try {
-      if (reading.stopped || step(reading.content)) return;
+      if (reading.stopped) return;
+      const bool wants_more = step(reading.content);
+      if (wants_more) return;
     } catch (...) {
       reading.thrown = std::current_exception();
     }
@@ -31,13 +34,15 @@ struct Reading {
 
 const char* chars(const xmlChar* text) { return reinterpret_cast<const char*>(text); }
 
-// Without handlers for document types and entities, nothing is declared and nothing else is read.
+// What libxml2 calls for each piece of the document; what isn't needed here is an `auto` without a name. There are no
+// handlers for document types and entities, so none is declared and no other file is read.
 xmlSAXHandler handlers() {
   xmlSAXHandler sax{};
   sax.initialized = XML_SAX2_MAGIC;
   sax.startElementNs = [](void* context, const xmlChar* name, auto, auto, auto, auto, int count, auto,
                           const xmlChar** attributes) {
-    constexpr int parts = 5;  // of an attribute: its name, prefix, namespace, and where its value begins and ends
+    // An attribute is five pointers: its name, prefix, namespace, and where its value begins and ends.
+    constexpr int parts = 5;
     Reading::tell(context, [&](XmlContent& content) { return content.begins(chars(name)); });
     for (int i = 0; i < count; ++i) {
       const xmlChar* const attribute_name = attributes[i * parts];
@@ -58,7 +63,10 @@ xmlSAXHandler handlers() {
     Reading& reading = *static_cast<Reading*>(context);
     if (reading.stopped || error->level < XML_ERR_ERROR) return;
     const std::string_view text = error->message ? error->message : "";
-    reading.problem = {u"Error", to_utf16(text.substr(0, text.find('\n'))), std::max(error->line, 1), error->int2};
+    reading.problem = {.kind = u"Error",
+                       .text = to_utf16(text.substr(0, text.find('\n'))),
+                       .line = std::max(error->line, 1),
+                       .column = error->int2};
     reading.stopped = true;
   };
   return sax;
@@ -77,13 +85,15 @@ extern "C" [[gnu::visibility("default")]] bool kx_read_xml(std::string_view docu
       xmlCreatePushParserCtxt(&sax, &reading, nullptr, 0, nullptr), xmlFreeParserCtxt);
   if (!parser) throw std::bad_alloc();
   int options = XML_PARSE_NONET;
-  if (decoded) options |= XML_PARSE_IGNORE_ENC;
+  if (decoded) options |= XML_PARSE_IGNORE_ENC;  // whatever encoding the document names
   xmlCtxtUseOptions(parser.get(), options);
-  xmlSetStructuredErrorFunc(&reading, sax.serror);  // of this thread, for errors in decoding
+  xmlSetStructuredErrorFunc(&reading, sax.serror);  // for errors in decoding; it holds for this thread
   problem = {};
+  // Piece by piece, so that little more is parsed than is wanted.
+  constexpr size_t longest_piece = 65536;  // bytes
   bool last = false;
   while (!last && !reading.stopped) {
-    const std::string_view piece = document.substr(0, 1 << 16);
+    const std::string_view piece = document.substr(0, longest_piece);
     document.remove_prefix(piece.size());
     last = document.empty();
     xmlParseChunk(parser.get(), piece.data(), int(piece.size()), last);
@@ -91,8 +101,9 @@ extern "C" [[gnu::visibility("default")]] bool kx_read_xml(std::string_view docu
   xmlSetStructuredErrorFunc(nullptr, nullptr);
   xmlFreeDoc(parser->myDoc);  // the parser keeps declared entities in one
   if (reading.thrown) std::rethrow_exception(reading.thrown);
-  if (!reading.stopped && !parser->wellFormed) problem = {u"Error", u"This is no XML", 1, 1};
-  return !problem.line;
+  if (!reading.stopped && !parser->wellFormed)
+    problem = {.kind = u"Error", .text = u"This is no XML", .line = 1, .column = 1};
+  return problem.line == 0;
 }
 
 }  // namespace kx

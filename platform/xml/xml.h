@@ -7,7 +7,8 @@
 namespace kx {
 
 struct XmlChecks {
-  enum Validation { never, always, when_described };  // against the grammar that the document names
+  // Whether the document is held against the grammar that it names. `always`: one without a grammar is wrong.
+  enum Validation { never, always, when_described };
   Validation validation = when_described;
   bool namespaces = false;   // names must be right as to namespaces, too
   bool schema = false;       // a schema counts as a grammar, not only a document type
@@ -15,7 +16,7 @@ struct XmlChecks {
 };
 struct XmlProblem {
   std::u16string kind, text;  // "Fatal error", and what is wrong
-  int32_t line = 0;
+  int32_t line = 0;           // from 1; 0: no problem was found
   int32_t column = 0;
 };
 
@@ -23,19 +24,20 @@ struct XmlProblem {
 // beside it and nowhere but on this machine.
 using CheckXml = bool (*)(std::string_view document, const std::string& path, const XmlChecks&, XmlProblem&);
 
-// The elements and texts of a document, in UTF-8 and in their order. False: no more is wanted.
+// Whoever reads a document derives from this, and is told its elements and texts in their order, in UTF-8. The answer
+// of each function: whether more is wanted.
 class XmlContent {
  public:
-  virtual bool begins(std::string_view name) = 0;
-  virtual bool attribute(std::string_view name) = 0;  // of the element that has just begun; not those with a prefix
-  virtual bool text(std::string_view piece) = 0;
-  virtual bool ends() = 0;
+  virtual bool begins(std::string_view name) = 0;     // an element
+  virtual bool attribute(std::string_view name) = 0;  // of the element that has just begun, without its value
+  virtual bool text(std::string_view piece) = 0;      // a long text can come in several pieces
+  virtual bool ends() = 0;                            // the element that has begun last and hasn't ended yet
 
  protected:
   ~XmlContent() = default;
 };
-// What it exports as kx_read_xml. It reads no document type and no entity. `decoded`: the document is UTF-8, whatever
-// it says.
+// What libkxxml exports as kx_read_xml. It reads no document types and entities, and tells no attributes with a
+// prefix. `decoded`: the document is UTF-8, whatever it says of itself. False: there is a problem.
 using ReadXml = bool (*)(std::string_view document, bool decoded, XmlContent&, XmlProblem&);
 
 }  // namespace kx

@@ -1,4 +1,4 @@
-// Errors, handles and answers of the interface for other programs.
+// Errors, handles and answers of the interface for other programs (include/kx/). Whoever uses it is the host here.
 #include "runtime/api/api.h"
 
 #include <cstdlib>
@@ -29,22 +29,27 @@ void note(const ErrorStruct& error) {
   last.group = to_utf8(error.group_name);
   last.class_name = to_utf8(error.class_name);
   last.routine = to_utf8(error.routine_name);
-  last.record = {error.number,         last.text.c_str(), last.group.c_str(), last.class_name.c_str(),
-                 last.routine.c_str(), error.line};
+  last.record = {.number = error.number,
+                 .text = last.text.c_str(),
+                 .group = last.group.c_str(),
+                 .class_name = last.class_name.c_str(),
+                 .routine = last.routine.c_str(),
+                 .line = error.line};
 }
 
-// What stands before the bytes of an answer.
+// An answer is a block of memory: this head, and then the bytes to which the host gets a pointer.
 struct alignas(std::max_align_t) Head {
-  Answer parts;
-  size_t size;  // of the bytes
-  Head* next;
+  Answer parts;  // what the bytes point to
+  size_t size;   // of the bytes
+  Head* next;    // in the same row of `Answers`
 };
 
 // All answers that haven't been freed, so that any other pointer is left alone. The memory of a freed answer rests for
 // a while (of a long one only the beginning): then freeing it a second time doesn't hit a new answer, and a host that
 // still reads it finds no other answer's text.
 //
-// Hosts free answers on any thread, so the answers are spread over parts with a lock each, by address.
+// Hosts free answers on any thread, so the answers are spread over parts with a lock each, by address. Within a part
+// they are spread over rows, which are searched from the beginning.
 class Answers {
  public:
   void add(Head* answer) {
@@ -55,7 +60,7 @@ class Answers {
   }
 
   void free(const void* pointer) {
-    Answer parts;  // freeing them may need a runtime, so that comes last
+    Answer parts;  // ends last, when no lock is held: some parts need a turn of their runtime for that
     void* oldest;
     Part& part = part_of(pointer);
     {
@@ -69,9 +74,9 @@ class Answers {
       void* shorter = nullptr;
       if (answer->size > longest_resting) shorter = std::realloc(static_cast<void*>(answer), longest_resting);
       // Its memory takes the place of what has rested longest.
-      void*& place = part.resting[part.rested % std::size(part.resting)];
+      void*& longest_there = part.resting[part.rested % std::size(part.resting)];
       ++part.rested;
-      oldest = std::exchange(place, shorter ? shorter : answer);
+      oldest = std::exchange(longest_there, shorter ? shorter : answer);
     }
     std::free(oldest);
   }
@@ -80,14 +85,16 @@ class Answers {
   static constexpr size_t longest_resting = 1024;  // bytes
   static constexpr size_t part_count = 64;
   static constexpr size_t row_count = 128;
-  struct alignas(64) Part {  // a cache line of its own
+  struct alignas(64) Part {  // 64 bytes: no two parts share a cache line
     std::mutex mutex;
-    Head* rows[row_count] = {};  // the first answer of each list
-    void* resting[16] = {};
-    size_t rested = 0;  // all so far
-    Head*& row_of(const void* pointer) { return rows[uintptr_t(pointer) / 16 / part_count % row_count]; }
+    Head* rows[row_count] = {};  // the first answer of each
+    void* resting[16] = {};      // memory of freed answers, a ring
+    size_t rested = 0;           // how many have come to rest so far
+    Head*& row_of(const void* pointer) { return rows[number_of(pointer) / part_count % row_count]; }
   };
-  Part& part_of(const void* pointer) { return parts_[uintptr_t(pointer) / 16 % part_count]; }
+  // malloc answers multiples of 16, so their last four bits would tell nothing.
+  static size_t number_of(const void* pointer) { return uintptr_t(pointer) / 16; }
+  Part& part_of(const void* pointer) { return parts_[number_of(pointer) % part_count]; }
 
   Part parts_[part_count];
 };
@@ -105,13 +112,14 @@ void note_success() { last_error.is_set = false; }
 // Even when there is no memory for the texts, the host learns that the call has failed.
 void note_failure() {
   last_error.is_set = true;
-  last_error.record = {0, "there is not enough memory", "", "", "", 0};
+  last_error.record = {
+      .number = 0, .text = "there is not enough memory", .group = "", .class_name = "", .routine = "", .line = 0};
   try {
     try {
       throw;
     } catch (const ErrorStruct& e) {
       note(e);
-    } catch (const std::bad_alloc&) {
+    } catch (const std::bad_alloc&) {  // the record says so already
     } catch (const std::exception& e) {
       note({.text = to_utf16(e.what())});
     } catch (...) {
@@ -130,19 +138,20 @@ void throw_pending(ObThis* s) {
 struct HostedRuntime {
   HostedRuntime(ObThis* s, std::shared_ptr<MessageQueue> queue) : session(s), queue(std::move(queue)) {}
 
-  std::atomic<ObThis*> session;  // null when it has ended
-  const std::shared_ptr<MessageQueue> queue;
-  OneThread thread;
-  pthread_t user = ::pthread_self();  // the last one that has had a turn
+  std::atomic<ObThis*> session;               // null when it has ended
+  const std::shared_ptr<MessageQueue> queue;  // of the thread that has made the runtime
+  OneThread thread;                           // the one that has a turn now
+  pthread_t user = ::pthread_self();          // the thread that has last had a turn
 
+  // Listed variables (OBPlace) whose answers the host has freed, until the session forgets them.
   std::mutex mutex;  // guards `dropped`
   std::vector<const OBPlace*> dropped;
   std::atomic<bool> has_dropped = false;
 
-  // Why this thread can't have a turn although no other one has it; null when it can. Only sessions without windows may
-  // change from thread to thread.
+  // Why this thread can't have a turn although no other thread has one now; null when it can. Only sessions without
+  // windows may change from thread to thread. `s` is the session as it was before the turn.
   const char* refusal(ObThis* s) const {
-    if (!session) return "there is no such runtime";  // it has ended just now
+    if (!session) return "there is no such runtime";  // it has ended meanwhile
     if (!on_owner_thread(s)) return "the runtime belongs to another thread";
     const bool has_windows = s->app_info && s->app_info->windows;
     if (user != ::pthread_self() && has_windows) return "the runtime has windows, and so belongs to another thread";
@@ -175,7 +184,7 @@ std::shared_ptr<HostedRuntime> find(const FNRuntime* runtime) {
 
 }  // namespace
 
-// The session's objects have gone by now.
+// The session's objects have gone by now, so only the memory of texts and the like is left to be freed.
 Host::~Host() {
   for (auto& [value, node] : values) ot_free_out_node(session, node);
 }
@@ -214,7 +223,8 @@ const OBPlace* add_place(ObThis* s, std::shared_ptr<OBPlace> place) {
   return handle;
 }
 
-// The session itself can only forget the place on its own thread, so at first it is just noted.
+// Only whoever has a turn can make the session forget the place. So the place is noted, and each turn begins with what
+// has been noted.
 void drop_place(FNRuntime* runtime, const OBPlace* place) {
   const auto owner = runtimes().find(runtime);
   if (!owner) return;
@@ -225,10 +235,10 @@ void drop_place(FNRuntime* runtime, const OBPlace* place) {
   owner->has_dropped = true;
   try {
     const Turn at_once(runtime);
-  } catch (const std::runtime_error&) {}  // it is at work, and does this before the host's next call
+  } catch (const std::runtime_error&) {}  // another thread has the runtime; the host's next call forgets the place
 }
 
-// Scripts that a debugger calls at a stop don't stop again.
+// `evaluating` keeps scripts that a debugger calls at a stop from stopping again.
 Call::Call(FNRuntime* runtime)
     : turn_(runtime), session(turn_.session), binding_(session), was_evaluating_(session->engine.evaluating) {
   Host& state = host(session);
@@ -240,11 +250,13 @@ Call::Call(FNRuntime* runtime)
 Call::~Call() {
   --host(session).calls;
   session->engine.evaluating = was_evaluating_;
+  // The script around this call goes on with its own exception, and never hears of one that the call has left.
   OB_OBJECT_BASE* const left = std::exchange(session->engine.pending_exception, outer_exception_.object);
   if (left) ob_let_go(session, left);
   if (outer_exception_.object) ob_clear_instance_ref_no_del(session, &outer_exception_);
 }
 
+// An exception that is still there would end the application when `level_` ends, which comes next.
 Scripts::~Scripts() {
   OB_OBJECT_BASE* const left = std::exchange(session_->engine.pending_exception, nullptr);
   if (left) ob_let_go(session_, left);
@@ -268,7 +280,7 @@ uint16_t kind_of(int kind) {
 ClassPlace class_of(ObThis* s, OBClass handle) {
   const ClassPlace type = handle ? ob_find_class(s, handle) : ClassPlace();
   if (type) return type;
-  throw_pending(s);
+  throw_pending(s);  // an error while the class was loaded says more
   fail("there is no such class");
 }
 
@@ -283,10 +295,11 @@ ClassPlace object_class_of(ObThis* s, OBClass handle) {
 const void* Answer::finish_bytes(const void* bytes, size_t size) {
   void* const memory = std::malloc(sizeof(Head) + size);
   if (!memory) throw std::bad_alloc();
-  Head* const head = new (memory) Head{std::move(*this), size, nullptr};
-  if (size) std::memcpy(static_cast<void*>(head + 1), bytes, size);
+  Head* const head = new (memory) Head{std::move(*this), size, /*next=*/nullptr};
+  void* const behind_head = head + 1;
+  if (size) std::memcpy(behind_head, bytes, size);
   answers().add(head);
-  return head + 1;
+  return behind_head;
 }
 
 const char* answer_text(std::u16string_view text) {
@@ -304,6 +317,7 @@ using namespace kx::api;
 
 const FNError* FN_GetLastError(void) { return last_error.is_set ? &last_error.record : nullptr; }
 
+// The pointer may be anything, so nobody looks at what is there before it is found among the answers.
 void ob_free_memory(const void* answer) {
   if (answer) answers().free(reinterpret_cast<const void*>(uintptr_t(answer) - sizeof(Head)));
 }

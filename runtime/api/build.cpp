@@ -19,8 +19,11 @@ void choose_application(ObThis* s, const char* name) {
 // The result calls functions of `asked`, which must outlive it.
 OB_BUILD_REQUEST request_of(const OBBuildRequest& asked) {
   need(asked.output && *asked.output, "a build needs an output");
-  OB_BUILD_REQUEST request{wide(asked.output), asked.launcher ? asked.launcher : "",
-                           wide(asked.separate, asked.separate_count), wide(asked.objects, asked.object_count)};
+  OB_BUILD_REQUEST request;
+  request.output = wide(asked.output);
+  if (asked.launcher) request.launcher = asked.launcher;
+  request.separate = wide(asked.separate, asked.separate_count);
+  request.objects = wide(asked.objects, asked.object_count);
   request.machine_code = asked.machine_code;
   if (asked.progress)
     request.progress = [&asked](std::u16string_view entry, std::u16string_view library) {
@@ -53,8 +56,11 @@ OBReport record(Answer& answer, const ReportEntry& entry) {
   auto& children = answer.make<std::vector<OBReport>>();
   for (const ReportEntry& child : entry.children) children.push_back(record(answer, child));
   const bool is_found = !entry.library.empty();
-  return {answer.text(entry.library), answer.text(entry.name), is_found ? entry.kind : 0, children.data(),
-          children.size()};
+  return {.library = answer.text(entry.library),
+          .name = answer.text(entry.name),
+          .kind = is_found ? entry.kind : 0,
+          .children = children.data(),
+          .child_count = children.size()};
 }
 
 const OBReport* answer_report(const std::optional<ReportEntry>& report, const char* name) {
@@ -67,7 +73,7 @@ const OBReport* answer_report(const std::optional<ReportEntry>& report, const ch
 
 int ob_create_executable(FNRuntime* runtime, const OBBuildRequest* given_request) {
   return build(runtime, given_request, [](ObThis* s, OB_BUILD_REQUEST request) {
-    std::optional<LocalLauncher> ours;
+    std::optional<LocalLauncher> ours;  // its path is good for as long as it lives
     if (request.launcher.empty()) request.launcher = ours.emplace().path();
     return kx::ob_create_executable(s, request);
   });

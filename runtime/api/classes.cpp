@@ -18,9 +18,10 @@ RoutineFilter filter_of(int which) {
   return RoutineFilter(which);
 }
 
+// The class that was looked for under that name, or the failure.
 OBClass found(ObThis* s, const ClassPlace& type, const char* name) {
   if (type) return type.handle();
-  throw_pending(s);
+  throw_pending(s);  // an error while the class was loaded says more
   fail("there is no class " + quoted(name));
 }
 
@@ -42,22 +43,22 @@ OBPrototype record(Answer& answer, ObThis* s, const ClassPlace& type, uint16_t s
         {answer.text(argument.name), answer.text(argument.type_name), answer.text(argument.bounds), argument.mode});
   auto& exceptions = answer.make<std::vector<OBClass>>();
   for (const ClassPlace& exception : info->exceptions) exceptions.push_back(handle_of(exception));
-  const bool is_system_event = info->event && info->event_id != 0xFFFF;
-  return {answer.text(info->name),
-          answer.text(info->return_type),
-          answer.text(info->signature),
-          answer.text(info->library),
-          is_system_event ? answer.text(FN_SysEvtName(info->event_id)) : "",
-          arguments.data(),
-          arguments.size(),
-          exceptions.data(),
-          exceptions.size(),
-          handle_of(ob_type_vtable_module_srch(s, type, slot).owner),
-          slot,
-          info->access,
-          info->event,
-          info->obsolete,
-          ob_does_event_script_exist(s, type, slot)};
+  const bool is_system_event = info->event && info->event_id != no_entry;
+  return {.name = answer.text(info->name),
+          .return_type = answer.text(info->return_type),
+          .signature = answer.text(info->signature),
+          .library = answer.text(info->library),
+          .system_event = is_system_event ? answer.text(FN_SysEvtName(info->event_id)) : "",
+          .arguments = arguments.data(),
+          .argument_count = arguments.size(),
+          .exceptions = exceptions.data(),
+          .exception_count = exceptions.size(),
+          .owner = handle_of(ob_type_vtable_module_srch(s, type, slot).owner),
+          .slot = slot,
+          .access = info->access,
+          .is_event = info->event,
+          .is_obsolete = info->obsolete,
+          .has_script = ob_does_event_script_exist(s, type, slot)};
 }
 
 const OBPrototype* answer_prototypes(ObThis* s, const ClassPlace& type, const std::vector<PrototypePlace>& places,
@@ -95,7 +96,7 @@ OBClass ob_global_reference(FNRuntime* runtime, const char* name) {
     const size_t quote = whole.find(u'`');
     const bool is_within = quote != whole.npos;
     ClassPlace type = ob_find_class(s, std::u16string_view(whole).substr(0, quote));
-    if (!type && !is_within)  // only the running application is found by its name alone
+    if (!type && !is_within)  // perhaps an application that isn't the running one: those aren't found by name alone
       type = kx::ob_global_reference_in_lib(s, ob_find_lib_of_group(s, whole + u".apl"), whole, kind_application);
     if (type && is_within) type = ob_find_class(s, type.group, ob_type_reference(*type.group, whole.substr(quote + 1)));
     return found(s, type, name);
@@ -127,9 +128,16 @@ const OBClassInfo* rtGetClassDescrip(FNRuntime* runtime, OBClass handle) {
       within = handle_of(ob_get_within_class(s, type));
       system_class = handle_of(ob_get_ancestor_system_class(s, type));
     }
-    return answer.finish(OBClassInfo{answer.text(type.name()), library, source, parent, within, system_class,
-                                     type.is_enum(), built_in, type.entry->descriptor.autoinstantiate(),
-                                     uint16_t(type.entry->vtable.size())});
+    return answer.finish(OBClassInfo{.name = answer.text(type.name()),
+                                     .library = library,
+                                     .source = source,
+                                     .ancestor = parent,
+                                     .within = within,
+                                     .system_class = system_class,
+                                     .is_enumeration = type.is_enum(),
+                                     .is_built_in = built_in,
+                                     .autoinstantiate = type.entry->descriptor.autoinstantiate(),
+                                     .slots = uint16_t(type.entry->vtable.size())});
   });
 }
 
@@ -203,7 +211,8 @@ int32_t ob_find_method_by_signature(FNRuntime* runtime, OBClass handle, const ch
     const bool is_overloaded = kx::ob_lookup_routine_by_name(s, type, wide(name), RoutineFilter::both).size() > 1;
     const bool has_signature = signature && *signature;
     need(has_signature || !is_overloaded, quoted(name) + " is overloaded");
-    const PrototypePlace place = kx::ob_find_method_by_signature(s, type, wide(name), wide(signature), false);
+    const PrototypePlace place =
+        kx::ob_find_method_by_signature(s, type, wide(name), wide(signature), /*public_only=*/false);
     need(bool(place), "the class has no such function or event: " + quoted(name));
     return int32_t(place.slot);
   };

@@ -1,4 +1,4 @@
-// include/kx/debug.h
+// include/kx/debug.h: what a host's debugger can do. `Host` (api.h) has what a session keeps for it.
 #include "runtime/api/api.h"
 #include "runtime/build/compile.h"
 #include "runtime/engine/engine.h"
@@ -9,27 +9,29 @@ using namespace kx::api;
 
 namespace {
 
-// Hosts' ids lie above those that the runtime gives to stops which no breakpoint has caused.
+// The ids of hosts' breakpoints are counted from here, far from the numbers that the runtime itself gives to
+// breakpoints and other stops.
 std::atomic<int32_t> last_breakpoint = 1 << 30;
 
-// A place without a reason for a stop.
+// Where a script stands. That it has stopped there, and why, is for others to add.
 RTStop record(Answer& texts, const CodePlace& place) {
-  uint16_t slot = 0xFFFF;
+  uint16_t slot = no_entry;
   const bool is_known = place.type && place.prototype < place.type->prototypes.size();
   if (is_known) slot = place.type->prototypes[place.prototype].slot;
-  return {0,
-          0,
-          class_handle(place.group->id, place.class_id),
-          slot,
-          place.line,
-          texts.text(place.class_name()),
-          texts.text(place.routine_name())};
+  return {.reason = 0,
+          .id = 0,
+          .type = class_handle(place.group->id, place.class_id),
+          .slot = slot,
+          .line = place.line,
+          .class_name = texts.text(place.class_name()),
+          .routine = texts.text(place.routine_name())};
 }
 
 // Where a script has stopped, and why.
 RTStop record(Answer& texts, const RT_BREAK& at) {
   const std::optional<CodePlace> place = at.left_script() ? std::nullopt : rt_code_place(at.session);
-  if (!place) return {RT_LEFT_SCRIPT, 0, 0, 0, 0, "", ""};
+  if (!place)
+    return {.reason = RT_LEFT_SCRIPT, .id = 0, .type = 0, .slot = 0, .line = 0, .class_name = "", .routine = ""};
   RTStop stop = record(texts, *place);
   if (at.watchpoint) {
     stop.reason = RT_VALUE_CHANGED;
@@ -45,7 +47,8 @@ RTStop record(Answer& texts, const RT_BREAK& at) {
   return stop;
 }
 
-// While the debugger looks at a stop. Scripts that it runs meanwhile can stop, too.
+// Gives the stop a number for as long as the debugger looks at it. Local variables that are listed meanwhile keep that
+// number, since they are gone when the script has gone on.
 class Stopped {
  public:
   explicit Stopped(Host& state) : state_(state), outer_(state.stop) {
@@ -101,7 +104,7 @@ BreakRequest script_at(ObThis* s, OBClass type, uint16_t slot) {
   const ClassPlace place = object_class_of(s, type);
   const PrototypePlace script = ob_type_vtable_module_srch(s, place, slot);
   need(script && ob_does_event_script_exist(s, place, slot), "the class has no script in that slot");
-  return {script.owner.handle(), script.prototype->routine};
+  return {.type = script.owner.handle(), .routine = script.prototype->routine};
 }
 
 }  // namespace
@@ -119,7 +122,8 @@ int rt_start_debug(FNRuntime* runtime, const RTDebugger* debugger) {
       state.debugger = *debugger;
       return 1;
     }
-    need(state.calls == 1 && !rt_nesting_level(s), "the runtime is at work");
+    const bool is_only_call = state.calls == 1;
+    need(is_only_call && !rt_nesting_level(s), "the runtime is at work");
     need(!s->debugger, "a debugger is attached already");
     state.debugger = *debugger;
     state.breakpoints.clear();
@@ -158,7 +162,7 @@ int32_t rt_breakpoint(FNRuntime* runtime, const RTBreakpoint* breakpoint) {
 int rt_clear_breakpoint(FNRuntime* runtime, int32_t id) {
   return attached(runtime, [&](ObThis* s) {
     const auto known = host(s).breakpoints.extract(id);
-    const bool is_cleared = known && kx::rt_breakpoint(s, known.mapped(), false);
+    const bool is_cleared = known && kx::rt_breakpoint(s, known.mapped(), /*set=*/false);
     return need(is_cleared, "there is no such breakpoint");
   });
 }
@@ -220,8 +224,8 @@ const RTStop* ob_get_current_stack_location(FNRuntime* runtime) {
 
 int ob_dbg_pop_call_stack_ntimes(FNRuntime* runtime, uint32_t count) {
   return at_stop(runtime, [&](ObThis* s) {
-    const bool has_taken = rt_code_place(s, count) && kx::ob_dbg_pop_call_stack_ntimes(s, count);
-    return need(has_taken, "there aren't as many callers");
+    const bool has_so_many = rt_code_place(s, count).has_value();
+    return need(has_so_many && kx::ob_dbg_pop_call_stack_ntimes(s, count), "there aren't as many callers");
   });
 }
 

@@ -1,4 +1,4 @@
-// include/kx/run.h
+// include/kx/run.h: making runtimes, and running applications in them.
 #include "platform/file/paths.h"
 #include "platform/library/library.h"
 #include "runtime/api/api.h"
@@ -15,9 +15,10 @@ using namespace kx::api;
 
 namespace {
 
-constexpr uint32_t leave_poll_loop = 0x400;  // WM_USER
+constexpr uint32_t leave_poll_loop = 0x400;  // the message WM_USER, which ends FN_PluginPollLoop
 
-// The options with the texts that they look at. A library that can't be read says so itself.
+// A host's options, with the texts to which RuntimeOptions only refers. Making them throws the reason when a library
+// can't be read.
 class Options {
  public:
   explicit Options(const FNOptions& options)
@@ -38,7 +39,8 @@ class Options {
   const bool machine_code_;
 };
 
-// Making a session binds the thread to it; afterwards the thread is bound as before.
+// A thread is bound to the session for which it works. Making a session binds the thread to that one; afterwards it is
+// bound as before.
 FNRuntime* create(const FNOptions* given_options, ObThis* (*make)(const RuntimeOptions&)) {
   return guarded([&] {
     const Options options(given(given_options));
@@ -49,6 +51,8 @@ FNRuntime* create(const FNOptions* given_options, ObThis* (*make)(const RuntimeO
   });
 }
 
+// Fails while a script runs, or while the host is within other calls of the runtime than its `own_calls` of now: 1 for
+// a function that works in `with`, which counts itself, else 0.
 void need_idle(ObThis* s, uint32_t own_calls) {
   need(host(s).calls == own_calls && !rt_nesting_level(s), "the runtime is at work");
 }
@@ -57,16 +61,17 @@ void need_idle(ObThis* s, uint32_t own_calls) {
 int destroy(FNRuntime* runtime) {
   const Turn turn(runtime);
   ObThis* s = turn.session;
-  need_idle(s, 0);
+  need_idle(s, /*own_calls=*/0);
   need(!has_listener(runtime), "a server of the runtime listens");
+  // Afterwards the thread is bound as before, but not to the session that has ended.
   ObThis* const bound = rt_get_current_this();
   const ThreadBinding keep(bound == s ? nullptr : bound);
   rt_add_task(s);
-  ++host(s).calls;  // destructors may still call the host
+  ++host(s).calls;  // destructors may still call the host, which then can't end the runtime once more
   kx::rt_stop_debug(s);
   if (const std::unique_ptr<Plugin> plugin = std::move(host(s).plugin)) {
     kx::FN_PluginStop(*plugin);
-    s = plugin->runtime;
+    s = plugin->runtime;  // null when that has ended the session, too
   }
   if (s) kx::FN_RuntimeDestroy(s);
   forget(runtime);
@@ -76,22 +81,22 @@ int destroy(FNRuntime* runtime) {
 // Lets the host's error handler decide whether an error is shown, and whether it ends the application.
 int32_t tell_host(ObThis* s, const ErrorStruct* from, int32_t& show, int32_t& action) {
   Answer texts;
-  const FNError error{from->number,
-                      texts.text(with_details(*from)),
-                      texts.text(from->group_name),
-                      texts.text(from->class_name),
-                      texts.text(from->routine_name),
-                      from->line};
+  const FNError error{.number = from->number,
+                      .text = texts.text(with_details(*from)),
+                      .group = texts.text(from->group_name),
+                      .class_name = texts.text(from->class_name),
+                      .routine = texts.text(from->routine_name),
+                      .line = from->line};
   const int answer = host(s).on_error(handle_of(s), &error, host(s).error_context);
   show = answer & FN_ERROR_SHOW;
   action = answer & FN_ERROR_HALT ? error_halt : error_go_on;
-  return 0;
+  return 0;  // nobody looks at this
 }
 
 void need_application(ObThis* s) { need(s->app_info != nullptr, "this runtime can't run applications"); }
 
-// The work answers the text of its failure, or an empty one. An error that ends the application meanwhile goes before
-// that.
+// For functions that run scripts of an application. The work answers the text of its failure, or an empty one. If an
+// error has ended the application meanwhile, that error is the failure.
 template <class Work>
 int run(FNRuntime* runtime, Work&& work) {
   return with(runtime, [&](ObThis* s) {
@@ -126,10 +131,14 @@ void FN_SetMessageBoxHandler(FNMessageBoxHandler* handler, void* context) {
     const std::string own_text = to_utf8(text);
     const std::span<const MessageBoxButton> offered = buttons_of_box(style);
     const std::vector<int> buttons(offered.begin(), offered.end());
-    const FNMessageBox box{own_title.c_str(), own_text.c_str(), int((style & box_icons) >> 4),
-                           buttons.data(),    buttons.size(),   default_of_box(style)};
+    const FNMessageBox box{.title = own_title.c_str(),
+                           .text = own_text.c_str(),
+                           .icon = int((style & box_icons) >> 4),  // box_stop, 0x10, becomes FN_BOX_STOP, 1
+                           .buttons = buttons.data(),
+                           .button_count = buttons.size(),
+                           .default_button = default_of_box(style)};
     const int answer = handler(handle_of(s), &box, context);
-    const bool is_known = answer == FN_BOX_ASK || std::ranges::count(buttons, answer);
+    const bool is_known = answer == FN_BOX_ASK || std::ranges::count(buttons, answer) > 0;
     if (!is_known) return default_button;
     return MessageBoxButton(answer);
   });
@@ -147,7 +156,7 @@ FNRuntime* ob_mgr_init(const char* const* libraries, size_t count) {
     const bool is_ready = ob_set_liblist(s.get(), wide(libraries, count)) && ob_open_typedef_group(s.get());
     need(is_ready, "the libraries can't be used");
     const std::vector<std::u16string> applications = ob_get_objnames_of_class(s.get(), kind_application);
-    if (!applications.empty()) ob_set_default_appl(s.get(), {}, applications.front());
+    if (!applications.empty()) ob_set_default_appl(s.get(), /*library=*/{}, applications.front());
     host(s.get()).is_tool = true;
     return adopt(s.release());
   });
@@ -160,9 +169,9 @@ int FN_RuntimeDestroy(FNRuntime* runtime) {
 // ---- Running
 
 int FN_RunApplication(FNRuntime* runtime, const char* application, const char* command_line, int32_t* exit_value) {
-  if (exit_value) *exit_value = 1;
+  if (exit_value) *exit_value = 1;  // unless the application ends without a failure
   return run(runtime, [&](ObThis* s) {
-    need_idle(s, 1);
+    need_idle(s, /*own_calls=*/1);
     const std::optional<int32_t> value =
         kx::FN_RunApplication(s, {.application = wide(application), .command_line = wide(command_line)});
     if (!value) return no_application(application);
@@ -173,7 +182,7 @@ int FN_RunApplication(FNRuntime* runtime, const char* application, const char* c
 
 int FN_RunWindow(FNRuntime* runtime, const char* application, const char* window_class, int suspend) {
   return run(runtime, [&](ObThis* s) {
-    need_idle(s, 1);
+    need_idle(s, /*own_calls=*/1);
     const int32_t result = kx::FN_RunWindow(s, {.application = wide(application)}, wide(window_class), suspend);
     if (result < 0) return "the window " + quoted(window_class) + " can't be opened";
     if (result == 0) return no_application(application);
@@ -183,11 +192,11 @@ int FN_RunWindow(FNRuntime* runtime, const char* application, const char* window
 
 int32_t FN_RunExecutable(const char* path, const char* command_line) {
   const auto work = [&] {
-    Library{native_path(wide(path))};
+    Library{native_path(wide(path))};  // throws the reason when the program can't be read
     const ThreadBinding keep(rt_get_current_this());
     return FN_RunExecutableEx({.path = wide(path), .command_line = wide(command_line)});
   };
-  return guarded(work, 1);
+  return guarded(work, /*failed=*/1);
 }
 
 int ob_run_dispatch_loop(FNRuntime* runtime) {
@@ -204,7 +213,7 @@ int ob_set_external_message_loop(FNRuntime* runtime) {
     kx::ob_set_external_message_loop(s, true);
     return descriptor;
   };
-  return with(runtime, work, -1);
+  return with(runtime, work, /*failed=*/-1);
 }
 
 int FN_RunMessageLoop(FNRuntime* runtime) {
@@ -236,7 +245,7 @@ int FN_RtHandle(FNRuntime* runtime, uint32_t window) {
 int FN_RtTerminate(FNRuntime* runtime) {
   return with(runtime, [](ObThis* s) {
     need_application(s);
-    kx::FN_RtTerminate(s, true);
+    kx::FN_RtTerminate(s, /*suspend=*/true);
     return 1;
   });
 }
@@ -244,7 +253,7 @@ int FN_RtTerminate(FNRuntime* runtime) {
 int rt_external_halt(FNRuntime* runtime) {
   return with(runtime, [](ObThis* s) {
     need(rt_nesting_level(s), "no script runs");
-    kx::FN_RtTerminate(s, false);
+    kx::FN_RtTerminate(s, /*suspend=*/false);
     s->engine.skip_close_event = true;
     s->engine.set_halt_flag(true);
     return 1;
@@ -301,7 +310,7 @@ OBValue* FN_GetApplicationObInst(FNRuntime* runtime) {
   });
 }
 
-// ---- Beside the host's own work
+// ---- Beside the host's own work: helpers are applications on threads of their own, plug-ins run on the host's thread
 
 int FN_RunHelperApp(const FNOptions* given_options, const char* command_line) {
   return guarded([&] {
@@ -325,14 +334,19 @@ FNRuntime* FN_PluginStart(const FNPluginOptions* given_options, OBValue** object
     const Options options(asked.runtime);
     const ThreadBinding keep(rt_get_current_this());
     auto plugin = std::make_unique<Plugin>();
-    const auto prepare = [&](ObThis* s) {
+    const auto prepare = [&](ObThis* s) {  // the open event, which runs next, may need these already
       adopt(s);
       set_services(s, asked.services);
     };
-    const PluginStatus status =
-        kx::FN_PluginStart({options.get(), wide(asked.command_line), wide(asked.object_class),
-                            bool(asked.create_window), asked.parent, asked.width, asked.height, prepare},
-                           *plugin);
+    const PluginStatus status = kx::FN_PluginStart({.runtime = options.get(),
+                                                    .command_line = wide(asked.command_line),
+                                                    .object_class = wide(asked.object_class),
+                                                    .create_window = bool(asked.create_window),
+                                                    .parent = asked.parent,
+                                                    .width = asked.width,
+                                                    .height = asked.height,
+                                                    .prepare = prepare},
+                                                   *plugin);
     ObThis* const s = plugin->runtime;
     if (!s) options.fail_to_start();
     const bool started = status == plugin_started && !s->ended_by_error;
@@ -351,7 +365,7 @@ FNRuntime* FN_PluginStart(const FNPluginOptions* given_options, OBValue** object
 
 int FN_PluginPollLoop(FNRuntime* runtime) {
   return run(runtime, [](ObThis* s) {
-    need(host(s).plugin != nullptr, "it is no plug-in");  // nobody would end its loop
+    need(host(s).plugin != nullptr, "it is no plug-in");  // only the loop of a plug-in is ever ended
     kx::FN_PluginPollLoop(s);
     return "";
   });

@@ -1,4 +1,5 @@
-// include/kx/server.h
+// include/kx/server.h: servers that a host runs. Features make them: libkxnetwork serves other runtimes, and
+// libkxcomponents serves clients in any language.
 #include "kx/server.h"
 
 #include "platform/library/modules.h"
@@ -12,9 +13,9 @@ namespace {
 
 // What stands behind a host's KXServer.
 struct Server {
-  const std::unique_ptr<HostedServer> own;
-  FNRuntime* const runtime;  // null: it needs none
-  std::mutex end_one_by_one = {};
+  const std::unique_ptr<HostedServer> own;  // the server itself
+  FNRuntime* const runtime;                 // null: it needs none
+  std::mutex end_one_by_one = {};           // held by the thread that ends the server
 };
 
 LentObjects<KXServer, Server>& servers() {
@@ -41,6 +42,7 @@ std::shared_ptr<Server> find(KXServer* server) {
   return found;
 }
 
+// A null text is an empty one.
 const char* text(const char* given) { return given ? given : ""; }
 
 }  // namespace
@@ -60,7 +62,7 @@ KXServer* KX_Listen(FNRuntime* runtime, const char* address, const char* setting
 KXServer* KX_HostComponents(const char* address, const char* folder, const char* settings) {
   return guarded([&] {
     auto& make = maker<MakeComponentHost>(u"libkxcomponents.so", "kx_make_component_host");
-    return add(make(text(address), text(folder), text(settings)), nullptr);
+    return add(make(text(address), text(folder), text(settings)), /*runtime=*/nullptr);
   });
 }
 
@@ -71,8 +73,13 @@ const char* KX_GetServerAddress(KXServer* server) {
 int KX_GetServerCounters(KXServer* server, KXServerCounters* counters) {
   return guarded([&] {
     const ServerCounters now = find(server)->own->counters();
-    given(counters) = {now.connections,    now.connections_opened, now.messages_received, now.messages_sent,
-                       now.bytes_received, now.bytes_sent,         now.stop_asked};
+    given(counters) = {.connections = now.connections,
+                       .connections_opened = now.connections_opened,
+                       .messages_received = now.messages_received,
+                       .messages_sent = now.messages_sent,
+                       .bytes_received = now.bytes_received,
+                       .bytes_sent = now.bytes_sent,
+                       .stop_asked = now.stop_asked};
     return 1;
   });
 }

@@ -1,4 +1,4 @@
-// include/kx/run.h: the services of a host.
+// include/kx/run.h: the services of a host, which scripts get from getcontextservice().
 #include "runtime/sysfuncs/services.h"
 
 #include "runtime/api/api.h"
@@ -12,7 +12,7 @@ using namespace kx::api;
 
 namespace {
 
-constexpr int32_t failed = int32_t(0x80004005);
+constexpr int32_t failed = int32_t(0x80004005);  // the status of a service whose function has failed
 
 // Answers the questions of scripts about the program around them with the functions that the host has given. Without a
 // function for a question the service says that it is absent.
@@ -22,8 +22,9 @@ class ServicesOfHost final : public HostContext,
  public:
   explicit ServicesOfHost(const FNServices& host) : host_(host) {}
 
-  // The host's own object comes first, if it is a service at all.
-  OB_OBJECT_BASE* getService(ObThis* s, std::u16string_view name, OB_OBJECT_BASE*) override {
+  // An object of the host's comes first, if it is a service at all. Else the runtime makes the service, and that asks
+  // the functions below.
+  OB_OBJECT_BASE* getService(ObThis* s, std::u16string_view name, OB_OBJECT_BASE* /*asking*/) override {
     OB_OBJECT_BASE* const own = take_object(s, ask(s, host_.service, to_utf8(name).c_str()));
     if (own) {
       if (object_is_a(s, own, class_handle(s->typedef_group_id, ids::type::service))) return own;
@@ -35,6 +36,7 @@ class ServicesOfHost final : public HostContext,
     return service;
   }
 
+  // FNInformation, by which the host is asked, has the same order as Text and then Version.
   int32_t getText(ObThis* s, Text which, std::u16string& text) override {
     std::optional<OBDATA> answer = take(s, ask(s, host_.information, FN_NAME + int(which)));
     if (!answer) return service_absent;
@@ -71,7 +73,13 @@ class ServicesOfHost final : public HostContext,
   }
   int32_t postUrl(ObThis* s, std::u16string_view url, std::span<const uint8_t> data, std::u16string_view headers,
                   OB_OBJECT_BASE* result) override {
-    return fetch(s, {to_utf8(url).c_str(), 1, data.data(), data.size(), to_utf8(headers).c_str()}, result);
+    return fetch(s,
+                 {.url = to_utf8(url).c_str(),
+                  .post = 1,
+                  .data = data.data(),
+                  .size = data.size(),
+                  .headers = to_utf8(headers).c_str()},
+                 result);
   }
   int32_t hyperlinkToUrl(ObThis* s, std::u16string_view url) override {
     if (!host_.show) return service_absent;
@@ -86,12 +94,12 @@ class ServicesOfHost final : public HostContext,
   }
   int32_t fetch(ObThis* s, const FNFetch& what, OB_OBJECT_BASE* result) const {
     if (!host_.fetch) return service_absent;
-    OBValue* const value = new_value(s, node_object(result, no_class, no_group));
+    OBValue* const value = new_value(s, node_object(result, no_class, no_group));  // the host frees it
     return host_.fetch(handle_of(s), &what, value, host_.context) ? 0 : failed;
   }
 
-  // The host's answer, which isn't one of its values any more. Nothing if it has given none, or an object: objects know
-  // who holds them, so they take another way.
+  // The host's answer, taken out of the values that the runtime keeps for it. Nothing if the host has answered nothing,
+  // or an object: an object knows who holds it, so take_object() is for those.
   static std::optional<OBDATA> take(ObThis* s, OBValue* answer) {
     const auto entry = host(s).values.extract(answer);
     if (!entry) return {};
@@ -100,7 +108,7 @@ class ServicesOfHost final : public HostContext,
     ot_free_out_node(s, node);
     return {};
   }
-  // The object of the host's answer; nobody holds it any more. Null if it has given none.
+  // The object of the host's answer, which nobody holds any more. Null if the host has answered none.
   static OB_OBJECT_BASE* take_object(ObThis* s, OBValue* answer) {
     const auto entry = host(s).values.extract(answer);
     if (!entry) return nullptr;

@@ -1,4 +1,5 @@
-// include/kx/sources.h
+// include/kx/sources.h: reading, editing and compiling sources. An object has two entries in its library, the source
+// ("w_main.srw") and the compiled one ("w_main.win"); a LibraryObject names the source.
 #include "kx/sources.h"
 
 #include <tuple>
@@ -27,7 +28,7 @@ const CompilerEntries& compiler() {
 }
 
 ObjectText parsed(std::u16string text) {
-  compiler();  // which reads the text for ObjectText
+  compiler();  // fails when it is missing: it reads the text for ObjectText
   return ObjectText(std::move(text));
 }
 
@@ -37,6 +38,7 @@ std::u16string stored_text(const LibraryObject& object) {
   return std::move(*text);
 }
 
+// The object that the host names. Fails for a name that no source can have.
 LibraryObject object_named(const OBSource& source) {
   LibraryObject object{wide(source.library), wide(source.source)};
   need(!object.library.empty(), quoted(source.source) + " needs a library");
@@ -45,6 +47,7 @@ LibraryObject object_named(const OBSource& source) {
   return object;
 }
 
+// The object to which the class belongs. Fails for a built-in class.
 LibraryObject library_object(ObThis* s, const ClassPlace& type) {
   need(!type.is_system(), "a built-in class has no source");
   return {ob_get_group_lib(s, type.group->id), ob_src_entry_name(type.group->entry_name)};
@@ -78,10 +81,17 @@ uint32_t overload_of(const ObjectText& text, const SourceBlock& block) {
 
 // `block` lies in the text's own list.
 OBBlock record(Answer& answer, const ObjectText& text, const SourceBlock& block) {
-  return {int(block.kind),          answer.text(block.owner),         answer.text(block.name), block.is_event,
-          overload_of(text, block), answer.text(text.text_of(block)), block.first_line,        block.last_line};
+  return {.kind = int(block.kind),
+          .owner = answer.text(block.owner),
+          .name = answer.text(block.name),
+          .is_event = block.is_event,
+          .overload = overload_of(text, block),
+          .text = answer.text(text.text_of(block)),
+          .first_line = block.first_line,
+          .last_line = block.last_line};
 }
 
+// Answers the source as it is after the change, which answers whether there was such a field.
 template <class Change>
 const char* with_field_changed(const char* source, const char* field, Change&& change) {
   return guarded([&] {
@@ -105,6 +115,7 @@ int moved(ObThis* s, bool done, const char* entry, const char* from, const char*
   return need(done, quoted(entry) + " is no object in " + quoted(from) + ", or a library can't be written");
 }
 
+// The name as an object or class can get it. Fails for a name that sources couldn't mention.
 std::u16string new_name(const char* name) {
   const bool is_free = is_identifier(wide(name)) && !compiler().is_word_reserved(wide(name));
   need(is_free, quoted(name) + " is no name");
@@ -282,8 +293,9 @@ int32_t ob_get_curr_routine(FNRuntime* runtime, OBClass handle) {
     const ClassPlace type = object_class_of(s, handle);
     const auto own = host(s).last_edited.find(type.handle());
     if (own != host(s).last_edited.end()) return own->second;
-    if (!type.entry->header.current_routine) return -1;
-    return type.entry->header.current_routine;
+    const uint16_t stored = type.entry->header.current_routine;  // 0: none
+    if (!stored) return -1;
+    return stored;
   };
   return with(runtime, work, -1);
 }
@@ -291,8 +303,9 @@ int32_t ob_get_curr_routine(FNRuntime* runtime, OBClass handle) {
 int32_t ob_get_curr_function(FNRuntime* runtime, OBClass handle) {
   const auto work = [&](ObThis* s) -> int32_t {
     const OB_CLASS_ENTRY& type = *object_class_of(s, handle).entry;
-    if (type.header.last_function >= type.prototypes.size()) return -1;
-    return type.prototypes[type.header.last_function].slot;
+    const uint16_t last = type.header.last_function;  // its number among the prototypes; beyond them: there is none
+    if (last >= type.prototypes.size()) return -1;
+    return type.prototypes[last].slot;
   };
   return with(runtime, work, -1);
 }
@@ -350,7 +363,7 @@ int ob_delete_group_with_name(FNRuntime* runtime, const char* library, const cha
 int ob_copy_group(FNRuntime* runtime, OBClass handle, const char* name, const char* library) {
   return as_tool(runtime, [&](ObThis* s) {
     const ClassPlace type = class_of(s, handle);
-    library_object(s, type);
+    library_object(s, type);  // fails for a built-in class
     const std::u16string entry = new_name(name).append(entry_extension(type.group->entry_name));
     need(!Library(native_path(wide(library))).find(entry), quoted(library) + " has " + quoted(name) + " already");
     const OB_GROUP_DATA* const copy = kx::ob_copy_group(s, type.group->id, object_name(entry), wide(library));
@@ -362,7 +375,7 @@ int ob_copy_group(FNRuntime* runtime, OBClass handle, const char* name, const ch
 int ob_rename_group(FNRuntime* runtime, OBClass handle, const char* name) {
   return compiling(runtime, [&](ObThis* s) {
     const ClassPlace type = class_of(s, handle);
-    library_object(s, type);
+    library_object(s, type);  // fails for a built-in class
     const Renaming result = kx::ob_rename_group(s, type.group->id, new_name(name));
     need(result != Renaming::name_in_use, quoted(name) + " is in use already");
     return compiled(s, result == Renaming::done);
@@ -392,7 +405,7 @@ int ob_create_interface_class(FNRuntime* runtime, OBClass type, const char* name
 int ob_create_interface_in_library(FNRuntime* runtime, const OBClass* types, size_t count, const char* library,
                                    int renew) {
   return compiling(runtime, [&](ObThis* s) {
-    for (const OBClass type : given(types, count)) class_of(s, type);
+    for (const OBClass type : given(types, count)) class_of(s, type);  // fails when there is no such class
     return compiled(s, kx::ob_create_interface_in_library(s, {types, count}, wide(library), renew));
   });
 }

@@ -1,5 +1,6 @@
-// include/kx/values.h: variables and fields. A record keeps the way to its variable and no address, since arrays
-// shrink, objects end and groups are unloaded while the host still has it.
+// include/kx/values.h: variables and fields. For each variable that is listed the host gets a record, OBVariable. It
+// keeps the way to the variable and no address, since arrays shrink, objects end and groups are unloaded while the host
+// still has the record.
 #include "runtime/api/api.h"
 #include "runtime/engine/engine.h"
 #include "runtime/h/extensions.h"
@@ -14,13 +15,20 @@ namespace {
 
 // How a variable is reached again.
 struct Way {
-  enum Kind : uint8_t { local, of_group, field, indirect, declared, itself };  // `itself`: this or parent
+  enum Kind : uint8_t {
+    local,     // a variable of a running script
+    of_group,  // a shared or global variable
+    field,     // of an object
+    indirect,  // a field that has no value of its own: functions read and write it
+    declared,  // a constant of a class, or what its field begins with
+    itself     // `this` or `parent`: the object, and no variable
+  };
   Kind kind;
   ObThis* session;
   OB_CLASS_HNDL type = 0;  // of_group: only the group; declared: the class
-  uint16_t index = 0;
-  uint32_t level = 0;  // of a local's script, from the outermost
-  uint64_t stop = 0;   // the debugger's stop at which the local was seen
+  uint16_t index = 0;      // among the variables of the script or group, or the fields of the object
+  uint32_t level = 0;      // local: how deep its script is, 1 for the outermost
+  uint64_t stop = 0;       // local: the debugger's stop at which it was listed
   std::u16string name = {};
   bool fixed = false;                // it can't be set
   std::vector<uint32_t> items = {};  // within an array; several when an item holds an array itself
@@ -41,6 +49,7 @@ struct OBPlace : Way {
 
 namespace {
 
+// How many scripts are within each other now, without those that the debugger has taken off.
 uint32_t visible_scripts(ObThis* s) {
   uint32_t count = 0;
   while (rt_code_place(s, count)) ++count;
@@ -62,8 +71,8 @@ class ListedPlace {
   const OBPlace* const handle;
 };
 
-// The record may be a copy of the host's, or lie in an answer that he has freed. Scripts that run meanwhile may let him
-// free it, too, so the caller keeps the place.
+// The place to which a record leads. The record may be a copy of the host's, or lie in an answer that he has freed, so
+// its memory is read with care. Scripts that run meanwhile may let him free it, too, so the caller keeps the place.
 std::shared_ptr<const OBPlace> place_of(ObThis* s, const OBVariable* variable) {
   const OBPlace* handle = nullptr;
   need(read_foreign(&given(variable).place, &handle, sizeof handle), "there is no such variable");
@@ -75,7 +84,7 @@ std::shared_ptr<const OBPlace> place_of(ObThis* s, const OBVariable* variable) {
   return found->second;
 }
 
-// How many running scripts there are within that of the local variable.
+// How many running scripts there are within the one that has the local variable.
 uint32_t depth_of(ObThis* s, const OBPlace& place) {
   const uint32_t scripts = visible_scripts(s);
   need(place.stop == host(s).stop && place.level <= scripts, "the variable's script has gone on, or is taken off");
@@ -88,7 +97,7 @@ const VariableInfo* named(const VariableList& list, std::u16string_view name) {
   return nullptr;
 }
 
-// Where the variable's own value lies, of an array the whole one. Null for what can only be read.
+// Where the variable's own value lies; for an item of an array that is the whole array. Null for what can only be read.
 OBDATA* whole_node(ObThis* s, const OBPlace& place) {
   switch (place.kind) {
     case Way::local: return rt_frame_variable(s, depth_of(s, place), place.index);
@@ -109,7 +118,7 @@ OBDATA* item_node(OBDATA* node, const OBPlace& place) {
 
 // The value now, borrowed from its variable.
 OBDATA value_of(ObThis* s, const OBPlace& place) {
-  OBDATA whole = node_object(place.watched.object, no_class, no_group);
+  OBDATA whole = node_object(place.watched.object, no_class, no_group);  // the value of Way::itself
   if (const OBDATA* node = whole_node(s, place)) {
     whole = *node;
   } else if (place.kind == Way::declared) {
@@ -152,23 +161,23 @@ OBVariable record(Answer& answer, ObThis* s, const VariableInfo& variable, Way w
   if (variable.bounds) bounds = ob_format_array_bounds(*variable.bounds);
   std::u16string value;
   if (!variable.indirect) value = value_text(s, variable.value);
-  return {answer.text(variable.name),
-          answer.text(variable.type_name),
-          answer.text(bounds),
-          answer.text(value),
-          flags_of(variable, way.fixed),
-          variable.access,
-          variable.read,
-          variable.write,
-          variable.watchpoint ? variable.watchpoint->id : 0,
-          answer.make<ListedPlace>(s, std::make_shared<OBPlace>(std::move(way), object)).handle};
+  return {.name = answer.text(variable.name),
+          .type = answer.text(variable.type_name),
+          .bounds = answer.text(bounds),
+          .text = answer.text(value),
+          .flags = flags_of(variable, way.fixed),
+          .access = variable.access,
+          .read_access = variable.read,
+          .write_access = variable.write,
+          .watchpoint = variable.watchpoint ? variable.watchpoint->id : 0,
+          .place = answer.make<ListedPlace>(s, std::make_shared<OBPlace>(std::move(way), object)).handle};
 }
 
-// Variables that are reached alike.
+// Variables that are reached alike, such as all fields of an object.
 struct Found {
   VariableList list;
-  Way way;
-  OB_OBJECT_BASE* object = nullptr;
+  Way way;                           // without what differs from one variable to the next
+  OB_OBJECT_BASE* object = nullptr;  // whose fields they are
 
   // The record of one variable of the list.
   OBVariable operator()(Answer& answer, const VariableInfo& variable) const {
@@ -189,19 +198,23 @@ struct Found {
   }
 };
 
+// The variables of the script that the debugger has stopped.
 Found locals(ObThis* s) {
   need(host(s).stop, "no script has been stopped");
-  return {kx::ob_get_local_var_info(s), {Way::local, s, 0, 0, visible_scripts(s), host(s).stop}};
+  return {kx::ob_get_local_var_info(s),
+          {.kind = Way::local, .session = s, .level = visible_scripts(s), .stop = host(s).stop}};
 }
 
 Found of_group(ObThis* s, uint16_t group, VariableList list) {
-  return {std::move(list), {Way::of_group, s, class_handle(group, no_class)}};
+  return {std::move(list), {.kind = Way::of_group, .session = s, .type = class_handle(group, no_class)}};
 }
 
 // An object has no room for its constants, so their values are the class's.
 Found fields(ObThis* s, OB_OBJECT_BASE& object) {
   const ClassPlace type = kx::ob_get_obinst_class_hndl(&object);
-  Found found{kx::ob_get_obinst_field_info(s, &object, false), {Way::field, s, type.handle()}, &object};
+  Found found{kx::ob_get_obinst_field_info(s, &object, /*slots_only=*/false),
+              {.kind = Way::field, .session = s, .type = type.handle()},
+              &object};
   if (std::ranges::none_of(found.list, &VariableInfo::constant)) return found;
   const VariableList declared = kx::ob_get_class_field_info(s, type);
   for (VariableInfo& field : found.list) {
@@ -212,7 +225,8 @@ Found fields(ObThis* s, OB_OBJECT_BASE& object) {
   return found;
 }
 
-// "[2]", "[0,3]": the index counts the items of all dimensions, the first dimension fastest.
+// "[2]", "[0,3]": the subscripts of the item with that index, which counts the items of all dimensions, the first
+// dimension fastest.
 std::u16string subscripts(const ScriptArray& array, uint64_t index) {
   std::u16string text;
   for (const ArrayBound& bound : ob_get_array_info(array)) {
@@ -242,7 +256,7 @@ const OBVariable* items(ObThis* s, const OBPlace& place, ScriptArray& array, siz
 
 }  // namespace
 
-// An item of an item can't be watched.
+// What a watchpoint for the variable watches. That is nothing for an item of an item.
 WatchTarget kx::api::watch_target(ObThis* s, const OBVariable& variable) {
   const auto known = place_of(s, &variable);
   const OBPlace& place = *known;
@@ -263,7 +277,7 @@ const OBVariable* ob_get_local_var_info(FNRuntime* runtime, size_t* count) {
 
 const OBVariable* ob_get_shared_var_info(FNRuntime* runtime, OBClass type, int scope, size_t* count) {
   return with(runtime, [&](ObThis* s) {
-    need(scope >= 1 && scope <= 3, "there is no such scope");
+    need(scope >= OB_SHARED && scope <= (OB_SHARED | OB_GLOBAL), "there is no such scope");
     const uint16_t group = class_of(s, type).group->id;
     return of_group(s, group, kx::ob_get_shared_var_info(s, group, VariableScope(scope))).all(count);
   });
@@ -359,11 +373,13 @@ int ob_set_variable_value(FNRuntime* runtime, const OBVariable* variable, const 
     OBDATA* const whole = whole_node(s, place);
     need(whole, refusal);
     OBDATA& node = *item_node(whole, place);
+    // A script assigns through a reference. The one to a whole field leads through its object, so that a control shows
+    // the change. `field` frees it at the end.
     RefPackage variable = package_to(node);
-    CallArguments field(s);  // a live control hears of the change
-    if (place.kind == Way::field && place.items.empty())
-      field.add(ob_instance_fldupdate_refpkt(s, place.watched.object, place.index));
-    assign(s, node, field.size() ? *field[0].ref : variable, value);
+    CallArguments field(s);
+    const bool is_whole_field = place.kind == Way::field && place.items.empty();
+    if (is_whole_field) field.add(ob_instance_fldupdate_refpkt(s, place.watched.object, place.index));
+    assign(s, node, is_whole_field ? *field[0].ref : variable, value);
     return 1;
   });
 }

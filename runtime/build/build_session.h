@@ -21,6 +21,7 @@ class BuildSession {
   BuildSession(const BuildSession&) = delete;
   BuildSession& operator=(const BuildSession&) = delete;
 
+  // The number of the application's group; no_group when there is none.
   uint16_t application() const {
     const LibraryList& list = *s->liblist;
     if (list.appl_entry.empty()) return no_group;

@@ -29,11 +29,11 @@ struct ObjectSource : LibraryObject {
 };
 
 // New or changed sources of objects, which may refer to each other and to whatever the session's libraries have. They
-// are compiled together with what depends on them; sources that are in their library already change nothing. When all
-// is well, the libraries have the new objects; otherwise they are as before, and the compiler's list of errors tells
-// why. Throws a LibraryError when a library can't be written, and a std::length_error when an object is too large.
-// With `only`, nothing outside of that library is compiled. `finish` may change each library that is written, and what
-// it does is seen together with the new objects.
+// are compiled together with what depends on them; a source that its library already has in the same words changes
+// nothing. When all is well, the libraries have the new objects; otherwise they are as before, and the compiler's list
+// of errors tells why. Throws a LibraryError when a library can't be written, and a std::length_error when an object is
+// too large. With `only`, nothing outside of that library is compiled. `finish` may change each library that is
+// written, and what it does is seen together with the new objects.
 using FinishLibrary = std::function<void(std::u16string_view path, Library&)>;
 bool ob_compile_sources(ObThis*, std::span<const ObjectSource>, std::u16string_view only = {},
                         const FinishLibrary& finish = {});

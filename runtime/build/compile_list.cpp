@@ -21,10 +21,12 @@
 namespace kx {
 namespace {
 
+// What the debug trace calls each CompileReason.
 constexpr std::u16string_view reason_names[] = {u"OB_CMP_DONTCOMPILE", u"OB_CMP_INHERITED", u"OB_CMP_REFERENCE",
                                                 u"OB_CMP_VERSION", u"OB_CMP_PARTIALLY_BUILT"};
 
-// Looks at the heads of all compiled entries, which tell what each object uses and when it was compiled.
+// Finds out what has to be compiled. It looks at the heads of all compiled entries, which tell what each object uses
+// and when it was compiled.
 class CompilePlanner {
  public:
   CompilePlanner(ObThis* s, CompileExtent extent, bool with_globals)
@@ -37,15 +39,17 @@ class CompilePlanner {
   void add_data_objects(CompileList&);
 
  private:
+  // An object of the libraries.
   struct Node {
     const std::u16string& library;
-    std::u16string entry;                  // compiled
-    std::unique_ptr<OB_GROUP_DATA> group;  // its head and global symbols
+    std::u16string entry;                  // the compiled one: "w_main.win"
+    std::unique_ptr<OB_GROUP_DATA> group;  // the head of that entry; null: it has never been compiled
     CompileReason reason = CompileReason::up_to_date;
-    uint32_t stamp = 0;  // the last change of the object and of what it descends from
-    bool seen = false;
-    bool listed = false;
+    uint32_t stamp = 0;   // the last change of the object and of what it descends from, in seconds since 1970
+    bool seen = false;    // its ancestors have been looked at
+    bool listed = false;  // it stands in order_
   };
+  // A library with its objects.
   struct Shelf {
     std::u16string path;
     std::unique_ptr<Library> file;                                           // null: there is none yet
@@ -55,12 +59,13 @@ class CompilePlanner {
   void add_library(const std::u16string& path);
   Node& add_node(Shelf&, std::u16string_view entry);
   Node* find(std::u16string_view name);
-  bool declared_by_machine(std::u16string_view name) const { return ob_is_a_system_class(s_, name); }
-  // Whether the change of one calls for compiling the other.
-  static bool calls_for(const Node& changed, const Node& user) {
-    const bool same_face = changed.reason == CompileReason::up_to_date || changed.reason == CompileReason::reference;
-    if (!same_face || changed.stamp > user.group->compile_time) return true;
-    return ob_has_changed_for(*changed.group, *user.group);
+  bool is_built_in(std::u16string_view name) const { return ob_is_a_system_class(s_, name); }
+  // Whether `user` has to be compiled for the sake of `used`, which it mentions or descends from.
+  static bool calls_for(const Node& used, const Node& user) {
+    // What is compiled only because something that it mentions has changed goes on declaring the same.
+    const bool declares_same = used.reason == CompileReason::up_to_date || used.reason == CompileReason::reference;
+    if (!declares_same || used.stamp > user.group->compile_time) return true;
+    return ob_has_changed_for(*used.group, *user.group);
   }
   Node* application_of(const Node& user);
   void look_at_ancestors(Node&);
@@ -70,9 +75,9 @@ class CompilePlanner {
   ObThis* const s_;
   const bool everything_;
   const bool with_globals_;
-  std::deque<Shelf> shelves_;
+  std::deque<Shelf> shelves_;  // in the order of the library list
   std::deque<Node> nodes_;
-  std::vector<Node*> order_;
+  std::vector<Node*> order_;  // all objects, ancestors first
 };
 
 void CompilePlanner::add_library(const std::u16string& path) {
@@ -105,6 +110,7 @@ CompilePlanner::Node* CompilePlanner::find(std::u16string_view name) {
   return nullptr;
 }
 
+// The object's source is going to be compiled, so whatever uses it has to be looked at.
 void CompilePlanner::edited(const LibraryObject& object) {
   for (Shelf& shelf : shelves_) {
     if (!same_name(shelf.path, object.library)) continue;
@@ -129,11 +135,12 @@ void CompilePlanner::look_at_ancestors(Node& node) {
   bool missing = false;
   for (const GlobalSymbol& symbol : node.group->globals) {
     if (symbol.kind() != GlobalSymbol::type || !symbol.is_reference()) continue;
-    if (symbol.level() != 0) continue;
+    constexpr int ancestor_level = 0;  // other levels are those of classes that are only used
+    if (symbol.level() != ancestor_level) continue;
     const std::u16string_view name = node.group->constants.text(symbol.name);
     Node* const ancestor = find(name);
     if (!ancestor) {
-      if (!declared_by_machine(name)) missing = true;
+      if (!is_built_in(name)) missing = true;
       continue;
     }
     look_at_ancestors(*ancestor);
@@ -141,7 +148,8 @@ void CompilePlanner::look_at_ancestors(Node& node) {
     if (calls_for(*ancestor, node)) changed = true;
     node.stamp = std::max(node.stamp, ancestor->stamp);
   }
-  if (missing || node.group->kind() == 1) node.reason = CompileReason::partially_built;
+  constexpr int partially_built = 1;  // a kind of group
+  if (missing || node.group->kind() == partially_built) node.reason = CompileReason::partially_built;
   else if (changed) node.reason = CompileReason::inherited;
   else if (everything_) node.reason = CompileReason::version;
 }
@@ -155,7 +163,7 @@ CompilePlanner::Node* CompilePlanner::application_of(const Node& user) {
   return find(object_name(library_list(s_).appl_entry));
 }
 
-// Looks whether something that the object mentions has changed.
+// Looks whether something that the object mentions has changed, unless it has to be compiled anyway.
 void CompilePlanner::look_at_references(Node& node) {
   if (node.reason != CompileReason::up_to_date) return;
   for (const GlobalSymbol& symbol : node.group->globals) {
@@ -163,20 +171,22 @@ void CompilePlanner::look_at_references(Node& node) {
     const std::u16string_view name = node.group->constants.text(symbol.name);
     const bool variable = symbol.kind() == GlobalSymbol::variable;
     if (variable && !with_globals_ && is_global_of_every_application(name)) continue;
-    Node* used = find(name);  // objects are variables, too
-    if (!used && variable) used = application_of(node);
+    Node* used = find(name);                             // objects are variables, too
+    if (!used && variable) used = application_of(node);  // which declares all other global variables
     if (used == &node) continue;
-    if (!used && declared_by_machine(name)) continue;
+    if (!used && is_built_in(name)) continue;
     if (used) {
       look_at_ancestors(*used);
       list(*used);
       if (!calls_for(*used, node)) continue;
     }
+    // What it mentions has changed, or is gone.
     node.reason = CompileReason::reference;
     return;
   }
 }
 
+// Gives the object its place in the order: behind all that are listed already.
 void CompilePlanner::list(Node& node) {
   if (node.listed) return;
   node.listed = true;

@@ -30,10 +30,13 @@ struct CompileList {
   bool partially_built = false;
 };
 
+// `changed` is what has changed, with whatever has to be compiled for that. Data objects are the definitions of data
+// stores (.srd); `everything` has them, too.
 enum class CompileExtent : uint8_t { changed, everything, changed_and_data_objects };
 
 // Looks at the compiled entries of the session's libraries, except those that have no sources (.kxd). What `edited`
-// names counts as changed. `with_globals`: the application has given sqlca or the like another class.
+// names counts as changed. `with_globals`: the application has given sqlca or the like another class, which concerns
+// all objects that use these variables.
 CompileList ob_build_ordered_compile_list(ObThis*, CompileExtent, std::span<const LibraryObject> edited = {},
                                           bool with_globals = false);
 

@@ -11,7 +11,7 @@
 namespace kx {
 namespace {
 
-// Pipelines and data-presentation objects are checked by the libraries that will read them. Errors go to the compiler's
+// Answers whether the pipeline is right. The library that is going to read it says so; a fault goes to the compiler's
 // list.
 bool check_pipeline(ObThis* s, const ObjectSource& source) {
   const auto check =
@@ -25,10 +25,10 @@ bool check_pipeline(ObThis* s, const ObjectSource& source) {
 
 bool is_data_object(std::u16string_view source) { return same_name(entry_extension(source), u".srd"); }
 
-// A fault is reported like one of a script.
+// Answers whether the definition is right. A fault goes to the compiler's list, like one of a script.
 bool check_data_object(ObThis* s, const ObjectSource& source) {
-  RavelinEngine* const engine = FN_ZQBindEngine();
-  std::optional<RavelinProblem> problem = RavelinProblem();
+  RavelinEngine* const engine = FN_ZQBindEngine();           // of data stores; loads their library
+  std::optional<RavelinProblem> problem = RavelinProblem();  // in line 1, for a missing library
   std::u16string text = u"libkxzqe100.so, which reads definitions, can't be loaded";
   if (engine) {
     problem = engine->check(s, source.text);
@@ -56,7 +56,8 @@ bool ob_check_definitions(ObThis* s, std::span<const ObjectSource> sources, bool
   return all;
 }
 
-// A pipeline has no compiled form: it is read when it runs.
+// A pipeline has no compiled form: its source is read when it runs. The definition of a data store gets one, from the
+// engine that has checked it.
 void ob_write_definition(Library& library, const ObjectSource& source) {
   library.write(to_lower(source.source), std::as_bytes(std::span(source.text)));
   if (!is_data_object(source.source)) return;

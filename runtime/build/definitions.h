@@ -9,8 +9,8 @@ namespace kx {
 
 bool ob_is_definition(std::u16string_view source);
 
-// False when one is wrong; the compiler's list of errors then tells where. Expressions name global functions, so they
-// are only judged when the scripts have compiled.
+// False when a definition is wrong; the compiler's list of errors then tells where. Definitions of data stores have
+// expressions, which can call global functions, so they are only checked when the scripts have compiled.
 bool ob_check_definitions(ObThis*, std::span<const ObjectSource>, bool scripts_compiled);
 void ob_write_definition(Library&, const ObjectSource&);
 

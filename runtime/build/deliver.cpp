@@ -27,7 +27,7 @@
 namespace kx {
 namespace {
 
-// Whether the entry stays with the developers.
+// Whether the entry stays with the developers: sources (.srw and the like), and what lies beside them (.prp, .pra).
 bool is_source(std::u16string_view entry) {
   const std::u16string extension = to_lower(entry_extension(entry));
   if (extension == u".srp") return false;  // a pipeline, which runs from its source
@@ -62,7 +62,7 @@ std::string output_path(const OB_BUILD_REQUEST& request) {
   return path;
 }
 
-// "app.kxd" for "lib/app.kxl".
+// "app.kxd" for "lib/app.kxl"; a library that belongs to a module of machine code stays a .dll.
 std::u16string delivered_name(const std::u16string& library) {
   const char* const extension = same_name(entry_extension(library), u".dll") ? ".dll" : ".kxd";
   return to_utf16(std::filesystem::path(native_path(library)).filename().replace_extension(extension).string());
@@ -72,7 +72,7 @@ void trace_step(ObThis* s, const char16_t* step) {
   s->debug_trace.write(debug_build_times, u"%ld '%s'\n", int32_t(tick_count()), step);
 }
 
-// Throws when the build is to be cancelled.
+// Tells whoever asked for the build what comes next; without names, that it begins. Throws when he cancels it.
 void tell(const OB_BUILD_REQUEST& request, std::u16string_view entry, std::u16string_view library) {
   if (request.progress && !request.progress(entry, library)) throw Cancelled();
 }
@@ -85,27 +85,32 @@ class LinkedApplication {
   LinkedApplication(ObThis* from, const OB_BUILD_REQUEST& request)
       : from_(from), build_(from, SessionMode::building), request_(request) {}
 
-  bool link(BuildResult&);
-  void take_all_definitions();
-  bool ob_build_collect_resources(BuildResult&);
-  void write(Library&);
+  // The steps of a build. Those that can miss something answer whether all was found.
+  bool link(BuildResult&);                        // finds the objects
+  void take_all_definitions();                    // all data-presentation objects, whoever names them
+  bool ob_build_collect_resources(BuildResult&);  // finds the files and data-presentation objects that fields name
+  void write(Library&);                           // writes everything into the program
   void write_table(Library&);
   // Names of the linked entries of one library, without the application itself.
   std::vector<std::u16string> entries_of(std::u16string_view library);
   void write_resources(Library&);
 
  private:
+  // Whether the group comes with the runtime, whose library is the first in the list.
   bool is_built_in(uint16_t group) { return same_name(ob_get_group_lib(s_, group), s_->liblist->nodes.front().path); }
+  // Whether the library stands beside the program.
   bool is_separate(std::u16string_view library) {
     return std::ranges::any_of(request_.separate, [&](const auto& one) { return same_name(one, library); });
   }
+  // Whether the program carries the group.
   bool is_delivered(uint16_t group) {
     if (!s_->group_table[group].linked || is_built_in(group)) return false;
     return !is_separate(ob_get_group_lib(s_, group));
   }
-  // Whether references to it are numbers, since the program has it. The objects beside the built-in classes are found
-  // by name.
+  // Whether the program refers to the group by its number: it carries the group, or that is the one of the built-in
+  // classes. What else comes with the runtime is found by name.
   bool has_number(uint16_t group) { return group == s_->typedef_group_id || is_delivered(group); }
+  // Only windows and user objects are searched for names of files, and only they can have a binary part.
   static bool has_resources(std::u16string_view entry) {
     return same_name(entry_extension(entry), u".udo") || same_name(entry_extension(entry), u".win");
   }
@@ -138,7 +143,7 @@ void LinkedApplication::tell_unresolved(BuildResult& result) {
   }
 }
 
-// The message about a name that no library has; 0: one does.
+// The number of the message about a name that no library has; 0 when one has it.
 uint32_t LinkedApplication::missing(GlobalSymbol::Kind kind, std::u16string_view name) {
   if (kind == GlobalSymbol::type) {
     if (handle_class(ob_find_class_in_liblist(s_, name)) == no_class) return err_unresolved_class;
@@ -209,12 +214,13 @@ std::vector<std::u16string> LinkedApplication::entries_of(std::u16string_view li
   return names;
 }
 
-// The entry that a program reads when it starts. References in its objects are numbers, so the names stand in the order
-// of the groups; those that it doesn't have leave a name that nobody looks for.
+// The entry that a program reads when it starts. Its objects refer to each other by the numbers of their groups, so the
+// names of all groups stand there in that order. In place of a group that the program doesn't carry there is a name
+// that nobody looks for.
 void LinkedApplication::write_table(Library& out) {
   std::u16string table;
   const auto text = [&](const std::u16string& name) { table.append(name).push_back(0); };
-  table.push_back(1);
+  table.push_back(1);  // the program may write traces
   text(s_->liblist->appl_entry);
   table.push_back(char16_t(request_.separate.size()));
   for (const std::u16string& library : request_.separate) text(delivered_name(library));
@@ -227,10 +233,11 @@ void LinkedApplication::write_table(Library& out) {
   out.write(u"ob.exe", std::as_bytes(std::span(table)));
 }
 
-// What the program doesn't carry is found by name when it runs.
+// The references of the group, as the program gets them. One that leads to what the program doesn't carry becomes
+// unresolved again, so that the run looks for the name.
 std::vector<GlobalSymbol> LinkedApplication::linked_symbols(uint16_t group) {
   std::vector<GlobalSymbol> symbols = s_->group_table[group].globals;
-  constexpr uint16_t resolution_bits = 0x60;
+  constexpr uint16_t resolution_bits = 0x60;  // 0: it isn't known what the reference stands for
   for (GlobalSymbol& symbol : symbols) {
     if (!symbol.is_reference()) continue;
     if (symbol.is_resolved() && has_number(symbol.group)) continue;
@@ -261,7 +268,7 @@ void LinkedApplication::write(Library& out) {
   ob_build_copy_binaries(out);
 }
 
-// What windows and user objects keep in an entry beside their own.
+// Windows and user objects can have a binary part, in an entry beside their own: "w_main.bin".
 void LinkedApplication::ob_build_copy_binaries(Library& out) {
   for (const std::u16string& path : ob_get_liblist(s_)) {
     std::vector<std::u16string> names = entries_of(path);
@@ -300,7 +307,7 @@ void LinkedApplication::write_resources(Library& out) {
   }
 }
 
-// What goes wrong on the way is a message, and the old output stays.
+// Carries out a build. What goes wrong on the way becomes a message, and the old output stays.
 template <class Work>
 BuildResult attempt(Work&& work) {
   BuildResult result;
@@ -331,13 +338,13 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
     // The program is written beside the old one. Until it is whole, the last message is the one for a failure.
     result.messages.emplace_back(message_text(err_no_executable));
     FileReplacement draft = FileReplacement::made_by_others(output_path(request));
-    Library::create(draft.path(), {}, request.launcher);
+    Library::create(draft.path(), /*comment=*/{}, request.launcher);
     Library out(draft.path(), Library::read_write);
     result.messages.back() = message_text(err_objects_not_written);
     application.write(out);
     if (code) out.write(program_module_entry, std::as_bytes(std::span(code->file_name())));
     out.commit();
-    result.messages.pop_back();
+    result.messages.pop_back();  // the program is whole
     if (code) {
       code->add_program(draft.path(), request.separate);
       code->compile();
@@ -353,7 +360,8 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
 
 namespace {
 
-// Collects what goes into one library; the first object of a name wins.
+// Copies objects of several libraries into one. Of those with the same name only the first is taken, and people are
+// told of the others.
 class Consolidation {
  public:
   Consolidation(const OB_BUILD_REQUEST& request, Library& out) : request_(request), out_(out) {}
@@ -379,7 +387,8 @@ class Consolidation {
   std::u16string duplicates_;
 };
 
-// The module of a library whose objects come from these; it may refer to the others of the session's list.
+// The module of machine code for a new library, if the request wants one. `sources` are the libraries whose objects the
+// new one gets; these objects may refer to the other libraries of the session's list.
 class LibraryCode {
  public:
   LibraryCode(ObThis* from, const OB_BUILD_REQUEST& request, std::span<const std::u16string> sources)
@@ -392,6 +401,7 @@ class LibraryCode {
     });
     code_.emplace(from, request, native_path(request.output));
   }
+  // `library` is the new one, as it has been written.
   void make(const std::string& library) {
     if (!code_) return;
     code_->add_library(library, others_);
@@ -428,27 +438,31 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
                                            std::span<const std::u16string> files) {
   return attempt([&](BuildResult& result) {
     using What = ConsolidatedInput::What;
-    OB_BUILD_REQUEST link = request;
+    // For the linked application, libraries that are taken as a whole count as separate: nothing of them is collected
+    // object by object.
+    OB_BUILD_REQUEST link_request = request;
     for (const ConsolidatedInput& input : inputs) {
-      Library check(native_path(input.library));  // all of them can be read, before anything is written
-      if (input.what == What::separate || input.what == What::everything) link.separate.push_back(input.library);
+      const Library check(native_path(input.library));  // throws when it can't be read, before anything is written
+      const bool is_taken_whole = input.what == What::separate || input.what == What::everything;
+      if (is_taken_whole) link_request.separate.push_back(input.library);
     }
-    const auto links_to = [](const ConsolidatedInput& input) {
+    const auto takes_what_is_used = [](const ConsolidatedInput& input) {
       return input.what == What::used || input.what == What::used_and_data_objects;
     };
-    const bool links = std::ranges::any_of(inputs, links_to);
+    const bool links = std::ranges::any_of(inputs, takes_what_is_used);
     std::vector<std::u16string> sources;
     for (const ConsolidatedInput& input : inputs)
       if (input.what != What::separate) sources.push_back(input.library);
     LibraryCode code(from, request, sources);
 
     if (!ob_renew_stale_objects(from, request.separate, result)) return false;
-    LinkedApplication application(from, link);
+    LinkedApplication application(from, link_request);
     if (links && !application.link(result)) return false;
     if (links && !application.ob_build_collect_resources(result)) return false;
 
-    // The library that has several in one. Whole libraries come first, since of two objects the first counts.
-    const bool copies = std::ranges::count(inputs, What::everything, &ConsolidatedInput::what);
+    // The library that has several in one. Whole libraries come first, since of two objects with one name the first
+    // counts.
+    const bool copies = std::ranges::count(inputs, What::everything, &ConsolidatedInput::what) > 0;
     if (links || copies || !files.empty()) {
       FileReplacement draft = FileReplacement::made_by_others(output_path(request));
       Library::create(draft.path());
@@ -461,7 +475,7 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
           consolidation.copy(input.library, library, delivered_entries(library, u".zqo"));
       }
       for (const ConsolidatedInput& input : inputs) {
-        if (!links_to(input)) continue;
+        if (!takes_what_is_used(input)) continue;
         consolidation.copy(input.library, Library(native_path(input.library)), application.entries_of(input.library));
       }
       if (links) application.write_resources(out);
@@ -472,17 +486,17 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
       draft.commit();
     }
 
-    // The others, each for itself. One that is a .kxd already stays as it is.
+    // The separate ones, each for itself. One that is a .kxd already stays as it is.
     for (const ConsolidatedInput& input : inputs) {
       if (input.what != What::separate) continue;
-      OB_BUILD_REQUEST one;
-      one.output = to_utf16(std::filesystem::path(native_path(input.library)).replace_extension(".kxd").string());
-      if (!same_name(one.output, input.library)) {
-        const BuildResult built = ob_create_library(from, one, input.library);
+      OB_BUILD_REQUEST alone;
+      alone.output = to_utf16(std::filesystem::path(native_path(input.library)).replace_extension(".kxd").string());
+      if (!same_name(alone.output, input.library)) {
+        const BuildResult built = ob_create_library(from, alone, input.library);
         result.messages.insert(result.messages.end(), built.messages.begin(), built.messages.end());
         if (!built) return false;
       }
-      result.separate.push_back(one.output);
+      result.separate.push_back(alone.output);
     }
     return true;
   });

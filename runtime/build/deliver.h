@@ -1,5 +1,6 @@
 // What is given to the people who use an application: programs that carry its compiled objects, and libraries without
-// sources. Each is written beside the old one and takes its place when it is whole.
+// sources. Each is written beside the old one and takes its place when it is whole. A data-presentation object is the
+// definition of a data store.
 #pragma once
 #include <functional>
 #include <span>
@@ -12,7 +13,7 @@ namespace kx {
 
 struct OB_BUILD_REQUEST {
   std::u16string output;
-  // Program that starts what is at its own end; a copy of it becomes the output.
+  // A program that starts the application at the end of its own file. A copy of it begins the output.
   std::string launcher;
   // Libraries of the session's list that are delivered beside the program, as .kxd, or as .dll if they belong to a
   // module of machine code; their objects are found when it runs.
@@ -23,7 +24,7 @@ struct OB_BUILD_REQUEST {
   std::function<bool(std::u16string_view entry, std::u16string_view library)> progress;
   // Scripts also become machine code, in a module beside the output: docs/machine-code.md.
   bool machine_code = false;
-  // Called again and again while its parts are compiled, which takes a while; false cancels.
+  // Called again and again while the parts of that module are compiled, which takes a while; false cancels.
   std::function<bool(size_t done, size_t of)> compiling;
 };
 

@@ -16,8 +16,10 @@
 namespace kx {
 namespace {
 
-// Everything that can belong to an object, told by the name of its compiled entry or of its source. These two come
-// first, in this order, and the compiler writes `compiler_writes` of them. Empty for any other name.
+// The names of all entries that an object can have in its library; `entry` is the compiled one or the source. These two
+// come first, in this order. Empty when the name is neither.
+//
+// The compiler writes the first three itself: the compiled entry, the source, and the properties (.prp).
 constexpr size_t compiler_writes = 3;
 std::vector<std::u16string> entries_of_object(std::u16string_view entry) {
   const std::u16string name(object_name(entry));
@@ -52,7 +54,7 @@ void remove_object(Library& library, std::u16string_view entry) {
 }
 
 bool are_same_file(std::u16string_view a, std::u16string_view b) {
-  std::error_code missing;
+  std::error_code missing;  // a file that isn't there is no error here
   return std::filesystem::equivalent(native_path(a), native_path(b), missing);
 }
 
@@ -84,7 +86,8 @@ class FormerObject {
 
 std::u16string binary_entry(std::u16string_view entry) { return std::u16string(object_name(entry)) + u".bin"; }
 
-// The entries that a copy has brought along, else those in the group's library.
+// The group's source and binary part. A copy that hasn't been saved yet has them with it; else they are in the group's
+// library.
 Belongings ob_load_group_source(ObThis* s, const OB_GROUP_DATA& group) {
   const auto own = s->liblist->belongings.find(group.id);
   if (own != s->liblist->belongings.end()) return own->second;
@@ -94,6 +97,7 @@ Belongings ob_load_group_source(ObThis* s, const OB_GROUP_DATA& group) {
   return {text, ob_read_beside(s, group.id, binary_entry(group.entry_name))};
 }
 
+// The session forgets the group, with all that it has noted of it.
 void ob_clear_group_slot(ObThis* s, uint16_t group) {
   ob_remove_group(s, group);
   if (group < s->group_table.size()) s->group_table[group] = {};
@@ -191,19 +195,19 @@ bool begins_sql(std::u16string_view token, std::u16string_view rest) {
 std::u16string with_other_name(std::u16string_view source, std::u16string_view old, std::u16string_view name) {
   std::u16string result;
   std::u16string_view before = u"\n";  // the last token that isn't blank
-  bool sql = false;                    // this statement is
-  bool named_by_text = false;          // something in this statement takes a class by a text
+  bool in_sql = false;                 // this statement is embedded SQL
+  bool named_by_text = false;          // something in this statement takes the name of a class in quotes
   for (size_t at = 0; at < source.size();) {
     const std::u16string_view token = source.substr(at, token_length(source.substr(at)));
     at += token.size();
     const bool begins = is_one_of(before, {u"\n", u";", u"then", u"else"});
-    if (begins && begins_sql(token, source.substr(at))) sql = true;
-    if (token == u";") sql = false;
+    if (begins && begins_sql(token, source.substr(at))) in_sql = true;
+    if (token == u";") in_sql = false;
     if (begins) named_by_text = false;
     if (takes_name(token)) named_by_text = true;
 
     const bool quoted = (token[0] == u'"' || token[0] == u'\'') && token.size() == old.size() + 2;
-    const bool is_scripts_own = !sql || before == u":";
+    const bool is_scripts_own = !in_sql || before == u":";
     if (named_by_text && quoted && same_name(token.substr(1, old.size()), old)) {
       result.append(1, token[0]).append(name).append(1, token[0]);
     } else if (is_scripts_own && same_name(token, old)) {
@@ -213,7 +217,7 @@ std::u16string with_other_name(std::u16string_view source, std::u16string_view o
     }
 
     if (token.ends_with(u'\n')) {
-      if (before != u"&") before = u"\n";
+      if (before != u"&") before = u"\n";  // behind a & the statement goes on in the next line
     } else if (token[0] > u' ' && !token.starts_with(u"/*")) {
       before = token;
     }
@@ -221,7 +225,8 @@ std::u16string with_other_name(std::u16string_view source, std::u16string_view o
   return result;
 }
 
-// What the compiler sees under the old name, so that nothing else is in its way. No library ever shows it.
+// The source of an empty object under the old name. While the renamed object is compiled, this one hides the old one,
+// which the libraries still have. No library ever shows it.
 std::u16string empty_object(ObThis* s, const OB_GROUP_DATA& group) {
   const std::u16string name(group.group_name());
   if (group.object_type == kind_function) return u"global subroutine " + name + u" ()\nend subroutine\n";
@@ -252,11 +257,13 @@ Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
       std::u16string changed = with_other_name(text, old, name);
       if (changed == text) continue;
       if (with_other_name(text, name, old) != text) return Renaming::name_in_use;
-      const bool own = same_name(one.name, source) && path == library;
-      sources.push_back({{path, own ? ob_src_entry_name(new_entry) : std::u16string(one.name)}, std::move(changed)});
+      const bool is_the_object = same_name(one.name, source) && path == library;
+      const std::u16string new_source = is_the_object ? ob_src_entry_name(new_entry) : std::u16string(one.name);
+      sources.push_back({{path, new_source}, std::move(changed)});
     }
   }
-  sources.push_back({{library, source}, empty_object(s, *data)});  // last, since the first application counts
+  // This one comes last, since the first application among the sources is the one whose variables all objects know.
+  sources.push_back({{library, source}, empty_object(s, *data)});
 
   // What lies beside the object in its library gets the new name, too; the rest of the old one goes.
   const auto drop_old_one = [&](std::u16string_view path, Library& file) {
@@ -267,7 +274,7 @@ Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
       if (file.find(before[i])) file.write(now[i], file.read(before[i]).bytes);
     remove_object(file, entry);
   };
-  if (!ob_compile_sources(s, sources, {}, drop_old_one)) return Renaming::not_compiled;
+  if (!ob_compile_sources(s, sources, /*only=*/{}, drop_old_one)) return Renaming::not_compiled;
   ob_clear_group_slot(s, group);
   ob_liblist_free_cached_lists(s);
   return Renaming::done;
@@ -282,7 +289,7 @@ void ob_group_write_entries(ObThis* s, Library& library, OB_GROUP_DATA& group,
   if (source) library.write(ob_src_entry_name(group.entry_name), std::as_bytes(std::span(*source)), comment);
   const std::u16string name(object_name(group.entry_name));
   const std::u16string properties = name + u".prp";
-  const PropertyTable& table = ob_get_property_table(s, group);  // also those that nobody has asked for
+  const PropertyTable& table = ob_get_property_table(s, group);  // read now if nobody has asked for it yet
   if (table.classes.empty()) {
     library.remove(properties);
   } else {
@@ -300,7 +307,7 @@ bool ob_group_save(ObThis* s, uint16_t group, std::u16string_view library, std::
   const Belongings beside = ob_load_group_source(s, *data);
   try {
     Library file(native_path(library), Library::read_write);
-    std::optional<std::u16string_view> text;
+    std::optional<std::u16string_view> text;  // without one, the source in the library stays
     if (!beside.source.empty()) text = beside.source;
     ob_group_write_entries(s, file, *data, text, comment);
     if (!beside.binary.empty()) file.write(binary_entry(data->entry_name), std::as_bytes(std::span(beside.binary)));
@@ -308,7 +315,7 @@ bool ob_group_save(ObThis* s, uint16_t group, std::u16string_view library, std::
   } catch (const LibraryError&) {
     return false;
   }
-  if (data->modified) data->modified = false;  // others may share one that has no changes
+  if (data->modified) data->modified = false;  // never written without need: sessions share groups without changes
   ob_liblist_free_cached_lists(s);
   return true;
 }
@@ -317,7 +324,7 @@ bool ob_group_save(ObThis* s, uint16_t group, std::u16string_view library, std::
 
 namespace {
 
-// The group, its main class, the variable of that class, and what it declares for others.
+// Gives the new name to the group, its main class, the variable of that class, and what it declares for others.
 void rename_everywhere(OB_GROUP_DATA& group, std::u16string_view name) {
   const std::u16string old(group.group_name());
   ob_looksym_rename(group.types.types, old, to_lower(name));
@@ -345,14 +352,15 @@ OB_GROUP_DATA* copy_to(ObThis* s, uint16_t group, std::u16string_view library, s
     rename_everywhere(*copy, name);
     ob_stamp_group_time(*copy);
   }
-  const OB_GROUP_DATA* place = ob_new_group(s, library, entry);
-  if (!place) return nullptr;
-  const uint16_t number = place->id;
+  const OB_GROUP_DATA* empty = ob_new_group(s, library, entry);  // the copy takes its place
+  if (!empty) return nullptr;
+  const uint16_t number = empty->id;
   ob_replace_group(s, number, copy);
   if (s->group_table[number].data) s->liblist->belongings[number] = std::move(beside);
   return s->group_table[number].data;
 }
 
+// As copy_to(), but the old group goes.
 OB_GROUP_DATA* copy_in_place(ObThis* s, uint16_t group, std::u16string_view library, std::u16string_view entry) {
   OB_GROUP_DATA* copy = copy_to(s, group, library, entry);
   if (copy && copy->id != group) ob_clear_group_slot(s, group);
@@ -379,7 +387,7 @@ bool ob_add_property(ObThis* s, OB_CLASS_HNDL type, PropertyOwner owner, std::u1
   const std::u16string library = ob_get_group_lib(s, handle_group(type));
   OB_GROUP_DATA* const group = ob_move_group(s, handle_group(type), library);
   if (!group) return false;
-  const auto set = [&]() -> PropertySet& {
+  const auto properties = [&]() -> PropertySet& {
     const uint16_t id = handle_class(type);
     switch (owner.kind) {
       case PropertyOwner::field: return ob_create_field_properties(s, *group, id, owner.id).properties;
@@ -389,7 +397,7 @@ bool ob_add_property(ObThis* s, OB_CLASS_HNDL type, PropertyOwner owner, std::u1
       default: return ob_create_class_properties(s, *group, id).properties;
     }
   };
-  set().Add(name, value);
+  properties().Add(name, value);
   return ob_group_save(s, group->id, library);
 }
 
@@ -425,11 +433,12 @@ std::u16string without_types(std::u16string_view text, const std::vector<SourceB
   return rest;
 }
 
-// A menu that inherits from another one. It loads although classes are missing.
+// The menu of that entry, loaded although ancestors of its classes are missing: `image_rebuild` would forbid it. At the
+// end the session gives it up; whoever needs it then loads it with all checks.
 class InheritedMenu {
  public:
   InheritedMenu(ObThis* s, std::u16string_view library, std::u16string_view entry)
-      : s_(s), checks_(std::exchange(s->image_rebuild, false)) {
+      : s_(s), image_rebuild_(std::exchange(s->image_rebuild, false)) {
     OB_GROUP_DATA* group = ob_loader_open_group(s, library, entry);
     if (group) type_ = ob_find_class(s, group, ob_type_reference(*group, object_name(entry)));
     if (type_ && !ob_is_class_inherited(s, type_)) type_ = {};
@@ -437,13 +446,13 @@ class InheritedMenu {
   }
   ~InheritedMenu() {
     if (group_ != no_group) ob_restore_group(s_, group_);
-    s_->image_rebuild = checks_;
+    s_->image_rebuild = image_rebuild_;
   }
-  const ClassPlace& type() const { return type_; }
+  const ClassPlace& type() const { return type_; }  // empty unless the menu inherits from another one
 
  private:
   ObThis* const s_;
-  const bool checks_;
+  const bool image_rebuild_;  // as it was before
   ClassPlace type_;
   uint16_t group_ = no_group;
 };

@@ -12,14 +12,14 @@ namespace kx {
 
 class Library;
 
-// ---- Objects that lie in libraries, named by their compiled entry or their source. One that is in the other library
-// already is replaced. False: there is no such object or a library can't be changed, and all is as before.
+// ---- Objects that lie in libraries, named by their compiled entry or their source. An object that `to` has already is
+// replaced. False: there is no such object or a library can't be changed, and all is as before.
 
 bool ob_copy_group_with_name(std::u16string_view entry, std::u16string_view from, std::u16string_view to);
 bool ob_move_group_with_name(std::u16string_view entry, std::u16string_view from, std::u16string_view to);
 bool ob_delete_group_with_name(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t kind);
 
-// The session has to look anew where that object is.
+// After the object's entries have changed: the session gives up what it has loaded of them.
 void ob_forget_object(ObThis*, std::u16string_view library, std::u16string_view entry);
 
 // Another name for an object, in its own source and in all others that mention it, also in quotes where `open`, `create
@@ -44,12 +44,14 @@ bool ob_add_property(ObThis*, OB_CLASS_HNDL, PropertyOwner, std::u16string_view 
 OB_GROUP_DATA* ob_copy_group(ObThis*, uint16_t group, std::u16string_view name, std::u16string_view library);
 OB_GROUP_DATA* ob_move_group(ObThis*, uint16_t group, std::u16string_view library);  // in its place
 
+// Takes all changes of the group back: next time it is loaded from its library.
 inline void ob_restore_group(ObThis* s, uint16_t group) { ob_remove_group(s, group); }
 
-// ---- Menus whose ancestor has lost items that they changed
+// ---- Menus whose ancestor has lost items that they changed. The classes of these items are orphans
 
-enum class Orphans { none, own, of_ancestor };
+enum class Orphans { none, own, of_ancestor };  // of_ancestor: the ancestor has orphans, too
 Orphans ob_find_orphan_class(ObThis*, std::u16string_view library, std::u16string_view entry, bool check_ancestor);
+// Takes the orphans out of the menu's source and compiles it. False when there are none or it doesn't compile.
 bool ob_nuke_orphan_class(ObThis*, std::u16string_view library, std::u16string_view entry);
 
 }  // namespace kx

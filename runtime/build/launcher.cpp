@@ -10,22 +10,24 @@
 
 namespace kx {
 
-// The launcher looks for the runtime in folders that are written into its file. One of them is only room, into which
-// this runtime's folder goes, so that the program finds it without an installation. Where that isn't possible, the
-// launcher is taken as it is.
+// The launcher looks for the runtime in folders that are written into its file, separated by colons. One of them is
+// only room for another (hosts/CMakeLists.txt): there this runtime's folder goes, so that the program finds it without
+// an installation. Where that isn't possible, the launcher is taken as it is.
 LocalLauncher::LocalLauncher() : path_(runtime_folder() + "kxlauncher") {
   const std::string room = "/nonexistent" + std::string(512, '/');
   std::string here = std::filesystem::canonical(runtime_folder());
-  if (here.size() > room.size() || here.find_first_of(":$") != here.npos) return;
+  const bool has_special = here.find_first_of(":$") != here.npos;  // which mean something in such a list
+  if (here.size() > room.size() || has_special) return;
   std::optional<std::string> bytes = read_whole_file(path_);
   if (!bytes) return;
   const size_t at = bytes->find(room);
   if (at == room.npos) return;
-  here.resize(room.size(), '/');
+  here.resize(room.size(), '/');  // further slashes at the end of a folder change nothing
   copy_ = FileDescriptor(::memfd_create("kxlauncher", MFD_CLOEXEC));
   if (!copy_) throw std::system_error(errno, std::generic_category(), path_);
   write_at(copy_.get(), std::as_bytes(std::span(bytes->replace(at, room.size(), here))), 0);
-  path_ = "/proc/self/fd/" + std::to_string(copy_.get());  // may be run by all, as the original
+  // Everybody may run such a file, as the original. What is built with it gets the same permission.
+  path_ = "/proc/self/fd/" + std::to_string(copy_.get());
 }
 
 }  // namespace kx

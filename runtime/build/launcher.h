@@ -2,7 +2,7 @@
 #pragma once
 #include <string>
 
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 
 namespace kx {
 

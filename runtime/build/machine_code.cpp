@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "platform/file/safe_update.h"
 #include "platform/library/library.h"
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
@@ -29,7 +30,7 @@ std::string module_of(const std::filesystem::path& output) {
 
 }  // namespace
 
-// A session like the one in which the application runs.
+// A session like the one in which the application will run.
 class MachineCode::Session {
  public:
   explicit Session(const ObThis* from) : s(ob_mgr_init(from->system_library)) { ob_set_mode(s, SessionMode::deployed); }
@@ -47,9 +48,11 @@ MachineCode::MachineCode(ObThis* s, const OB_BUILD_REQUEST& request, const std::
 }
 
 MachineCode::~MachineCode() {
-  if (build_.work) compiler_.gen_finish_up(session_, build_, true);
+  const bool is_unfinished = build_.work != nullptr;
+  if (is_unfinished) compiler_.gen_finish_up(session_, build_, /*failed=*/true);
 }
 
+// After each step of the compiler. A step that fails without an error was cancelled.
 void MachineCode::check(bool succeeded) {
   if (succeeded) return;
   if (build_.error.empty()) throw Cancelled();
@@ -82,6 +85,6 @@ void MachineCode::add_library(const std::string& path, std::vector<std::u16strin
   add_groups(session.s, path);
 }
 
-void MachineCode::compile() { check(compiler_.gen_finish_up(session_, build_, false)); }
+void MachineCode::compile() { check(compiler_.gen_finish_up(session_, build_, /*failed=*/false)); }
 
 }  // namespace kx

@@ -11,16 +11,19 @@ namespace kx {
 
 struct Cancelled {};  // thrown out of a build; whoever cancelled it knows
 
+// One such module in the making. First the scripts are added, then compile() writes a draft, and commit() puts that
+// into its place.
 class MachineCode {
  public:
-  // For `output`, beside which it is going to lie. Throws when there is nothing to make it with.
+  // `output` is the program or library; the module is going to lie beside it. Throws when the compiler can't make any
+  // machine code here.
   MachineCode(ObThis*, const OB_BUILD_REQUEST&, const std::string& output);
   ~MachineCode();
   MachineCode(const MachineCode&) = delete;
 
   const std::string& file_name() const { return name_; }
-  // The scripts of a program, or of a library that others go with: as they have been written, since this is what the
-  // functions must fit when it runs.
+  // Adds all scripts of a program or library, which has been written already: machine code must fit the objects just as
+  // they are there. `libraries` are the others to which these may refer.
   void add_program(const std::string& path, const std::vector<std::u16string>& libraries);
   void add_library(const std::string& path, std::vector<std::u16string> libraries);
   void compile();

@@ -14,13 +14,14 @@ class Reporter {
  public:
   Reporter(ObThis* s, bool deep) : s_(s), deep_(deep), seen_(size_t(no_group) + 1) {}
 
+  // The object of that group, with what it refers to.
   ReportEntry ob_appl_report_walk_refs(uint16_t group) {
     const std::u16string entry = s_->group_table[group].name;
     ReportEntry report{ob_get_group_lib(s_, group), std::u16string(object_name(entry)), kind_of(entry), {}};
     seen_[group] = true;
     const OB_GROUP_DATA* data = ob_group_data_srch(s_, group);
     if (!data) return report;
-    std::vector<GlobalSymbol> symbols = data->globals;
+    std::vector<GlobalSymbol> symbols = data->globals;  // a copy, into which is written where each one leads
     for (GlobalSymbol& symbol : symbols) {
       if (symbol.is_reference() && symbol.kind() != GlobalSymbol::variable) add_target(report, group, symbol);
     }
@@ -29,6 +30,7 @@ class Reporter {
   }
 
  private:
+  // The ObjectKind that the entry's extension tells.
   static uint16_t kind_of(std::u16string_view entry) {
     for (const uint16_t kind :
          {kind_application, kind_data_object, kind_function, kind_menu, kind_structure, kind_user_object}) {
@@ -39,32 +41,35 @@ class Reporter {
   static bool has(const ReportEntry& parent, std::u16string_view name) {
     return std::ranges::any_of(parent.children, [&](const ReportEntry& child) { return same_name(child.name, name); });
   }
+  // Adds what the reference `symbol` of the group `from` stands for, unless `parent` has that already.
   void add_target(ReportEntry& parent, uint16_t from, GlobalSymbol& symbol) {
     const OB_GROUP_DATA* data = ob_group_data_srch(s_, from);
     if (!data) return;
     if (!ob_resolve_indirect_ref(s_, *data, symbol) || !symbol.is_resolved()) {
       const std::u16string name(data->constants.text(symbol.name));
-      if (!has(parent, name)) parent.children.push_back({{}, name, no_class, {}});
+      if (!has(parent, name)) parent.children.push_back({.name = name, .kind = no_class});  // it is missing
       return;
     }
     const std::u16string entry = s_->group_table[symbol.group].name;
     const std::u16string name(object_name(entry));
-    if (entry.starts_with(u'_') || has(parent, name)) return;
+    const bool is_runtimes_own = entry.starts_with(u'_');  // such as "_typedef.grp", the built-in classes
+    if (is_runtimes_own || has(parent, name)) return;
     if (deep_ && !seen_[symbol.group]) parent.children.push_back(ob_appl_report_walk_refs(symbol.group));
-    else parent.children.push_back({ob_get_group_lib(s_, symbol.group), name, kind_of(entry), {}});
+    else parent.children.push_back({ob_get_group_lib(s_, symbol.group), name, kind_of(entry), /*children=*/{}});
   }
+  // Adds the data-presentation objects that fields of the group name.
   void add_data_objects(ReportEntry& parent, uint16_t group) {
     Resources resources;
     if (OB_GROUP_DATA* data = ob_group_data_srch(s_, group)) ob_collect_object_resources(s_, *data, resources);
     for (const Resources::DataObject& object : resources.data_objects) {
       const std::u16string name(object_name(object.entry));
-      if (!has(parent, name)) parent.children.push_back({object.library, name, kind_data_object, {}});
+      if (!has(parent, name)) parent.children.push_back({object.library, name, kind_data_object, /*children=*/{}});
     }
   }
 
   ObThis* const s_;
   const bool deep_;
-  std::vector<bool> seen_;
+  std::vector<bool> seen_;  // by the number of the group
 };
 
 }  // namespace
@@ -73,7 +78,7 @@ std::optional<ReportEntry> ob_create_appl_report(ObThis* from) {
   const BuildSession build(from, SessionMode::appl_report);
   const uint16_t application = build.application();
   if (application == no_group) return {};
-  return Reporter(build.s, true).ob_appl_report_walk_refs(application);
+  return Reporter(build.s, /*deep=*/true).ob_appl_report_walk_refs(application);
 }
 
 std::optional<ReportEntry> ob_create_object_report(ObThis* from, std::u16string_view library, std::u16string_view name,
@@ -81,7 +86,7 @@ std::optional<ReportEntry> ob_create_object_report(ObThis* from, std::u16string_
   const BuildSession build(from, SessionMode::object_report);
   const OB_GROUP_DATA* group = ob_loader_open_group(build.s, library, ob_get_qualified_name(name, kind));
   if (!group) return {};
-  return Reporter(build.s, false).ob_appl_report_walk_refs(group->id);
+  return Reporter(build.s, /*deep=*/false).ob_appl_report_walk_refs(group->id);
 }
 
 }  // namespace kx

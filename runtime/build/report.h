@@ -15,7 +15,7 @@ struct ReportEntry {
   uint16_t kind = 0;                  // an ObjectKind; no_class, and no library, when it is missing
   std::vector<ReportEntry> children;  // the objects that it mentions
 };
-// Every object that the session's default application leads to, each explained where it is first mentioned.
+// Every object that the session's default application leads to. Each has its children only where it is first mentioned.
 std::optional<ReportEntry> ob_create_appl_report(ObThis*);
 // What one object mentions itself.
 std::optional<ReportEntry> ob_create_object_report(ObThis*, std::u16string_view library, std::u16string_view name,

@@ -30,7 +30,7 @@ constexpr std::u16string_view file_fields[] = {u"animationname",
                                                u"toolbaritemdownname",
                                                u"toolbaritemname"};
 
-// The files, other definitions and global functions that a definition names.
+// The files, other definitions and global functions that the definition of a data store names.
 void collect_names_used(ObThis* s, std::u16string_view entry, Resources& found) {
   RavelinEngine* const engine = FN_ZQBindEngine();
   if (!engine) return found.messages.push_back(u"libkxzqe100.so, which reads definitions, can't be loaded");
@@ -46,15 +46,15 @@ void collect_names_used(ObThis* s, std::u16string_view entry, Resources& found) 
   }
 }
 
-// Looks at the first values of an object's fields.
+// Looks at the values with which the fields of an object begin.
 class Collector {
  public:
   Collector(ObThis* s, Resources& found) : s_(s), found_(found) {}
 
   void object(const ClassPlace& type) {
-    for (const FieldInfo& field : ob_get_type_field_info(s_, type, true)) {
+    for (const FieldInfo& field : ob_get_type_field_info(s_, type, /*slots_only=*/true)) {
       if (!field.owner.is_system() || field.slot >= type.entry->image.size()) continue;
-      const OBDATA& value = type.entry->image[field.slot];
+      const OBDATA& value = type.entry->image[field.slot];  // what the field begins with
       if (value.type != type_string || value.is_null()) continue;
       if (field.name == u"dataobject" && !value.is_array()) data_object(field, text_of(value));
       if (std::ranges::find(file_fields, field.name) == std::end(file_fields)) continue;
@@ -67,7 +67,8 @@ class Collector {
   }
 
  private:
-  // Pipelines all go along with a program, so only their names are looked at.
+  // Pipelines have a field `dataobject`, too, with the name of their source. All pipelines go along with a program, so
+  // it is only looked whether there is one of that name.
   void data_object(const FieldInfo& field, std::u16string_view name) {
     if (field.owner.entry->descriptor.id != ids::type::pipeline) return ob_collect_data_object(s_, name, found_);
     if (!name.empty() && ob_find_lib_of_group(s_, std::u16string(name) + u".srp").empty())

@@ -1,4 +1,5 @@
-// Files and data-presentation objects that objects name in their fields. They travel with a program.
+// Files and data-presentation objects (the definitions of data stores) that objects name in their fields. A program is
+// delivered with them.
 #pragma once
 #include <string>
 #include <vector>

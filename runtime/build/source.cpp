@@ -7,19 +7,22 @@
 #include "platform/text/characters.h"
 #include "platform/text/text.h"
 #include "runtime/classes/classes.h"
-#include "runtime/h/hooks.h"
 #include "runtime/objmgr/groups/entries.h"
 
 namespace kx {
 namespace {
 
 bool blank(char16_t c) { return c == u' ' || c == u'\t'; }
+
+// Names can have letters of all alphabets, and a few signs. A ` joins the name of an inner type to the outer one's.
 bool part_of_name(char16_t c) {
-  const char16_t letter = c | 32;  // the small one, if it is a letter
   if (c >= 128 || is_digit(c)) return true;
-  if (letter >= u'a' && letter <= u'z') return true;
+  const char16_t small = c | 32;  // of a letter, the small one
+  if (small >= u'a' && small <= u'z') return true;
   return std::u16string_view(u"_#%$-`").find(c) != std::u16string_view::npos;
 }
+
+std::u16string_view line_end_of(std::u16string_view text) { return text.find(u"\r\n") == text.npos ? u"\n" : u"\r\n"; }
 
 // Where the text begins that is neither blank nor a comment.
 size_t skip_comments(std::u16string_view text) {
@@ -37,17 +40,17 @@ size_t skip_comments(std::u16string_view text) {
   }
 }
 
-// The bracket that opens the parameters, not that of a result such as decimal(2).
+// Where the bracket is that opens the parameters, not that of a result such as decimal(2).
 size_t parameters_begin(std::u16string_view line) {
   const size_t open = line.find(u'(');
   if (open == line.npos) return open;
   const size_t first = line.find_first_not_of(u" \t", open + 1);
-  const bool is_size = first != line.npos && is_digit(line[first]);
-  if (is_size) return line.find(u'(', first);
+  const bool is_of_result = first != line.npos && is_digit(line[first]);
+  if (is_of_result) return line.find(u'(', first);
   return open;
 }
 
-// Where the bracket at `open` is closed; the end of the text when it isn't.
+// Where the bracket at `open` is closed; the end of the text when it isn't, or when `open` is npos.
 size_t closing_bracket(std::u16string_view text, size_t open) {
   int depth = 0;
   for (size_t at = open; at < text.size(); ++at) {
@@ -58,7 +61,7 @@ size_t closing_bracket(std::u16string_view text, size_t open) {
   return text.size();
 }
 
-// The line that declares a function: up to the bracket that closes its parameters, with what it throws.
+// What a script begins with: "function long of_add (long a) throws e_full, e_late".
 std::u16string_view heading(std::u16string_view script) {
   script.remove_prefix(skip_comments(script));
   const size_t close = closing_bracket(script, parameters_begin(script));
@@ -67,10 +70,11 @@ std::u16string_view heading(std::u16string_view script) {
   const auto skip = [&](bool (*belongs)(char16_t)) {
     while (at < script.size() && belongs(script[at])) ++at;
   };
+  constexpr std::u16string_view throws = u"throws";
   skip(blank);
-  if (!same_name(script.substr(at, 6), u"throws")) return script.substr(0, close + 1);
-  at += 6;
-  for (;;) {
+  if (!same_name(script.substr(at, throws.size()), throws)) return script.substr(0, close + 1);
+  at += throws.size();
+  for (;;) {  // one exception after the other, with commas between them
     skip(blank);
     skip(part_of_name);
     const size_t end = at;
@@ -110,18 +114,19 @@ const SourceBlock* ObjectText::find(const SourceKey& key) const {
   return nullptr;
 }
 
-// Puts whole lines in place of others. They end as those that are there.
+// Puts `piece` as whole lines in place of the lines that are there.
 void ObjectText::replace(size_t start, size_t length, std::u16string_view piece) {
-  const std::u16string_view line_end = text_.find(u"\r\n") == text_.npos ? u"\n" : u"\r\n";
+  const std::u16string_view line_end = line_end_of(text_);
   std::u16string lines(piece);
   if (!lines.empty() && lines.back() != u'\n') lines += line_end;
-  if (!length && start && text_[start - 1] != u'\n') lines.insert(0, line_end);
+  const bool continues_line = !length && start > 0 && text_[start - 1] != u'\n';  // behind a last line without an end
+  if (continues_line) lines.insert(0, line_end);
   text_.replace(start, length, lines);
-  blocks_ = hooks.compiler->source_blocks(text_);
+  blocks_ = ob_load_compiler()->source_blocks(text_);
 }
 
-// Where a new piece goes: behind the last one of its type, or of the whole. What declares something stands before the
-// scripts.
+// Where a new piece goes. Forward declarations begin the text, and a new type ends it. Anything else comes behind the
+// last piece of its type, but declarations come before the first script. Without an owner the whole text counts.
 size_t ObjectText::place_for(const SourceKey& key) const {
   if (key.kind == SourceKind::forward) return 0;
   size_t place = text_.size();
@@ -145,28 +150,30 @@ std::vector<std::u16string> ObjectText::functions_of(std::u16string_view owner) 
 }
 
 void ObjectText::store(const SourceKey& key, std::u16string_view piece) {
-  const std::vector<std::u16string> functions = functions_of(key.owner);
+  const std::vector<std::u16string> had_scripts = functions_of(key.owner);
   if (const SourceBlock* block = find(key)) replace(block->start, block->length, piece);
   else if (!piece.empty()) replace(place_for(key), 0, piece);
-  if (key.kind == SourceKind::script && !key.is_event) ob_build_forward_prototypes(key.owner, functions);
+  if (key.kind == SourceKind::script && !key.is_event) ob_build_forward_prototypes(key.owner, had_scripts);
 }
 
-// Functions that never had a script, such as those of remote objects, keep their lines.
+// Keeps the lines of functions that never had a script, such as those of remote objects. All others are written anew.
 void ObjectText::ob_build_forward_prototypes(std::u16string_view owner,
                                              const std::vector<std::u16string>& had_scripts) {
   const SourceBlock* old = find({SourceKind::forward_prototypes, owner});
   if (!old) return;
-  const std::u16string_view line_end = text_.find(u"\r\n") == text_.npos ? u"\n" : u"\r\n";
+  const std::u16string_view line_end = line_end_of(text_);
   std::u16string lines;
   std::u16string_view rest = text_of(*old);
   while (!rest.empty()) {
-    const std::u16string_view line = rest.substr(0, std::min(rest.find(u'\n'), rest.size() - 1) + 1);
+    const size_t last = std::min(rest.find(u'\n'), rest.size() - 1);  // of the line, its end included
+    const std::u16string_view line = rest.substr(0, last + 1);
     rest.remove_prefix(line.size());
     const std::u16string_view name = declared_name(line);
     const bool had_script =
         std::ranges::any_of(had_scripts, [&](const std::u16string& one) { return same_name(one, name); });
     if (had_script) continue;
-    if (rest.empty()) {  // before "end prototypes"
+    const bool is_last = rest.empty();  // "end prototypes", before which the new lines come
+    if (is_last) {
       for (const SourceBlock& block : blocks_) {
         if (block.kind != SourceKind::script || block.is_event) continue;
         if (!same_name(block.owner, owner)) continue;
@@ -182,6 +189,7 @@ void ObjectText::ob_build_forward_prototypes(std::u16string_view owner,
 
 namespace {
 
+// Nothing when the library can't be read, or has no such entry.
 std::optional<GroupHeader> header_of(const std::u16string& library, std::u16string_view entry) {
   try {
     Library file(native_path(library));
@@ -191,23 +199,30 @@ std::optional<GroupHeader> header_of(const std::u16string& library, std::u16stri
   }
 }
 
-// Repeats the function's first line behind its type, as "forward prototypes".
+// The source of a global function has its type in front, then the script:
+//
+//     global type f_add from function_object
+//     end type
+//     global function long f_add (long a)
+//
+// The script's first line is repeated between the two, as "forward prototypes".
 std::optional<std::u16string> ob_convert_function_text(std::u16string text) {
   const size_t type_end = text.find(u'\n', text.find(u"end type", text.find(u"type")));
-  const size_t first = text.find(u"global", type_end);
-  const size_t last = text.find(u')', first);
-  if (last == text.npos) return {};
-  const std::u16string line = text.substr(first, last + 1 - first);
+  const size_t begin = text.find(u"global", type_end);
+  const size_t bracket = text.find(u')', begin);
+  if (bracket == text.npos) return {};
+  const std::u16string line = text.substr(begin, bracket + 1 - begin);
   return text.insert(type_end + 1, u"forward prototypes\r\n" + line + u"\r\nend prototypes\r\n");
 }
 
 }  // namespace
 
 bool ob_convert_to_ver2_source(const std::u16string& library, std::u16string_view entry) try {
-  constexpr uint32_t first_with_prototypes = 6;
+  constexpr uint32_t first_with_prototypes = 6;  // version of the compiled form
   const std::optional<GroupHeader> header = header_of(library, entry);
   if (!header) return false;
-  if (header->version >= first_with_prototypes || !to_lower(entry_extension(entry)).starts_with(u".f")) return true;
+  const bool is_function = to_lower(entry_extension(entry)).starts_with(u".f");
+  if (!is_function || header->version >= first_with_prototypes) return true;
   Library file(native_path(library), Library::read_write);
   const std::u16string source = ob_src_entry_name(entry);
   std::optional<std::u16string> text = ob_read_source_entry(file, source);

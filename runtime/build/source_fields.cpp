@@ -1,4 +1,5 @@
-// A source word by word, as far as it takes to find the declaration of a field.
+// Finds the declaration of a field in an object's source, to rename or delete it. For this the source is read word by
+// word.
 #include <algorithm>
 #include <cctype>
 
@@ -13,7 +14,7 @@ bool in_word(char16_t c) { return c > 127 || std::isalnum(c) || std::ranges::cou
 
 using Tokens = std::vector<std::u16string_view>;
 
-// A statement, cut at its commas: `private long a = 1`, `b[2, 3]`.
+// The words of a statement, cut at its commas: `private long a = 1`, `b[2, 3]`. A blank line is one empty part.
 using Statement = std::vector<Tokens>;
 
 // A statement ends with its line, unless `&` leads it on, or with a semicolon.
@@ -27,7 +28,7 @@ std::vector<Statement> statements_of(std::u16string_view text) {
     const char16_t c = token[0];
     if (std::u16string_view(u"([{").find(c) != text.npos) ++depth;
     if (std::u16string_view(u")]}").find(c) != text.npos) --depth;
-    const bool ends_line = c == u'\n' || token.starts_with(u"//");
+    const bool ends_line = c == u'\n' || token.starts_with(u"//");  // such a comment has the line's end in it
     if (c == u'&') {
       goes_on = true;
       continue;
@@ -40,30 +41,32 @@ std::vector<Statement> statements_of(std::u16string_view text) {
     const bool ends_section = c == u':' && part.size() == 1;  // `private:`
     if (ends_line || ends_section || c == u';') all.push_back(Statement(1));
     else if (c == u',' && !depth) all.back().emplace_back();
-    else if (c > u' ' && !token.starts_with(u"/*")) part.push_back(token);
+    else if (c > u' ' && !token.starts_with(u"/*")) part.push_back(token);  // neither blank nor comment
   }
   return all;
 }
 
-bool is_one_of(std::u16string_view word, std::initializer_list<std::u16string_view> words) {
+bool is_any_word_of(std::u16string_view word, std::initializer_list<std::u16string_view> words) {
   return std::ranges::any_of(words, [&](std::u16string_view one) { return same_name(word, one); });
 }
 
-// Which word is the name: behind access and type; past the end when the statement declares no field.
+// Which word is the name of the field: that behind access and type. Past the end when the statement declares no field.
 size_t first_name(const Tokens& words) {
   size_t at = 0;
-  while (at < words.size() && is_one_of(words[at], {u"public", u"private", u"protected", u"privatewrite",
-                                                    u"privateread", u"protectedwrite", u"protectedread", u"constant"}))
+  while (at < words.size() &&
+         is_any_word_of(words[at], {u"public", u"private", u"protected", u"privatewrite", u"privateread",
+                                    u"protectedwrite", u"protectedread", u"constant"}))
     ++at;
-  if (at >= words.size() || is_one_of(words[at], {u"global", u"type", u"end", u"event", u"declare"}))
+  if (at >= words.size() || is_any_word_of(words[at], {u"global", u"type", u"end", u"event", u"declare"}))
     return words.size();
-  ++at;
+  ++at;  // the first word of the type, which can have more
   if (at >= words.size()) return at;
   if (words[at] == u"`") return at + 2;  // w_main`type
   if (words[at] == u"(") return at + 3;  // decimal(2)
   return at;
 }
 
+// Where a statement declares one of its fields.
 struct Declarator {
   std::u16string_view name;
   const char16_t* begin;  // what goes when it is deleted
@@ -72,18 +75,18 @@ struct Declarator {
 
 const char16_t* end_of(const Tokens& words) { return words.back().data() + words.back().size(); }
 
-// A statement can declare several names: "long a, b = 2". The part of the first reaches to the next name, that of any
-// other begins at the end of the one before.
+// A statement can declare several fields: "long a, b = 2". What is deleted with one leaves the others as they were.
 std::optional<Declarator> declarator_in(const Statement& parts, std::u16string_view field) {
-  if (std::ranges::any_of(parts, &Tokens::empty)) return {};
+  if (std::ranges::any_of(parts, &Tokens::empty)) return {};  // a blank line, or a comma too many
   const size_t first = first_name(parts[0]);
   if (first >= parts[0].size()) return {};
   for (size_t i = 0; i < parts.size(); ++i) {
-    const std::u16string_view name = parts[i][i ? 0 : first];
+    const std::u16string_view name = parts[i][i == 0 ? first : 0];
     if (!same_name(name, field)) continue;
-    if (i) return Declarator{name, end_of(parts[i - 1]), end_of(parts[i])};
-    if (parts.size() > 1) return Declarator{name, name.data(), parts[1][0].data()};
-    return Declarator{name, parts[0][0].data(), end_of(parts[0])};
+    const bool is_alone = parts.size() == 1;
+    if (is_alone) return Declarator{name, parts[0][0].data(), end_of(parts[0])};
+    if (i == 0) return Declarator{name, name.data(), parts[1][0].data()};  // the type stays, the comma goes
+    return Declarator{name, end_of(parts[i - 1]), end_of(parts[i])};       // with the comma in front
   }
   return {};
 }
@@ -114,7 +117,7 @@ size_t token_length(std::u16string_view text) {
       const bool escapes = text[end] == u'~';  // the next character stands for something else
       end += escapes ? 2 : 1;
     }
-    return end + 1;
+    return end + 1;  // with the closing quote
   }
   if (!in_word(text[0])) return end;
   // A dash within a word belongs to it.
@@ -136,7 +139,7 @@ bool ObjectText::rename_field(std::u16string_view type, std::u16string_view fiel
   return true;
 }
 
-// A line that has nothing but the field goes, too.
+// If the line has nothing but the field, the whole line goes.
 bool ObjectText::delete_field(std::u16string_view type, std::u16string_view field) {
   const std::optional<Declarator> found = find_field(*this, type, field);
   if (!found) return false;

@@ -1,4 +1,7 @@
-// Finds stale objects by the faces that they know, and has them compiled before they are built into anything.
+// Finds stale objects, and has them compiled before they are built into anything.
+//
+// Each compiled object has a face, a hash of all that it declares, and notes the faces that the objects it uses had
+// when it was compiled (runtime/classes/faces.h). It is stale when one of them has another face now.
 #include "runtime/build/stale.h"
 
 #include <algorithm>
@@ -17,18 +20,18 @@ namespace kx {
 namespace {
 
 struct CompiledObject {
-  std::u16string library, entry;
+  std::u16string library, entry;  // "w_main.win"
   bool has_source;
   Face face;
   std::vector<Face> known_faces;
 };
 
 struct StaleObject : CompiledObject {
-  std::u16string changed;  // the entry of one object that it has seen otherwise
+  std::u16string changed;  // the entry of an object that it uses, which has another face now
 };
 
-// The objects of the session's libraries that know their faces. Of several with one name only the first counts;
-// libraries that can't be read are the build's to tell.
+// The objects of the session's libraries that have a face. Of several with one name only the first counts. A library
+// that can't be read is passed over here: the build itself reports it.
 std::vector<CompiledObject> compiled_objects(ObThis* s) {
   std::vector<CompiledObject> objects;
   std::unordered_set<uint64_t> seen;
@@ -36,10 +39,12 @@ std::vector<CompiledObject> compiled_objects(ObThis* s) {
       const Library library(native_path(path));
       for (const LibraryEntry& entry : library.entries()) {
         const std::u16string source = ob_src_entry_name(entry.name);
-        if (!same_name(ob_compiled_entry_name(source), entry.name)) continue;
+        const bool is_compiled = same_name(ob_compiled_entry_name(source), entry.name);  // not a source or other file
+        if (!is_compiled) continue;
         const auto group = ob_read_group_globals(library, entry.name).group;
         if (!group || !group->face) continue;
-        if (!seen.insert(group->face.key).second) continue;
+        const bool is_first = seen.insert(group->face.key).second;  // the key is a hash of the name
+        if (!is_first) continue;
         objects.push_back(
             {path, std::u16string(entry.name), library.find(source) != nullptr, group->face, group->known_faces});
       }
@@ -47,7 +52,6 @@ std::vector<CompiledObject> compiled_objects(ObThis* s) {
   return objects;
 }
 
-// The objects that have seen another face of something than it has now.
 std::vector<StaleObject> stale_objects(ObThis* s) {
   const std::vector<CompiledObject> objects = compiled_objects(s);
   std::unordered_map<uint64_t, const CompiledObject*> by_key;
@@ -69,7 +73,7 @@ std::u16string stale_text(const StaleObject& object, const char16_t* ending) {
                      object.library, object_name(object.changed), ending);
 }
 
-// Errors become messages of the build.
+// Errors of the compiler become messages of the build.
 bool compile(ObThis* s, const std::vector<LibraryObject>& objects, BuildResult& result) {
   if (ob_compile_lib_entries(s, objects)) return true;
   const CompilerEntries* const compiler = ob_load_compiler();
@@ -85,9 +89,9 @@ bool compile(ObThis* s, const std::vector<LibraryObject>& objects, BuildResult& 
 
 }  // namespace
 
-// An object that is compiled again may show others another face in turn.
+// An object that is compiled again may get another face itself, which makes its users stale: so there are rounds.
 bool ob_renew_stale_objects(ObThis* s, std::span<const std::u16string> separate, BuildResult& result) {
-  constexpr int most_rounds = 100;
+  constexpr int most_rounds = 100;  // in case objects make each other stale for ever
   for (int round = 0; round < most_rounds; ++round) {
     std::vector<LibraryObject> to_compile;
     std::vector<std::u16string> warnings;

@@ -5,7 +5,7 @@
 namespace kx {
 
 // Compiles the stale objects of the session's libraries again. False, with messages, when one has no source or doesn't
-// compile. Those of `separate` libraries are only mentioned: they aren't part of what is built.
+// compile. Those of `separate` libraries, which are delivered beside the program, are only mentioned.
 bool ob_renew_stale_objects(ObThis*, std::span<const std::u16string> separate, BuildResult&);
 
 }  // namespace kx

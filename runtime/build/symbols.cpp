@@ -15,12 +15,13 @@ bool is_object_type(ObThis* s, OB_GROUP_DATA* group, uint16_t type) {
   return type >= first_class_type && ob_find_class(s, group, type).is_object();
 }
 
+// The group's variable with that index, shared or global as `scope` says.
 std::optional<Symbol> variable(ObThis* s, OB_GROUP_DATA* group, uint16_t index, Symbol::Scope scope) {
   if (!group || index >= group->shared.entries.size()) return {};
   return Symbol{.scope = scope, .is_object = is_object_type(s, group, group->shared.entries[index].node.type)};
 }
 
-// The group's table also has its global variables, and those of others that it uses.
+// The table of shared variables also has the group's global ones, and references to those of other groups.
 std::optional<Symbol> shared_variable(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name) {
   const uint16_t index = ob_looksym_reference(group.shared, name);
   if (index == no_entry || group.shared.entries[index].reference_kind()) return {};
@@ -36,18 +37,19 @@ std::optional<Symbol> field(ObThis* s, const ClassPlace& type, std::u16string_vi
   return Symbol{scope, f.owner, is_private, is_object_type(s, f.owner.group, f.entry->node.type)};
 }
 
-// Whether its code is in no script.
-bool is_elsewhere(const OB_PROTOTYPE& p) {
-  return p.kind() == OB_PROTOTYPE::external || p.kind() == OB_PROTOTYPE::native || p.kind() == OB_PROTOTYPE::procedure;
+// Not if the routine's code is in a library, in this machine or in a database.
+bool can_have_script(const OB_PROTOTYPE& p) {
+  return p.kind() != OB_PROTOTYPE::external && p.kind() != OB_PROTOTYPE::native && p.kind() != OB_PROTOTYPE::procedure;
 }
 
-// The class's events, or its functions, also inherited ones. `all`: those without a script, too.
+// The class's events, or its functions, also inherited ones. `all`: also those that can't have a script, apart from
+// stored procedures.
 std::vector<uint16_t> slots_in_table(ObThis* s, const ClassPlace& type, bool events, bool all) {
   std::vector<uint16_t> slots;
   for (uint16_t slot = 0; slot < type.entry->vtable.size(); ++slot) {
     const OB_PROTOTYPE* const p = ob_type_vtable_module_srch(s, type, slot).prototype;
     if (!p || p->is_event() != events) continue;
-    const bool wanted = all ? p->kind() != OB_PROTOTYPE::procedure : !is_elsewhere(*p);
+    const bool wanted = all ? p->kind() != OB_PROTOTYPE::procedure : can_have_script(*p);
     if (wanted) slots.push_back(slot);
   }
   return slots;
@@ -79,7 +81,7 @@ std::optional<Symbol> ob_symbol_search_extended(ObThis* s, const ClassPlace& typ
 
 std::vector<uint16_t> slots_of(const std::vector<PrototypePlace>& places) {
   std::vector<uint16_t> slots;
-  std::unordered_set<uint16_t> seen{no_entry};
+  std::unordered_set<uint16_t> seen{no_entry};  // which stands for no slot, and isn't listed
   for (const PrototypePlace& place : places) {
     const bool is_new = seen.insert(place.slot).second;
     if (is_new) slots.push_back(place.slot);
@@ -88,27 +90,28 @@ std::vector<uint16_t> slots_of(const std::vector<PrototypePlace>& places) {
 }
 
 std::vector<uint16_t> ob_get_function_vtable_ids(ObThis* s, const ClassPlace& type, bool all, bool with_ancestors) {
-  if (with_ancestors) return slots_in_table(s, type, false, all);
-  std::vector<PrototypePlace> own = ob_get_type_proto_names(s, type, RoutineFilter::functions, false);
-  std::erase_if(own, [&](const PrototypePlace& p) { return !all && is_elsewhere(*p.prototype); });
+  if (with_ancestors) return slots_in_table(s, type, /*events=*/false, all);
+  std::vector<PrototypePlace> own = ob_get_type_proto_names(s, type, RoutineFilter::functions, /*ancestors=*/false);
+  if (!all) std::erase_if(own, [](const PrototypePlace& p) { return !can_have_script(*p.prototype); });
   return slots_of(own);
 }
 
 std::vector<uint16_t> ob_get_event_vtable_ids(ObThis* s, const ClassPlace& type, bool all) {
-  return slots_in_table(s, type, true, all);
+  return slots_in_table(s, type, /*events=*/true, all);
 }
 
-// The compiler numbers a class's routines in the order of the source, so it can be counted how many of that name stand
-// before this one.
+// Scripts of one name are told apart by how many of them stand before the wanted one. The compiler numbers a class's
+// routines in the order of the source, so those with a lower number are counted.
 std::optional<SourceKey> ob_script_key(ObThis* s, const ClassPlace& type, uint16_t slot) {
   const PrototypePlace found = ob_type_vtable_module_srch(s, type, slot);
   if (!found) return {};
   const OB_PROTOTYPE& wanted = *found.prototype;
   const std::u16string_view name = prototype_name(*found.owner.group, wanted);
+  // A class that has only inherited the routine would get its script behind all others: no_entry is above any number.
   const uint16_t routine = found.owner == type ? wanted.routine : no_entry;
   const auto stands_before = [&](const OB_PROTOTYPE& p) {
     if (p.routine >= routine || p.is_event() != wanted.is_event()) return false;
-    if (is_elsewhere(p)) return false;
+    if (!can_have_script(p)) return false;
     return same_name(prototype_name(*type.group, p), name);
   };
   return SourceKey{SourceKind::script, type.name(), name, wanted.is_event(),
@@ -118,11 +121,12 @@ std::optional<SourceKey> ob_script_key(ObThis* s, const ClassPlace& type, uint16
 bool obUpdateSrcLastEdit(const std::u16string& library, std::u16string_view entry, std::u16string_view type,
                          uint16_t slot) {
   Library file(native_path(library), Library::read_write);
+  // In this mode groups that are only partly built are read, too.
   const std::unique_ptr<OB_GROUP_DATA> group = ob_read_group(file, entry, SessionMode::compile_planning).group;
   if (!group) return false;
-  const auto is_wanted = [&](const ClassSlot& c) {
-    const bool is_class = c->descriptor.in_use() && c->descriptor.kind() == OB_TYPE_DESCRIPT::a_class;
-    return is_class && same_name(type_name(*group, *c), type);
+  const auto is_wanted = [&](const ClassSlot& each) {
+    const bool is_class = each->descriptor.in_use() && each->descriptor.kind() == OB_TYPE_DESCRIPT::a_class;
+    return is_class && same_name(type_name(*group, *each), type);
   };
   const auto found = std::ranges::find_if(group->types.classes, is_wanted);
   if (found == group->types.classes.end()) return false;

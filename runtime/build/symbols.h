@@ -5,6 +5,7 @@
 
 namespace kx {
 
+// What a name means in the scripts of a class.
 struct Symbol {
   enum Scope : uint8_t { global = 1, shared = 2, field = 3, enclosing_field = 4 };
   Scope scope;
@@ -12,13 +13,14 @@ struct Symbol {
   bool is_private = false;
   bool is_object = false;
 };
-// Shared variables, global ones, the fields of the class, then those of the classes around it. There need be no class.
-// `from_ancestor` leaves out what the class itself declares.
+// Looks for a shared variable, a global one, a field of the class, then a field of the classes around it. Without a
+// class only global variables are found. `from_ancestor` leaves out the fields that the class itself declares.
 std::optional<Symbol> ob_symbol_search_extended(ObThis*, const ClassPlace&, std::u16string_view name, bool fields_only,
                                                 bool from_ancestor);
 
 std::vector<uint16_t> slots_of(const std::vector<PrototypePlace>&);  // each once, in order of their first mention
-// Without `all` only what has or can have a script. Nobody lists stored procedures with the inherited ones.
+// The slots of the class's functions or events. Without `all` only those that have or can have a script. Stored
+// procedures are only listed with `all`, and without ancestors.
 std::vector<uint16_t> ob_get_function_vtable_ids(ObThis*, const ClassPlace&, bool all, bool with_ancestors);
 std::vector<uint16_t> ob_get_event_vtable_ids(ObThis*, const ClassPlace&, bool all);
 

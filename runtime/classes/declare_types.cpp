@@ -1,5 +1,7 @@
-// Declaring types: object classes with what they inherit, enumerations, the versions that a file has of the objects
-// within an ancestor.
+// Declaring types: object classes with what they inherit, and enumerations.
+//
+// A file has its own version of every object within its ancestor: when w_main descends from w_base, which has a button
+// cb_ok, then w_main has a class cb_ok of its own, which descends from that of w_base.
 #include <algorithm>
 
 #include "platform/text/text.h"
@@ -9,22 +11,25 @@
 namespace kx {
 namespace {
 
-constexpr uint16_t declared_type = 0x1500;  // flags of a directory entry
-// Of a type's record.
+// Flags of an entry in a group's directory of types, which has the names of all that the group declares or mentions.
+constexpr uint16_t declared_type = flag_in_use | style_none5 << style_shift;
+// Flags of a type's record, the OB_TYPE_DESCRIPT.
 constexpr uint16_t type_kind_mask = 0x0E;
 constexpr uint16_t autoinstantiate_bit = 0x100;
 
-// The directory entry and record of that name, made when they are new.
+// Gives the type of that name an entry in the directory and a record, unless it has them. Null when the directory is
+// full.
 OB_CLASS_ENTRY* ob_type_declare_class(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name,
                                       OB_TYPE_DESCRIPT::Kind kind) {
   SymbolTable& types = group.types.types;
   const uint16_t index = ob_looksym_declare(types, to_lower(name));
   if (index == no_entry) return nullptr;
   LookupEntry& entry = types.entries[index];
-  // A name that so far referred to another group's class now gets a class of its own.
+  // An entry that was just made has no style yet. One that referred to another group's class gets a class of its own.
   const bool known = entry.node.flags & style_mask && entry.reference_kind() != refers_to_symbol;
   if (!known) {
-    entry.node = make_node(group.types.classes.size(), declared_type, 0);
+    const size_t record = group.types.classes.size();  // the index that the new one gets below
+    entry.node = make_node(record, declared_type, type_void);
     const uint16_t id = &group == s->typedef_group ? uint16_t(index | first_class_type) : group_class(index);
     ob_type_descript_add_slot(group.types, kind).descriptor.id = id;
   }
@@ -39,7 +44,8 @@ bool descends_from_structure(ObThis* s, const ClassPlace& type) {
   return ob_is_an_ancestor(s, type, ob_find_class(s, s->typedef_group, structure));
 }
 
-// The class needs names for the types of what it inherits from another file.
+// The group of the class needs ids for the types of the fields that are inherited from another file. Promoting a type
+// gives it one.
 void ob_set_inherited_field_types(ObThis* s, const ClassPlace& type) {
   const ClassPlace ancestor = ob_get_parent_class(s, type);
   if (!ancestor || ancestor.group == type.group || ancestor.is_system()) return;
@@ -66,10 +72,11 @@ static bool is_inherited_inner_object(ObThis* s, const ClassPlace& around, const
 
 uint16_t ob_promote_class(ObThis* s, const ClassPlace& around, const ClassPlace& type) {
   const ClassPlace own = own_version(s, around, type);
-  if (own != type || !is_inherited_inner_object(s, around, type)) return ob_get_local_class(s, *around.group, own);
+  const bool has_version = own != type;
+  if (has_version || !is_inherited_inner_object(s, around, type)) return ob_get_local_class(s, *around.group, own);
 
-  // The file gets its own version, which descends from the inherited object and lies within the file's version of what
-  // is around that one.
+  // The file gets its own version. It descends from the inherited object, and lies within the file's version of the
+  // class that is around that object.
   const uint16_t ancestor = ob_get_local_class(s, *around.group, type);
   const ClassPlace outer = own_version(s, around, ob_get_within_class(s, type));
   const uint16_t within = outer.group == around.group ? outer.id() : ob_get_primary_class(s, around).id();
@@ -89,7 +96,7 @@ uint16_t ob_type_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view na
 
   entry->header.ancestor = ancestor;
   entry->header.enclosing = enclosing;
-  autoinstantiate |= above && above.entry->descriptor.autoinstantiate();
+  autoinstantiate |= above && above.entry->descriptor.autoinstantiate();  // this is inherited
   entry->descriptor.flags &= uint16_t(~autoinstantiate_bit);
   if (autoinstantiate) entry->descriptor.flags |= autoinstantiate_bit;
 
@@ -109,7 +116,9 @@ uint16_t ob_class_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view n
   // An inner object is also a field of the class around it, with the same name.
   const std::u16string field = to_lower(name);
   const FieldPlace known = ob_type_field_search(s, around, field);
-  if (known) return known.entry->node.type == id ? id : no_class;
+  const bool is_taken = known && known.entry->node.type != id;
+  if (is_taken) return no_class;
+  if (known) return id;
   const uint16_t declared = ob_type_field_decl(s, around, {.name = field, .type = id, .variable = false});
   return declared == no_entry ? no_class : id;
 }
@@ -118,7 +127,8 @@ uint16_t ob_class_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view n
 
 bool ob_enum_decl_process(OB_GROUP_DATA& group, uint16_t id, std::span<const EnumItem> items) {
   SymbolTable& names = group.types.enum_values;
-  OB_CLASS_ENTRY& type = *group.types.classes[group.types.types.entries[class_index(id)].node.u];
+  const uint64_t record = group.types.types.entries[class_index(id)].node.u;
+  OB_CLASS_ENTRY& type = *group.types.classes[record];
 
   // The values of an earlier declaration go.
   for (size_t i = 0; i < names.entries.size(); ++i) {
@@ -127,7 +137,7 @@ bool ob_enum_decl_process(OB_GROUP_DATA& group, uint16_t id, std::span<const Enu
   }
   type.values.clear();
 
-  // A value without a number has its place in the list.
+  // A value that is declared without a number gets that of its place in the list.
   for (size_t i = 0; i < items.size(); ++i) {
     const std::u16string name = to_lower(items[i].name);
     if (ob_looksym_reference(names, name) != no_entry) return false;

@@ -19,6 +19,8 @@ class FaceHash {
   explicit FaceHash(const OB_GROUP_DATA& group) : group_(group) {}
   uint64_t value() const { return value_; }
 
+  // Spreads each bit over the whole value: by multiplying with 2^64 / 1.618..., an odd number without a pattern, and by
+  // bringing high bits down.
   void number(uint64_t n) {
     value_ = (value_ ^ n) * 0x9E3779B97F4A7C15;
     value_ ^= value_ >> 29;
@@ -39,7 +41,8 @@ class FaceHash {
   uint64_t value_ = 1;
 };
 
-// Every group has its own number for a class, and names an inner one of another file with the outer one in front.
+// A class counts by its name, since every group has its own number for it. A group calls an inner class of another file
+// OUTER`INNER, of which only INNER counts.
 void FaceHash::type(uint16_t id) {
   const SymbolTable& directory = group_.types.types;
   if (class_kind(id) != ClassKind::group || class_index(id) >= directory.entries.size()) return number(id);
@@ -67,7 +70,7 @@ void FaceHash::first_value(const OBDATA& stored) {
   number(stored.flags);
   // Constants lie in the pool, at places that can differ between compiles: what lies there counts.
   if (stored.style() != style_constant) {
-    if (!ot_type_loc(stored)) number(stored.u);
+    if (!ot_type_loc(stored)) number(stored.u);  // an address would be another one each time
   } else if (stored.is_array()) {
     for (const OBDATA& item : get_array_constant(pool, at).value_or(ArrayConstant()).items) first_value(item);
   } else if (stored.type == type_any) {
@@ -85,7 +88,7 @@ void FaceHash::variables(const SymbolTable& table) {
     const LookupEntry& variable = table.entries[i];
     if (!variable.in_use()) continue;
     text(table.name(i));
-    number(variable.a);
+    number(variable.a);  // its attributes
     shape(table, variable);
     if (!(variable.a & field_indirect)) first_value(variable.node);
   }
@@ -107,19 +110,20 @@ void FaceHash::declared_class(const OB_CLASS_ENTRY& entry) {
     text(group_.types.arguments.text(p.signature));
     number(p.bits);
     number(p.event_id);
-    number(p.routine != 0xFFFF);
-    if (p.state & state_replaces_built_in) number(1);  // one that stands beside the built-in one has a slot of its own
+    number(p.routine != no_entry);
+    // A function that replaces a built-in one has its slot; one that stands beside it has a slot of its own.
+    if (p.state & state_replaces_built_in) number(1);
   }
 }
 
-// Under this key other groups know the group's face.
+// The key under which other groups note the group's face.
 uint64_t key_of(const OB_GROUP_DATA& group) {
   FaceHash hash(group);
   hash.text(to_lower(group.group_name()));
   return hash.value();
 }
 
-// A global variable stands among the known faces like a group, with its shape.
+// A global variable is noted among the known faces as if it were a group, with its shape for a face.
 Face variable_face(const OB_GROUP_DATA& group, uint16_t variable) {
   FaceHash key(group);
   key.number(GlobalSymbol::variable);
@@ -159,17 +163,18 @@ uint32_t ob_face_of_class(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type
   FaceHash hash(group);
   hash.number(ancestor_face);
   hash.declared_class(type);
-  return uint32_t(hash.value()) | 1;
+  return uint32_t(hash.value()) | 1;  // never 0, which means that there is no face
 }
 
 void ob_make_face(OB_GROUP_DATA& group) {
   FaceHash hash(group);
   for (const ClassSlot& type : group.types.classes) {
-    if (type->descriptor.in_use() && type->descriptor.kind() <= OB_TYPE_DESCRIPT::an_enum) hash.declared_class(*type);
+    const bool is_class_or_enum = type->descriptor.kind() <= OB_TYPE_DESCRIPT::an_enum;
+    if (type->descriptor.in_use() && is_class_or_enum) hash.declared_class(*type);
   }
   // Of shared variables only those of the application are seen by others.
   if (group.entry_name.ends_with(u".apl")) hash.variables(group.shared);
-  group.face = {key_of(group), hash.value() | 1};
+  group.face = {key_of(group), hash.value() | 1};  // never 0, as above
 }
 
 void ob_note_known_faces(ObThis* s, OB_GROUP_DATA& group) {
@@ -203,13 +208,14 @@ bool ob_knows(const OB_GROUP_DATA& user, const OB_GROUP_DATA& used) {
 bool ob_has_changed_for(const OB_GROUP_DATA& used, const OB_GROUP_DATA& user) {
   if (&used == &user) return false;
   if (used.face && user.face) return knows_another(user, used.face);
-  return used.edit_time > user.compile_time || knows_another(user, {key_of(used), 0});
+  const Face none{key_of(used), 0};  // any face that the user knows is another one
+  return used.edit_time > user.compile_time || knows_another(user, none);
 }
 
 void FacesMet::add(const OB_GROUP_DATA& group) {
   const auto meet = [this](const Face& face) {
     const auto [known, is_new] = hashes_.emplace(face.key, face.hash);
-    if (!is_new && known->second != face.hash) known->second = 0;
+    if (!is_new && known->second != face.hash) known->second = 0;  // several faces under one key: no agreement
   };
   meet(group.face);
   if (group.types.stored) return;  // a built-in group, which uses no other

@@ -1,7 +1,8 @@
 // Fields of classes: declaring and finding them, and the image from which objects are made.
 //
 // A field that needs room in an object has a slot. Slots are counted from the topmost ancestor down, in the order of
-// the tables; constants, indirect fields and fields that are declared again have none of their own.
+// the tables. Constants have none, nor have indirect fields, which functions read and write, and declarations that only
+// give an inherited field another first value.
 #include <algorithm>
 #include <cstring>
 
@@ -14,13 +15,13 @@
 namespace kx {
 namespace {
 
-constexpr uint16_t no_field = 0xFFFF;
+constexpr uint16_t no_field = 0xFFFF;  // in place of a slot, or of an index in a table
 // Of a field's flags those that belong to its value. The others say how it is declared.
 constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_array | flag_in_use;
 
 bool has_slot(const LookupEntry& field) { return field.in_use() && !(field.a & field_no_slot); }
 
-// Of the table's first `end` fields.
+// How many of the table's first `end` fields have a slot.
 uint16_t count_slots(const SymbolTable& fields, size_t end) {
   return uint16_t(std::count_if(fields.entries.begin(), fields.entries.begin() + ptrdiff_t(end), has_slot));
 }
@@ -70,8 +71,8 @@ uint16_t declared_flags(ObThis* s, OB_GROUP_DATA& group, uint16_t type) {
   const ClassPlace place = ob_find_class(s, &group, type);
   if (place.is_enum()) return style_word << style_shift | flag_enumerated;
   constexpr uint16_t object = style_heap << style_shift;
-  const bool made_with_it = place && place.entry->descriptor.autoinstantiate();
-  return made_with_it ? object | flag_autoinstantiate : object;
+  const bool makes_its_object = place && place.entry->descriptor.autoinstantiate();
+  return makes_its_object ? object | flag_autoinstantiate : object;
 }
 
 // ---- Finding fields
@@ -86,6 +87,7 @@ FieldPlace ob_type_field_search(ObThis* s, const ClassPlace& type, std::u16strin
 
 FieldPlace ob_type_field_ref(ObThis* s, const ClassPlace& type, std::u16string_view name, const ClassPlace& user) {
   FieldPlace place;
+  // The class that has declared the field first: declarations below it are passed over.
   const ClassPlace owner = climb(s, type, [&](const ClassPlace& c) {
     place = own_field(c, name);
     return place && !(place.entry->a & field_redeclared);
@@ -102,10 +104,11 @@ FieldPlace ob_type_field_ref(ObThis* s, const ClassPlace& type, std::u16string_v
 }
 
 std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type, bool slots_only) {
-  std::vector<ClassPlace> line = ancestors_of(s, type);
+  std::vector<ClassPlace> line = ancestors_of(s, type);  // the class, its ancestor, and so on
   line.insert(line.begin(), type);
   std::vector<FieldInfo> result;
-  uint16_t slot = 0;
+  uint16_t slot = 0;  // of the next field that has one
+  // The topmost ancestor comes first.
   for (auto owner = line.rbegin(); owner != line.rend() && owner->is_object(); ++owner) {
     const SymbolTable& fields = owner->entry->fields;
     for (size_t i = 0; i < fields.entries.size(); ++i) {
@@ -123,8 +126,14 @@ std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type,
       }
 
       if (!has_slot(field) && slots_only) continue;
-      result.push_back({name, *owner, &field, *owner, &field, field_type(s, type, *owner, field.node.type),
-                        declared_bounds(*owner, field), no_field});
+      result.push_back({.name = name,
+                        .owner = *owner,
+                        .entry = &field,
+                        .value_owner = *owner,
+                        .value = &field,
+                        .type = field_type(s, type, *owner, field.node.type),
+                        .bounds = declared_bounds(*owner, field),
+                        .slot = no_field});
       if (!has_slot(field)) continue;
       result.back().slot = slot;
       ++slot;
@@ -141,13 +150,14 @@ namespace {
 bool may_redeclare(ObThis* s, const ClassPlace& type, const FieldPlace& inherited, const FieldDeclaration& d) {
   const bool was_variable = inherited.entry->node.flags & flag_variable;
   if (inherited.is_array() != d.bounds.has_value()) return false;
-  if (d.variable && !was_variable) return false;
+  if (d.variable && !was_variable) return false;  // the inherited one holds an inner object
   if (d.type < first_class_type) return handle_class(inherited.type) == d.type;
   const ClassPlace wanted = ob_find_class(s, type.group, d.type);
   return wanted && wanted == ob_find_class(s, inherited.type);
 }
 
-// The table's entry for the variable. `word` is what its value begins with.
+// Answers the index of the variable's entry, which is made if there is none of that name. `word` goes into its value:
+// the length of a blob that has a fixed one.
 uint16_t add_variable(SymbolTable& table, std::u16string_view name, uint16_t flags, uint16_t attributes, uint16_t type,
                       const std::optional<ArrayBounds>& bounds, uint64_t word = 0) {
   const uint16_t index = ob_looksym_declare(table, to_lower(name));
@@ -179,16 +189,18 @@ uint16_t declare_variable(ObThis* s, OB_GROUP_DATA& group, SymbolTable& table, c
   if (d.variable) flags |= flag_variable;
   flags |= uint16_t(d.access << access_shift);
   if (d.constant) attributes |= field_constant;
-  attributes |= uint16_t(d.read << 4 | d.write << 6);
+  attributes |= uint16_t(d.read << 4 | d.write << 6);  // as FieldPlace::read_access() and write_access() find them
   return add_variable(table, d.name, flags, attributes, d.type, d.bounds, word);
 }
 
 // The value goes into the group's pool, or straight into the entry when it is small.
 bool set_first_value(OB_GROUP_DATA& group, LookupEntry& entry, const OBDATA& value) {
-  const bool any = entry.node.type == type_any && !entry.node.is_array();
-  const std::optional<OBDATA> constant = (any ? any_constant : constant_node)(group.constants, pool_of_group, value);
+  const bool is_any = entry.node.type == type_any && !entry.node.is_array();
+  std::optional<OBDATA> constant;
+  if (is_any) constant = any_constant(group.constants, pool_of_group, value);
+  else constant = constant_node(group.constants, pool_of_group, value);
   if (!constant) return false;
-  const uint16_t from_value = flag_null | style_mask;
+  const uint16_t from_value = flag_null | style_mask;  // flags; the others belong to the declaration
   entry.node.u = constant->u;
   entry.node.flags = uint16_t((entry.node.flags & ~from_value) | (constant->flags & from_value));
   return true;
@@ -198,7 +210,7 @@ bool set_first_value(OB_GROUP_DATA& group, LookupEntry& entry, const OBDATA& val
 
 uint16_t ob_global_var_declare(ObThis* s, OB_GROUP_DATA& group, const FieldDeclaration& d) {
   if (ob_looksym_reference(group.shared, d.name) != no_field) return no_field;
-  return declare_variable(s, group, group.shared, d, 0);
+  return declare_variable(s, group, group.shared, d, /*attributes=*/0);
 }
 
 bool ob_global_set_var(OB_GROUP_DATA& group, uint16_t index, const OBDATA& value) {
@@ -220,7 +232,7 @@ uint16_t ob_type_field_redecl(ObThis* s, const ClassPlace& type, std::u16string_
   if (type_id >= first_class_type) type_id = ob_promote_class(s, type, ob_find_class(s, inherited.type));
   const std::optional<ArrayBounds> bounds = declared_bounds(inherited.owner, *inherited.entry);
   uint16_t flags = inherited.entry->node.flags & uint16_t(~flag_array);
-  if (bounds) {  // the field's style is that of the whole array
+  if (bounds) {  // the inherited entry has the style of an array, but add_variable wants that of the items
     const uint16_t item = bounds->item_flags ? bounds->item_flags : declared_flags(s, *type.group, type_id);
     flags = uint16_t((flags & ~style_mask) | (item & style_mask));
   }
@@ -243,17 +255,19 @@ bool ob_set_field_init_value(const ClassPlace& type, uint16_t field, const OBDAT
   return set_first_value(*type.group, type.entry->fields.entries[field], value);
 }
 
-// A record of an indirect field has room for so many functions.
+// An indirect field has a record of its functions, with room for this many.
 constexpr size_t most_functions = 6;
 
-// The record of an indirect field's functions stands in the table's constants, their names in the group's.
+// The record stands among the constants of the table of fields, the names of the functions among those of the group.
 bool ob_field_decl_indattr_funcs(const ClassPlace& type, uint16_t field, std::span<const FieldFunction> functions) {
   std::vector<IndirectAttribute> record;
   for (const FieldFunction& f : functions) {
     const uint32_t name = f.kind == FieldFunction::unused ? no_offset : add_text(type.group->constants, f.name);
-    record.push_back({name, 0, f.arguments, f.kind, 0});
+    record.push_back({.name = name, .reserved = 0, .arguments = f.arguments, .kind = f.kind, .unused = 0});
   }
-  while (record.size() < most_functions) record.push_back({no_offset, 0, 0, FieldFunction::unused, 0});
+  constexpr IndirectAttribute free{
+      .name = no_offset, .reserved = 0, .arguments = 0, .kind = FieldFunction::unused, .unused = 0};
+  while (record.size() < most_functions) record.push_back(free);
   const uint32_t offset = ob_add_const_data(type.entry->fields.names, record.data(), pool_indirect,
                                             uint16_t(record.size()), record.size() * sizeof(IndirectAttribute));
   if (offset == no_offset) return false;
@@ -279,12 +293,12 @@ std::vector<FieldFunction> ob_field_get_indattr_funcs(const ClassPlace& type, ui
   return result;
 }
 
-// ---- Images
+// ---- Images. The image of a class has the first values of all fields with a slot. An object begins as a copy of it.
 
 namespace {
 
-// Values made meanwhile belong to the group, which outlives the session. Structures make no objects for an image.
-// Whatever can load other groups has to happen before.
+// While one of these exists, new values belong to the group, since that outlives the session, and fields of structures
+// make no objects. No other group may be loaded meanwhile: this mode would also take one that is only partly built.
 class GroupValues {
  public:
   GroupValues(ObThis* s, OB_GROUP_DATA& group) : s_(s), pool_(s->lvalue_subpool), mode_(s->mode) {
@@ -315,7 +329,8 @@ OBDATA image_value(ObThis* s, OB_GROUP_DATA& value_group, OBDATA stored, uint16_
   return stored;
 }
 
-// As the class's group names it. One that is missing, and that only an ancestor can name, is any object.
+// The type of the field as the class's group names it. If its class is missing, and only an ancestor's group has an id
+// for it, the field is one for any object.
 uint16_t image_type(ObThis* s, const ClassPlace& type, const FieldInfo& field) {
   if (handle_class(field.type) < first_class_type) return handle_class(field.type);
   const uint16_t id = ob_promote_class(s, type, ob_find_class(s, field.type));
@@ -323,7 +338,7 @@ uint16_t image_type(ObThis* s, const ClassPlace& type, const FieldInfo& field) {
   return field.owner.group == type.group ? field.entry->node.type : ids::type::fluxobject;
 }
 
-// What the field has in new objects. Arrays without a first value are made with their bounds.
+// What the field has in new objects. An array without a first value is made with its bounds. `id`: the field's type.
 OBDATA first_value(ObThis* s, const ClassPlace& type, const FieldInfo& field, uint16_t id) {
   const OBDATA& stored = field.value->node;
   if (!field.bounds || stored.style() == style_constant)
@@ -344,7 +359,7 @@ void set_first_user_field(ObThis* s, const ClassPlace& type) {
 void free_image(ObThis* s, std::vector<OBDATA>& image) {
   for (OBDATA& value : image) {
     if (value.style() == style_constant || value.is_object()) continue;
-    value.mark = mark_owned;
+    value.mark = mark_owned;  // it was marked as borrowed for the copies in objects
     ot_free_out_node(s, value);
   }
   image.clear();
@@ -355,7 +370,7 @@ bool ob_build_instance_image(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
   if (!type.is_object()) return false;
   const QuietErrors quiet(s);
   // The types first, since finding them can load other groups.
-  const std::vector<FieldInfo> fields = ob_get_type_field_info(s, type, true);
+  const std::vector<FieldInfo> fields = ob_get_type_field_info(s, type, /*slots_only=*/true);
   std::vector<uint16_t> types;
   for (const FieldInfo& field : fields) types.push_back(image_type(s, type, field));
   std::vector<OBDATA> image;
@@ -369,14 +384,15 @@ bool ob_build_instance_image(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
 }
 
 void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type) {
-  const auto is_array = [](const OBDATA& v) { return v.is_array() && v.style() != style_constant; };
-  const auto needs_field = [&](const OBDATA& v) { return needs_declaring_group(v) || is_array(v); };
+  const auto is_unset_array = [](const OBDATA& v) { return v.is_array() && v.style() != style_constant; };
+  const auto needs_field = [&](const OBDATA& v) { return needs_declaring_group(v) || is_unset_array(v); };
   const QuietErrors quiet(s);
 
   // First what can load other groups: the fields, which are only needed for what an image doesn't say itself, and the
   // classes of arrays.
   std::vector<FieldInfo> fields;
-  if (std::ranges::any_of(type.image, needs_field)) fields = ob_get_type_field_info(s, {&group, &type}, true);
+  if (std::ranges::any_of(type.image, needs_field))
+    fields = ob_get_type_field_info(s, {&group, &type}, /*slots_only=*/true);
   for (const OBDATA& value : type.image) {
     if (value.is_array() && value.is_class()) ob_find_class(s, &group, value.type);
   }
@@ -387,7 +403,7 @@ void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& typ
     OBDATA& value = type.image[i];
     if (needs_declaring_group(value) && i < fields.size()) {
       value = first_value(s, {&group, &type}, fields[i], value.type);
-    } else if (is_array(value)) {
+    } else if (is_unset_array(value)) {
       if (i < fields.size() && fields[i].bounds)
         value = node_borrowed(ob_init_array(s, *fields[i].bounds, class_handle(group.id, value.type)));
     } else {
@@ -399,6 +415,7 @@ void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& typ
 bool ob_field_requires_update_notification(ObThis* s, const ClassPlace& type, uint16_t slot) {
   const ClassPlace system = ob_get_ancestor_system_class(s, type);
   if (!system || slot >= system.entry->image.size()) return false;
+  // Behind objects of these classes stands something live, such as a widget or a database connection.
   constexpr std::u16string_view live[] = {u"application", u"graphicobject", u"graxis",   u"grdispattr",
                                           u"transaction", u"pipeline",      u"datastore"};
   return std::ranges::any_of(live, [&](std::u16string_view name) {

@@ -15,14 +15,14 @@ namespace kx {
 class Library;  // platform/library
 enum class SessionMode : uint8_t;
 
-// ---- Constant pools. An equal text, with its end, or blob is stored once.
+// ---- Constant pools. Equal texts are stored once, and so are equal blobs.
 
-// `size` bytes in all; the answer is no_offset when the pool is full.
+// Adds `count` records with `size` bytes in all. Answers their offset, or no_offset when the pool is full.
 uint32_t ob_add_const_data(ConstPool&, const void* data, PoolKind kind, uint16_t count, size_t size);
 uint32_t add_text(ConstPool&, std::u16string_view text);
 
-// The pooled string, blob, decimal or date as a value payload, to be borrowed by nodes. It stays where it is as long as
-// the pool lives. Any thread may ask. Null when the offset does not lead to such a value.
+// A string, blob, decimal or date of the pool in the form that values point to. Nodes may borrow it: it stays where it
+// is as long as the pool lives. Any thread may ask. Null when the offset does not lead to such a value.
 void* payload_constant(const ConstPool&, uint32_t reference, uint16_t type);
 inline const char16_t* text_constant(const ConstPool& pool, uint32_t reference) {
   return static_cast<const char16_t*>(payload_constant(pool, reference, type_string));
@@ -39,7 +39,7 @@ inline bool is_any_constant(const OBDATA& n) {
   return n.type == type_any && n.style() == style_constant && !n.is_array();
 }
 
-// An array that such a constant holds. Its items may be constants themselves, with the same selector.
+// An array among the constants. Its items may be constants themselves, with the same selector.
 struct ArrayConstant {
   uint16_t item_type = 0;
   uint16_t item_flags = 0;
@@ -49,7 +49,7 @@ struct ArrayConstant {
 };
 std::optional<ArrayConstant> get_array_constant(const ConstPool&, uint32_t reference);
 
-// The bounds of an array variable or parameter; nothing when it is no bounds record.
+// The bounds of an array variable or parameter; nothing when the reference leads to no such record.
 struct ArrayBounds {
   bool unbounded = true;
   uint16_t item_flags = 0;
@@ -58,8 +58,8 @@ struct ArrayBounds {
 std::optional<ArrayBounds> get_array_bounds(const ConstPool&, uint32_t reference);
 uint32_t add_array_bounds(ConstPool&, const ArrayBounds&);
 
-// ---- Tables of names. All answer an entry's index, or 0xFFFF. Names are found whatever their letter case, and only
-// while their entries are in use. A table holds 3,276 entries.
+// ---- Tables of names. Entries are known by their index; 0xFFFF stands for none. Names are found whatever their letter
+// case, and only while their entries are in use. A table holds 3,276 entries.
 
 uint16_t ob_looksym_declare(SymbolTable&, std::u16string_view name);      // the existing entry, or a new one
 uint16_t ob_looksym_dup_declare(SymbolTable&, std::u16string_view name);  // always a new one
@@ -73,7 +73,9 @@ uint16_t ob_array_declare(SymbolTable&, std::u16string_view name, uint16_t flags
                           const ArrayBounds& bounds);
 void ob_free_symtab_values(ObThis*, std::vector<LookupEntry>&);  // releases what the variables own
 
-// ---- Global symbols. The adders answer the record's index, an existing record's too, or 0xFFFF.
+// ---- Global symbols: what a group declares for the whole application (`declaration`), and what it uses of other
+// groups. Adding one answers the index of its record, which may have been there before, or 0xFFFF when there is no
+// room. `level` is 0 for a class from which one of the group descends, and 2 for any other.
 
 uint16_t ob_add_glbsym_class(OB_GROUP_DATA&, std::u16string_view name, bool declaration, int level, uint16_t group,
                              uint16_t id, uint16_t system_ancestor);
@@ -84,7 +86,7 @@ const GlobalSymbol* ob_glbsym_decl_search(const OB_GROUP_DATA&, std::u16string_v
 // ---- Routines of a class. An id is the index in the list, with bit 15 set for an event.
 
 uint16_t ob_add_routine(OB_CLASS_ENTRY&, bool event, uint16_t prototype);  // 0xFFFF when there are 32,767
-// A fresh routine in the same place; without `renew` it keeps its code and constants.
+// Begins the routine anew, in the same place; without `renew` it keeps its code and constants.
 void ob_reuse_routine(OB_CLASS_ENTRY&, uint16_t id, uint16_t prototype, bool renew);
 void ob_del_routine(Routine&);
 Routine* ob_fetch_routine(OB_CLASS_ENTRY&, uint16_t id);  // null past the end of the list
@@ -98,7 +100,8 @@ std::vector<uint16_t> get_exceptions(const OB_GROUP_DATA&, const OB_PROTOTYPE&);
 std::u16string ob_build_proto_signature(ObThis*, const OB_GROUP_DATA&, uint16_t return_type,
                                         std::span<const Parameter>);
 
-// ---- Types. A class is named by the group that mentions it and its id there; `group` becomes the one that holds it.
+// ---- Types. A class has an id in each group that mentions it. Where `group` is passed by reference, the caller gives
+// the group that mentions the class, and gets the one that declares it.
 
 OB_CLASS_ENTRY* ob_get_class_entry(ObThis*, OB_GROUP_DATA*& group, uint16_t id);  // null for anything that is no class
 bool ob_is_class_indirect(const OB_GROUP_DATA&, uint16_t id);                     // lives in another group
@@ -115,10 +118,11 @@ struct TypeName {
 };
 std::vector<TypeName> ob_list_group_classes(const OB_GROUP_DATA&);  // classes and enumerations only
 
-// A new class-table slot; the directory entry is the caller's.
+// Adds a record to the table of classes. The caller makes the entry in the directory that leads to it.
 OB_CLASS_ENTRY& ob_type_descript_add_slot(OB_TYPEDEF&, OB_TYPE_DESCRIPT::Kind kind);
 
-// Finds again the class that an inherited one stands for; false when it is gone.
+// The record of an inherited class only stands for an inner class of another group. Finds that again; false when it is
+// gone.
 bool ob_resolve_inherited_slot(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
 
 // ---- The group as a whole
@@ -135,9 +139,9 @@ struct GroupResult {
   uint32_t code = group_read;
 };
 
-constexpr uint32_t group_version = 0x300EE;
+constexpr uint32_t group_version = 0x300EE;  // of the stored form
 
-// Groups of kind 1 can only be read for an extension's import or while a compile is planned.
+// Groups of kind 1, which are only partly built, can be read in modes extension_import and compile_planning alone.
 // `lasting` bytes are part of the program: their classes are read when they are first asked for.
 GroupResult ob_group_read(std::span<const uint8_t> bytes, SessionMode, bool lasting = false);
 GroupResult ob_group_glbsym_read(std::span<const uint8_t> bytes);  // name, times, global symbols, pool

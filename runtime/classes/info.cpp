@@ -43,7 +43,7 @@ namespace {
 // The compiler's own variables have names that no script can write.
 bool is_internal(const VariableInfo& variable) { return variable.name.starts_with(u'\1'); }
 
-// A missing class is still known by the name under which the group refers to it.
+// Of a class that can't be found, the group still has the name.
 std::u16string_view name_of_type(ObThis* s, OB_GROUP_DATA& group, uint16_t type) {
   if (class_kind(type) != ClassKind::group) return ot_get_class_name(s, type);
   const SymbolTable& types = group.types.types;
@@ -62,7 +62,7 @@ VariableInfo declared(ObThis* s, OB_GROUP_DATA& group, const SymbolTable& table,
   info.value = make_node(0, flags_of_type(n.type) | flag_null, n.type, n.is_class() ? group.id : no_group);
   if (n.is_array()) info.bounds = get_array_bounds(table.names, entry.extra);
   info.access = uint8_t(n.flags >> access_shift);
-  info.read = entry.a >> 4 & 3;
+  info.read = entry.a >> 4 & 3;  // who may read it, an AccessCode
   info.write = entry.a >> 6 & 3;
   info.constant = entry.a & field_constant;
   info.indirect = entry.a & field_indirect;
@@ -71,14 +71,14 @@ VariableInfo declared(ObThis* s, OB_GROUP_DATA& group, const SymbolTable& table,
   return info;
 }
 
-// Enumerated values are also told by their names.
+// With the value goes its name, if it is an enumerated one.
 void set_value(ObThis* s, VariableInfo& info, const OBDATA& value) {
   info.value = node_borrowed(value);
   if (value.is_enumerated() && !value.is_array() && !value.is_null())
     info.value_name = ob_get_enum_value_name(s, class_handle(value.group, value.type), int16_t(value.u));
 }
 
-// Tells the place of the variable, if it has one, and with it the present value.
+// `node` is where the variable has its value; null when it has no such place.
 void set_node(ObThis* s, VariableInfo& info, OBDATA* node) {
   if (!node) return;
   info.node = node;
@@ -112,8 +112,9 @@ VariableList ob_get_shared_var_info(ObThis* s, uint16_t id, VariableScope scope)
   for (uint16_t i = 0; group && i < group->shared.entries.size(); ++i) {
     std::optional<VariableInfo> info = group_variable(s, group, i);
     if (!info || is_internal(*info) || same_name(info->name, group->group_name())) continue;
-    const bool global = ob_glbsym_decl_search(*group, info->name, GlobalSymbol::variable);
-    const bool in_scope = scope == VariableScope::both || global == (scope == VariableScope::global);
+    const bool is_global = ob_glbsym_decl_search(*group, info->name, GlobalSymbol::variable);
+    const VariableScope own_scope = is_global ? VariableScope::global : VariableScope::shared;
+    const bool in_scope = scope == VariableScope::both || scope == own_scope;
     if (in_scope) list.push_back(std::move(*info));
   }
   return list;
@@ -148,7 +149,7 @@ std::optional<VariableInfo> ob_named_shared_var_info(ObThis* s, uint16_t id, std
   OB_GROUP_DATA* group = ob_group_data_srch(s, id);
   if (!group) return {};
   std::optional<VariableInfo> info = group_variable(s, group, ob_looksym_reference(group->shared, name));
-  if (info && !info->variable) info.reset();
+  if (info && !info->variable) info.reset();  // it was made for an object
   return info;
 }
 
@@ -157,14 +158,14 @@ std::optional<VariableInfo> ob_named_local_var_info(ObThis* s, std::u16string_vi
 }
 
 std::optional<VariableInfo> ob_named_special_var_info(ObThis* s, std::u16string_view name) {
-  const bool parent = same_name(name, u"parent");
-  if (!parent && !same_name(name, u"this")) return {};
+  const bool is_parent = same_name(name, u"parent");
+  if (!is_parent && !same_name(name, u"this")) return {};
   OB_OBJECT_BASE* object = ob_current_instance(s);
-  if (object && parent) object = object->getParent();
+  if (object && is_parent) object = object->getParent();
   if (!object) return {};
   const OB_CLASS_HNDL type = ob_get_obinst_class_hndl(object).handle();
   VariableInfo info;
-  info.name = parent ? u"parent" : u"this";
+  info.name = is_parent ? u"parent" : u"this";
   info.type_name = object->getClassName();
   info.value = node_borrowed(node_object(object, handle_class(type), handle_group(type)));
   return info;
@@ -173,14 +174,15 @@ std::optional<VariableInfo> ob_named_special_var_info(ObThis* s, std::u16string_
 std::u16string ob_get_array_bounds_string(const OBDATA& value) {
   if (!value.is_array() || value.is_reference() || !value.array) return {};
   const std::span<const ArrayBound> bounds = value.array->bounds();
-  return ob_format_array_bounds({value.array->unbounded, 0, {bounds.begin(), bounds.end()}});
+  return ob_format_array_bounds(
+      {.unbounded = value.array->unbounded, .item_flags = 0, .bounds = {bounds.begin(), bounds.end()}});
 }
 
 // ---- Fields
 
 namespace {
 
-// A field as `type` has it, which may only have inherited it.
+// What the declaration of a field says, for the class `type`, which has declared or inherited it.
 VariableInfo declared(ObThis* s, const ClassPlace& type, const FieldInfo& field) {
   const SymbolTable& table = field.owner.entry->fields;
   VariableInfo info = declared(s, *field.owner.group, table, *field.entry);
@@ -221,7 +223,7 @@ VariableList ob_get_obinst_field_info(ObThis* s, OB_OBJECT_BASE* object, bool sl
 }
 
 std::optional<VariableInfo> ob_named_field_info(ObThis* s, OB_OBJECT_BASE* object, std::u16string_view name) {
-  return named(ob_get_obinst_all_field_info(s, object, true), name);
+  return named(ob_get_obinst_all_field_info(s, object, /*slots_only=*/true), name);
 }
 
 VariableList ob_get_class_field_info(ObThis* s, const ClassPlace& type) {
@@ -234,7 +236,7 @@ VariableList ob_get_class_field_info(ObThis* s, const ClassPlace& type) {
       set_value(s, info, type.entry->image[field.slot]);
     } else if (info.constant && !info.bounds) {
       OBDATA value = field.value->node;
-      value.flags &= flag_null | places_mask | style_mask;
+      value.flags &= flag_null | places_mask | style_mask;  // the others say how the field is declared
       value.group = info.value.group;
       set_value(s, info, ot_resolve_const(s, field.value_owner.group->constants, value));
     }
@@ -257,14 +259,17 @@ VariableList ob_get_instance_field_info(ObThis* s, const ClassPlace& type) {
 namespace {
 
 ArgumentInfo argument(ObThis* s, OB_GROUP_DATA& group, const Parameter& p) {
-  if (p.mode() == Parameter::open_list) return {{}, {}, p.mode(), {}};
+  ArgumentInfo info;
+  info.mode = p.mode();
+  if (info.mode == Parameter::open_list) return info;
   const ConstPool& names = group.types.names;
-  ArgumentInfo info{names.text(p.name), name_of_type(s, group, p.type), p.mode(), {}};
+  info.name = names.text(p.name);
+  info.type_name = name_of_type(s, group, p.type);
   if (p.is_array()) info.bounds = ob_format_array_bounds(get_array_bounds(names, p.bounds).value_or(ArrayBounds()));
   return info;
 }
 
-// The arguments are the first local variables of a script, which may name them otherwise than the declaration does.
+// A script may name its arguments otherwise than the first declaration does. They are its first local variables.
 void take_names_from_script(std::vector<ArgumentInfo>& arguments, const PrototypePlace& running) {
   const Routine* script = ob_fetch_routine(*running.owner.entry, running.prototype->routine);
   if (!script) return;
@@ -275,6 +280,7 @@ void take_names_from_script(std::vector<ArgumentInfo>& arguments, const Prototyp
   }
 }
 
+// A global function has a class of its own. `found.index` is that of its name there, which leads to its prototype.
 PrototypePlace global_function(ObThis* s, const GlobalDeclaration& found) {
   if (found.group == no_group) return {};
   const ClassPlace type = ob_find_class(s, class_handle(found.group, found.class_id));

@@ -1,4 +1,7 @@
 // Finding functions and events by slot, by name, by signature.
+//
+// A class has three tables for this: `prototypes` are the declarations of its own routines, `modules` their names, and
+// `vtable` says for each slot, inherited ones included, which class implements it with which prototype.
 #include <algorithm>
 
 #include "platform/text/text.h"
@@ -8,6 +11,7 @@
 namespace kx {
 namespace {
 
+// The class's own prototype with that index; empty when there is none.
 PrototypePlace prototype_place(const ClassPlace& owner, uint16_t index) {
   if (!owner || index >= owner.entry->prototypes.size()) return {};
   const OB_PROTOTYPE& p = owner.entry->prototypes[index];
@@ -35,8 +39,7 @@ PrototypePlace ob_type_vtable_module_srch(ObThis* s, const ClassPlace& type, uin
   if (v.prototype == no_entry) return {};
   if (v.group == type.group->id && v.type == type.id()) return prototype_place(type, v.prototype);
 
-  // An ancestor implements the slot.
-  // The built-in classes can have another group number in every session.
+  // An ancestor implements the slot. If it is a built-in one, its group is the session's own, whatever the number says.
   OB_GROUP_DATA* group = s->typedef_group;
   if (class_kind(v.type) != ClassKind::system) {
     group = type.group;
@@ -66,7 +69,7 @@ bool ob_does_event_script_exist(ObThis* s, const ClassPlace& type, uint16_t slot
   if (!found || found.prototype->routine == no_entry) return false;
   if (!inherited && found.owner != type) return false;
   const Routine* routine = ob_fetch_routine(*found.owner.entry, found.prototype->routine);
-  return routine && routine->kind;
+  return routine && routine->kind;  // 0: a free place
 }
 
 // ---- Events
@@ -98,15 +101,15 @@ uint16_t ob_get_event_id_from_token(const OB_CLASS_ENTRY& type, uint16_t system_
 
 std::vector<PrototypePlace> ob_get_type_proto_names(ObThis* s, const ClassPlace& type, RoutineFilter filter,
                                                     bool with_ancestors) {
-  std::vector<ClassPlace> line;
+  std::vector<ClassPlace> line;  // the class, its ancestor, and so on
   if (with_ancestors) line = ancestors_of(s, type);
   line.insert(line.begin(), type);
   std::vector<PrototypePlace> result;
   for (auto c = line.rbegin(); c != line.rend() && c->is_object(); ++c) {
     for (size_t i = 0; i < c->entry->prototypes.size(); ++i) {
-      const bool event = c->entry->prototypes[i].is_event();
-      if (filter == RoutineFilter::both || event == (filter == RoutineFilter::events))
-        result.push_back(prototype_place(*c, uint16_t(i)));
+      const RoutineFilter sort = c->entry->prototypes[i].is_event() ? RoutineFilter::events : RoutineFilter::functions;
+      const bool wanted = filter == RoutineFilter::both || filter == sort;
+      if (wanted) result.push_back(prototype_place(*c, uint16_t(i)));
     }
   }
   return result;
@@ -114,7 +117,8 @@ std::vector<PrototypePlace> ob_get_type_proto_names(ObThis* s, const ClassPlace&
 
 namespace {
 
-// The slots of what these classes declare by that name, as the last of them sees them.
+// What these classes declare by that name. For each slot it is the routine that the last class runs, which may override
+// those of the others.
 std::vector<PrototypePlace> find_declared(ObThis* s, std::span<const ClassPlace> line, std::u16string_view name,
                                           RoutineFilter filter) {
   std::vector<uint16_t> slots;
@@ -133,7 +137,7 @@ std::vector<PrototypePlace> find_declared(ObThis* s, std::span<const ClassPlace>
     if (filter != RoutineFilter::functions) add_slots(c, event_name);
   }
 
-  // Descendants declare a slot again when they override it.
+  // Each slot only once: descendants declare it again when they override it.
   std::ranges::sort(slots);
   slots.erase(std::unique(slots.begin(), slots.end()), slots.end());
   std::vector<PrototypePlace> result;
@@ -148,7 +152,7 @@ std::vector<PrototypePlace> find_declared(ObThis* s, std::span<const ClassPlace>
 std::vector<PrototypePlace> ob_lookup_routine_by_name(ObThis* s, const ClassPlace& type, std::u16string_view name,
                                                       RoutineFilter filter) {
   std::vector<ClassPlace> line = ancestors_of(s, type);
-  line.push_back(type);
+  line.push_back(type);  // as the last one, since its routines are wanted
   return find_declared(s, line, name, filter);
 }
 

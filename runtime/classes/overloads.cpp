@@ -9,14 +9,13 @@
 namespace kx {
 namespace {
 
+// Only the order of these numbers counts.
 using Rank = uint16_t;
-// The parameter's class descends from the argument's. The number of levels between the two is added.
-constexpr Rank narrowing = 32000;
-// One of the two is an `any`.
-constexpr Rank through_any = 65490;
-constexpr Rank taken_by_list = 65500;
+constexpr Rank narrowing = 32000;      // the parameter's class descends from the argument's; the levels are added
+constexpr Rank through_any = 65490;    // one of the two is an `any`
+constexpr Rank taken_by_list = 65500;  // by the open list at the end of the parameters
 constexpr Rank no_match = 65533;
-constexpr Rank not_ranked = 65534;
+constexpr Rank not_ranked = 65534;  // there is no candidate yet
 
 // Numbers: the argument's type in the rows, the parameter's in the columns, both in this order.
 constexpr uint16_t numbers[] = {type_integer, type_long, type_real,  type_double,
@@ -44,20 +43,34 @@ constexpr int number_index(uint16_t type) { return int(std::ranges::find(numbers
 constexpr bool is_text(uint16_t type) { return type == type_string || type == type_character; }
 constexpr int text_index(uint16_t type, bool array) { return (type == type_character) + 2 * array; }
 
-// Which results are told in place of which others: the row of the new result has bit n for result n.
-constexpr uint16_t tells_more_than[11] = {
-    0, 0b1, 0b11, 0b1010000111, 0b1010001111, 0b1010011111, 0b11110111111, 0b111, 0b1010111111, 0b111, 0b1110111111};
-
-CallMatch ob_proto_error_upgrade(CallMatch current, CallMatch found) {
-  const bool tells_more = tells_more_than[int(found)] >> int(current) & 1;
-  return tells_more ? found : current;
+// How much a result tells the author of the call, when several classes were searched in vain.
+int how_telling(CallMatch result) {
+  switch (result) {
+    case CallMatch::found: return 0;
+    case CallMatch::unknown: return 1;
+    case CallMatch::wrong_count: return 2;
+    case CallMatch::wrong_reference:
+    case CallMatch::narrower_reference: return 3;
+    case CallMatch::wrong_type: return 4;
+    case CallMatch::not_accessible: return 5;
+    case CallMatch::not_a_variable: return 6;
+    case CallMatch::conflict: return 7;
+    case CallMatch::ambiguous: return 8;
+    case CallMatch::not_loaded: return 9;
+  }
+  return 0;
 }
 
+CallMatch ob_proto_error_upgrade(CallMatch current, CallMatch found) {
+  return how_telling(found) > how_telling(current) ? found : current;
+}
+
+// An argument of the call, with what its class descends from.
 struct Argument : CallArgument {
   std::vector<ClassPlace> classes;  // its own class and the ancestors, the nearest first
 };
 
-// Makes an argument of what the caller tells. False when its class can't be had.
+// False when there is no such type.
 bool describe(ObThis* s, const CallArgument& given, Argument& a) {
   static_cast<CallArgument&>(a) = given;
   if (given.type < first_class_type) return given.type < type_code_count;
@@ -102,7 +115,8 @@ Rank rank_type(ObThis* s, const Argument& a, OB_GROUP_DATA& group, const Paramet
   return rank_class(s, a, wanted);
 }
 
-// A place for an array takes one of the same shape. Unless the bounds have to be exact, as many items will do.
+// A parameter for an array takes one with as many dimensions, each of the same size; with `exact`, only one with the
+// same bounds.
 Rank rank_bounds(const Argument& a, const OB_GROUP_DATA& group, const Parameter& p, bool exact) {
   std::optional<ArrayBounds> declared;
   if (p.is_array()) declared = get_array_bounds(group.types.names, p.bounds);
@@ -125,7 +139,7 @@ bool is_one_of(std::u16string_view name, std::span<const std::u16string_view> na
   return std::ranges::any_of(names, [&](std::u16string_view n) { return same_name(n, name); });
 }
 
-// Looks through all functions of the name and keeps the best one.
+// Looks through all functions of the name and keeps the best one, with the rank of each argument.
 class Search {
  public:
   Search(ObThis* s, const ClassPlace& type, std::vector<Argument> arguments, bool exact_bounds)
@@ -136,10 +150,10 @@ class Search {
     const bool bound_query = !event && is_one_of(name, bound_queries);
     const RoutineFilter filter = event ? RoutineFilter::events : RoutineFilter::functions;
     for (const PrototypePlace& p : ob_lookup_routine_by_name(s_, type_, name, filter)) {
-      if (bound_query && p.owner.is_system()) user = MemberAccess::open;
+      if (bound_query && p.owner.is_system()) user = MemberAccess::open;  // from here on
       const bool inherited = p.owner.group != type_.group;
       if (!ob_is_class_member_accessable(p.prototype->access(), user, inherited)) {
-        if (reason_ <= CallMatch::unknown) reason_ = CallMatch::not_accessible;
+        if (reason_ == CallMatch::unknown) reason_ = CallMatch::not_accessible;
         continue;
       }
       const bool unbeatable = consider(p);
@@ -158,7 +172,7 @@ class Search {
   bool consider(const PrototypePlace& p) {
     const int declared = p.prototype->parameter_count();
     const int given = int(arguments_.size());
-    // Only an open list at the end may go without an argument.
+    // Only an open list, the last parameter, may get no argument at all.
     if (declared - 1 > given) {
       if (reason_ == CallMatch::unknown || reason_ == CallMatch::not_accessible) reason_ = CallMatch::wrong_count;
       return false;
@@ -192,7 +206,8 @@ class Search {
     return declared && get_parameter(*p.owner.group, *p.prototype, declared - 1).mode() == Parameter::open_list;
   }
 
-  // An argument doesn't fit. What is wrong with a reference tells more than that the type is.
+  // An argument doesn't fit, or less well than in the best candidate. If one can't be passed by reference, that has
+  // been noted and stays.
   bool reject() {
     const bool told = reason_ == CallMatch::not_a_variable || reason_ == CallMatch::wrong_reference ||
                       reason_ == CallMatch::narrower_reference;
@@ -200,6 +215,7 @@ class Search {
     return false;
   }
 
+  // How well the argument with number `i` fits that candidate.
   Rank rank_argument(const PrototypePlace& p, int i) {
     const Argument& a = arguments_[size_t(i)];
     const OB_GROUP_DATA& group = *p.owner.group;
@@ -280,9 +296,10 @@ PrototypePlace ob_func_search(ObThis* s, std::u16string_view name, std::span<con
                               CallMatch& result) {
   CallMatch found = CallMatch::unknown;
   result = CallMatch::unknown;
-  // Searches one class. The result is the most telling one of all classes that were searched.
+  // Searches one class. Without a match `result` is the most telling one of all classes that were searched.
   const auto search = [&](const ClassPlace& type) {
-    const PrototypePlace p = ob_type_proto_ref(s, type, name, false, MemberAccess::open, arguments, found, true);
+    const PrototypePlace p = ob_type_proto_ref(s, type, name, /*event=*/false, MemberAccess::open, arguments, found,
+                                               /*exact_bounds=*/true);
     result = p ? CallMatch::found : ob_proto_error_upgrade(result, found);
     return p;
   };
@@ -291,11 +308,11 @@ PrototypePlace ob_func_search(ObThis* s, std::u16string_view name, std::span<con
   if (const ClassPlace application = ob_find_class(s, ob_get_appl_info(s))) {
     const PrototypePlace p = search(application);
     if (p && p.prototype->kind() == OB_PROTOTYPE::external) return p;
-    result = CallMatch::unknown;
+    result = CallMatch::unknown;  // what the application has for itself doesn't count
   }
 
   // Global functions.
-  s->last_error = 0;
+  s->last_error = group_read;  // an earlier error isn't one of this search
   const GlobalDeclaration global = ob_global_func_decl_search(s, name);
   if (s->last_error == group_too_old || s->last_error == group_too_new) {
     result = CallMatch::not_loaded;

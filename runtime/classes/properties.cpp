@@ -11,7 +11,7 @@
 namespace kx {
 namespace {
 
-constexpr int trace_level = 54;
+constexpr int trace_level = 54;  // of the debug trace: reading and writing properties
 
 // While a list of the table is written or read, its lines in the trace stand one step deeper.
 class TraceStep {
@@ -30,6 +30,7 @@ auto* find_id(Sets& sets, uint32_t id) {
   return at == sets.end() ? nullptr : &*at;
 }
 
+// Sets that were found before stay where they are: they lie in deques.
 template <class Sets>
 auto& find_or_add(Sets& sets, uint32_t id) {
   if (auto* known = find_id(sets, id)) return *known;
@@ -120,23 +121,23 @@ std::vector<uint8_t> PropertyWriter::write(const PropertyTable& table, std::u16s
   // The texts stand in front, and are complete only now.
   ByteWriter entry;
   entry.put(uint32_t(pool_.bytes().size()));
-  entry.put(uint32_t(0));  // mappings
+  entry.put(uint32_t(0));  // no mappings, which only other constants than texts need
   entry.array(pool_.bytes());
   entry.append(out_);
   return std::move(entry.out);
 }
 
-// Raises Damaged when the bytes make no table.
+// Reads what PropertyWriter writes. Throws Damaged when the bytes make no table.
 class PropertyReader {
  public:
   PropertyReader(std::span<const uint8_t> bytes, DebugTrace& trace) : in_(bytes), trace_(trace) {}
   PropertyTable read(std::u16string_view group);
 
  private:
-  // A number of records. Each has at least so many bytes, so no count can ask for more than there is.
-  uint32_t count(size_t record) {
+  // Reads a number of records. Each has at least `smallest` bytes, so no count can ask for more than there is.
+  uint32_t count(size_t smallest) {
     const uint32_t records = in_.get<uint32_t>();
-    require(records <= in_.left() / record);
+    require(records <= in_.left() / smallest);
     return records;
   }
   std::u16string text() {
@@ -148,6 +149,13 @@ class PropertyReader {
   void routines(ClassPropertySet&);
   void fields(ClassPropertySet&);
 
+  // The smallest records, in bytes: ids, and counts of 0.
+  static constexpr size_t smallest_pair = 8;  // the offsets of a name and its text
+  static constexpr size_t smallest_field = 8;
+  static constexpr size_t smallest_argument = 8;
+  static constexpr size_t smallest_routine = 10;
+  static constexpr size_t smallest_class = 14;
+
   ByteReader in_;
   DebugTrace& trace_;
   ConstPool pool_;
@@ -155,7 +163,7 @@ class PropertyReader {
 
 void PropertyReader::pairs(PropertySet& set) {
   const TraceStep step(trace_);
-  for (uint32_t left = count(8); left; --left) {
+  for (uint32_t left = count(smallest_pair); left; --left) {
     std::u16string name = text();
     std::u16string value = text();
     trace_.write(trace_level, u"Read property: '%s' = '%s'", name, value);
@@ -164,7 +172,7 @@ void PropertyReader::pairs(PropertySet& set) {
 }
 
 void PropertyReader::routines(ClassPropertySet& type) {
-  uint32_t left = count(10);
+  uint32_t left = count(smallest_routine);
   trace_.write(trace_level, u"Read routine properties (class id:%d) : %d routine props", type.id, left);
   const TraceStep step(trace_);
   for (; left; --left) {
@@ -172,7 +180,7 @@ void PropertyReader::routines(ClassPropertySet& type) {
     routine.id = in_.get<uint16_t>();
     trace_.write(trace_level, u"Read routine properties (vtableID:%d)", routine.id);
     pairs(routine.properties);
-    for (uint32_t arguments = count(8); arguments; --arguments) {
+    for (uint32_t arguments = count(smallest_argument); arguments; --arguments) {
       RoutineArgPropertySet& argument = routine.arguments.emplace_back();
       argument.id = in_.get<uint32_t>();
       pairs(argument.properties);
@@ -181,7 +189,7 @@ void PropertyReader::routines(ClassPropertySet& type) {
 }
 
 void PropertyReader::fields(ClassPropertySet& type) {
-  uint32_t left = count(8);
+  uint32_t left = count(smallest_field);
   trace_.write(trace_level, u"Read field properties   (class id:%d) : %d field props", type.id, left);
   const TraceStep step(trace_);
   for (; left; --left) {
@@ -193,12 +201,12 @@ void PropertyReader::fields(ClassPropertySet& type) {
 }
 
 PropertyTable PropertyReader::read(std::u16string_view group) {
-  const uint32_t data = in_.get<uint32_t>();
-  const uint32_t mappings = in_.get<uint32_t>();
-  in_.array(pool_.data, data);
-  in_.take(mappings);
+  const uint32_t pool_size = in_.get<uint32_t>();  // in bytes
+  const uint32_t mappings_size = in_.get<uint32_t>();
+  in_.array(pool_.data, pool_size);
+  in_.take(mappings_size);  // which texts don't need
   PropertyTable table;
-  uint32_t left = count(14);
+  uint32_t left = count(smallest_class);
   trace_.write(trace_level, u"Read group properties (%s) : %d entries", group, left);
   for (; left; --left) {
     const TraceStep step(trace_);
@@ -251,7 +259,7 @@ const PropertySet* ob_find_property_set(ObThis* s, OB_GROUP_DATA& group, uint16_
   const ClassPropertySet* type = find_id(ob_get_property_table(s, group).classes, class_id);
   if (!type || owner.kind == PropertyOwner::type) return properties_of(type);
   if (owner.kind == PropertyOwner::field) return properties_of(find_id(type->fields, owner.id));
-  const RoutinePropertySet* routine = find_id(type->routines, owner.id & 0xFFFF);
+  const RoutinePropertySet* routine = find_id(type->routines, uint16_t(owner.id));
   if (!routine || owner.kind == PropertyOwner::routine) return properties_of(routine);
   return properties_of(find_id(routine->arguments, owner.argument_id));
 }
@@ -277,8 +285,9 @@ PropertySet ob_get_property_set(ObThis* s, OB_CLASS_HNDL type, PropertyOwner own
   PropertySet all;
   const ClassPlace place = ob_find_class(s, type);
   if (!place) return all;
+  // The class and its ancestors, but for a field only the class: each class numbers its own fields.
   std::vector<ClassPlace> line;
-  if (owner.kind != PropertyOwner::field) line = ancestors_of(s, place);  // each class numbers its own fields
+  if (owner.kind != PropertyOwner::field) line = ancestors_of(s, place);
   line.insert(line.begin(), place);
   for (auto c = line.rbegin(); c != line.rend(); ++c) {
     const PropertySet* set = ob_find_property_set(s, *c->group, c->id(), owner);

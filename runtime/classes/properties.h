@@ -50,7 +50,7 @@ struct PropertyTable {
   static std::optional<PropertyTable> Read(std::span<const uint8_t>, DebugTrace&, std::u16string_view group);
 };
 
-// The group's table, read from its library when nobody has asked before; empty when there is none.
+// The group's table. The first who asks has it read from the library; it is empty when there is none.
 PropertyTable& ob_get_property_table(ObThis*, OB_GROUP_DATA&);
 
 // These make the properties when they are missing, in a group that the session has for itself. They stay where they are
@@ -61,14 +61,14 @@ RoutinePropertySet& ob_create_routine_properties(ObThis*, OB_GROUP_DATA&, uint16
 RoutineArgPropertySet& ob_create_routine_arg_properties(ObThis*, OB_GROUP_DATA&, uint16_t class_id, uint16_t slot,
                                                         uint32_t argument);
 
-// What of a class has the properties: itself, a field, a routine, or an argument of one.
+// Whose properties are meant: those of a class itself, of a field, of a routine, or of an argument of a routine.
 struct PropertyOwner {
   enum Kind : uint8_t { type, field, routine, argument } kind = type;
-  uint32_t id = 0;  // of the field or routine
+  uint32_t id = 0;  // of the field; the slot of the routine
   uint32_t argument_id = 0;
 };
 
-// Null when the group has none there.
+// Null when the group has no properties for that owner.
 const PropertySet* ob_find_property_set(ObThis*, OB_GROUP_DATA&, uint16_t class_id, PropertyOwner = {});
 // The properties of a class and its ancestors, those of the topmost first. A name that several classes have comes
 // several times.

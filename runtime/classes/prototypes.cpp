@@ -1,4 +1,6 @@
 // Declaring functions and events, and the table that says who implements each slot of a class.
+//
+// A prototype is the declaration of a function or event. The names of a class's prototypes are in its table `modules`.
 #include <algorithm>
 #include <cstdlib>
 #include <deque>
@@ -13,7 +15,9 @@
 namespace kx {
 namespace {
 
-constexpr uint16_t routine_symbol = 0x1500;  // flags of an entry among the routine names
+// Flags of an entry in `modules`. The second one is added when it stands for a function of another group.
+constexpr uint16_t routine_symbol = flag_in_use | style_none5 << style_shift;
+constexpr uint16_t outside_routine = 2;
 constexpr size_t most_parameters = 255;
 constexpr size_t most_prototypes = 0xFFFE;
 
@@ -33,8 +37,8 @@ std::vector<Parameter> stored_parameters(ConstPool& names, std::span<const Param
   return result;
 }
 
-// The same bytes as Parameter has, but with a value for the one that nobody sets. Equal declarations thus make equal
-// files.
+// A Parameter as it is stored. In memory it ends with a byte that nobody sets; here that byte is always 0, so that
+// equal declarations make equal files.
 struct StoredParameter {
   uint32_t name;
   uint32_t bounds;
@@ -50,15 +54,15 @@ std::vector<StoredParameter> parameter_records(std::span<const Parameter> parame
   return result;
 }
 
-// The place of the list in the pool; none when it is empty.
+// Puts the list into the pool and answers its offset; an empty list has none.
 template <class T>
 uint32_t add_list(ConstPool& pool, PoolKind kind, const std::vector<T>& items) {
   if (items.empty()) return no_offset;
   return ob_add_const_data(pool, items.data(), kind, uint16_t(items.size()), items.size() * sizeof(T));
 }
 
-// The number of the existing prototype, or of an empty one at the end with a name for code to call it by. An event has
-// one declaration in a class, whatever its parameters; functions of one name differ in their types.
+// Answers the number of the prototype that the class has for this declaration, or of a new, empty one at the end. An
+// event has one prototype in a class, whatever its parameters; functions of one name differ in the types of theirs.
 uint16_t declare_prototype(ObThis* s, const ClassPlace& type, const PrototypeDeclaration& d,
                            std::span<const Parameter> parameters) {
   SymbolTable& symbols = type.entry->modules;
@@ -116,7 +120,7 @@ uint16_t ob_type_proto_decl(ObThis* s, const ClassPlace& type, const PrototypeDe
   p.alias = d.alias.empty() ? no_offset : add_text(types.names, d.alias);
   p.system_id = d.system_id;
   p.return_type = d.return_type;
-  p.bits = uint16_t(parameters.size() | d.event << 8 | d.kind << 9 | d.access << 12);
+  p.bits = uint16_t(parameters.size() | d.event << 8 | d.kind << 9 | d.access << 12);  // see OB_PROTOTYPE's functions
   p.event_id = d.event_id;
   p.state = 0;
   if (d.obsolete) p.state |= state_obsolete;
@@ -128,7 +132,7 @@ uint16_t ob_type_proto_decl(ObThis* s, const ClassPlace& type, const PrototypeDe
 Routine* ob_rout_declare(const ClassPlace& type, uint16_t prototype) {
   OB_PROTOTYPE& p = type.entry->prototypes[prototype];
   if (p.routine == no_entry) p.routine = ob_add_routine(*type.entry, p.is_event(), prototype);
-  else ob_reuse_routine(*type.entry, p.routine, prototype, true);
+  else ob_reuse_routine(*type.entry, p.routine, prototype, /*renew=*/true);
   return p.routine == no_entry ? nullptr : ob_fetch_routine(*type.entry, p.routine);
 }
 
@@ -143,7 +147,7 @@ uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY& type, std::u16string_view na
   }
   const uint16_t symbol = ob_looksym_dup_declare(modules, to_lower(name));
   if (symbol == no_entry) return no_entry;
-  modules.entries[symbol].node = make_node(reference, routine_symbol | 2, no_class);
+  modules.entries[symbol].node = make_node(reference, routine_symbol | outside_routine, no_class);
   modules.entries[symbol].extra = text;
   return symbol;
 }
@@ -152,7 +156,8 @@ uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY& type, std::u16string_view na
 
 namespace {
 
-// Names are copied: they can lie in a pool that grows while they are declared again.
+// A declaration that has its own copies of names. The names of an inherited one can lie in the pool to which declaring
+// it again adds, and which moves as it grows.
 struct CopiedDeclaration : PrototypeDeclaration {
   std::deque<std::u16string> texts;
 
@@ -160,7 +165,7 @@ struct CopiedDeclaration : PrototypeDeclaration {
   void copy_parameters(ObThis* s, OB_GROUP_DATA& target, const PrototypePlace& from);
 };
 
-// Takes over the result as well. Classes get the names that the target's group has for them.
+// Takes over the parameters and the result. Classes get the ids that the group `target` has for them.
 void CopiedDeclaration::copy_parameters(ObThis* s, OB_GROUP_DATA& target, const PrototypePlace& from) {
   OB_GROUP_DATA& source = *from.owner.group;
   const auto local = [&](uint16_t type) {
@@ -203,6 +208,10 @@ uint16_t ob_new_event(ObThis* s, const ClassPlace& type, PrototypeDeclaration d,
 }
 
 // ---- Slots
+//
+// Applications can be older than the built-in classes from which theirs descend. A group is outgrown when those have
+// changed since it was compiled (runtime/engine/outgrown.h). If a built-in class has got a routine like one that the
+// application's class had already, the two stand beside each other, each with its own slot.
 
 bool ob_warns_of_undeclared() {
   const char* setting = std::getenv("KX_WARNING_FOR_NODECLARATION");
@@ -214,7 +223,8 @@ bool ob_warns_of_undeclared() {
 
 namespace {
 
-// Signatures name classes without their files. A file's own version of an inner object stands for the inherited one.
+// Equal signatures name the same classes, but not the files that have them. So this asks whether the classes of `p` are
+// those of what it may override; a file's own version of an inner object counts as the inherited one.
 bool names_same_classes(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p, OB_GROUP_DATA& above,
                         const OB_PROTOTYPE& overridden) {
   const auto agree = [&](uint16_t own, uint16_t inherited) {
@@ -227,7 +237,8 @@ bool names_same_classes(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p, 
   return agree(p.return_type, overridden.return_type);
 }
 
-// A system event can have got more arguments since the script was compiled, which gets those that it knows.
+// Whether `p` is for a system event that has got more arguments since the group was compiled. Its script gets those
+// that it knows.
 bool has_grown(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p, OB_GROUP_DATA& above,
                const OB_PROTOTYPE& event) {
   if (!group.outgrown || p.parameter_count() >= event.parameter_count()) return false;
@@ -256,7 +267,7 @@ Overridden find_overridden(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& 
       const LookupEntry& symbol = modules.entries[i];
       if (symbol.is_routine_reference() || symbol.node.u >= c->entry->prototypes.size()) continue;
       const OB_PROTOTYPE& found = c->entry->prototypes[symbol.node.u];
-      // Further down only one counts that stands beside the built-in one, with a slot of its own.
+      // Below the topmost one only a routine counts that stands beside the built-in one: it has a slot of its own.
       if (result.prototype && !(found.state & state_beside_built_in)) continue;
       if (found.is_event() != p.is_event()) continue;
       bool overrides = c->group->types.arguments.text(found.signature) == signature &&
@@ -307,7 +318,8 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
       if (p.is_event() && overridden->event_id != no_entry) p.event_id = overridden->event_id;
       if (!p.is_event() && built_in) p.state |= state_replaces_built_in;
     } else {
-      // A routine of an outgrown group may have overridden one for which the built-in classes have no slot any more.
+      // In an outgrown group the routine may have overridden one for which the built-in classes have no slot any more.
+      // Then the two have parted, which the group notes.
       const bool parted = group.outgrown && !(p.state & state_beside_built_in);
       group.parted |= parted;
       if (entry.vtable.size() >= no_entry) return false;
@@ -315,7 +327,7 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
       entry.vtable.emplace_back();
       if (p.is_event()) ++header.event_slots;
       else ++header.function_slots;
-      const bool undeclared = !(p.state & state_local) && !parted;
+      const bool undeclared = !(p.state & state_local) && !parted;  // it was to override something
       if (undeclared && hooks.compiler && ob_warns_of_undeclared())
         hooks.compiler->error(s, compile_not_declared, prototype_name(group, p));
     }
@@ -324,7 +336,7 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
   }
   header.slots = uint16_t(entry.vtable.size());
 
-  // Run-time classes work out anew where calls lead.
+  // What the run-time class knows of where calls lead is no longer true: it finds that out again.
   if (entry.runtime) {
     entry.runtime->has_targets = false;
     entry.runtime->targets.clear();
@@ -336,7 +348,7 @@ bool ob_type_process_protos(ObThis* s, const ClassPlace& type) {
   OB_CLASS_ENTRY& entry = *type.entry;
   const bool built = ob_build_proto_vtable(s, *type.group, entry);
 
-  // What the header tells about them.
+  // What the class's header tells about its prototypes.
   const auto is_local_event = [](const OB_PROTOTYPE& p) { return p.is_event() && p.state & state_local; };
   OB_CLASS_HEADER& header = entry.header;
   header.events = uint16_t(std::ranges::count_if(entry.prototypes, &OB_PROTOTYPE::is_event));
@@ -347,7 +359,7 @@ bool ob_type_process_protos(ObThis* s, const ClassPlace& type) {
   return built;
 }
 
-// ---- Classes that were read
+// ---- Classes that were read from a library
 
 bool ob_build_class_vtab(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entry) {
   const ClassPlace ancestor = ob_get_parent_class(s, {&group, &entry});
@@ -373,7 +385,7 @@ void describe_runtime_class(ObThis* s, const ClassPlace& type, OB_RUNTIME_CLASS&
   runtime.name = type.name();
   runtime.parent = nullptr;
   runtime.depth = 0;
-  if (ancestors_of(s, type).size() == most_ancestors) return;  // a circle
+  if (ancestors_of(s, type).size() == most_ancestors) return;  // a damaged library, where ancestors form a circle
   if (const ClassPlace ancestor = ob_get_parent_class(s, type))
     runtime.parent = ob_get_runtime_class(s, ancestor.group, ancestor.id());
   if (runtime.parent) runtime.depth = uint16_t(runtime.parent->depth + 1);

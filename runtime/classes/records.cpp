@@ -19,11 +19,13 @@ OB_CLASS_ENTRY::~OB_CLASS_ENTRY() = default;
 
 namespace {
 
-constexpr uint16_t event_bit = 0x8000;
+constexpr uint16_t event_bit = 0x8000;  // in the id of a routine
+constexpr uint16_t script_kind = 1;     // a routine's kind; that of a free place is 0
 
+// An empty table for a routine's local variables.
 SymbolTable local_table() {
   SymbolTable table;
-  table.pool_increment = 100;
+  table.pool_increment = 100;  // only stored, see SymbolTable
   return table;
 }
 
@@ -32,7 +34,7 @@ SymbolTable local_table() {
 uint16_t ob_add_routine(OB_CLASS_ENTRY& type, bool event, uint16_t prototype) {
   if (type.routines.size() >= most_routines) return no_entry;
   Routine& routine = type.routines.emplace_back();
-  routine.kind = 1;
+  routine.kind = script_kind;
   routine.prototype = prototype;
   routine.locals = local_table();
   const uint16_t number = uint16_t(type.routines.size() - 1);
@@ -47,7 +49,7 @@ void ob_reuse_routine(OB_CLASS_ENTRY& type, uint16_t id, uint16_t prototype, boo
     routine->code = {};
   }
   routine->locals = local_table();
-  routine->kind = 1;
+  routine->kind = script_kind;
   routine->prototype = prototype;
 }
 
@@ -74,7 +76,7 @@ Parameter get_parameter(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototyp
   static_assert(sizeof(Parameter) == 12);  // as it is stored
   Parameter result;
   const size_t begin = ConstPool::offset(prototype.parameters) + size_t(index) * sizeof(Parameter);
-  if (begin > 0x7FFFFFFF) return {};
+  if (begin >= pool_of_group) return {};  // no offset is that large
   if (const uint8_t* at = group.types.arguments.at(uint32_t(begin), sizeof(Parameter)))
     std::memcpy(&result, at, sizeof(Parameter));
   return simple_or_class(result.type) ? result : Parameter{};
@@ -82,9 +84,10 @@ Parameter get_parameter(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototyp
 
 std::vector<uint16_t> get_exceptions(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
   std::vector<uint16_t> result(prototype.exception_count);
-  const uint8_t* at = group.types.names.at(prototype.exceptions, result.size() * 2);
+  const size_t bytes = result.size() * sizeof(uint16_t);
+  const uint8_t* at = group.types.names.at(prototype.exceptions, bytes);
   if (!at || result.empty()) return {};
-  std::memcpy(result.data(), at, result.size() * 2);
+  std::memcpy(result.data(), at, bytes);
   return result;
 }
 
@@ -92,7 +95,7 @@ namespace {
 
 // A simple type is one letter. A class is a C with its name and a full stop.
 void add_type_element(ObThis* session, std::u16string& text, const OB_GROUP_DATA& group, uint16_t type) {
-  static constexpr std::u16string_view letters = u"QILFDMSBANUOYTWJPGHZK";
+  static constexpr std::u16string_view letters = u"QILFDMSBANUOYTWJPGHZK";  // by TypeCode
   if (type < letters.size()) {
     text += letters[type];
   } else {
@@ -157,7 +160,7 @@ void complete_class(ObThis* session, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type)
 }  // namespace
 
 OB_CLASS_ENTRY* ob_get_class_entry(ObThis* session, OB_GROUP_DATA*& group, uint16_t id) {
-  // First the group and number of the class where it is declared, then its record there.
+  // First `group` and `id` become those where the class is declared, then its record is found there.
   if (!group || !ob_class_indirect(session, group, id) || !group) return nullptr;
   const SymbolTable& types = group->types.types;
   const size_t index = class_index(id);
@@ -197,11 +200,11 @@ std::vector<TypeName> ob_list_group_classes(const OB_GROUP_DATA& group) {
 
 OB_CLASS_ENTRY& ob_type_descript_add_slot(OB_TYPEDEF& types, OB_TYPE_DESCRIPT::Kind kind) {
   OB_CLASS_ENTRY& type = *types.classes.emplace_back(std::make_unique<OB_CLASS_ENTRY>());
-  type.descriptor.flags = uint16_t(1 | kind << 1);
+  type.descriptor.flags = uint16_t(1 | kind << 1);  // in use, of that kind
   return type;
 }
 
-// A class inherited with an object of another group is named OUTER`INNER.
+// An inner class of another group is named OUTER`INNER. It is found by way of the outer one.
 bool ob_resolve_inherited_slot(ObThis* session, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type) {
   const std::u16string_view name = type_name(group, type);
   OB_GROUP_DATA* outer = &group;

@@ -1,5 +1,6 @@
 // Constant pools, tables of names and global symbols: what everything in a group refers to by number.
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "platform/text/text.h"
@@ -11,11 +12,14 @@ namespace kx {
 
 // ---- TextIndex
 
+// The number of cells is a power of two, so that a mask makes a cell's number of a hash. At least a third stay empty,
+// or searches would get long.
 void TextIndex::reserve(size_t items) {
   const size_t wanted = std::bit_ceil(std::max<size_t>(8, items + items / 2 + 1));
   if (wanted <= cells_.size()) return;
   std::vector<Cell> old = std::move(cells_);
   std::erase_if(old, [](const Cell& c) { return c.item == none; });
+  // In ascending order again, as find() promises for equal texts.
   std::sort(old.begin(), old.end(), [](const Cell& a, const Cell& b) { return a.item < b.item; });
   cells_.assign(wanted, {});
   used_ = 0;
@@ -23,7 +27,8 @@ void TextIndex::reserve(size_t items) {
 }
 
 void TextIndex::add(uint32_t hash, uint32_t item) {
-  if ((used_ + 1) * 3 > cells_.size() * 2) reserve(std::max<size_t>(5, used_ * 2));
+  const bool is_too_full = (used_ + 1) * 3 > cells_.size() * 2;
+  if (is_too_full) reserve(std::max<size_t>(5, used_ * 2));
   const size_t mask = cells_.size() - 1;
   size_t i = hash & mask;
   while (cells_[i].item != none) i = (i + 1) & mask;
@@ -35,35 +40,34 @@ void TextIndex::add(uint32_t hash, uint32_t item) {
 
 namespace {
 
-constexpr size_t largest_pool = 0x7FFFFFFE;
+constexpr size_t largest_pool = 0x7FFFFFFE;  // bytes; the highest bit of an offset chooses the pool
 
 uint32_t hash_bytes(const void* data, size_t size) {
   return uint32_t(std::hash<std::string_view>()({static_cast<const char*>(data), size}));
 }
 
-// A pool that was read has no index yet. Texts and blobs have no records of their own, but a text begins behind the
-// end of another datum, and equal bytes serve as well as the text itself.
+// Makes the index of a pool that was read. No record says where its texts lie, so whatever stands between two zeros is
+// taken for one. If it is a part of something else, its bytes serve as well as a text with the same ones.
 void index_texts(ConstPool& pool) {
   const size_t units = pool.bytes().size() / 2;
   const char16_t* text = reinterpret_cast<const char16_t*>(pool.bytes().data());
-  for (size_t begin = 0, i = 0; i < units; ++i) {
+  size_t begin = 0;
+  for (size_t i = 0; i < units; ++i) {
     if (text[i]) continue;
-    pool.texts.add(hash_bytes(text + begin, (i + 1 - begin) * 2), uint32_t(begin * 2));
-    begin = i + 1;
+    const size_t end = i + 1;  // behind the zero, which is stored with each text
+    pool.texts.add(hash_bytes(text + begin, (end - begin) * sizeof(char16_t)), uint32_t(begin * sizeof(char16_t)));
+    begin = end;
   }
 }
 
-// Where a datum of that kind may begin: texts and lists of words at every 2 bytes, doubles and the like at every 8.
+// A datum of that kind begins at a multiple of so many bytes.
 size_t alignment(PoolKind kind) {
-  switch (int(kind)) {
-    case 0:
-    case 1:
-    case 10:
-    case 11:
-    case 14:
-    case 22: return 2;
-    case 4:
-    case 23: return 8;
+  switch (kind) {
+    case pool_text:
+    case pool_u16:
+    case pool_u16_list: return 2;
+    case pool_double:
+    case pool_longlong: return 8;
     default: return 4;
   }
 }
@@ -73,7 +77,8 @@ size_t alignment(PoolKind kind) {
 std::u16string_view ConstPool::text(uint32_t reference) const {
   const std::span<const uint8_t> all = bytes();
   const size_t begin = offset(reference);
-  if (begin & 1 || begin >= all.size()) return {};
+  const bool is_odd = begin & 1;  // no text begins there
+  if (is_odd || begin >= all.size()) return {};
   const char16_t* first = reinterpret_cast<const char16_t*>(all.data() + begin);
   const size_t most = (all.size() - begin) / 2;
   const char16_t* end = std::char_traits<char16_t>::find(first, most, u'\0');
@@ -89,17 +94,18 @@ const uint8_t* ConstPool::at(uint32_t reference, size_t size) const {
 }
 
 uint32_t ob_add_const_data(ConstPool& pool, const void* data, PoolKind kind, uint16_t count, size_t size) {
-  // What was read from a library is copied before it changes.
+  // Constants that lie in the program's own bytes can't be changed there, so they are copied first.
   if (!pool.fixed.empty()) {
     pool.data.assign(pool.fixed.begin(), pool.fixed.end());
     pool.fixed = {};
   }
   if (pool.data.empty()) {
-    const char16_t* blanks = u"       ";  // no real datum lies at offset 0
-    pool.data.assign(reinterpret_cast<const uint8_t*>(blanks), reinterpret_cast<const uint8_t*>(blanks + 8));
+    constexpr char16_t blanks[] = u"       ";  // no real datum lies at offset 0
+    const auto* first = reinterpret_cast<const uint8_t*>(blanks);
+    pool.data.assign(first, first + sizeof blanks);
   }
 
-  // Equal texts are stored once.
+  // Equal texts are stored once, and so are blobs, which come here as texts.
   const uint32_t hash = kind == pool_text ? hash_bytes(data, size) : 0;
   if (kind == pool_text) {
     if (pool.texts.empty()) index_texts(pool);
@@ -111,7 +117,7 @@ uint32_t ob_add_const_data(ConstPool& pool, const void* data, PoolKind kind, uin
   }
 
   const size_t align = alignment(kind);
-  const size_t begin = (pool.data.size() + align - 1) / align * align;
+  const size_t begin = (pool.data.size() + align - 1) / align * align;  // the next multiple
   if (begin > largest_pool || size > largest_pool - begin) return no_offset;
   const uint8_t* bytes = static_cast<const uint8_t*>(data);
   pool.data.resize(begin);
@@ -122,7 +128,7 @@ uint32_t ob_add_const_data(ConstPool& pool, const void* data, PoolKind kind, uin
 }
 
 uint32_t add_text(ConstPool& pool, std::u16string_view text) {
-  const std::u16string copy(text.substr(0, text.find(u'\0')));  // with its terminator
+  const std::u16string copy(text.substr(0, text.find(u'\0')));  // which has a zero behind it, as the view may not
   return ob_add_const_data(pool, copy.c_str(), pool_text, 1, (copy.size() + 1) * 2);
 }
 
@@ -132,7 +138,7 @@ namespace {
 
 constexpr uint16_t no_index = 0xFFFF;
 
-// The next entry of that name behind `after`.
+// The next entry of that name behind `after`; with TextIndex::none the first one.
 uint16_t find_entry(const SymbolTable& table, std::u16string_view name, uint32_t after) {
   const auto has_name = [&](uint32_t i) {
     return table.entries[i].in_use() && same_name(table.name(uint16_t(i)), name);
@@ -228,31 +234,39 @@ void ob_free_symtab_values(ObThis* session, std::vector<LookupEntry>& entries) {
 
 namespace {
 
-// A group's symbols stand for what it uses of others, or for what it declares for all.
+// A group's symbols stand for what it uses of others, or for what it declares for all: that is their scope. A symbol
+// for a class has a level, too, by which references are ordered: 0 for an ancestor, a higher one for others.
 constexpr uint16_t reference_scope = 0;
 constexpr uint16_t declaration_scope = 1;
+// Where they lie in GlobalSymbol::flags.
+constexpr int scope_shift = 3;
+constexpr uint16_t scope_mask = 3 << scope_shift;
+constexpr int level_shift = 7;
+constexpr uint16_t highest_level = 7;
+constexpr uint16_t level_mask = highest_level << level_shift;
 
 GlobalSymbol* find_symbol(OB_GROUP_DATA& group, std::u16string_view name, GlobalSymbol::Kind kind, uint16_t scope) {
   for (GlobalSymbol& symbol : group.globals) {
-    const bool fits = symbol.kind() == kind && (symbol.flags >> 3 & 3) == scope;
+    const bool fits = symbol.kind() == kind && (symbol.flags & scope_mask) == scope << scope_shift;
     if (fits && same_name(group.constants.text(symbol.name), name)) return &symbol;
   }
   return nullptr;
 }
 
-// The existing record, or a new one at the end; null when there is no room.
+// The existing record, which keeps the lowest level that it was declared with, or a new one at the end; null when there
+// is no room.
 GlobalSymbol* declare_symbol(OB_GROUP_DATA& group, std::u16string_view name, GlobalSymbol::Kind kind, bool declaration,
                              int level) {
   const uint16_t scope = declaration ? declaration_scope : reference_scope;
   if (GlobalSymbol* known = find_symbol(group, name, kind, scope)) {
-    if (level < known->level()) known->flags = uint16_t((known->flags & ~0x380) | level << 7);
+    if (level < known->level()) known->flags = uint16_t((known->flags & ~level_mask) | level << level_shift);
     return known;
   }
   if (group.globals.size() >= no_index) return nullptr;
   GlobalSymbol symbol;
   symbol.name = add_text(group.constants, name);
   if (symbol.name == no_offset) return nullptr;
-  symbol.flags = uint16_t(kind | scope << 3 | level << 7);
+  symbol.flags = uint16_t(kind | scope << scope_shift | level << level_shift);
   group.globals.push_back(symbol);
   return &group.globals.back();
 }
@@ -261,7 +275,8 @@ uint16_t symbol_index(const OB_GROUP_DATA& group, const GlobalSymbol* symbol) {
   return symbol ? uint16_t(symbol - group.globals.data()) : no_index;
 }
 
-// Fills the symbol in, if there is one, and tells its number.
+// Fills the symbol in, if there is one, and tells its number. What `a` and `b` are depends on its kind: GlobalSymbol
+// says it.
 uint16_t set_symbol(OB_GROUP_DATA& group, GlobalSymbol* symbol, uint16_t a, uint16_t b) {
   if (symbol) {
     symbol->a = a;
@@ -274,19 +289,21 @@ uint16_t set_symbol(OB_GROUP_DATA& group, GlobalSymbol* symbol, uint16_t a, uint
 
 uint16_t ob_add_glbsym_class(OB_GROUP_DATA& group, std::u16string_view name, bool declaration, int level,
                              uint16_t class_group, uint16_t id, uint16_t system_ancestor) {
-  GlobalSymbol* symbol = declare_symbol(group, name, GlobalSymbol::type, declaration, level & 7);
+  GlobalSymbol* symbol = declare_symbol(group, name, GlobalSymbol::type, declaration, level & highest_level);
   if (symbol) symbol->group = class_group;
   return set_symbol(group, symbol, system_ancestor, id);
 }
 
 uint16_t ob_add_glbsym_var(OB_GROUP_DATA& group, std::u16string_view name, bool declaration, uint16_t type,
                            uint16_t index) {
-  return set_symbol(group, declare_symbol(group, name, GlobalSymbol::variable, declaration, 0), type, index);
+  GlobalSymbol* symbol = declare_symbol(group, name, GlobalSymbol::variable, declaration, /*level=*/0);
+  return set_symbol(group, symbol, type, index);
 }
 
 uint16_t ob_add_glbsym_func(OB_GROUP_DATA& group, std::u16string_view name, bool declaration, uint16_t id,
                             uint16_t number) {
-  return set_symbol(group, declare_symbol(group, name, GlobalSymbol::function, declaration, 0), id, number);
+  GlobalSymbol* symbol = declare_symbol(group, name, GlobalSymbol::function, declaration, /*level=*/0);
+  return set_symbol(group, symbol, id, number);
 }
 
 const GlobalSymbol* ob_glbsym_decl_search(const OB_GROUP_DATA& group, std::u16string_view name,

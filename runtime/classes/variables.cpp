@@ -1,4 +1,5 @@
-// The variables of groups as a session has them, and from a reference in one group to what another declares.
+// The shared and global variables that groups declare: each session has its own copies. Also the way from a reference
+// in one group to the variable or function of another group that it stands for.
 #include "runtime/classes/faces.h"
 #include "runtime/classes/internal.h"
 #include "runtime/h/error.h"
@@ -11,7 +12,8 @@ namespace {
 // Of a variable's flags those that belong to its value. The others say how it is declared.
 constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_array | flag_in_use;
 
-// Structures, and arrays of them, begin with objects: their classes may run code, so the group must be complete.
+// Whether the variable is a structure or an array of structures. Such a variable begins with objects, whose classes may
+// run code, so it has to wait until the group is complete.
 bool begins_with_objects(const LookupEntry& variable) {
   if (!variable.in_use() || variable.reference_kind()) return false;
   const OBDATA& n = variable.node;
@@ -32,17 +34,18 @@ void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
   ot_init_var_node(s, n);
 }
 
-// Makes the objects with which a variable begins, at the latest when it is first used. So constructors find all other
-// variables ready, whatever their order.
+// Makes the objects with which a variable begins, if it does and that hasn't happened yet. It happens at the latest
+// when the variable is first used, so constructors find all other variables ready, whatever their order.
 void make_objects(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
-  constexpr uint16_t begun = 1;  // in the session's own copy of the entry
+  constexpr uint16_t begun = 1;  // in `b`, which has no other use in the session's own copy of an entry
   if (!begins_with_objects(variable)) return;
   if (variable.node.u || variable.b == begun) return;
   variable.b = begun;  // before its constructors ask for it
   init_variable(s, group, variable);
 }
 
-// The session's own copies. They are made when it first asks, and again when the group has declared more.
+// The session's own copies of the group's variables. They are made when it first asks, and again when the group has
+// declared more.
 std::vector<LookupEntry>& variables_of(ObThis* s, OB_GROUP_DATA& group) {
   if (s->group_table[group.id].shared.size() < group.shared.entries.size()) ob_init_shared_variables(s, group);
   return s->group_table[group.id].shared;
@@ -60,11 +63,13 @@ OBDATA* ob_get_shared_var_node(ObThis* s, OB_GROUP_DATA* group, uint16_t index) 
 }
 
 void ob_init_shared_variables(ObThis* s, OB_GROUP_DATA& group) {
-  ob_free_symtab_values(s, s->group_table[group.id].shared);  // destructors can load groups, and the table moves
+  // The group is looked up in the table each time: old values have destructors, which can load groups and so move it.
+  ob_free_symtab_values(s, s->group_table[group.id].shared);
   s->group_table[group.id].shared = group.shared.entries;
   for (LookupEntry& variable : s->group_table[group.id].shared) {
     OBDATA& n = variable.node;
-    if (!variable.in_use() || variable.reference_kind()) {  // its word is no value
+    const bool has_value = variable.in_use() && !variable.reference_kind();
+    if (!has_value) {
       n = make_node(0, n.flags & flag_in_use, type_void);
       continue;
     }
@@ -77,7 +82,7 @@ void ob_init_shared_variables(ObThis* s, OB_GROUP_DATA& group) {
 }
 
 void ob_init_group_objects(ObThis* s, OB_GROUP_DATA& group) {
-  if (s->mode == SessionMode::no_scripts) return;  // they have constructors
+  if (s->mode == SessionMode::no_scripts) return;  // the objects' constructors are scripts
   for (LookupEntry& variable : variables_of(s, group)) make_objects(s, group, variable);
 }
 
@@ -109,12 +114,12 @@ OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
 }
 
 bool ob_func_indirect(ObThis* s, OB_GROUP_DATA*& group, OB_CLASS_ENTRY*& type, uint16_t& symbol) {
-  for (int steps = 0; steps < most_ancestors; ++steps) {
+  for (int steps = 0; steps < most_ancestors; ++steps) {  // damaged libraries can make circles
     if (!type || symbol >= type->modules.entries.size()) return false;
     const LookupEntry& entry = type->modules.entries[symbol];
     if (!entry.is_routine_reference()) return true;
 
-    // One step on, to the class and symbol that the reference names.
+    // One step on, to the class (`a`) and symbol (`b`) that the reference names.
     GlobalSymbol* reference = session_symbol(s, *group, uint32_t(entry.node.u));
     if (!reference) return false;
     if (reference->is_reference()) {

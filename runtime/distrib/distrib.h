@@ -1,4 +1,5 @@
-// Objects that live elsewhere: proxies, and the calls that they send.
+// Objects that live in other sessions, of this process or of others: the proxies that stand for them here, and the
+// calls that the proxies send.
 //
 // A proxy knows a link and a number. For each operation the link gives it a channel, which carries the arguments there
 // and the answer back, and takes a request with that channel to the object's session. Between the sessions of one
@@ -24,24 +25,25 @@ struct ClassPlace;  // runtime/classes
 
 enum class MemberAccess : uint8_t;  // runtime/classes/declare.h
 
-// What is asked of an object.
+// What is asked of an object: to run a function or event, to read or set a field, or to end.
 struct RemoteCall {
   enum Kind : uint8_t { call = 1, set_field = 2, get_field = 3, destroy = 4 };
   Kind kind = call;
   uint16_t number = 0xFFFF;  // the field, or the slot of the routine
-  std::u16string name = {};  // of a routine that is found by name
-  MemberAccess caller = {};  // how the calling script is related to its class
-  bool event = false;
-  bool reply_wanted = true;
-  uint32_t target = 0;
-  OB_CLASS_HNDL type = 0;  // of the target, as the caller has it: further away, fields and routines go by name
+  std::u16string name = {};  // of a routine that is found by name; empty: it is called by its slot
+  MemberAccess caller = {};  // how the calling script is related to the object's class
+  bool event = false;        // the name is that of an event
+  bool reply_wanted = true;  // false: a posted call, for whose end nobody waits
+  uint32_t target = 0;       // the object's number on the other side
+  OB_CLASS_HNDL type = 0;    // its class as the caller has it: in messages to other processes, members go by name
   static constexpr uint32_t whole_field = 0xFFFFFFFF;
   static constexpr uint32_t upper_bound = 0xFFFFFFFE;
-  uint32_t item = whole_field;  // or only one item of the field's array, counted from 0; or upper_bound
-  bool to_change = false;       // an item that isn't there yet is made
+  uint32_t item = whole_field;  // or the number of one item of an array field, from 0; or upper_bound
+  bool to_change = false;       // the item is read to be changed, so one that isn't there yet is made
 };
 
-// One call and its answer. A channel between processes is made at each end, and has only the side that is there.
+// A channel: one call and its answer. Between processes there are two, one at each end, which only have the functions
+// of their side.
 class OB_MARSHALING {
  public:
   explicit OB_MARSHALING(RemoteCall call) : call(std::move(call)) {}
@@ -49,6 +51,7 @@ class OB_MARSHALING {
 
   // ---- The calling side. The arguments stay the caller's.
 
+  // Puts the arguments into the request.
   virtual int32_t finishRequest(ObThis*, std::span<const OBDATA>) { return call_failed; }
   // `status` tells how sending and waiting ended. Stores what was passed by reference, or raises the other side's
   // error.
@@ -57,13 +60,13 @@ class OB_MARSHALING {
     return status;
   }
 
-  // ---- The serving side. One of the last three ends its work, also when no reply is wanted.
+  // ---- The serving side. Its work ends with sendReply, sendErrorReply or sendException, also when no reply is wanted.
 
   virtual bool beginServing() { return true; }                      // false: the caller has given up
   virtual OB_OBJECT_BASE* getTarget(ObThis*) { return nullptr; }    // null: destroyed
   virtual CallArguments* getArguments(ObThis*) { return nullptr; }  // null: they can't be had in this session
   virtual bool setResult(ObThis*, const OBDATA&) { return false; }  // copies it, and what was passed by reference
-  // All that was lent for the call goes before the answer, so that the caller finds its objects free.
+  // First lets go of all that was lent for the call, so that the caller finds its objects free when the answer comes.
   virtual void sendReply(ObThis*) {}
   virtual void sendErrorReply(ObThis*, const ErrorStruct&) {}
   // Answers with the exception itself, where objects of that kind can travel. False: the caller gets its description.
@@ -86,29 +89,29 @@ class ObInprocRequest final : public ObRequest {
   const std::shared_ptr<OB_MARSHALING> channel;
 };
 
-// The text, number and place of an exception, for a caller whom the object itself can't reach. Null: that the call has
-// failed.
+// The text, number and place of an exception, for a caller whom the exception object itself can't reach. Without one,
+// the text only says that the call has failed.
 ErrorStruct ob_describe_exception(ObThis*, OB_OBJECT_BASE*, RemoteCall::Kind = RemoteCall::call);
 
-// The way to where objects live.
+// A link: the way to where objects live.
 class ObInterfaceBase {
  public:
   virtual ~ObInterfaceBase() = default;
   virtual std::shared_ptr<OB_MARSHALING> createChannel(ObThis* caller, RemoteCall) = 0;  // null: the link is closing
   virtual int32_t addRequest(const RequestPtr&) = 0;
-  virtual pthread_t thread() { return 0; }           // that answers, if it is one of this process
-  virtual bool sendsItems() const { return false; }  // of array fields, one by one
-  // The object as its session in this process shares it.
+  virtual pthread_t thread() { return 0; }           // the one that answers; 0: it is in another process
+  virtual bool sendsItems() const { return false; }  // items of array fields can come one by one
+  // The object as its session shares it with others in this process; null when it lives in another process.
   virtual std::shared_ptr<ObExport> exported() { return nullptr; }
-  // Two proxies with the same place stand for one object.
+  // What tells objects apart, whatever link leads to them: two proxies with the same place stand for one object.
   using Place = std::pair<const void*, uint32_t>;
   virtual Place placeOf(uint32_t handle) const { return {this, handle}; }
   // The proxy has ended, and the other side needn't keep the object for it any longer.
   virtual void detachProxy(OB_OBJECT_REMOTE&) {}
 };
 
-// Stands for an object elsewhere. Destroying it destroys that object; when it only loses its last holder, the object
-// stays. Like local instances, proxies are used again and their memory stays with the session.
+// A proxy: it stands for an object elsewhere. Destroying it destroys that object; when it only loses its last holder,
+// the object stays. Like the memory of local instances, an ended proxy is kept by the session and used again.
 class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
  public:
   using OB_OBJECT_BASE::OB_OBJECT_BASE;
@@ -154,7 +157,7 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
   std::vector<std::shared_ptr<Fetched>> fetched_;  // by field
 };
 
-// The object as one from which items of that field's array come alone; null when the whole array has to.
+// The object as a proxy that can fetch single items of that array field; null when the whole array has to come.
 OB_OBJECT_REMOTE* ob_sends_items(OB_OBJECT_BASE*, uint32_t field);
 
 // Whether sessions may hold each other's objects of the class.

@@ -1,5 +1,6 @@
-// Calls between the sessions of one process. The caller fills the channel, the serving session reads the very same
-// object and writes the answer into it; the queues between them see to it that only one works on it at a time.
+// Calls between the sessions of one process. The caller fills a channel; the serving session reads the very same
+// channel and writes the answer into it. Values travel as parcels (parcel.h). The sessions' queues see to it that only
+// one of the two works on the channel at a time.
 #include <algorithm>
 
 #include "platform/text/errors.h"
@@ -43,25 +44,25 @@ class ObInprocChannel final : public OB_MARSHALING {
     return call_done;
   }
 
-  // A request that nobody has begun is withdrawn with the wait: its caller hears that it has failed.
   int32_t receiveReply(ObThis* s, int32_t status, const RequestPtr&, std::span<const OBDATA> arguments,
                        OBDATA& result) override {
     if (status < 0) {
-      taken_ = true;
+      taken_ = true;  // the caller gives up, so a request that still waits must not be begun any more
       if (status == queue_aborted) rt_error(s, err_distributed, reason_for_abort(s));
       return status;
     }
+    // Lets go of those of the caller's objects that the other session had for the call, and has dropped.
     if (call.kind == RemoteCall::call) caller_->releaseUnused();
     if (error_) {
       rt_error_using_struct(s, *error_);
       return call_failed;
     }
     Arrivals arrivals(s);
-    const bool is_known = take_variables(s, arrivals, arguments) && arrivals.unpack(result_, result);
-    arrivals.handOver(result);
+    const bool is_unpacked = take_variables(s, arrivals, arguments) && arrivals.unpack(result_, result);
+    arrivals.handOver(result);  // else the result's object would end with the arrivals
     parcels_.clear();
     result_ = {};
-    return is_known ? call_done : call_failed;
+    return is_unpacked ? call_done : call_failed;
   }
 
   // ---- The serving side
@@ -74,7 +75,8 @@ class ObInprocChannel final : public OB_MARSHALING {
     arguments_ = CallArguments(s);
     for (const Parcel& parcel : parcels_)
       if (!arrivals_->unpack(parcel, arguments_.add({}))) return nullptr;
-    // A call by name passes every variable by reference. Only what has changed goes back, so it is noted now.
+    // From now on the parcels are for what goes back: the values of variables that were passed by reference. A call by
+    // name passes every variable so. Of these only what has changed goes back, so their present values are noted.
     for (size_t i = 0; i < parcels_.size(); ++i) {
       parcels_[i] = {};
       variables_.push_back(arguments_[i].is_reference() ? arguments_[i].ref->target.place : nullptr);
@@ -83,7 +85,7 @@ class ObInprocChannel final : public OB_MARSHALING {
     return &arguments_;
   }
 
-  // From here on the parcels carry the new values of variables. A parcel stays empty where nothing has changed.
+  // The parcels get the new values of the variables. Where nothing has changed, the parcel is empty.
   bool setResult(ObThis* s, const OBDATA& result) override {
     for (size_t i = 0; i < variables_.size(); ++i) {
       Parcel now;
@@ -99,29 +101,29 @@ class ObInprocChannel final : public OB_MARSHALING {
     arrivals_.reset();
     if (target_) {
       const std::shared_ptr<ObExport> target = std::move(target_);
-      target->home->lookAtObject();
+      target->home->lookAtObject();  // the call may have ended what its session was started for
     }
     if (call.reply_wanted) caller_->addRequest(std::make_shared<ObDataRequest>(sequence));
   }
 
   void sendErrorReply(ObThis* s, const ErrorStruct& error) override {
     error_ = error;
-    error_->session = nullptr;
+    error_->session = nullptr;  // this one, which means nothing to the caller
     parcels_.clear();
     result_ = {};
     sendReply(s);
   }
 
  private:
-  // The caller may have passed a structure and, beside it, a part of it. There they were two variables, so what the
-  // part has become goes into the new structure first.
+  // Stores what has come back in the caller's variables. The caller may have passed a structure and, beside it, a part
+  // of it. In the other session these were two variables, so the part's new value goes into the new structure first.
   bool take_variables(ObThis* s, Arrivals& arrivals, std::span<const OBDATA> arguments) {
     std::vector<std::optional<OBDATA>> values(parcels_.size());
     for (size_t i = 0; i < parcels_.size(); ++i) {
       if (parcels_[i].bytes.empty()) continue;
       if (!arrivals.unpack(parcels_[i], values[i].emplace())) return false;
     }
-    // A value that has found its place in another one is taken off the list.
+    // Each value that belongs into another one goes there, and is taken off the list.
     for (size_t part = 0; part < values.size(); ++part)
       for (size_t whole = 0; whole < values.size() && values[part]; ++whole) {
         if (whole == part || !values[whole]) continue;
@@ -146,17 +148,19 @@ class ObInprocChannel final : public OB_MARSHALING {
 
   const std::shared_ptr<ObSession> caller_;
   std::shared_ptr<ObExport> target_;  // until the reply is sent
-  std::atomic<bool> taken_{false};    // by the serving session, or back by the caller
+  std::atomic<bool> taken_{false};    // the serving session has begun the call, or the caller has given it up
   std::vector<Parcel> parcels_;       // the arguments; then the new values of variables, or empty ones
   Parcel result_;
   std::optional<ErrorStruct> error_;
 
-  std::optional<Arrivals> arrivals_;  // these three exist while the call is served
+  // While the call is served:
+  std::optional<Arrivals> arrivals_;
   CallArguments arguments_;
-  std::vector<OBDATA*> variables_;
+  std::vector<OBDATA*> variables_;  // for each argument the variable that it leads to, or null
 };
 
-// The link of a proxy for an object of this process. It holds the object; nothing has to be sent when the proxy ends.
+// The link of a proxy for an object of this process. It leads to this one object and holds it, so nothing has to be
+// sent when the proxy ends.
 class ObInprocLink final : public ObInterfaceBase {
  public:
   explicit ObInprocLink(std::shared_ptr<ObExport> object) : object_(std::move(object)) {}

@@ -1,5 +1,5 @@
-// A value is written as its node, the number of its class if it has one, and what it points to. Both ends are this code
-// in one process, so nothing is checked but the classes.
+// A value is written as a head, which is much like its node, and what the node points to. Both ends are this code in
+// one process, so only the classes are checked: the sessions may have different versions.
 #include "runtime/distrib/parcel.h"
 
 #include <algorithm>
@@ -14,13 +14,20 @@ namespace {
 
 constexpr int deepest = 200;  // arrays and structures within each other
 
-enum class Form : uint8_t { plain, payload, array, structure, object, variable };
+// What a head stands for, and what follows it.
+enum class Form : uint8_t {
+  plain,      // a value that lies in its word, or an empty one: nothing follows
+  payload,    // a text, blob, decimal or date: `word` bytes
+  array,      // a head for the type of the items, the bounds, `word` items
+  structure,  // `word` fields
+  object,     // the parcel's object number `word`: nothing follows
+  variable    // that was passed by reference: its value
+};
 
-// Stands before each value. What follows depends on the form: nothing, bytes, or other values.
 struct Head {
   uint64_t word;
   uint16_t flags;
-  uint16_t type;  // from first_class_type on: that plus a place in the parcel's types
+  uint16_t type;  // of a class: first_class_type and, added to that, its number in the parcel's `types`
   Form form;
   uint8_t padding[3] = {};
 };
@@ -35,26 +42,31 @@ bool can_take(const OBDATA& place, const OBDATA& value) {
   if (value.is_class()) return place.is_class();
   return value.type == place.type;
 }
-bool is_statement(const OBDATA& n) { return n.type == type_cursor || n.type == type_dbproc; }  // which stay behind
+// Such a value only says where a group declares the cursor or procedure, so a place for it keeps the one that it has.
+bool is_statement(const OBDATA& n) { return n.type == type_cursor || n.type == type_dbproc; }
 
 // Writes one value, and all that it contains, into a parcel. The functions answer false when that can't be done.
 class Packer {
  public:
   Packer(ObThis* s, Parcel& parcel) : s_(s), parcel_(parcel) {}
 
+  // What was passed by reference: the type and value of the variable.
   bool variable(RefPackage& package) {
     const OBDATA* place = ot_ref_place(s_, package);
     if (!place) return false;
+    // The other side gets a variable that is declared like this one. An `any` looks like a variable of the type that it
+    // holds just now, so it is asked for otherwise.
     const bool holds_other_type = package.type == type_any && place->type != type_any;
     OBDATA declared = make_node(0, place->flags, package.type, package.group);
     if (holds_other_type || takes_any(*place)) declared = ot_init_node_for_type(s_, class_handle(no_group, type_any));
     head(declared, Form::variable);
-    return value(*place, 0);
+    return value(*place, /*depth=*/0);
   }
 
   bool value(const OBDATA& n, int depth) {
     if (depth > deepest) return false;
-    if (!ot_type_loc(n)) {
+    const bool lies_in_word = !ot_type_loc(n);
+    if (lies_in_word) {
       head(n, Form::plain, n.u);
       return true;
     }
@@ -73,7 +85,7 @@ class Packer {
  private:
   void put(const void* data, size_t size) { parcel_.bytes.append(static_cast<const char*>(data), size); }
 
-  // Classes have other numbers in other sessions, so the parcel has a list of them.
+  // Writes a head. Classes have other numbers in other sessions, so the parcel has a list of them.
   void head(const OBDATA& n, Form form, uint64_t word = 0) {
     Head head{word, uint16_t(n.flags & ~(mode_mask | flag_any)), n.type, form};
     if (n.is_class() && n.type != no_class) {
@@ -96,7 +108,7 @@ class Packer {
   bool array(const OBDATA& n, int depth) {
     const ScriptArray& items = *n.array;
     head(n, Form::array, items.count);
-    head(items.empty, Form::plain, items.bounds().size());
+    head(items.empty, Form::plain, /*word=*/items.bounds().size());  // no bounds: the array can grow
     put(items.bounds().data(), items.bounds().size_bytes());
     for (uint32_t i = 0; i < items.count; ++i)
       if (!value(*items.at(i), depth + 1)) return false;
@@ -111,6 +123,7 @@ class Packer {
     const OB_RUNTIME_CLASS* type = n.object->getClassInfo();
     if (!type) return false;
     if (ob_is_rtinst_autoinstantiate(*n.object)) return structure(*n.object, *type, depth);
+    // Without its class, which the other side gets from the ObExport.
     head(make_node(0, flags_heap, type_void), Form::object, parcel_.objects.size());
     parcel_.objects.push_back(shared(*n.object));
     return true;
@@ -135,7 +148,7 @@ class Packer {
 
   ObThis* const s_;
   Parcel& parcel_;
-  std::vector<OB_CLASS_HNDL> handles_;
+  std::vector<OB_CLASS_HNDL> handles_;  // of the parcel's types, in the same order
 };
 
 }  // namespace
@@ -143,12 +156,13 @@ class Packer {
 bool Parcel::pack(ObThis* s, const OBDATA& value) {
   Packer packer(s, *this);
   if (value.is_reference()) return packer.variable(*value.ref);
-  return packer.value(value, 0);
+  return packer.value(value, /*depth=*/0);
 }
 
 namespace {
 
-// Reads what Packer has written, in the same order. After a failure `out` still has what was made so far.
+// Reads what Packer has written, in the same order. The functions answer false when a class isn't known here or has
+// other fields; `out` then still has what was made so far.
 class Unpacker {
  public:
   Unpacker(ObThis* s, Arrivals& arrivals, const Parcel& parcel) : s_(s), arrivals_(arrivals), parcel_(parcel) {}
@@ -156,7 +170,7 @@ class Unpacker {
   bool read(OBDATA& out) {
     for (const TypeReference& type : parcel_.types)
       if (!types_.emplace_back(type.find(s_))) return false;
-    return value(out, nullptr);
+    return value(out, /*ready=*/nullptr);
   }
 
  private:
@@ -178,7 +192,8 @@ class Unpacker {
     return make_node(0, head.flags, type.id(), type.group->id);
   }
 
-  // `ready`: a new structure that the value's place has begun with.
+  // `ready`: the structure that the value's place has begun with, if it has. It is filled instead of making another
+  // one.
   bool value(OBDATA& out, OB_OBJECT_BASE* ready) {
     const Head head = take<Head>();
     out = node(head);
@@ -224,7 +239,7 @@ class Unpacker {
     return true;
   }
 
-  // An object that comes home is itself again.
+  // An object that comes back to its own session is itself again. Any other one gets a proxy.
   bool object(OBDATA& out, const std::shared_ptr<ObExport>& shared) {
     const bool is_home = shared->home == s_->links->session_object;
     OB_OBJECT_BASE* found = nullptr;
@@ -245,12 +260,12 @@ class Unpacker {
     return fill(variable.value);
   }
 
-  // The place gets the next value as the other session had it.
+  // Reads the next value and stores it in the place.
   bool fill(OBDATA& place) {
     OBDATA given;
     const bool has_structure = place.is_object() && place.flags & flag_autoinstantiate;
     if (value(given, has_structure ? place.object : nullptr)) return Arrivals::store(s_, place, given);
-    if (!given.is_object()) ot_free_out_node(s_, given);
+    if (!given.is_object()) ot_free_out_node(s_, given);  // objects end with the arrivals
     return false;
   }
 
@@ -258,7 +273,7 @@ class Unpacker {
   Arrivals& arrivals_;
   const Parcel& parcel_;
   std::vector<ClassPlace> types_;
-  size_t at_ = 0;
+  size_t at_ = 0;  // how many bytes have been read
 };
 
 }  // namespace
@@ -283,10 +298,10 @@ bool Arrivals::store(ObThis* s, OBDATA& place, OBDATA& value) {
     ot_assign_lvalue_any(s, place, value);
   } else if (place.is_object()) {
     ot_assign_lvalue_obinst(s, place, value.object);
-    place.flags = uint16_t((place.flags & ~flag_null) | value.is_null());
+    place.flags = uint16_t((place.flags & ~flag_null) | (value.flags & flag_null));
   } else if (!is_statement(place)) {
     ot_free_out_node(s, place);
-    const uint16_t declared = place.flags & places_mask;
+    const uint16_t declared = place.flags & places_mask;  // decimal places, or that a blob has a fixed length
     place = make_node(value.u, uint16_t((value.flags & ~places_mask) | declared), place.type, place.group);
   }
   return true;

@@ -1,4 +1,5 @@
-// Values on their way from one session to another. A parcel belongs to neither, so any thread may drop it.
+// Values on their way from one session to another: a parcel carries one, and the arrivals are what the other session
+// has made of its parcels.
 #pragma once
 #include <deque>
 
@@ -9,32 +10,35 @@
 
 namespace kx {
 
-// One value. Texts, arrays and structures travel whole, other objects as references.
+// One value, written as bytes that belong to no session, so any thread may drop them. Texts, arrays and structures
+// travel whole. Other objects stay where they are, and the parcel refers to them.
 struct Parcel {
   std::string bytes;
   std::vector<TypeReference> types;
   std::vector<std::shared_ptr<ObExport>> objects;
 
-  // Of a reference it takes the variable's type and value. False when the value is nested too deep, or after an error.
+  // Writes the value; for an argument by reference, the type and value of its variable. False when the value is nested
+  // too deep, or after an error.
   bool pack(ObThis*, const OBDATA&);
   bool same(const Parcel& other) const { return bytes == other.bytes && objects == other.objects; }
 };
 
-// Makes the values that reach a session. Their objects stay as long as this does, even if nobody holds them yet.
+// Makes a session's values of the parcels that reach it. Objects in them stay as long as this does, even if nobody else
+// holds them yet.
 class Arrivals {
  public:
   explicit Arrivals(ObThis* s) : session_(s) {}
   ~Arrivals();
   Arrivals(const Arrivals&) = delete;
 
-  // The value is the caller's; a reference leads to a variable that lives here. False when a class isn't known or
-  // differs.
+  // The value is the caller's. What was passed by reference becomes a reference to a new variable, which lives as long
+  // as this does. False when a class isn't known here or has other fields.
   bool unpack(const Parcel&, OBDATA& value);
-  void handOver(const OBDATA& value);  // its object stays afterwards, too
+  void handOver(const OBDATA& value);  // gives up the hold on its object, which stays
 
   // ---- For whoever reads values that come in another form
 
-  OB_OBJECT_BASE* keep(OB_OBJECT_BASE*);              // and answers it
+  OB_OBJECT_BASE* keep(OB_OBJECT_BASE*);              // holds the object as long as this lives, and answers it
   NativeVariable& makeVariable(const OBDATA& value);  // to be passed by reference
   // Stores a value as it is, flags and all; the place keeps its declared type. False when it can't be, and then it is
   // freed. Whoever calls this has checked the classes.
@@ -42,6 +46,7 @@ class Arrivals {
 
  private:
   ObThis* const session_;
+  // Others have the addresses of these, so they stay where they are: hence no vectors.
   std::deque<OBDATA> holders_;
   std::deque<NativeVariable> variables_;
 };
@@ -50,7 +55,7 @@ class Arrivals {
 // alone.
 void drop_value(ObThis*, OBDATA&);
 
-// The message for a request that couldn't be carried out, and the name in it.
+// The message for a request that couldn't be carried out, and what it says in place of the member's name.
 inline uint32_t remote_failure(RemoteCall::Kind kind) {
   if (kind == RemoteCall::set_field || kind == RemoteCall::get_field) return err_ole_property;
   return err_ole_function;

@@ -1,8 +1,10 @@
-// Proxies: every operation becomes a round trip to the object's session, or a post.
+// Proxies: every operation on one becomes a round trip to the session of the object that it stands for, or a post. What
+// links, channels and proxies are is in distrib.h.
 #include <algorithm>
 #include <map>
 
 #include "platform/text/errors.h"
+#include "platform/trace/levels.h"
 #include "runtime/distrib/distrib.h"
 #include "runtime/distrib/parcel.h"
 #include "runtime/engine/engine.h"
@@ -16,22 +18,23 @@
 
 namespace kx {
 
-// The copy of a field that scripts work with.
+// The copy of a field, or of one item of an array field, that scripts work with.
 struct Fetched {
-  OBDATA value;                           // or that of one item
-  std::shared_ptr<ObInterfaceBase> link;  // as long as scripts may change the value
-  RemoteCall store;
-  Parcel known;  // what the other side has
+  OBDATA value;
+  // As long as scripts may change the value:
+  std::shared_ptr<ObInterfaceBase> link;
+  RemoteCall store;  // sends the changed value back
+  Parcel known;      // the value as the other side has it
 };
 
 // All that a session keeps for its proxies.
 struct Proxies {
   std::vector<std::unique_ptr<OB_OBJECT_REMOTE>> all;
-  std::vector<OB_OBJECT_REMOTE*> spare;
+  std::vector<OB_OBJECT_REMOTE*> spare;                          // have ended, and are used again
   std::map<ObInterfaceBase::Place, OB_OBJECT_REMOTE*> by_place;  // the last one for each object
-  std::vector<std::shared_ptr<Fetched>> replaced;                // which an expression may still be looking at
-  std::vector<std::shared_ptr<Fetched>> changeable;
-  uint32_t waits = 0;  // round trips within each other
+  std::vector<std::shared_ptr<Fetched>> replaced;                // old copies that an expression may still look at
+  std::vector<std::shared_ptr<Fetched>> changeable;              // copies that scripts may change
+  uint32_t waits = 0;                                            // round trips within each other
 };
 
 namespace {
@@ -60,7 +63,7 @@ int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<
         s, *request, [&] { return link.addRequest(request); }, reply, link.thread(), channel->link);
     --waits;
     status = channel->receiveReply(s, status, reply, arguments, result);
-  } while (status == queue_retry);
+  } while (status == queue_retry);  // whoever handled a failure wants the request sent again
   return status;
 }
 
@@ -76,8 +79,8 @@ bool holds_structure(const OBDATA& value) {
   return value.is_object() && value.object && ob_is_rtinst_autoinstantiate(*value.object);
 }
 
-// What the value stack points to: a running expression may still look at it. While a call runs, the session knows which
-// slots are in use; else all slots of the script's frame count.
+// What the value stack points to, since a running expression may still look at it. `in_call`: a script is calling, so
+// the session knows which slots are in use; else all slots of the script's frame count.
 class StackView {
  public:
   StackView(ObThis* s, bool in_call) {
@@ -89,6 +92,7 @@ class StackView {
     std::ranges::sort(addresses_);
   }
 
+  // Whether the stack points to the value or to any part of it.
   bool shows(const OBDATA& value) const {
     if (has(&value)) return true;
     if (!value.u || !ot_type_loc(value)) return false;
@@ -106,7 +110,7 @@ class StackView {
 
  private:
   bool has(const void* address) const { return std::ranges::binary_search(addresses_, address); }
-  std::vector<const void*> addresses_;
+  std::vector<const void*> addresses_;  // sorted
 };
 
 // Sends the copies that have changed since they were fetched. Every use of a field fetches a new copy, so one that the
@@ -116,6 +120,7 @@ int32_t send_changed(ObThis* s, bool in_call) {
   if (changeable.empty()) return call_done;
   const StackView stack(s, in_call);
   int32_t status = call_done;
+  // The list is emptied first: while the session waits for an answer it serves calls, which come here again.
   for (const std::shared_ptr<Fetched>& copy : std::exchange(changeable, {})) {
     Parcel now;
     OBDATA nothing;
@@ -123,7 +128,7 @@ int32_t send_changed(ObThis* s, bool in_call) {
       status = call_failed;
     } else if (!now.same(copy->known)) {
       const int32_t sent = round_trip(s, *copy->link, copy->store, {&copy->value, 1}, nothing);
-      status = std::min(status, sent);
+      status = std::min(status, sent);  // failures are negative, and the others are sent all the same
     }
     if (stack.shows(copy->value)) {
       copy->known = std::move(now);
@@ -141,7 +146,7 @@ int32_t send_changed(ObThis* s, bool in_call) {
 void free_replaced(ObThis* s, bool all) {
   std::vector<std::shared_ptr<Fetched>>& replaced = proxies_of(s)->replaced;
   if (replaced.empty()) return;
-  const StackView stack(s, false);
+  const StackView stack(s, /*in_call=*/false);
   size_t i = 0;
   while (i < replaced.size()) {  // freeing a value may end a proxy, which adds its own values
     const auto is_in_use = [&] { return replaced[i]->link || stack.shows(replaced[i]->value); };
@@ -158,6 +163,7 @@ void free_replaced(ObThis* s, bool all) {
 
 // ---- Arguments
 
+// Whether another session can get the object: as a copy if it is a structure, else through a proxy.
 bool may_travel(ObThis* s, const OB_OBJECT_BASE& object) {
   const OB_RUNTIME_CLASS* type = object.getClassInfo();
   if (!type) return false;
@@ -166,7 +172,8 @@ bool may_travel(ObThis* s, const OB_OBJECT_BASE& object) {
   return ob_may_be_shared(s, place) || ob_get_ancestor_system_class(s, place).id() == ids::type::corbaunion;
 }
 
-// A call by name has packages for all variables, since nobody knew the parameters; a post sends their values.
+// A post can't pass anything by reference, since nobody waits for it. A call by name has references to all variables,
+// since nobody knew the parameters: for a post their values take their place. False after an error.
 bool prepare_arguments(ObThis* s, const RemoteCall& call, std::vector<OBDATA>& arguments) {
   const bool is_post = !call.reply_wanted;
   for (OBDATA& argument : arguments) {
@@ -196,7 +203,7 @@ MemberAccess caller_of(ObThis* s, const OB_RUNTIME_CLASS& type) {
 }
 
 void trace_call(ObThis* s, const OB_RUNTIME_CLASS& type, const RemoteCall& call) {
-  if (!s->debug_trace.on(30)) return;
+  if (!s->debug_trace.on(debug_calls)) return;
   const auto* label = call.reply_wanted ? u"Executing remote function" : u"Executing POSTED remote function";
   if (!call.name.empty()) {
     ot_dbg_funccall(s, label, *type.group, *type.entry, call.name);
@@ -245,7 +252,7 @@ OB_OBJECT_REMOTE* OB_OBJECT_REMOTE::create(ObThis* s, std::shared_ptr<ObInterfac
   proxy->holder_count = 0;
   proxy->counted_holders = 0;
   proxy->live = true;
-  proxy->stacked = true;
+  proxy->stacked = true;  // a temporary of the script may be all that has it
   proxy->link_ = std::move(link);
   proxy->handle_ = handle;
   proxy->class_ = &type;
@@ -268,7 +275,7 @@ int32_t OB_OBJECT_REMOTE::destroy(bool even_on_failure) {
   if (!live) return call_failed;
   const Waiting waiting(this);
   OBDATA nothing;
-  const int32_t status = send({.kind = RemoteCall::destroy}, {}, nothing);
+  const int32_t status = send({.kind = RemoteCall::destroy}, /*arguments=*/{}, nothing);
   const bool ends = status >= 0 || even_on_failure;
   if (ends && !waiting.destroyed()) discard();
   return status;
@@ -289,8 +296,8 @@ void OB_OBJECT_REMOTE::discard() {
     if (copy) proxies.replaced.push_back(std::move(copy));
   proxies.spare.push_back(this);
   if (proxies.replaced.size() == before) return;
-  send_changed(session, false);
-  free_replaced(session, false);
+  send_changed(session, /*in_call=*/false);
+  free_replaced(session, /*all=*/false);
 }
 
 // ---- The round trip
@@ -305,13 +312,13 @@ int32_t OB_OBJECT_REMOTE::send(RemoteCall call, std::span<const OBDATA> argument
   call.target = handle_;
   call.type = class_->handle();
   const std::shared_ptr<ObInterfaceBase> link = link_;  // a call back may end the proxy
-  if (send_changed(s, call.kind == RemoteCall::call) < 0) return call_failed;
+  if (send_changed(s, /*in_call=*/call.kind == RemoteCall::call) < 0) return call_failed;
   return round_trip(s, *link, std::move(call), arguments, result);
 }
 
 // ---- Fields
 
-// A value of no type says that there is no such item.
+// Raises an error if the array has no such item: the other side then answers with a value of no type.
 static bool item_is_there(ObThis* s, uint32_t item, const OBDATA& answer) {
   if (item == RemoteCall::whole_field || answer.type != type_void) return true;
   rt_error(s, err_array_boundary);
@@ -327,35 +334,36 @@ OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change, uint32_t item) {
   auto copy = std::make_shared<Fetched>();
   OBDATA& value = copy->value;
   const RemoteCall get{.kind = RemoteCall::get_field, .number = uint16_t(field), .item = item, .to_change = to_change};
-  if (reported(s, get.kind, send(get, {}, value)) < 0) return nullptr;
+  if (reported(s, get.kind, send(get, /*arguments=*/{}, value)) < 0) return nullptr;
   if (!item_is_there(s, item, value)) return nullptr;
   if (value.is_object()) ob_insert_instance_ref(s, &value);
-  // Afterwards `copy` is the one before; if the proxy has ended meanwhile, it is the new one itself.
-  const std::shared_ptr<Fetched> fresh = copy;
+  // The new copy takes the old one's place, and the old one is freed when nobody looks at it any more. If the proxy has
+  // ended meanwhile, the new copy has no place and is itself the one to be freed.
+  std::shared_ptr<Fetched> old = copy;
   if (!waiting.destroyed()) {
     fetched_.resize(std::max<size_t>(fetched_.size(), field + 1));
-    copy.swap(fetched_[field]);
+    old.swap(fetched_[field]);
   }
-  if (copy) proxies_of(s)->replaced.push_back(std::move(copy));
-  free_replaced(s, false);
+  if (old) proxies_of(s)->replaced.push_back(std::move(old));
+  free_replaced(s, /*all=*/false);
   if (waiting.destroyed()) return nullptr;
   // A value that scripts may change is compared with what it was before the session sends anything else.
   const bool may_change = to_change || value.is_array() || holds_structure(value);
-  if (!may_change || !fresh->known.pack(s, value)) return &value;
-  fresh->link = link_;
-  fresh->store = {.kind = RemoteCall::set_field,
-                  .number = uint16_t(field),
-                  .target = handle_,
-                  .type = class_->handle(),
-                  .item = item};
-  proxies_of(s)->changeable.push_back(fresh);
+  if (!may_change || !copy->known.pack(s, value)) return &value;
+  copy->link = link_;
+  copy->store = {.kind = RemoteCall::set_field,
+                 .number = uint16_t(field),
+                 .target = handle_,
+                 .type = class_->handle(),
+                 .item = item};
+  proxies_of(s)->changeable.push_back(copy);
   return &value;
 }
 
-OBDATA* OB_OBJECT_REMOTE::getFieldRef(uint32_t field) { return fetch(field, true); }
+OBDATA* OB_OBJECT_REMOTE::getFieldRef(uint32_t field) { return fetch(field, /*to_change=*/true); }
 
 int32_t OB_OBJECT_REMOTE::getField(uint32_t field, OBDATA& value) {
-  const OBDATA* fetched = fetch(field, false);
+  const OBDATA* fetched = fetch(field, /*to_change=*/false);
   if (!fetched) return call_failed;
   value = *fetched;
   return call_done;
@@ -365,19 +373,20 @@ int32_t OB_OBJECT_REMOTE::setField(uint32_t field, const OBDATA& value) {
   return store(field, RemoteCall::whole_field, value);
 }
 
-// The value is taken over, whatever happens.
+// Sets the field, or one item of it. The value is taken over, whatever happens.
 int32_t OB_OBJECT_REMOTE::store(uint32_t field, uint32_t item, OBDATA value) {
   ObThis* const s = session;
   OBDATA answer;
   int32_t status = call_failed;
   if (field < getNumFields()) {
-    // Code stores characters, truth values and enumerated values as it does integers.
+    // P-code stores characters, truth values and enumerated values as integers, so they get their declared type again.
     const OBDATA& declared = class_->image()[field];
     const bool is_word = declared.type == type_boolean || declared.type == type_character || declared.is_enumerated();
     const bool is_whole_array = declared.is_array() && item == RemoteCall::whole_field;
     const bool has_integer = value.type == type_integer || value.type == type_uint;
     if (is_word && has_integer && !is_whole_array) {
-      const auto flags = uint16_t((declared.flags & ~(flag_null | flag_array)) | value.is_null());
+      const uint16_t own_flags = declared.flags & uint16_t(~(flag_null | flag_array));
+      const auto flags = uint16_t(own_flags | (value.flags & flag_null));
       value = make_node(value.u, flags, declared.type, declared.group);
     }
     const Waiting waiting(this);
@@ -412,19 +421,20 @@ int32_t OB_OBJECT_REMOTE::setItem(uint32_t field, uint32_t item, const OBDATA& v
 OBDATA OB_OBJECT_REMOTE::getUpperBound(uint32_t field) {
   OBDATA bound;
   const Waiting waiting(this);
-  const int32_t status =
-      send({.kind = RemoteCall::get_field, .number = uint16_t(field), .item = RemoteCall::upper_bound}, {}, bound);
+  const RemoteCall get{.kind = RemoteCall::get_field, .number = uint16_t(field), .item = RemoteCall::upper_bound};
+  const int32_t status = send(get, /*arguments=*/{}, bound);
   if (reported(session, RemoteCall::get_field, status) >= 0) return bound;
   return node_null(type_long);
 }
 
 void ob_send_changed_values(ObThis* s) {
-  if (proxies_of(s)) send_changed(s, true);
+  if (proxies_of(s)) send_changed(s, /*in_call=*/true);
 }
 
 // ---- Calls
 
-// The arguments are taken over, whatever happens. A proxy that nobody holds ends with its call.
+// Runs or posts a function or event of the object. The arguments are taken over, whatever happens. A proxy that nobody
+// holds ends with its call.
 CallResult OB_OBJECT_REMOTE::invoke(RemoteCall call, std::span<OBDATA> arguments, OBDATA& result) {
   ObThis* const s = session;
   result = node_null(type_any);
@@ -436,7 +446,7 @@ CallResult OB_OBJECT_REMOTE::invoke(RemoteCall call, std::span<OBDATA> arguments
     status = CallResult(send(std::move(call), sent, result));
   }
   reported(s, RemoteCall::call, status);
-  OBDATA keep;  // the result may be one of the arguments, or this proxy
+  OBDATA keep;  // holds the result's object, which may be one of the arguments or this proxy, until these are let go
   ob_insert_outside_ref(s, &keep, result.is_object() ? result.object : nullptr);
   for (OBDATA& argument : arguments) drop_value(s, argument);
   ob_let_go(s, this);
@@ -492,7 +502,7 @@ void ob_mark_fetched_values(ObThis* s) {
 
 void ob_collect_proxies(ObThis* s) {
   for (OB_OBJECT_BASE* proxy : ob_get_proxies(s)) ob_let_go(s, proxy);
-  if (proxies_of(s)) free_replaced(s, false);
+  if (proxies_of(s)) free_replaced(s, /*all=*/false);
 }
 
 void ob_discard_proxies(ObThis* s, uint16_t group) {
@@ -506,7 +516,7 @@ void ob_discard_proxies(ObThis* s, uint16_t group) {
   free_replaced(s, all);
 }
 
-// Values of their fields that still lie here can't go anywhere any more.
+// The link has ended, so changed values of its objects can't be sent back any more: they are forgotten first.
 void ob_discard_proxies(ObThis* s, const ObInterfaceBase& link) {
   if (!proxies_of(s)) return;
   std::vector<std::shared_ptr<Fetched>>& changeable = proxies_of(s)->changeable;

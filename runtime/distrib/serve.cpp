@@ -1,5 +1,6 @@
-// What the session of an object does with the request of a proxy. Errors never reach its own error handling: they go to
-// the caller, and those of posts to standard error or the host's log.
+// What an object's session does with the request of a proxy, which another session has for the object. Errors never
+// reach the error handling of the object's session: they go to the caller, and those of posts to standard error or the
+// host's log.
 #include <algorithm>
 
 #include "runtime/distrib/parcel.h"
@@ -45,12 +46,13 @@ ErrorStruct ob_describe_exception(ObThis* s, OB_OBJECT_BASE* exception, RemoteCa
 
 namespace {
 
-// Marks the arguments that the routine only reads, since it doesn't take those over. False after an error: the caller
-// may not reach the routine.
+// Marks the arguments that the routine only reads, since it doesn't take those over. False after an error, when the
+// caller has no right to call the routine.
 bool lend_readonly(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, std::span<OBDATA> arguments) {
   const OB_RUNTIME_CLASS& type = *object.getClassInfo();
   uint16_t slot = call.number;
-  if (!call.name.empty()) slot = rtRoutineSearch(s, {&object, {}}, call.name, arguments, call.event);
+  if (!call.name.empty())
+    slot = rtRoutineSearch(s, {.instance = &object, .type = {}}, call.name, arguments, call.event);
   const PrototypePlace found = ob_type_vtable_module_srch(s, {type.group, type.entry}, slot);
   if (!found) return true;
   const bool inherited = found.owner.group != type.group;
@@ -67,8 +69,9 @@ bool lend_readonly(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, st
   return true;
 }
 
-// Reads or sets one item of an array field, so that the others needn't travel. The answer has no type if there is no
-// such item; an array that isn't there takes nothing. `given` is the new value, or null to read.
+// Reads or sets one item of an array field, so that the others needn't travel. `given` is the new value, or null to
+// read. If the array has no such item, the result is a value without a type. If there is no array at all, the result is
+// null, and nothing is set.
 int32_t use_item(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, OBDATA* given, OBDATA& result) {
   OBDATA* const field = object.getFieldRef(call.number);
   if (!field || !field->is_array()) return call_failed;
@@ -96,7 +99,7 @@ int32_t use_item(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, OBDA
     result = node_borrowed(*item);
     return call_done;
   }
-  const OBDATA value = std::exchange(*given, {});
+  const OBDATA value = std::exchange(*given, {});  // the item takes it over
   if (array->item_type() == type_any) {
     ot_assign_lvalue_any(s, *item, value);
     return call_done;
@@ -104,17 +107,19 @@ int32_t use_item(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, OBDA
   return ot_set_lvalue(s, *item, value) ? call_done : call_failed;
 }
 
+// Runs a function or event of the object.
 int32_t run_call(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, CallArguments& arguments, OBDATA& result) {
   const uint32_t count = uint32_t(arguments.size());
-  // A post that is only passed on stays one: waiting for its end would hold up those behind it.
+  // The object may itself be a proxy. A post to it is posted on, since waiting for its end would hold up those behind
+  // it.
   auto* const proxy = call.reply_wanted ? nullptr : dynamic_cast<OB_OBJECT_REMOTE*>(&object);
   if (proxy) {
-    if (call.name.empty()) return proxy->invokeStaticAsync(nullptr, call.number, count, arguments.begin());
-    return proxy->invokeDynamicAsync(nullptr, call.event, call.name, count, arguments.begin());
+    if (call.name.empty()) return proxy->invokeStaticAsync(/*type=*/nullptr, call.number, count, arguments.begin());
+    return proxy->invokeDynamicAsync(/*type=*/nullptr, call.event, call.name, count, arguments.begin());
   }
   if (!lend_readonly(s, object, call, arguments)) return call_failed;
-  if (call.name.empty()) return object.invokeStatic(nullptr, call.number, count, arguments.begin(), result);
-  return object.invokeDynamic(nullptr, call.event, call.name, count, arguments.begin(), result);
+  if (call.name.empty()) return object.invokeStatic(/*type=*/nullptr, call.number, count, arguments.begin(), result);
+  return object.invokeDynamic(/*type=*/nullptr, call.event, call.name, count, arguments.begin(), result);
 }
 
 // Does to the object what its proxy was asked to.
@@ -124,13 +129,13 @@ int32_t carry_out(ObThis* s, OB_MARSHALING& channel, OBDATA& result) {
   OB_OBJECT_BASE* const object = channel.getTarget(s);
   if (!arguments) return call_failed;
   if (!object) {
-    if (call.kind == RemoteCall::destroy) return call_done;
+    if (call.kind == RemoteCall::destroy) return call_done;  // it has ended already
     if (call.kind == RemoteCall::call && call.reply_wanted) rt_error(s, err_null_object);
     return call_failed;
   }
   const uint32_t count = uint32_t(arguments->size());
-  const bool is_complete = call.kind == RemoteCall::get_field || count == 1;
-  if (call.item != RemoteCall::whole_field && is_complete)
+  const bool reads_or_has_value = call.kind == RemoteCall::get_field || count == 1;
+  if (call.item != RemoteCall::whole_field && reads_or_has_value)
     return use_item(s, *object, call, count ? arguments->begin() : nullptr, result);
   switch (call.kind) {
     case RemoteCall::call: return run_call(s, *object, call, *arguments, result);
@@ -142,7 +147,7 @@ int32_t carry_out(ObThis* s, OB_MARSHALING& channel, OBDATA& result) {
       result = node_borrowed(result);
       return status;
     }
-    case RemoteCall::destroy: return object->destroy(false);
+    case RemoteCall::destroy: return object->destroy(/*even_on_failure=*/false);
   }
   return call_failed;
 }
@@ -150,12 +155,12 @@ int32_t carry_out(ObThis* s, OB_MARSHALING& channel, OBDATA& result) {
 }  // namespace
 
 ObInprocRequest::ObInprocRequest(std::shared_ptr<OB_MARSHALING> given) : channel(std::move(given)) {
-  channel->sequence = sequence;
+  channel->sequence = sequence;  // by which the reply is recognized
 }
 
 // Whatever happens, a caller who waits gets one answer: the result, the exception or an error.
 int32_t ObInprocRequest::execute(ObThis* s) {
-  if (!channel->beginServing()) return queue_done;
+  if (!channel->beginServing()) return queue_done;  // the caller has given up
   const RtLevelGuard level(s);
   OBDATA result = node_null(type_any);
   bool done = carry_out(s, *channel, result) >= 0 && !s->engine.pending_exception;
@@ -181,6 +186,7 @@ int32_t ObInprocRequest::abort(ObThis* s) {
   return queue_done;
 }
 
+// The queue is cleared without running the request: its caller gets an error, unless he has given up.
 void ObInprocRequest::cancel(ObThis* s) {
   if (channel->beginServing()) abort(s);
 }

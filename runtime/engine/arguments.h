@@ -13,7 +13,7 @@
 
 namespace kx {
 
-// What leads to a variable, for as long as that is there.
+// A package is what an argument by reference consists of: it leads to the variable, for as long as that is there.
 RefPackage package_to(OBDATA& variable);
 
 // A variable of native code's own, for the time of a call. It holds its object, as any variable does, and stays where
@@ -34,9 +34,10 @@ class NativeVariable {
   RefPackage package_;
 };
 
+// The list of arguments for one call.
 class CallArguments {
  public:
-  CallArguments() = default;  // of a call without any
+  CallArguments() = default;  // for a call without any
   CallArguments(ObThis*, std::vector<OBDATA> values);
   explicit CallArguments(ObThis* s) : session_(s) {}
   CallArguments(CallArguments&&) noexcept;
@@ -47,9 +48,9 @@ class CallArguments {
   OBDATA& add(const OBDATA& value) { return nodes_.emplace_back(value); }
   void add_readonly(OBDATA value);                    // the routine looks at it without taking it
   void add_reference(OBDATA& variable);               // to a variable that somebody keeps until the call has ended
-  NativeVariable& new_variable(const OBDATA& first);  // ends with the list
-  NativeVariable& add_variable(const OBDATA& first);  // a new one that is passed by reference
-  void shorten(size_t count);                         // to the first ones
+  NativeVariable& new_variable(const OBDATA& first);  // a variable that ends with the list, but is no argument yet
+  NativeVariable& add_variable(const OBDATA& first);  // such a variable, which is passed by reference
+  void shorten(size_t count);                         // keeps so many arguments, and frees those behind
   void clear();
 
   size_t size() const { return nodes_.size(); }

@@ -1,3 +1,6 @@
+// All of this is measured: the usual cases are inline and come first, the others are in functions of their own. Most
+// numbers of a business are so short that their digits fit into one word, which detail:: asks and reads
+// (platform/number/wide.h).
 #include "runtime/engine/calculate.h"
 
 #include <algorithm>
@@ -11,7 +14,10 @@
 namespace kx {
 namespace {
 
-// Makes the slot a value of the decimal that already lies in it.
+static_assert(flag_null == 1);  // so a bool can be added to the flags of a node
+
+// Makes the slot a value of the decimal that already lies in it. Answers that there was no error, like a
+// NumberFunction.
 uint32_t put(Slot& slot, bool null = false) {
   const uint64_t meta = decimal_meta | null;
   slot.node.dec = &slot.payload;
@@ -20,17 +26,17 @@ uint32_t put(Slot& slot, bool null = false) {
 }
 uint32_t put_null(Slot& slot) {
   slot.payload = {};
-  return put(slot, true);
+  return put(slot, /*null=*/true);
 }
 bool has_null(const OBDATA& x, const OBDATA& y) { return (x.flags | y.flags) & flag_null; }
 
-// Any other number as a decimal. Longs are the most common, so they come first.
+// Makes a decimal of a number that is_decimal doesn't take. Longs are the most common, so they come first.
 [[gnu::noinline]] void convert(const OBDATA& n, Decimal& room) {
   if (n.type == type_long && !n.is_array() && !n.is_reference()) {
     room = dec_from_longlong(int32_t(n.u));
     return;
   }
-  if (n.is_array() || n.is_reference()) room = {};
+  if (n.is_array() || n.is_reference()) room = {};  // these are no numbers
   else if (n.type == type_decimal) room = decimal_of(n);
   else room = ot_get_dec_value(n);
 }
@@ -44,6 +50,7 @@ bool has_null(const OBDATA& x, const OBDATA& y) { return (x.flags | y.flags) & f
 
 // ---- Decimals
 
+// Powers of ten: what moves the point by so many places.
 constexpr uint64_t scales[] = {1, 10, 100, 1000, 10'000, 100'000, 1'000'000};
 
 // The digits of two decimals with as many places each: those of the one that has more. Nearly all numbers of a business
@@ -59,16 +66,16 @@ struct Aligned {
            !__builtin_mul_overflow(detail::word_of(b), scales[others], &y) && (x | y) < limit;
   }
   const int places;
-  uint64_t x;
-  uint64_t y;
-  bool fits;
+  uint64_t x;  // the digits of `a`, with zeros behind if `b` has more places
+  uint64_t y;  // the digits of `b`, likewise
+  bool fits;   // false: too many digits for this, and x and y mean nothing
 };
 int64_t with_sign(uint64_t digits, bool negative) { return negative ? -int64_t(digits) : int64_t(digits); }
 
 using Operation = bool(Decimal&, const Decimal&, const Decimal&);
 
-// The long half of `calculate`. `simple` answers false when the numbers aren't of the usual kind, and `operation` does
-// it for all.
+// The long half of `calculate`, for numbers that aren't decimals yet or not simple. `simple` is the quick way, and
+// answers false when the operands are too long for it; `operation` takes all.
 template <Operation simple, Operation operation>
 [[gnu::noinline]] uint32_t calculate_any(const OBDATA& x, const OBDATA& y, Slot& result) {
   if (has_null(x, y)) return put_null(result);
@@ -103,7 +110,7 @@ template <bool subtract>
   return done || add_aligned<subtract>(result, a, b);
 }
 
-// The product of two prices fits into a word.
+// Multiplies the digits of two decimals. False when the product doesn't fit into a word, as that of two prices does.
 [[gnu::always_inline]] inline bool multiply_words(uint64_t& product, const Decimal& a, const Decimal& b) {
   return detail::is_word(a) && detail::is_word(b) && a.places() + b.places() <= max_decimal_places &&
          !__builtin_mul_overflow(detail::word_of(a), detail::word_of(b), &product);
@@ -140,7 +147,7 @@ uint32_t remainder(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   return fits ? 0 : uint32_t(err_divide_by_zero);
 }
 
-// The smaller or larger operand.
+// `min` and `max`: one of the two operands.
 template <const Decimal& (*choose)(const Decimal&, const Decimal&)>
 uint32_t pick(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   if (has_null(x, y)) [[unlikely]]
@@ -151,7 +158,7 @@ uint32_t pick(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   return put(result);
 }
 
-// Functions of one decimal. Without a change, they make a decimal of any number.
+// A function of one decimal. With as_it_is it only makes a decimal of any number.
 Decimal as_it_is(const Decimal& value) { return value; }
 
 template <Decimal (*change)(const Decimal&)>
@@ -164,6 +171,7 @@ uint32_t change_one(const OBDATA& x, const OBDATA&, int, Slot& result) {
   return put(result);
 }
 
+// A comparison, which holds for these orders.
 template <uint16_t orders>
 uint32_t compare(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   const uint16_t order = order_of(x, y);
@@ -172,29 +180,31 @@ uint32_t compare(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   return 0;
 }
 
-// ---- Rounding
+// ---- Rounding. With `half_up` to the nearest number, halves away from zero; else the places behind are cut off.
 
-// Of a double, without the decimal that people would write for it: the two differ by so little that it only matters
-// close to an edge. False there.
+// Rounds a double itself instead of the decimal that people would write for it. The two differ by so little that it
+// only matters close to an edge, where the result changes. False there, and for large numbers or many places.
 template <bool half_up>
 bool round_double(Decimal& result, double value, int places) {
   constexpr double close = 0x1p-10;
   if (size_t(places) > 4) return false;
   const double scaled = std::fabs(value) * double(int32_t(scales[places]));
-  if (!(scaled < 0x1p40)) return false;
+  if (!(scaled < 0x1p40)) return false;  // or too few of its 53 bits would be left for the fraction
   const uint64_t whole = uint64_t(int64_t(scaled));
   const double rest = scaled - double(whole);
   const double from_half = std::fabs(rest - 0.5);
   const bool at_edge = half_up ? from_half < close : from_half > 0.5 - close;
+  // Without places the edges are doubles themselves, so the decimal lies on the same side of them.
   if (places && at_edge) return false;
   result = Decimal::make(value < 0, places, whole + (half_up && rest >= 0.5));
   return true;
 }
 
-// Rounds digits that fit into a word. False: the number would have far fewer places, or more.
+// Rounds digits that fit into a word. `from` is how many places the number has, `places` how many it is to get. False
+// when these are more, or far fewer.
 template <bool half_up>
 bool round_word(Decimal& result, bool negative, int from, uint64_t digits, int places) {
-  if (size_t(from - places) >= std::size(scales)) return false;
+  if (size_t(from - places) >= std::size(scales)) return false;  // as a size_t, a negative number is very large
   const uint64_t scale = scales[from - places];
   const uint64_t whole = digits / scale;
   const uint64_t rest = digits - whole * scale;
@@ -226,9 +236,9 @@ uint32_t rounded(const OBDATA& x, const OBDATA&, int places, Slot& result) {
 template <bool half_up>
 bool round_quotient(Decimal& result, const Decimal& a, const Decimal& b, int places) {
   const int scale = places + b.places() - a.places();
-  uint64_t divisor = b.head >> 32;
+  uint64_t divisor = b.head >> 32;  // the digits of b and a, if both are small
   uint64_t dividend = a.tail << 32 | a.head >> 32;
-  // Less than 40 bits of the one and 32 of the other: with zeros behind, both still fit into a word.
+  // `a` has at most 40 bits and `b` 32: with up to six zeros behind, both still fit into a word.
   const bool small = ((a.head | b.head) & 0x7FFF) == 0 && a.tail < 1 << 8 && b.tail == 0;
   if (!small || !divisor || size_t(std::abs(scale)) >= std::size(scales)) return false;
   const int most_places = scale < 0 ? 7 : 10;  // with more, a quotient could lie too close to an edge
@@ -285,13 +295,14 @@ uint32_t from_decimal(const OBDATA& x, const OBDATA&, int, Slot& result) {
   return 0;
 }
 
-// A number is rounded and then becomes one of another type. A double without places needs no decimal for that.
+// A number is rounded and then becomes one of another type. A double that is rounded to a whole number needs no decimal
+// for that.
 template <class T, OBDATA (*make)(T), bool half_up>
 uint32_t rounded_as(const OBDATA& x, const OBDATA&, int places, Slot& result) {
   const bool null = x.is_null();
   const bool to_whole = !places && !null;
   if (to_whole && is_single(x, type_double) && std::fabs(x.d) < 0x1p31) [[likely]] {
-    const int64_t cut = int64_t(x.d);
+    const int64_t cut = int64_t(x.d);  // without the fraction
     const int64_t away = x.d < 0 ? cut - 1 : cut + 1;
     const bool rounds_up = half_up && std::fabs(x.d - double(cut)) >= 0.5;
     result.node = make(T(rounds_up ? away : cut));
@@ -323,6 +334,7 @@ uint32_t absolute_long(const OBDATA& x, const OBDATA&, int, Slot& result) {
   return 0;
 }
 
+// `min` and `max` of doubles.
 template <const double& (*pick)(const double&, const double&)>
 uint32_t choose(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   const bool null = has_null(x, y);
@@ -361,6 +373,7 @@ static uint16_t as_order(int comparison) { return uint16_t(1 << (comparison + 1)
 uint16_t order_of(const OBDATA& x, const OBDATA& y) {
   if (!is_decimal(x) || !is_decimal(y)) return order_of_any(x, y);
   if (!detail::alike(*x.dec, *y.dec) || x.dec->negative()) return order_of_aligned(*x.dec, *y.dec);
+  // Both have the same sign and places, so the packed numbers differ only in their digits.
   const uint128 a = detail::packed(*x.dec);
   const uint128 b = detail::packed(*y.dec);
   return as_order((a > b) - (a < b));
@@ -376,7 +389,8 @@ static bool has_own_room(const OBDATA& place) {
   return place.mark == mark_owned || static_cast<const void*>(place.dec) == &place + 1;
 }
 
-// The number as a place for decimals takes it that is declared with a few places. False: that isn't so simple.
+// Makes the decimal that a double or long becomes in a place with so many decimal places. False for other numbers, for
+// many places, and for a double that is hard to round.
 static bool make_fitting(Decimal& result, const OBDATA& value, int places) {
   if (size_t(places) >= std::size(scales) || value.is_null()) return false;
   if (is_single(value, type_double)) return round_double<true>(result, value.d, places);
@@ -407,7 +421,7 @@ static bool make_fitting(Decimal& result, const OBDATA& value, int places) {
   return opcode == SM_SUBASSIGN_DEC && add<true>(*place.dec, *place.dec, number);
 }
 
-// Most are decimals for a place with as many digits after the point.
+// Here are only the most common cases: decimals for a place with as many digits after the point.
 bool set_decimal(OBDATA& place, const OBDATA& value, uint16_t opcode) {
   if (has_own_room(place) && !place.is_null() && is_decimal(value)) [[likely]] {
     Decimal& room = *place.dec;
@@ -443,6 +457,7 @@ Calculation rounding_of(std::u16string_view function, int places) {
 // What is calculated and then rounded, or rounded and then converted, needn't be put down in between.
 NumberFunction joined(NumberFunction first, NumberFunction second) {
   static constexpr NumberFunction pairs[][3] = {
+      // first, second, both as one
       {calculate<multiply, dec_mul>, rounded<true>, rounded_product<true>},
       {calculate<multiply, dec_mul>, rounded<false>, rounded_product<false>},
       {divide, rounded<true>, rounded_quotient<true>},
@@ -459,6 +474,8 @@ NumberFunction joined(NumberFunction first, NumberFunction second) {
   return nullptr;
 }
 
+// There is a case for each row of opcodes.def. A row that ends with CALCULATE(type, function) gives its Calculation,
+// and all others give an empty one.
 Calculation calculation_of(uint16_t opcode) {
   switch (opcode) {
 #define OP(number, name, operands, takes, leaves, family, how, ...) \

@@ -7,38 +7,41 @@
 
 namespace kx {
 
-// Does the instruction CALCULATE. `number` stands in the instruction. A null operand gives a null result. The answer is
-// 0 or an error; there is a result all the same.
+// Does the instruction CALCULATE. `number` stands in the instruction: the places, for functions that round. A null
+// operand gives a null result. The answer is 0 or the number of an error; there is a result all the same.
 using NumberFunction = uint32_t (*)(const OBDATA& x, const OBDATA& y, int number, Slot& result);
 
+// What an instruction on numbers does.
 struct Calculation {
   NumberFunction function = nullptr;
-  uint16_t result = 0;  // its type
+  uint16_t result = 0;  // the type of the result
 };
-Calculation calculation_of(uint16_t opcode);  // nothing for most
-extern const NumberFunction to_decimal;
-// `round` or `truncate` to a number of places that is known, or nothing.
+Calculation calculation_of(uint16_t opcode);  // without a function for most opcodes, which do something else
+extern const NumberFunction to_decimal;       // makes a decimal of any number
+// For the script functions `round` and `truncate`, when the number of places is known beforehand; empty for others.
 Calculation rounding_of(std::u16string_view function, int places);
 
 // Two instructions as one: what the second makes of the result of the first. Null when there is no such function.
 NumberFunction joined(NumberFunction first, NumberFunction second);
 
-// In which orders two decimals may be for a comparison to hold: a bit for each answer of order_of.
+// How two decimals compare. A comparison such as <= holds for several of these, so each has a bit of its own.
 constexpr uint16_t is_less = 1;
 constexpr uint16_t is_equal = 2;
 constexpr uint16_t is_greater = 4;
-constexpr uint16_t is_null = 8;
+constexpr uint16_t is_null = 8;  // at least one of them is
 constexpr uint16_t all_orders = 15;
-uint16_t order_of(const OBDATA& x, const OBDATA& y);
-uint16_t orders_of(NumberFunction comparison);  // 0: it is none
+uint16_t order_of(const OBDATA& x, const OBDATA& y);  // one of the bits
+uint16_t orders_of(NumberFunction comparison);        // those for which it holds; 0: the function is no comparison
 
-inline bool is_decimal(const OBDATA& n) {  // which isn't null, and has its digits somewhere
-  uint32_t head;                           // flags and type
+// Whether the node is a single decimal with a value.
+inline bool is_decimal(const OBDATA& n) {
+  uint32_t head;  // the flags and, above them, the type: one comparison does for both
   std::memcpy(&head, &n.flags, sizeof head);
   constexpr uint32_t telling = 0xFFFF0000 | flag_null | flag_array | mode_mask;
   return (head & telling) == uint32_t(type_decimal) << 16 && n.dec;
 }
-// As two words, since a move of 16 bytes would wait until both halves are stored.
+// Copies a decimal as two words, since a move of 16 bytes would wait until both halves are stored. The empty asm keeps
+// compilers from merging the two moves; generated code (machine/generated.h) does without it.
 inline void copy_decimal(Decimal& to, const Decimal& from) {
   uint64_t head = from.head;
   const uint64_t tail = from.tail;
@@ -48,10 +51,11 @@ inline void copy_decimal(Decimal& to, const Decimal& from) {
   to.head = head;
   to.tail = tail;
 }
-// Stores a number in a place for decimals, or adds or subtracts it there, as the opcode says. False when that isn't
-// plain, and nothing has been done.
+// Stores a number in a place for decimals, or adds or subtracts it there, as the opcode says. False: this is no usual
+// case, and nothing has been done.
 bool set_decimal(OBDATA& place, const OBDATA& value, uint16_t opcode);
-// Of a decimal that lies in its slot. It may have any number of places, as in a variable declared without.
+// The flags of a decimal that lies in its slot: it may have any number of places, like a variable that is declared
+// without one. And the second half of such a node: flags, type, group and mark.
 constexpr uint16_t decimal_flags = flags_heap | places_mask;
 constexpr uint64_t decimal_meta =
     decimal_flags | uint64_t(type_decimal) << 16 | uint64_t(no_group) << 32 | uint64_t(mark_borrowed) << 48;

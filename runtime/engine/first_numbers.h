@@ -10,12 +10,12 @@ namespace kx::first_numbers {
 
 struct Class {
   uint16_t id;
-  uint16_t fields;  // how many, with those of its ancestors
-  uint16_t slots;   // the same
-  uint32_t face;    // ob_face_of_class
+  uint16_t fields;  // how many it has, with those of its ancestors
+  uint16_t slots;   // how many functions and events, with those of its ancestors
+  uint32_t face;    // a hash of its declaration, as ob_face_of_class makes it
 };
 
-using namespace ids::type;
+using namespace ids::type;  // the names of classes, which stand for their ids
 // clang-format off
 constexpr Class classes[] = {
     {fluxobject, 0, 19, 0x33C209D3}, {function_object, 0, 19, 0x67AF5763}, {structure, 0, 19, 0xB759A89D},
@@ -84,7 +84,10 @@ constexpr Class classes[] = {
     {inkedit, 47, 61, 0x4BE65209}, {inkpicture, 39, 68, 0x3926E575}};
 
 // The global functions by their slots, each with its signature: the result's type, then the parameters'. `sizeof` came
-// later, behind all others.
+// later, behind all others. A type is one letter, or C with the name of a class: I integer, N unsigned integer, L long,
+// U unsigned long, K longlong, F real, D double, M decimal, S string, H character, B boolean, O blob, Y date, T time,
+// W datetime, A any, Q none. [] is an array. In front of a parameter's type, R means by reference and X read-only; V is a
+// list of any further arguments.
 constexpr std::string_view functions[] = {
     "abs DD", "acos DD", "asc NXS", "asca IXS", "asin DD", "atan DD", "beep II", "blob OS", "blob OSCencoding.",
     "blobedit UROUA", "blobedit UROUACencoding.", "blobmid OOU", "blobmid OOUU", "ceiling DD", "char HA", "chara HA",

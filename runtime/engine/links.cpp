@@ -23,6 +23,7 @@
 
 namespace kx {
 
+// Each session reserves addresses for a table of so many pointers.
 size_t most_links() {
   static const size_t count = addresses_are_short() ? 1 << 18 : 1 << 20;
   return count;
@@ -47,7 +48,7 @@ struct LinkTable {
   std::map<Key, uint32_t> numbers;
 };
 LinkTable& link_table() {
-  static LinkTable* const all = new LinkTable;
+  static LinkTable* const all = new LinkTable;  // never freed: threads may still decode while the process ends
   return *all;
 }
 
@@ -61,6 +62,7 @@ CallTarget* global_function(ObThis* s, OB_GROUP_DATA* group, Key link) {
   OB_CLASS_ENTRY* type = ob_get_class_entry(s, group, link.type);
   const ClassPlace caller{group, type};
   uint16_t symbol = link.number;
+  // From here on, `group` and `type` are those that have the function.
   if (!type || !ob_func_indirect(s, group, type, symbol)) return nullptr;
   SessionClass* found = ob_session_class(s, group, type->descriptor.id);
   if (!found) return nullptr;
@@ -133,11 +135,11 @@ int32_t native_missing(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE
   return s->engine.pending_exception || s->engine.error_quiet;
 }
 
-// Whether a native that declares such a parameter can take the value, without a conversion.
+// Whether a native that declares such a parameter can take the value as it is. Natives rely on that.
 static bool is_of_type(ObThis* s, const OBDATA& value, OB_CLASS_HNDL handle, bool array) {
   const DeclaredType type(handle_class(handle), handle_group(handle), array);
   if (value.is_null() || type.type == type_any) return true;
-  // An array variable takes the items that it is given.
+  // The array in a variable may have items of another type than the variable says.
   const bool has_pointers = value.is_array() && value.array && held_by_pointer(value.type);
   if (has_pointers && value.array->item_type() != value.type) return false;
   if (!value.is_object()) {
@@ -152,6 +154,7 @@ static bool is_of_type(ObThis* s, const OBDATA& value, OB_CLASS_HNDL handle, boo
 bool check_native_argument(ObThis* s, const OBDATA& argument, OB_CLASS_HNDL type, bool array) {
   const OBDATA* value = argument.is_reference() ? ot_ref_place(s, *argument.ref) : &argument;
   if (!value) return !s->engine.pending_exception;
+  // The variable behind a reference may be declared as an any, which takes whatever the native stores.
   const bool takes_all = argument.is_reference() && value->flags & flag_any && !value->is_object();
   if (takes_all || is_of_type(s, *value, type, array)) return true;
   rt_error(s, err_bad_routine);
@@ -184,7 +187,7 @@ bool check_native_arguments(ObThis* s, const OB_GROUP_DATA& group, const OB_PROT
   return true;
 }
 
-// Null when the machine has no such function.
+// The prototype of a function of a built-in class. Null when the machine has no such function.
 static const OB_PROTOTYPE* built_in_prototype(ObThis* s, uint16_t class_id, uint16_t slot) {
   OB_GROUP_DATA* group = s->typedef_group;
   const OB_CLASS_ENTRY* type = group ? ob_get_class_entry(s, group, class_id) : nullptr;
@@ -198,8 +201,11 @@ BuiltIn find_built_in(ObThis* s, uint16_t class_id, uint16_t slot) {
   if (!prototype) return {};
   const uint16_t result = prototype->return_type;
   const bool tells_type = result && result < type_code_count && result != type_any;
-  return {native_address(*s->typedef_group, *prototype), result, tells_type ? result : unknown_type,
-          fixed_parameters(*s->typedef_group, *prototype), prototype_name(*s->typedef_group, *prototype)};
+  return {.address = native_address(*s->typedef_group, *prototype),
+          .return_type = result,
+          .known_type = tells_type ? result : unknown_type,
+          .parameters = fixed_parameters(*s->typedef_group, *prototype),
+          .name = prototype_name(*s->typedef_group, *prototype)};
 }
 
 int32_t built_in_missing(ObThis* s, uint16_t class_id, uint16_t slot) {

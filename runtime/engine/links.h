@@ -20,17 +20,18 @@ struct Link {
   uint16_t type = no_class;
 };
 
-// A thing keeps its number however often its group is loaded, as long as that has the same number. Throws BadCode when
-// there are too many.
+// The number of a link. It stays the same when its group is loaded again, as long as the group gets the same number.
+// Throws BadCode when there are too many links.
 uint32_t link_number(const Link&);
-size_t most_links();                           // as many as a session's table holds
-void* resolve_link(ObThis*, uint32_t number);  // also enters it in the session's table; null after an error
-// Does so quickly when the session has resolved the link before.
+size_t most_links();  // as many as a session's table holds
+// Finds what the link leads to in this session, and enters it in the session's table. Null after an error.
+void* resolve_link(ObThis*, uint32_t number);
+// What the link leads to, at once if the session has resolved it before.
 inline void* follow_link(ObThis* s, uint32_t number) {
   void* const known = s->engine.links[number];
   return known ? known : resolve_link(s, number);
 }
-// The session has dropped or rebuilt the group, or (null) names may lead elsewhere.
+// Has the session look up everything again: it has dropped or rebuilt the group, or (null) names may lead elsewhere.
 void forget_links(ObThis*, const OB_GROUP_DATA*);
 
 }  // namespace kx

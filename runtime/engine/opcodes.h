@@ -1,4 +1,5 @@
-// The instruction table: numbers, names, operands and what they do to the value stack.
+// The instructions of p-code: numbers, names, operands and what they do to the value stack. All of it comes from the
+// rows of opcodes.def, whose first lines explain them.
 #pragma once
 #include <cstdint>
 #include <string_view>
@@ -24,15 +25,15 @@ struct OpcodeInfo {
   std::string_view name;  // with its prefix: SM_RETURN
   uint8_t operands;       // words behind the opcode
   OpFamily family;
-  std::string_view takes;  // see opcodes.def, also for the next one
+  std::string_view takes;  // from the value stack, a letter for each slot
   std::string_view leaves;
-  TargetChange change = TargetChange::assign;
-  uint16_t stored = 0xFFFF;  // the type of number that it stores; or unknown_type
+  TargetChange change = TargetChange::assign;  // this and the next one say something only of assignments
+  uint16_t stored = 0xFFFF;                    // the type of number that is stored; or unknown_type
 };
-// Null from opcode_count on.
+// Null for numbers that no instruction has, from opcode_count on.
 const OpcodeInfo* opcode_info(uint16_t opcode);
 
-// These know nothing of numbers past the end: 0 operands, an empty name.
+// How many operand words an instruction has, and its name. For numbers that none has: 0, and an empty name.
 uint32_t rt_semfun_args_index(uint16_t opcode);
 std::string_view rt_pcode_name_index(uint16_t opcode);
 

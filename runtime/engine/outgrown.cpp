@@ -5,6 +5,7 @@
 #include <set>
 
 #include "platform/text/text.h"
+#include "runtime/classes/class_ids.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/faces.h"
 #include "runtime/classes/internal.h"
@@ -38,7 +39,7 @@ Member member_of(const uint16_t* op) {
   }
 }
 
-// The class of a function without an object stands in the instruction before.
+// The class of a function without an object stands in the instruction before, SM_PUSH_FUNC_CLASS, as its last operand.
 uint16_t& function_class(uint16_t* op) { return op[-1]; }
 
 // Calls `use` with every instruction of the group that names a member.
@@ -53,7 +54,7 @@ void for_each_member(OB_GROUP_DATA& group, const Use& use) {
         if (next > code.size()) break;
         const Member member = member_of(&code[at]);
         if (member == Member::none) continue;
-        const bool has_class = at >= 3 && code[at - 3] == SM_PUSH_FUNC_CLASS;
+        const bool has_class = at >= 3 && code[at - 3] == SM_PUSH_FUNC_CLASS;  // with two operands
         if (member == Member::function && !has_class) continue;
         use(member, &code[at], routine);
       }
@@ -61,7 +62,8 @@ void for_each_member(OB_GROUP_DATA& group, const Use& use) {
   }
 }
 
-// What an instruction says of its member, in the pool of its routine or of the group.
+// The record in which an instruction says what it wants of its member (references.h). It lies among the constants of
+// the routine or of the group; `record` is a copy, which store() puts back.
 template <class Record>
 class RecordPlace {
  public:
@@ -71,7 +73,7 @@ class RecordPlace {
         found_(pool_.at(reference_, sizeof record)) {
     if (found_) std::memcpy(&record, place(), sizeof record);
   }
-  explicit operator bool() const { return found_; }
+  explicit operator bool() const { return found_; }  // false: the reference leads nowhere
   uint8_t* place() const { return pool_.data.data() + ConstPool::offset(reference_); }
   std::u16string_view text(uint32_t reference) const { return pool_.text(reference); }
   void store() const { std::memcpy(place(), &record, sizeof record); }
@@ -169,8 +171,8 @@ class BuiltInNotes {
     for (int steps = 0; steps < most_ancestors && class_kind(type) == ClassKind::group; ++steps) {
       if (ob_is_class_indirect(*group, type)) {
         const GlobalSymbol* const symbol =
-            session_symbol(s_, *group, uint32_t(group->types.types.entries[type & 0x3FFF].node.u));
-        return symbol ? symbol->a : no_class;
+            session_symbol(s_, *group, uint32_t(group->types.types.entries[class_index(type)].node.u));
+        return symbol ? symbol->a : no_class;  // of a symbol for a class, `a` is the built-in ancestor
       }
       const ClassPlace place = ob_find_class(s_, group, type);
       if (!place.is_object()) return no_class;
@@ -203,7 +205,8 @@ class BuiltInNotes {
 
 // ---- New numbers
 
-// The slot of a global function that is gone leads back to its name; no class has so many.
+// A global function that this machine doesn't have gets a slot from here on, by which the error finds its name. No
+// class has so many slots.
 constexpr uint16_t first_missing_function = 0x8000;
 
 // Gives the members that a group names the numbers that they have on this machine.
@@ -231,6 +234,7 @@ class Renumbering {
   }
 
  private:
+  // The built-in class as this machine has it.
   BuiltInClass today(const BuiltInUse::Class& type) const {
     return ob_describe_built_in(*s_->typedef_group, type.system_class);
   }
@@ -259,7 +263,8 @@ class Renumbering {
     return search(system_class(*then)).value_or(found_by_name);
   }
 
-  // Whatever didn't replace a built-in routine then doesn't replace one now.
+  // A routine of the application that didn't replace a built-in one then doesn't do so now, even if the built-in class
+  // has got one like it.
   void mark_own_routines(OB_CLASS_ENTRY& type) {
     const BuiltInUse::Class* const then = find(type.descriptor.id);
     if (!then) return;
@@ -301,6 +306,7 @@ class Renumbering {
     }
     const auto found = std::ranges::find(then_.functions, slot, &BuiltInUse::Function::slot);
     if (found == then_.functions.end()) return slot;
+    // The group's notes have the new numbers by now, in the same order.
     return group_.built_in.functions[size_t(found - then_.functions.begin())].slot;
   }
 
@@ -310,7 +316,7 @@ class Renumbering {
     const ConstPool& texts = group_.constants;
     for (BuiltInUse::Function& function : group_.built_in.functions) {
       const std::u16string_view name = texts.text(function.name);
-      const auto slot = slot_by_signature(s_, all, name, texts.text(function.signature), false);
+      const auto slot = slot_by_signature(s_, all, name, texts.text(function.signature), /*event=*/false);
       if (slot) {
         function.slot = *slot;
       } else {
@@ -322,7 +328,7 @@ class Renumbering {
 
   ObThis* const s_;
   OB_GROUP_DATA& group_;
-  const BuiltInUse then_;
+  const BuiltInUse then_;          // the notes as they were read, with the old numbers
   std::set<const uint8_t*> done_;  // several instructions can share a record
 };
 

@@ -14,9 +14,9 @@
 
 namespace kx {
 
-// When a group has been compiled.
+// Makes the notes of a group that has just been compiled.
 void ob_note_built_in(ObThis*, OB_GROUP_DATA&);
-// When it has been read, before its classes get their tables.
+// Gives a group that has just been read the numbers of this machine, before its classes get their tables.
 void ob_follow_built_in(ObThis*, OB_GROUP_DATA&);
 
 }  // namespace kx

@@ -9,14 +9,14 @@
 
 namespace kx {
 
-// How a call is made.
+// How a call is made: the bits of the last operand of SM_DOTFUNCCALL.
 constexpr uint16_t call_posted = 1;
-constexpr uint16_t call_by_name = 2;
+constexpr uint16_t call_by_name = 2;  // the routine is found when the call runs
 constexpr uint16_t call_event = 4;
 
 // ---- Classes that are other versions than the code that uses them has seen
 
-// Whether that holds for the class or an ancestor.
+// Whether the class or an ancestor is another version than the code of the group `user` has seen.
 bool changed_since(const OB_RUNTIME_CLASS&, const OB_GROUP_DATA& user);
 
 // Such a class shows the loop no fields and no slots, so every use takes the slow path, where its members are found by
@@ -25,13 +25,13 @@ void check_binding(ObThis*, SessionClass&);
 void check_binding(ObThis*, const OB_GROUP_DATA& user);
 inline bool is_rebound(const SessionClass& type) { return type.shared && type.slots < type.shared->targets.size(); }
 
-// Of the function or event with exactly that signature; an empty one takes the only one of that name.
+// The slot of the function or event with exactly that signature. An empty signature takes the only one of that name.
 std::optional<uint16_t> slot_by_signature(ObThis*, const ClassPlace&, std::u16string_view name,
                                           std::u16string_view signature, bool event);
 
 // The number that the field has in this object; after an error one that no field has.
 uint32_t referenced_field(ObThis*, const ConstPool&, uint32_t reference, const OB_OBJECT_BASE*);
-uint32_t field_of(ObThis*, const Ins*, const OB_OBJECT_BASE*);
+uint32_t field_of(ObThis*, const Ins*, const OB_OBJECT_BASE*);  // for an instruction of the loop that names the field
 
 // The slot that a call instruction of the running routine means for this object. None after an error, and for an event
 // that is gone.

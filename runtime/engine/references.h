@@ -7,9 +7,10 @@ namespace kx {
 // In place of a member's number: every use finds it by name, or fails and tells that name.
 constexpr uint16_t found_by_name = 0xFFFF;
 
+// Names and signatures are texts among the same constants; a record says where each lies.
 struct FieldRef {
   uint32_t name;
-  uint16_t index;
+  uint16_t index;  // of the field in its object
 };
 struct CallRef {
   uint16_t slot;
@@ -23,7 +24,7 @@ struct FieldBinding {
   uint32_t name;
   uint16_t index;
   uint16_t asked_class;  // of the expression in front of the dot
-  uint32_t shape;        // ob_shape_of
+  uint32_t shape;        // a number for the field's type, as ob_shape_of makes it
 };
 struct CallBinding {
   CallRef call;

@@ -27,13 +27,14 @@ uint16_t opcode_at(ObThis* s, const Ins* ip) {
   return routine.words[routine.code_of(ip).where(ip).pc];
 }
 
+// Whether the opcode is a compound assignment to a number, such as `+=`. The opcodes of these stand together.
 bool is_compound(uint16_t op) {
   const bool usual = op >= SM_ADDASSIGN_INT && op <= SM_MULTASSIGN_DOUBLE;
   const bool longlong = op >= SM_ADDASSIGN_LONGLONG && op <= SM_MULTASSIGN_LONGLONG;
   return usual || longlong;
 }
 
-// A null value of the type that was expected, where there is nothing to read.
+// A null value of the type of `like`: what is read where there is nothing. Of an array, its items' type counts.
 OBDATA nothing_of(OBDATA like) {
   like.u = 0;
   like.flags = uint16_t((like.flags & ~flag_array) | flag_null);
@@ -47,7 +48,7 @@ OBDATA* own_field(OB_OBJECT_BASE* object, uint32_t field) {
   return object->getFieldRef(field);
 }
 
-// An object in another session may have raised an error of its own.
+// After an access to a field that has failed: raises an error, unless an object in another session has raised its own.
 bool field_failed(ObThis* s) {
   if (s->engine.pending_exception) return true;
   return rt_error(s, err_property);
@@ -67,10 +68,10 @@ void move_any_slow(Slot& to, const Slot& from) {
 }
 
 void move_out(Slot& to, Slot& from) {
-  const bool inside = from.node.type == type_decimal && from.node.dec == &from.payload;
+  const bool lies_in_slot = from.node.type == type_decimal && from.node.dec == &from.payload;
   copy_node(to.node, from.node);
   to.payload = from.payload;
-  if (inside) to.node.dec = &to.payload;
+  if (lies_in_slot) to.node.dec = &to.payload;
   from.node = OBDATA{};
 }
 
@@ -78,19 +79,20 @@ bool force_type(ObThis* s, Slot& slot, uint16_t type) {
   const bool null = slot.node.is_null();
   const bool fits = ot_convert_value(s, slot, type);
   if (!fits) {
-    drop_temporary(s, slot, false);
+    drop_temporary(s, slot, /*object_dies=*/false);
     slot.node = node_null(type);
   }
-  slot.node.flags &= uint16_t(~flag_any);
+  slot.node.flags &= uint16_t(~flag_any);  // if the value came from a place of type any, it has this type alone now
   return fits || null;
 }
 
-// Constants lie in the memory of their group, not in that of the session.
+// Constants lie in the memory of their group, not in that of the session. The header in front of a payload tells.
 static bool is_constant(const ObThis* s, const void* payload) {
   return (static_cast<const PoolHeader*>(payload) - 1)->run->owner != s->lvalue_subpool;
 }
 
-// The value gets an owner or holder more. Texts are shared, and so are arrays: whoever stores an array copies it.
+// Texts are shared, and so are arrays: whoever stores an array copies it. Constants and decimals need no further owner,
+// as the former stay with their group and the latter lie in the slot itself.
 void keep_value(ObThis* s, OBDATA& n, bool objects) {
   if (n.is_object() && n.mark != mark_place) {
     if (!objects) return;
@@ -107,7 +109,7 @@ void keep_value(ObThis* s, OBDATA& n, bool objects) {
   }
 }
 
-// Ends what keep_value did for an object. Without a holder, it may still lie on the stack.
+// An object that has lost its last holder here may still lie in a temporary, so that is looked for before it ends.
 void release_value(OBDATA& n) {
   n.mark = mark_borrowed;
   if (n.object && !--n.object->holder_count) n.object->stacked = true;
@@ -123,15 +125,16 @@ bool free_texts(const FrameLayout& layout, Slot* base) {
 
 static bool holds_structure(const OBDATA& n) { return n.is_object() && n.object && n.object->type->structure; }
 
-// The value of a variable of the caller comes as a borrowed array, but as an object that isn't marked so.
+// What belongs to a variable of the caller can be told by the mark: an array comes as borrowed, a structure as owned.
 bool own_argument(ObThis* s, OBDATA& n, bool keeps_lasting) {
   if (n.is_reference()) return true;
   if (n.is_array()) {
     const bool is_own = n.mark == mark_owned && !is_view(n);
-    if (!keeps_lasting || is_own) n = ot_own_value(s, n);
+    if (!keeps_lasting || is_own) n = ot_own_value(s, n);  // copies an array unless nobody else has it
     return true;
   }
-  if (!holds_structure(n) || !n.object->holder_count) return true;
+  const bool is_lent = holds_structure(n) && n.object->holder_count;
+  if (!is_lent) return true;
   if (keeps_lasting && n.mark == mark_owned) return true;
   n.object = n.object->copy();
   if (n.object) n.object->stacked = true;
@@ -147,13 +150,13 @@ bool check_overflow(ObThis* s, const Ins* ip, double result) {
   const uint16_t op = opcode_at(s, ip);
   if (n.is_null() || op == SM_ADD_FLOAT || op == SM_SUB_FLOAT) return true;
   const double largest = n.type == type_real ? FLT_MAX : DBL_MAX;
-  if (op == SM_DIV_FLOAT) result = n.real();
+  if (op == SM_DIV_FLOAT) result = n.real();  // a quotient of reals is judged as it was rounded
   const bool fits = is_compound(op) ? std::fabs(result) <= largest : result != largest;
   if (fits) return true;
   return rt_error(s, err_overflow);
 }
 
-// Null divides as null: the zero may only be what the divisor held before.
+// If an operand is null, so is the result, without an error: the 0 may only be what lies in the word of a null divisor.
 bool divide_by_zero(ObThis* s, const Ins* ip, Slot* base) {
   const OBDATA x = slot_at(base, ip->b).node;
   const OBDATA y = slot_at(base, ip->c).node;
@@ -167,21 +170,21 @@ bool divide_by_zero(ObThis* s, const Ins* ip, Slot* base) {
 
 // ---- Places
 
-// The slot names a variable, to which the code will assign.
 void put_place(Slot& slot, OBDATA& variable) {
   const uint64_t address = reinterpret_cast<uintptr_t>(&variable);
   slot.node = make_node(address, variable.flags, variable.type, variable.group, mark_place);
   slot.payload.head = 0;
 }
 
-// Behind the place lies what a package for the field needs.
+// Behind the place of a field lies what a package for it needs: the object and the field's number.
 void put_field_place(Slot& slot, OB_OBJECT_LOCAL& object, uint32_t field) {
   put_place(slot, object.fields()[field]);
   slot.payload.head = reinterpret_cast<uintptr_t>(&object);
   slot.payload.tail = field;
 }
 
-// A field or an item, with the type that the instruction asks for, if it does.
+// Puts the field or item that was read into the result's slot, as the type for which the instruction asks (0: any
+// type).
 static bool put_read(ObThis* s, const Ins* ip, Slot* base, const OBDATA& value) {
   Slot& result = slot_at(base, ip->a);
   const uint16_t wanted_type = ip->c1;
@@ -191,8 +194,8 @@ static bool put_read(ObThis* s, const Ins* ip, Slot* base, const OBDATA& value) 
 }
 
 OB_OBJECT_REMOTE* far_array(const Slot& slot) {
-  const bool object = slot.node.is_object() && slot.node.mark != mark_place;
-  if (!object) return nullptr;
+  const bool has_object = slot.node.is_object() && slot.node.mark != mark_place;
+  if (!has_object) return nullptr;
   return ob_sends_items(slot.node.object, uint32_t(slot.payload.head));
 }
 
@@ -201,16 +204,18 @@ OBDATA* far_item(const Slot& array, uint32_t index, bool to_change) {
 }
 
 bool put_far_item(ObThis* s, Slot& result, const Slot& array, uint32_t index) {
-  OBDATA* const item = far_item(array, index, true);
+  OBDATA* const item = far_item(array, index, /*to_change=*/true);
   if (item) put_place(result, *item);
   else result.node = OBDATA{};
   return item || s->engine.pending_exception;
 }
 
-// Instead of the items: the object that has them in another session, and the number of the field.
+// Instead of an array with its items, the slot gets the object that has them in another session, and the field's
+// number.
 static bool put_far_array(Slot& slot, OB_OBJECT_BASE* object, uint32_t field) {
   const OB_RUNTIME_CLASS& type = *object->getClassInfo();
-  slot.node = node_borrowed(node_object(object, type.id, type.group->id));  // calls hold it
+  // With its class, since calls that come before the item is read only hold what they see to be an object.
+  slot.node = node_borrowed(node_object(object, type.id, type.group->id));
   slot.payload.head = field;
   object->stacked = true;
   return true;
@@ -231,7 +236,7 @@ bool get_field(ObThis* s, const Ins* ip, Slot* base) {
   return field_failed(s);
 }
 
-// What isn't an object counts as none.
+// Makes a value that isn't an object a null one, with an error. `go_on`: whether reading it has let the run go on.
 static bool expect_object(ObThis* s, OBDATA& value, bool go_on) {
   if (value.is_object()) return go_on;
   value = node_null(no_class);
@@ -247,7 +252,7 @@ bool get_field_object(ObThis* s, const Ins* ip, Slot* base) {
 bool get_argument_object(ObThis* s, const Ins* ip, Slot* base) {
   Slot& result = slot_at(base, ip->a);
   const uint16_t* op = s->engine.frame->routine->words + ip->c;
-  const bool go_on = handlers[op[0]](s, &result, op);
+  const bool go_on = handlers[op[0]](s, &result, op);  // pushes the value to that slot
   return expect_object(s, result.node, go_on);
 }
 
@@ -263,12 +268,14 @@ const Ins* read_last(ObThis* s, const Ins* ip) {
   OBDATA& part = slot_at(base, read->a).node;
   if (part.is_object() && part.object) part.object->stacked = true;
   else if (part.u && ot_type_loc(part)) keep_value(s, part, false);
-  if (read->a != ip->b) whole.node = {};
+  if (read->a != ip->b) whole.node = {};  // else the part lies there now
+  // Scripts may run while the object ends, and whoever searches the stack then has to find the part.
   e.expr_stack_top = std::max(stack_top(e), &slot_at(base, read->a) + 1);
   ob_let_go(s, object);
   const bool wants_number = e.frame->routine->code_of(ip).where(ip).wants_number;
-  if (!wants_number || !owns_something(part)) return look_up(s, read + 1, !go_on);
-  drop_temporary(s, slot_at(base, read->a), false);
+  if (!wants_number || !owns_something(part)) return look_up(s, read + 1, /*failed=*/!go_on);
+  // The code takes the part for a number, and would never release what it owns.
+  drop_temporary(s, slot_at(base, read->a), /*object_dies=*/false);
   const bool failed = !rt_error(s, err_damaged_code);
   return look_up(s, read + 1, failed);
 }
@@ -301,8 +308,8 @@ bool set_field(ObThis* s, const Ins* ip, Slot* base) {
 bool add_to_field(ObThis* s, const Ins* ip, Slot* base) {
   OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
   const auto is = [ip](InsCode code) { return ip->label == ins_labels[code]; };
-  const bool has_number = is(ins_STEP_FIELD_INT) || is(ins_STEP_FIELD_LONG);
-  OBDATA value = has_number ? node_long(int16_t(ip->a)) : slot_at(base, ip->a).node;
+  const bool names_number = is(ins_STEP_FIELD_INT) || is(ins_STEP_FIELD_LONG);  // instead of the slot that has it
+  OBDATA value = names_number ? node_long(int16_t(ip->a)) : slot_at(base, ip->a).node;
   if (is(ins_SUB_FIELD_INT) || is(ins_SUB_FIELD_LONG)) value.u = 0 - value.u;
   if (is(ins_SUB_FIELD_DOUBLE)) value.d = -value.d;
   if (!object) return rt_error(s, err_null_object);
@@ -328,7 +335,7 @@ bool assign_field(ObThis* s, const Ins* ip, Slot* base) {
   const uint32_t index = field_of(s, ip, object);
   if (OBDATA* field = own_field(object, index)) {
     if (!assign_value(s, *field, value, opcode, of_variable)) return false;
-  } else if (is_decimal_change(opcode)) {
+  } else if (is_decimal_change(opcode)) {  // done to a copy of the value, which is then sent back
     Slot now;
     OBDATA current;
     if (object->getField(index, current) < 0) return field_failed(s);
@@ -340,7 +347,7 @@ bool assign_field(ObThis* s, const Ins* ip, Slot* base) {
     if (object->setField(index, given) < 0) return field_failed(s);
   }
   if (!notify || !hooks.field_update) return true;
-  return hooks.field_update(s, object, index, 0) >= 0;
+  return hooks.field_update(s, object, index, /*item=*/0) >= 0;
 }
 
 bool field_reference(ObThis* s, const Ins* ip, Slot* base) {
@@ -351,7 +358,7 @@ bool field_reference(ObThis* s, const Ins* ip, Slot* base) {
   if (s->engine.pending_exception) return true;
   const bool exists = object->isNonLocal() || index < object->getNumFields();
   if (!exists) return field_failed(s);
-  RefPackage* ref = ot_build_field_refpak(s, object, index, ip->c1, true);
+  RefPackage* ref = ot_build_field_refpak(s, object, index, /*notify=*/ip->c1, /*in_slot=*/true);
   slot_at(base, ip->a).node = node_reference(ref, ref->flags, ref->type, ref->group);
   return true;
 }
@@ -367,7 +374,7 @@ bool item_reference(ObThis* s, const Ins* ip, Slot* base) {
     const uint32_t item = uint32_t(subscript.u) - 1;
     const bool exists = array.is_array() && array.array && item < array.array->count;
     if (exists && !subscript.is_null()) {
-      RefPackage* ref = ot_build_field_item_refpak(s, object, ip->c0, item, true);
+      RefPackage* ref = ot_build_field_item_refpak(s, object, ip->c0, item, /*in_slot=*/true);
       slot_at(base, ip->a).node = node_reference(ref, ref->flags, ref->type, ref->group);
       return true;
     }
@@ -388,7 +395,7 @@ bool item_reference(ObThis* s, const Ins* ip, Slot* base) {
   if (of_field && object) {
     const uint32_t field = field_of(s, ip, object);
     const bool exists = !s->engine.pending_exception && (object->isNonLocal() || field < object->getNumFields());
-    if (exists) ref = ot_build_field_item_refpak(s, object, field, item, true);
+    if (exists) ref = ot_build_field_item_refpak(s, object, field, item, /*in_slot=*/true);
   } else if (!of_field && owner.is_reference()) {
     if (owner.ref) ref = ot_build_item_refpak(s, *owner.ref, item);
   } else if (!of_field && owner.is_array() && owner.array) {
@@ -427,8 +434,8 @@ bool link_place(ObThis* s, const Ins* ip, Slot* base) {
 
 // ---- Array items
 
-// A subscript counted from 0; nothing when it is null or too small. An array of another session alone knows how many
-// items there are.
+// A subscript counted from 0; nothing when it is null or below 1. More can't be told for an array of another session,
+// which alone knows how many items there are.
 static std::optional<uint32_t> index_of(const OBDATA& subscript) {
   const int32_t number = int32_t(subscript.u);
   if (subscript.is_null() || number < 1) return {};
@@ -448,11 +455,11 @@ static bool no_such_item(ObThis* s, const OBDATA& subscript) {
   return rt_error(s, subscript.is_null() ? err_null_subscript : err_array_boundary);
 }
 
-// An item of which something is stored is made if it isn't there.
+// Whether an item that isn't there is made: it is if the code goes on to store something in it, or in a part of it.
 static bool makes_item(ObThis* s, const Ins* ip) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   const uint16_t* subscript = routine.words + routine.code_of(ip).where(ip).pc;
-  switch (subscript[1 + opcode_info(subscript[0])->operands]) {  // the instruction that uses it
+  switch (subscript[1 + opcode_info(subscript[0])->operands]) {  // the instruction behind it, which uses the item
     case SM_INDEX:
     case SM_INDEX_DOUBLE:
     case SM_INDEX_LONGLONG:
@@ -462,8 +469,8 @@ static bool makes_item(ObThis* s, const Ins* ip) {
   }
 }
 
-// Lets an array grow to have an item, and reads that. Constructors of new items may end the array in its variable, so
-// it has an owner more meanwhile.
+// Lets an array grow to have an item, and reads that item. Constructors of new items may end the array in its variable,
+// so it has an owner more meanwhile, until ob_array_free.
 static bool make_item(ObThis* s, const Ins* ip, Slot* base, ScriptArray& array, uint32_t index) {
   ++array.further_owners;
   const OBDATA* item = ot_array_index(s, array, index);
@@ -476,7 +483,8 @@ static bool make_item(ObThis* s, const Ins* ip, Slot* base, ScriptArray& array, 
 // An item of an array in another session.
 static bool get_far_item(ObThis* s, const Ins* ip, Slot* base, const OBDATA& subscript, bool grows) {
   const OBDATA* item = nullptr;
-  if (const std::optional<uint32_t> index = index_of(subscript)) item = far_item(slot_at(base, ip->b), *index, grows);
+  const std::optional<uint32_t> index = index_of(subscript);
+  if (index) item = far_item(slot_at(base, ip->b), *index, /*to_change=*/grows);
   else no_such_item(s, subscript);
   const bool fits = put_read(s, ip, base, item ? *item : node_null(type_any));
   return fits && (item || s->engine.pending_exception);
@@ -514,7 +522,7 @@ static bool store_far_item(ObThis* s, const Ins* ip, Slot* base, bool of_variabl
   const std::optional<uint32_t> index = index_of(subscript);
   if (!index) {
     const bool go_on = no_such_item(s, subscript);
-    if (!of_variable) drop_temporary(s, value, false);
+    if (!of_variable) drop_temporary(s, value, /*object_dies=*/false);
     return go_on;
   }
   const OBDATA given = of_variable ? node_borrowed(value.node) : take(value);
@@ -524,11 +532,11 @@ static bool store_far_item(ObThis* s, const Ins* ip, Slot* base, bool of_variabl
 
 // An unbounded array grows until it has the item.
 bool set_item(ObThis* s, const Ins* ip, Slot* base) {
-  if (far_array(slot_at(base, ip->b))) return store_far_item(s, ip, base, true);
+  if (far_array(slot_at(base, ip->b))) return store_far_item(s, ip, base, /*of_variable=*/true);
   const OBDATA array = slot_at(base, ip->b).node;
   if (!array.is_array() || !array.array) return true;  // an array that isn't there takes nothing
   const OBDATA& subscript = slot_at(base, ip->c0).node;
-  const std::optional<uint32_t> index = index_in(*array.array, subscript, true);
+  const std::optional<uint32_t> index = index_in(*array.array, subscript, /*grows=*/true);
   if (!index) return no_such_item(s, subscript);
   OBDATA* item = ot_array_index(s, *array.array, *index);
   if (!item) return s->engine.pending_exception;
@@ -542,12 +550,13 @@ static OBDATA* stored_item(ObThis* s, const Ins* ip, Slot* base, bool& go_on) {
   const bool far = far_array(array);
   const bool has_items = array.node.is_array() && array.node.array;
   if (!far && !has_items) return nullptr;  // an array that isn't there takes nothing
-  const std::optional<uint32_t> index = far ? index_of(subscript) : index_in(*array.node.array, subscript, true);
+  const std::optional<uint32_t> index =
+      far ? index_of(subscript) : index_in(*array.node.array, subscript, /*grows=*/true);
   if (!index) {
     go_on = no_such_item(s, subscript);
     return nullptr;
   }
-  OBDATA* item = far ? far_item(array, *index, true) : ot_array_index(s, *array.node.array, *index);
+  OBDATA* item = far ? far_item(array, *index, /*to_change=*/true) : ot_array_index(s, *array.node.array, *index);
   if (!item) go_on = s->engine.pending_exception;
   return item;
 }
@@ -559,7 +568,7 @@ bool add_to_item(ObThis* s, const Ins* ip, Slot* base) {
   uint16_t change = SM_ADDASSIGN_LONG;
   if (ip->c1 == type_double) change = SM_ADDASSIGN_DOUBLE;
   else if (ip->c1 == type_integer) change = SM_ADDASSIGN_INT;
-  return change_value(s, *item, slot_at(base, ip->a), change, true);
+  return change_value(s, *item, slot_at(base, ip->a), change, /*of_variable=*/true);
 }
 
 bool assign_item(ObThis* s, const Ins* ip, Slot* base) {
@@ -568,6 +577,7 @@ bool assign_item(ObThis* s, const Ins* ip, Slot* base) {
   const uint16_t opcode = ip->c1 & assign_opcode;
   const OBDATA& array = slot_at(base, ip->b).node;
   const OBDATA& subscript = slot_at(base, ip->c0).node;
+  // Most items are there already.
   if (array.is_array() && array.array && !subscript.is_null()) {
     const uint32_t index = uint32_t(subscript.u) - 1;
     const bool exists = index < array.array->count;
@@ -576,11 +586,12 @@ bool assign_item(ObThis* s, const Ins* ip, Slot* base) {
   if (far_array(slot_at(base, ip->b)) && !is_decimal_change(opcode)) return store_far_item(s, ip, base, of_variable);
   bool go_on = true;
   if (OBDATA* item = stored_item(s, ip, base, go_on)) return assign_value(s, *item, value, opcode, of_variable);
-  if (!of_variable) drop_temporary(s, value, false);
+  if (!of_variable) drop_temporary(s, value, /*object_dies=*/false);
   return go_on;
 }
 
-// The array and, behind it, the index; the item is looked up when something is stored.
+// The slot gets the array and, behind it, the index: the item itself is looked up when something is stored, since the
+// array may have changed by then.
 bool item_place(ObThis* s, const Ins* ip, Slot* base) {
   const Slot array = slot_at(base, ip->b);
   Slot& result = slot_at(base, ip->a);
@@ -596,7 +607,7 @@ bool item_place(ObThis* s, const Ins* ip, Slot* base) {
   result.payload = {no_item, 0};
   const bool has_items = array.node.is_array() && array.node.array;
   if (!has_items) return true;  // an array that isn't there takes nothing
-  const std::optional<uint32_t> index = index_in(*array.node.array, subscript, true);
+  const std::optional<uint32_t> index = index_in(*array.node.array, subscript, /*grows=*/true);
   if (!index) return no_such_item(s, subscript);
   result.payload = {*index, 0};
   return true;
@@ -604,7 +615,7 @@ bool item_place(ObThis* s, const Ins* ip, Slot* base) {
 
 // ---- Objects, strings, temporaries
 
-// The class's own link says what to make; without a class there is an exception already.
+// Link c leads to the class; when it can't be had, there is an exception already.
 bool create_object(ObThis* s, const Ins* ip, Slot* base) {
   auto* type = static_cast<SessionClass*>(follow_link(s, uint32_t(ip->c)));
   OB_OBJECT_BASE* object = type ? ob_create_object(s, *type) : nullptr;
@@ -612,6 +623,7 @@ bool create_object(ObThis* s, const Ins* ip, Slot* base) {
     slot_at(base, ip->a).node = node_null(type_any);
     return s->engine.pending_exception;
   }
+  // No script has seen the new object, so it lies in a temporary only if the instruction (b) puts it into one.
   if (type->silent) object->stacked = ip->b;
   slot_at(base, ip->a).node = node_object(object, type->shared->id, type->shared->group->id);
   return true;
@@ -632,7 +644,7 @@ bool init_variable(ObThis* s, OBDATA& variable, uint16_t number) {
     return true;
   }
   OBDATA first = variables.entries[number].node;
-  if (first.style() == style_constant) {
+  if (first.style() == style_constant) {  // the declaration lists the items
     first.group = variable.group;
     const bool of_group = first.u & pool_of_group;
     variable = ot_resolve_const(s, of_group ? routine.group->constants : routine.source->constants, first);
@@ -657,16 +669,17 @@ void drop_value(ObThis* s, Slot& slot, bool object_dies) {
   }
 }
 
-// One of two texts or blobs to be joined. Whatever else lies there counts as null.
+// One of two texts or blobs to be joined, taken out of its slot unless it belongs to a variable. A value of any other
+// type counts as null.
 static OBDATA text_operand(ObThis* s, Slot& slot, bool of_variable, uint16_t type) {
   if (is_single(slot.node, type)) return of_variable ? node_borrowed(slot.node) : take(slot);
-  if (!of_variable && owns_something(slot.node)) drop_temporary(s, slot, false);
+  if (!of_variable && owns_something(slot.node)) drop_temporary(s, slot, /*object_dies=*/false);
   return node_null(type);
 }
 
-// The usual case: two texts, neither of them empty. False when it is another one, and nothing has been done. The left
-// text grows when nobody else has it, or when it is that of the place for which the result is; then the result is
-// there.
+// The usual case: joins two texts, neither of them empty. False in all other cases, and nothing has been done. `place`:
+// the variable for which the result is, if any; `how`: join_... The left text grows where it is when it is a temporary
+// or that of the place. In the latter case the result is there already, and `result` gets nothing.
 [[gnu::always_inline]] static inline bool join_texts(ObThis* s, OBDATA* place, Slot& left, Slot& right, uint16_t how,
                                                      Slot& result) {
   const OBDATA& a = left.node;
@@ -676,21 +689,21 @@ static OBDATA text_operand(ObThis* s, Slot& slot, bool of_variable, uint16_t typ
   const size_t tail = text_length(b.text);
   const size_t bytes = (head + tail + 1) * sizeof(char16_t);
   if (head + tail > INT32_MAX) return false;
-  const bool own = !(how & join_left_stays) && a.mark == mark_owned;
-  const bool in_place = !own && place && place->text == a.text && owns_payload(*place);
+  const bool is_temporary = !(how & join_left_stays) && a.mark == mark_owned;
+  const bool in_place = !is_temporary && place && place->text == a.text && owns_payload(*place);
   char16_t* text;
-  if (own || in_place) {
+  if (is_temporary || in_place) {
     text = static_cast<char16_t*>(pool_resize(a.text, bytes));
   } else {
     text = static_cast<char16_t*>(s->lvalue_subpool->alloc(bytes));
     std::memcpy(text, a.text, head * sizeof(char16_t));
   }
-  std::memcpy(text + head, b.text, (tail + 1) * sizeof(char16_t));
+  std::memcpy(text + head, b.text, (tail + 1) * sizeof(char16_t));  // with the zero at its end
   if (!(how & join_right_stays) && b.mark == mark_owned) {
     pool_free(b.text);
     right.node = OBDATA{};
   }
-  if (own) left.node = OBDATA{};
+  if (is_temporary) left.node = OBDATA{};
   if (in_place) place->text = text;
   result.node = in_place ? OBDATA{} : node_string(text);
   return true;
@@ -712,8 +725,9 @@ bool concatenate(ObThis* s, const Ins* ip, Slot* base) {
   Slot& left = slot_at(base, ip->b);
   Slot& right = slot_at(base, ip->c0);
   Slot& result = slot_at(base, ip->a);
-  if (!(ip->c1 & join_blobs) && join_texts(s, nullptr, left, right, ip->c1, result)) return true;
-  join(s, nullptr, left, right, ip->c1, result);
+  // As `join` begins, too, but without a call for the usual case.
+  if (!(ip->c1 & join_blobs) && join_texts(s, /*place=*/nullptr, left, right, ip->c1, result)) return true;
+  join(s, /*place=*/nullptr, left, right, ip->c1, result);
   return !s->engine.run_stopped;
 }
 
@@ -721,7 +735,8 @@ bool append(ObThis* s, const Ins* ip, Slot* base) {
   OBDATA& variable = slot_at(base, ip->a).node;
   Slot result;
   if (join(s, &variable, slot_at(base, ip->b), slot_at(base, ip->c0), ip->c1, result)) return true;
-  return assign_value(s, variable, result, ip->c1 & join_blobs ? SM_ASSIGN_BLOB : SM_ASSIGN_STRING, false);
+  const uint16_t assignment = ip->c1 & join_blobs ? SM_ASSIGN_BLOB : SM_ASSIGN_STRING;
+  return assign_value(s, variable, result, assignment, /*of_variable=*/false);
 }
 
 bool append_field(ObThis* s, const Ins* ip, Slot* base) {
@@ -735,15 +750,17 @@ bool append_field(ObThis* s, const Ins* ip, Slot* base) {
 bool append_any(ObThis* s, const Ins* ip, Slot* base) {
   Slot* operands = &slot_at(base, ip->a);
   Slot& target = slot_at(base, ip->b);
-  const bool is_place = ip->c;
+  const bool is_place = ip->c;  // the target is a place, and no variable of the frame
   const OBDATA head = operands[0].node;
   const OBDATA tail = operands[1].node;
+  // In all other cases the sum is made and assigned as usual, by the instructions that follow.
   if (!is_single(head, tail.type) || !is_single(tail, head.type) || head.mark != mark_borrowed) return true;
-  if (is_place && target.node.is_reference() && target.node.ref->notify) return true;
+  if (is_place && target.node.is_reference() && target.node.ref->notify) return true;  // a control must hear of it
   OBDATA* place = is_place ? target_place(s, target) : &target.node;
   if (!place || !is_single(*place, head.type)) return !s->engine.run_stopped;
 
-  // The place grows, and the sum that follows then has nothing to add.
+  // If the place grows, the sum that follows has nothing to add. The operands are taken out of their slots first, so
+  // that nothing is released twice.
   const OBDATA empty = make_node(0, flags_heap, head.type);
   operands[0].node = empty;
   operands[1].node = empty;
@@ -763,8 +780,8 @@ bool append_place(ObThis* s, const Ins* ip, Slot* base) {
   OBDATA* place = told_of_changes ? nullptr : target_place(s, *target);
   const uint16_t how = op[0] == SM_ASSIGN_BLOB ? join_blobs : 0;
   const bool has_grown = join(s, place, target[1], target[2], how, target[1]);
-  if (!has_grown) return handlers[op[0]](s, target + 2, op);
-  if (target->node.mark == mark_owned) drop_temporary(s, *target, false);
+  if (!has_grown) return handlers[op[0]](s, /*top=*/target + 2, op);  // assigns the sum, which lies behind the place
+  if (target->node.mark == mark_owned) drop_temporary(s, *target, /*object_dies=*/false);
   return true;
 }
 

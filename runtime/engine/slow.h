@@ -1,5 +1,9 @@
-// The long halves of the loop's instructions. Those that get the instruction read its operands from it; all answer
-// false when the run has to end.
+// The long halves of the loop's instructions: functions for cases that are rare, or take long anyway.
+// runtime/engine/code.h lists the instructions, and get_field here is for GET_FIELD there.
+//
+// An `Ins*` is the running instruction, whose operands a, b and c name slots of the frame that begins at `base`. Unless
+// a comment says otherwise, a bool tells whether the run goes on. After a failure it does if an exception is pending,
+// since a script may catch that: hence answers such as `item || s->engine.pending_exception`.
 #pragma once
 #include <cfloat>
 #include <cstring>
@@ -8,25 +12,29 @@
 
 namespace kx {
 
+// The second half of a node, which has its flags, type, group and mark: of one that refers to no object, and of one
+// that has no value.
 constexpr uint64_t no_object_meta = flags_heap | uint64_t(no_class) << 16 | uint64_t(no_group) << 32;
 constexpr uint64_t no_value_meta = flag_in_use | uint64_t(no_group) << 32;
 
-// The mark of a slot that says how many below it are left out by whoever searches the stack.
+// Two marks of nodes besides those in runtime/h/value.h. A gap lies between the slots of a script and those of a run
+// that interrupts it: its value says how many slots below it aren't in use.
 constexpr uint16_t mark_gap = 3;
-// The mark of a temporary that counts as a holder of its object until its call has returned.
+// A temporary that counts as a holder of its object until its call has returned.
 constexpr uint16_t mark_held = 5;
 
 // What a session remembers of its calls.
 struct CallRecords {
   std::vector<std::span<Slot>> interrupted;  // the frames that wait for code outside the interpreter
-  std::vector<KnownCall> by_name;            // see calls/by_name.h
+  // What was looked up before, so that it is found at once the next time; see calls/by_name.h.
+  std::vector<KnownCall> by_name;
   std::vector<KnownEvent> events;
   std::array<std::pair<OB_CLASS_HNDL, SessionClass*>, 16> classes{};  // of objects that weren't made by CREATE
   std::vector<NamedClass> named_classes;                              // of those that CREATE USING makes
 };
 
-// In two halves, as nodes are written: a move of the whole would wait until both are stored. The empty asm keeps
-// compilers from merging them.
+// Copies a node in two halves, as nodes are written: a move of all 16 bytes would wait until both halves are stored.
+// The empty asm keeps compilers from merging the two moves.
 [[gnu::always_inline]] inline void copy_node(OBDATA& to, const OBDATA& from) {
   uint64_t word = from.u;
   uint64_t meta;
@@ -38,9 +46,9 @@ struct CallRecords {
   std::memcpy(&to.flags, &meta, sizeof meta);
 }
 
-// Copies of slots. Decimals lie in the slot itself.
+// Has `to` show the value of `from`, which goes on owning it. Most values are a node alone, but a decimal lies in the
+// slot itself and is copied.
 void move_any_slow(Slot& to, const Slot& from);
-// Most values are two words, which the slot then only shows.
 inline void move_any(Slot& to, const Slot& from) {
   if (from.node.type != type_decimal && from.node.type < first_class_type && !from.node.is_array()) {
     copy_node(to.node, from.node);
@@ -54,15 +62,16 @@ inline void move_any(Slot& to, const Slot& from) {
 }
 void move_out(Slot& to, Slot& from);  // `from` is empty afterwards
 
-// Whether a temporary can't simply be overwritten.
+// Whether something has to be freed before a temporary is overwritten.
 inline bool owns_something(const OBDATA& n) { return n.mark == mark_owned && n.u && ot_type_loc(n) && !n.is_object(); }
-// Makes the value one of that simple type, a null one if there is no way; false then, unless it was null anyway.
+// Converts the value to that simple type. If there is no way, it becomes null, and the answer is false unless it was
+// null before.
 bool force_type(ObThis*, Slot&, uint16_t type);
 
 // Numbers
 bool check_overflow(ObThis*, const Ins*, double result);
 bool divide_by_zero(ObThis*, const Ins*, Slot* base);
-// The largest number as a result counts as an overflow of the called routine.
+// Whether a result is the largest number of its type, which counts as an overflow of the called routine.
 inline bool is_largest(const OBDATA& n) {
   const bool largest = (n.type == type_double && n.d == DBL_MAX) || (n.type == type_real && n.real() == FLT_MAX);
   return largest && !n.is_null() && !n.is_array();
@@ -70,7 +79,7 @@ inline bool is_largest(const OBDATA& n) {
 
 // Places
 bool get_field(ObThis*, const Ins*, Slot* base);
-const Ins* read_last(ObThis*, const Ins*);
+const Ins* read_last(ObThis*, const Ins*);  // answers where the loop goes on
 bool set_field(ObThis*, const Ins*, Slot* base);
 bool add_to_field(ObThis*, const Ins*, Slot* base);
 bool assign_field(ObThis*, const Ins*, Slot* base);
@@ -87,17 +96,24 @@ bool set_item(ObThis*, const Ins*, Slot* base);
 bool add_to_item(ObThis*, const Ins*, Slot* base);
 bool assign_item(ObThis*, const Ins*, Slot* base);
 bool item_place(ObThis*, const Ins*, Slot* base);
-// Of an array in another session only that item travels which is used. Until then the array's slot has the object, and
-// behind it the number of the field. Null: the slot has an array, or nothing.
+
+// A far array is a field of an object in another session. Only the item that is used travels, so until then the array's
+// slot has the object, and behind it the number of the field. Indexes count from 0.
+
+// The object of a far array; null when the slot has an array of this session, or nothing.
 class OB_OBJECT_REMOTE* far_array(const Slot&);
-OBDATA* far_item(const Slot& array, uint32_t index, bool to_change);          // counted from 0; null: an error
-bool put_far_item(ObThis*, Slot& result, const Slot& array, uint32_t index);  // its place
+OBDATA* far_item(const Slot& array, uint32_t index, bool to_change);          // null after an error
+bool put_far_item(ObThis*, Slot& result, const Slot& array, uint32_t index);  // the place of the item
+
+// The slot gets the place of a variable or field, for an instruction or call that stores something there.
 void put_place(Slot&, OBDATA& variable);
 void put_field_place(Slot&, OB_OBJECT_LOCAL&, uint32_t field);
-OBDATA* target_place(ObThis*, const Slot& target);  // behind a place, an item or a package; null when there is none
+// The variable, field or item that a place, an item or a package stands for; null when there is none.
+OBDATA* target_place(ObThis*, const Slot& target);
 void free_reference(ObThis*, Slot&);
 
-// What an assignment, increment or compound assignment stores. `of_variable`: the value stays where it is.
+// Assigns the value, or changes the target by it, as the opcode of the p-code does. `of_variable`: the value belongs to
+// a variable, which keeps it; otherwise the target takes it over.
 bool assign_value(ObThis*, OBDATA& target, Slot& value, uint16_t opcode, bool of_variable);
 bool change_value(ObThis*, OBDATA& target, Slot& value, uint16_t opcode, bool of_variable);
 
@@ -105,7 +121,7 @@ bool change_value(ObThis*, OBDATA& target, Slot& value, uint16_t opcode, bool of
 bool create_object(ObThis*, const Ins*, Slot* base);
 bool init_variable(ObThis*, OBDATA& variable, uint16_t number);
 void drop_value(ObThis*, Slot&, bool object_dies);
-// Empties a slot and releases what it owns. `object_dies`: an object that nobody holds ends, too.
+// Empties a slot and releases what it owns; always true. `object_dies`: an object that nobody holds ends, too.
 inline bool drop_temporary(ObThis* s, Slot& slot, bool object_dies) {
   const OBDATA& n = slot.node;
   if (n.is_class() || (n.mark == mark_owned && (ot_type_loc(n) || n.is_reference()))) drop_value(s, slot, object_dies);
@@ -118,14 +134,19 @@ bool append_field(ObThis*, const Ins*, Slot* base);
 bool append_any(ObThis*, const Ins*, Slot* base);
 bool append_place(ObThis*, const Ins*, Slot* base);
 bool call_native(ObThis*, const Ins*, Slot* base);
+// A routine returns, and nothing but its call has held its object: ends the object, and answers where the loop goes on.
 const Ins* leave_last_call(ObThis*, OB_OBJECT_BASE*);
 void cut_stack(ObThis*, uint32_t from_slot);  // releases what the running frame's temporaries own or hold
+// Gives an argument a copy of an array or structure that is only lent to it. With `keeps_lasting`, it goes on with one
+// that belongs to a variable of the caller.
 bool own_argument(ObThis*, OBDATA&, bool keeps_lasting = false);
+// Before a call, which could end what a temporary only shows: makes the temporary an owner of its value, and with
+// `objects` also a holder of its object. The latter ends with release_value.
 void keep_value(ObThis*, OBDATA&, bool objects);
 void release_value(OBDATA&);
-bool free_texts(const FrameLayout&, Slot* base);  // and what else variables own that has no parts
-// Lets go of what the variables of a routine that ends hold, if nothing but texts is to be freed by that; else nothing
-// has changed.
+bool free_texts(const FrameLayout&, Slot* base);  // and other payloads that variables own; always true
+// When a routine ends: lets go of what its variables hold, if that frees nothing but texts and the like. Otherwise the
+// answer is false, and all is as before.
 [[gnu::always_inline]] inline bool release_simply(const FrameLayout& layout, Slot* base) {
   const uint16_t* const first = layout.release.data();
   const uint16_t* const end = first + layout.release.size();
@@ -135,7 +156,8 @@ bool free_texts(const FrameLayout&, Slot* base);  // and what else variables own
     const OBDATA& n = base[*slot].node;
     if (!n.u || !ot_type_loc(n)) continue;
     if (n.is_object()) {
-      if (n.object->holder_count == 1 && n.object != base->node.object) break;  // unless it is the result
+      // The object would end now, unless it is the result, which lies in the frame's first slot.
+      if (n.object->holder_count == 1 && n.object != base->node.object) break;
       --n.object->holder_count;
     } else if (n.mark == mark_owned) {
       if (n.flags & (flag_array | mode_mask)) break;
@@ -143,7 +165,7 @@ bool free_texts(const FrameLayout&, Slot* base);  // and what else variables own
     }
   }
   if (slot == end) return !texts || free_texts(layout, base);
-  while (slot-- != first) {  // take all back
+  while (slot-- != first) {  // gives back the holders that were taken off
     const OBDATA& n = base[*slot].node;
     if (n.u && n.is_object()) ++n.object->holder_count;
   }
@@ -152,7 +174,7 @@ bool free_texts(const FrameLayout&, Slot* base);  // and what else variables own
 
 // ---- For debuggers and traces
 
-const Ins* rt_debug_line_hook(ObThis*, const Ins*);
+const Ins* rt_debug_line_hook(ObThis*, const Ins*);  // HOOK; answers where the loop goes on
 void trace_routine(ObThis*, const DecodedRoutine&, bool begins);
 void ot_dbg_funccall(ObThis*, std::u16string_view label, const OB_GROUP_DATA&, const OB_CLASS_ENTRY&,
                      const OB_PROTOTYPE&);

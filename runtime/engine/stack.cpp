@@ -15,8 +15,8 @@
 namespace kx {
 namespace {
 
-// How many slots, and frames. Only their address space is reserved: memory comes as the stack grows. A frame takes at
-// least one slot.
+// How many slots a session's value stack has. There is room for as many frames, since each takes at least one slot.
+// Only address space is reserved for them: memory comes as the stack grows.
 size_t stack_slots() {
   static const size_t count = addresses_are_short() ? 1 << 15 : 1 << 20;
   return count;
@@ -46,7 +46,7 @@ void ot_init_expr_stack(ObThis* s) {
   e.links = reserve<void*>(most_links());
   e.real_limit = reinterpret_cast<std::byte*>(e.expr_stack + stack_slots() - spare_slots);
   e.limit = e.real_limit;
-  *e.frame = {nullptr, e.expr_stack, nullptr};
+  *e.frame = {.ip = nullptr, .base = e.expr_stack, .routine = nullptr};  // of the host: no script runs yet
   e.calls = std::make_shared<CallRecords>();
 }
 
@@ -69,13 +69,13 @@ OT_EXPR_STACK_SLOT* stack_top(const EngineState& e) {
 
 // ---- Objects on the stack
 
-// Whether the test holds for a slot that is in use.
+// Whether the test holds for the value of any slot that is in use, from the last one down.
 template <class Test>
 static bool any_slot(Slot* first, Slot* end, Test&& test) {
   for (Slot* slot = end; slot-- > first;) {
     const bool is_gap = slot->node.mark == mark_gap;
     if (is_gap) [[unlikely]]
-      slot -= slot->node.u;  // those below aren't in use
+      slot -= slot->node.u;  // so many below it aren't in use
     else if (test(slot->node)) return true;
   }
   return false;
@@ -89,17 +89,18 @@ static bool any_slot(const EngineState& e, Test&& test) {
 void visit_stack(ObThis* s, const std::function<void(OBDATA&)>& visit) {
   any_slot(s->engine, [&visit](OBDATA& value) {
     visit(value);
-    return false;
+    return false;  // goes on to the next slot
   });
 }
 
-// A package that its call is done with may lie beyond the slots in use. No other owned one does.
+// Whole frames are searched, since a package whose call is over may lie beyond the slots in use. No other package there
+// is marked as owned.
 void visit_field_packages(ObThis* s, const std::function<void(RefPackage&)>& visit) {
   const EngineState& e = s->engine;
   for (const Frame* f = e.frames; f <= e.frame; ++f) {
     if (!f->routine) continue;
     Slot* const own_end = f->base + f->routine->frame.bytes / sizeof(Slot);
-    const Slot* const end = f == e.frame ? own_end : std::min(own_end, f[1].base);
+    const Slot* const end = f == e.frame ? own_end : std::min(own_end, f[1].base);  // frames overlap by the arguments
     for (Slot* slot = f->base; slot < end; ++slot) {
       const OBDATA& n = slot->node;
       const bool owns_package = n.is_reference() && n.mark == mark_owned && n.ref;
@@ -108,18 +109,21 @@ void visit_field_packages(ObThis* s, const std::function<void(RefPackage&)>& vis
   }
 }
 
-// A frame that waits for a script which it has called itself counts as a holder of what it still needs, so only the
-// running one has to be searched, and those that wait for code outside the interpreter.
+// A frame that waits for a script which it has called itself counts as a holder of what it still needs. So only the
+// running frame has to be searched, and those that wait for code outside the interpreter.
 bool stack_holds(ObThis* s, const OB_OBJECT_BASE* object) {
   if (!object->stacked) return false;
   const EngineState& e = s->engine;
-  const auto is_it = [object](const OBDATA& value) { return value.object == object && value.is_object(); };
-  const auto has_it = [&](std::span<Slot> frame) { return any_slot(frame.data(), frame.data() + frame.size(), is_it); };
-  if (any_slot(e.frame->base, stack_top(e), is_it)) return true;
-  if (std::ranges::any_of(e.calls->interrupted, has_it)) return true;
+  const auto refers = [object](const OBDATA& value) { return value.object == object && value.is_object(); };
+  const auto any_refers = [&refers](std::span<Slot> frame) {
+    return any_slot(frame.data(), frame.data() + frame.size(), refers);
+  };
+  if (any_slot(e.frame->base, stack_top(e), refers)) return true;
+  if (std::ranges::any_of(e.calls->interrupted, any_refers)) return true;
   return std::ranges::any_of(e.gosubs, [object](const Gosub& sub) { return sub.exception == object; });
 }
 
+// Either the running script has called a native, or a script waits for code that has made a run of its own.
 bool native_code_waits(const ObThis* s) {
   return s->call.frame == s->engine.frame || !s->engine.calls->interrupted.empty();
 }
@@ -127,7 +131,7 @@ bool native_code_waits(const ObThis* s) {
 void stack_forget(ObThis* s, const OB_OBJECT_BASE* object) {
   any_slot(s->engine, [object](OBDATA& value) {
     if (value.object == object && value.is_object()) value.object = nullptr;
-    return false;
+    return false;  // goes on to the next slot
   });
   visit_field_packages(s, [object](RefPackage& ref) {
     if (ref.target.object == object) ref.target.object = nullptr;
@@ -143,7 +147,7 @@ void stack_forget(ObThis* s, const OB_OBJECT_BASE* object) {
 
 // The frame of the running script, or of its `depth`th caller. Natives and other code outside don't count.
 const Frame* script_frame(ObThis* s, uint32_t depth) {
-  if (s->debugger) depth += calls_taken_off(s);
+  if (s->debugger) depth += calls_taken_off(s);  // a debugger can look at a caller as if that were running
   for (const Frame* frame = s->engine.frame; frame && frame > s->engine.frames; --frame) {
     if (!frame->routine) continue;
     if (depth == 0) return frame;
@@ -157,13 +161,14 @@ namespace {
 // The place in the p-code of the instruction that runs. A frame that has called a script itself already stands behind
 // the call; one that waits for native code, a constructor or a destructor doesn't.
 uint32_t pc_of(const ObThis* s, const Frame* frame) {
-  const bool behind = frame != s->engine.frame && frame[1].routine;
-  return frame->routine->code_of(frame->ip).where(frame->ip - behind).pc;
+  const bool is_behind_call = frame != s->engine.frame && frame[1].routine;
+  const Ins* const at = is_behind_call ? frame->ip - 1 : frame->ip;
+  return frame->routine->code_of(frame->ip).where(at).pc;
 }
 
 uint16_t line_of(const ObThis* s, const Frame* frame) {
   const std::vector<OB_PCODE_BLK::Line>& lines = frame->routine->source->code.lines;
-  const uint32_t pc = pc_of(s, frame) * 2u;
+  const uint32_t pc = pc_of(s, frame) * 2u;  // lines are noted by bytes of the p-code, not words
   const auto next =
       std::ranges::upper_bound(lines, pc, {}, [](const OB_PCODE_BLK::Line& line) { return uint32_t(line.pc); });
   if (next == lines.begin()) return 0;
@@ -186,7 +191,11 @@ std::optional<CodePlace> rt_code_place(ObThis* s, uint32_t depth) {
   const Frame* frame = script_frame(s, depth);
   if (!frame) return {};
   const DecodedRoutine& routine = *frame->routine;
-  CodePlace place{routine.group, routine.type, routine.class_id, routine.index, routine.prototype};
+  CodePlace place{.group = routine.group,
+                  .type = routine.type,
+                  .class_id = routine.class_id,
+                  .routine = routine.index,
+                  .prototype = routine.prototype};
   const bool has_prototype = routine.type && routine.prototype < routine.type->prototypes.size();
   place.is_event = has_prototype && routine.type->prototypes[routine.prototype].is_event();
   place.line = line_of(s, frame);
@@ -211,7 +220,7 @@ OB_GROUP_DATA* ob_running_group(ObThis* s) {
   const Frame* frame = script_frame(s, 0);
   if (!frame) return nullptr;
   const DecodedRoutine& routine = *frame->routine;
-  if (routine.embedded.empty()) return routine.group;
+  if (routine.embedded.empty()) return routine.group;  // else a part of its code may belong to another group
   return routine.group_at(pc_of(s, frame));
 }
 

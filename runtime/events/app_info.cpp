@@ -23,6 +23,7 @@ void FN_CloseAllWindows(ObThis* s, bool suspend) {
   if (s->app_info->windows) s->app_info->windows->close_all();
 }
 
+// For those who know the session alone: runtime/h/session.h declares it.
 void FN_RtTerminate(ObThis* s, bool suspend) { FN_CloseAllWindows(s, suspend); }
 
 bool any_window_open(const ObThis* s) {
@@ -38,8 +39,8 @@ uint32_t window_of(OB_OBJECT_BASE* object) {
 
 uint32_t main_window(ObThis* s) {
   if (!s->app_info) return 0;
-  if (!Endpoint::exists(s->app_info->mainWindow)) return 0;
-  return s->app_info->mainWindow.load();
+  const uint32_t window = s->app_info->mainWindow;
+  return Endpoint::exists(window) ? window : 0;
 }
 
 }  // namespace kx

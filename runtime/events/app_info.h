@@ -1,4 +1,5 @@
-// The record of one application's run that windows, events and built-in functions share.
+// AppInfo: what windows, events and built-in functions know together of one application's run. Windows are named by
+// their handles (platform/message/endpoint.h), 0 for none.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -19,40 +20,41 @@ struct AppInfo {
   bool restart = false;           // the run loop starts the application again
   bool active = false;            // the application runs
   bool suspended = false;         // no event runs
-  bool hosted = false;            // somebody else's program
+  bool hosted = false;            // within somebody else's program
 
-  std::shared_ptr<WindowLayer> windows;  // from the first one on
+  std::shared_ptr<WindowLayer> windows;  // null until the application opens its first one
   int32_t listeners = 0;       // sockets and buses through which work can arrive while nobody is at the screen
-  uint32_t currentWindow = 0;  // in whose context the running event executes
+  uint32_t currentWindow = 0;  // the one around the object whose event runs
   std::atomic<uint32_t> mainWindow = 0;  // last opened or activated; hosts ask from other threads
   uint32_t helperWindow = 0;             // the host's, for messages that the runtime doesn't handle
 
   bool idleTimerOn = false;
   uint32_t idleTimerId = 0;
-  uint32_t idleSeconds = 0;
-  uint32_t idleClock = 0;   // ticks at the last keyboard or mouse input
-  uint32_t startTicks = 0;  // at the application's start
+  uint32_t idleSeconds = 0;  // without input, after which the application's event `idle` runs
+  uint32_t idleClock = 0;    // when the last keyboard or mouse input came, in milliseconds as tick_count() counts them
+  uint32_t startTicks = 0;   // when the application started, likewise
 
-  uint32_t runFlags = 0;
+  uint32_t runFlags = 0;  // as the host gives them, see ApplicationRun
   std::u16string commandLine;
   std::vector<std::u16string> libraryList;  // searched for resources while the application runs
-  OBDATA applicationObject, messageObject;  // holders
+  OBDATA applicationObject, messageObject;  // hold the application's object, and that of the global variable `message`
   OB_CLASS_HNDL applicationClass = class_handle(0, no_class);
   std::optional<OB_CLASS_HNDL> hostClass;  // the host's own application, while another one runs in its runtime
-  OBDATA hostObject;
-  uint32_t ddeTimeout = 20000;  // milliseconds
+  OBDATA hostObject;                       // keeps that application's object meanwhile
+  uint32_t ddeTimeout = 20000;             // milliseconds
 };
 
 AppInfo* FN_Init(ObThis*, bool hosted);
 void FN_Uninit(ObThis*);
 
-// The application is ending: its windows go without events, and no event runs any more, unless it is to go on.
+// Stops all scripts and closes all windows, without running their events. `suspend`: the application counts as ended,
+// and runs no event any more.
 void FN_CloseAllWindows(ObThis*, bool suspend);
 
-// To a script window: the focus goes to the window or control in wparam.
+// A message to a window of the application: the focus goes to the window or control whose handle is in wparam.
 constexpr uint32_t set_focus_message = 0x800;
 
-// Handles; 0 when there is no such window now.
+// Of an object that is shown, and of the application; 0 when there is no such window now.
 uint32_t window_of(OB_OBJECT_BASE* graphic_object);
 uint32_t main_window(ObThis*);
 bool any_window_open(const ObThis*);

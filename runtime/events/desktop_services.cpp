@@ -17,11 +17,13 @@ DesktopServices* load_services() {
   static std::atomic<DesktopServices*> loaded;
   if (loaded) return loaded;
   void* const entry = lasting_function(windows_library, "kx_desktop_services");
-  if (entry) loaded = reinterpret_cast<DesktopServices* (*)()>(entry)();
+  if (!entry) return nullptr;
+  const auto get_services = reinterpret_cast<DesktopServices* (*)()>(entry);
+  loaded = get_services();
   return loaded;
 }
 
-bool is_set(const char* variable) {
+bool is_set(const char* variable) {  // of the environment
   const char* const value = std::getenv(variable);
   return value && *value;
 }

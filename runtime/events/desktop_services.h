@@ -1,5 +1,5 @@
-// How the runtime and other features reach the desktop without linking the window system, which is loaded when they
-// first ask. Everything concerns the calling thread's windows.
+// How the runtime and other features reach the desktop: windows, dialogs, the clipboard. They don't link the window
+// system, which is loaded when they first ask for it. Everything concerns the windows of the calling thread.
 #pragma once
 #include <optional>
 #include <string>
@@ -28,29 +28,32 @@ struct WindowPixels {
 // What the library of windows does for others. It implements this and exports one function that answers it.
 class DesktopServices {
  public:
-  // ---- Windows of hosts
-  virtual int32_t open_window(ObThis*, OB_OBJECT_BASE*, uint32_t parent) = 0;  // as `open` does: 1 or -1
-  virtual void fill_area(uint32_t window, int32_t width, int32_t height) = 0;  // shown at 0, 0, not activated
-  virtual bool open_form(ObThis*, OB_OBJECT_BASE*, uint32_t sheet) = 0;        // as a sheet, right over that one
-  virtual void close_window(uint32_t window) = 0;  // with its close event, but without asking
+  // ---- Windows that a host program opens. They are named by their handles.
+  // As the script function `open` does: 1, or -1 when it fails.
+  virtual int32_t open_window(ObThis*, OB_OBJECT_BASE*, uint32_t parent) = 0;
+  // Shows a plug-in's window, so that it fills the area of that size, in pixels, that the host has given to it.
+  virtual void fill_area(uint32_t window, int32_t width, int32_t height) = 0;
+  // Opens a window as a sheet of the frame that has `sheet`, right over that one.
+  virtual bool open_form(ObThis*, OB_OBJECT_BASE*, uint32_t sheet) = 0;
+  virtual void close_window(uint32_t window) = 0;  // runs its event `close`, but doesn't ask whether it may close
   virtual std::optional<WindowPixels> pixels(uint32_t window) = 0;
 
   // ---- The person at the screen
   virtual bool has_display() = 0;
   virtual ScreenSize screen() = 0;
-  virtual void set_pointer(uint16_t pointer) = 0;  // a value of the enumeration; until the next input
+  virtual void set_pointer(uint16_t pointer) = 0;  // a value of the enumeration `pointer`; until the next input
   virtual void beep() = 0;
   virtual void cancel_modes() = 0;  // before a box: whatever is pressed, dropped down or dragged is let go
-  // Nothing without a display.
+  // Without a display there is no answer.
   virtual std::optional<MessageBoxButton> message_box(std::u16string_view title, std::u16string_view text,
                                                       uint32_t style) = 0;
   virtual void error_box(std::u16string_view title, std::u16string_view text) = 0;
   virtual void show_popup_help(uint32_t control, std::u16string_view text) = 0;
-  // Only with a display.
+  // These two may only be called with a display.
   virtual FileAnswer choose_files(const FileQuestion&) = 0;
   virtual bool choose_color(ColorChoice&) = 0;
 
-  // ---- The clipboard: see below
+  // ---- The desktop's clipboard, for the functions with such names below
   virtual std::vector<std::string> clipboard_types() = 0;
   virtual std::optional<std::string> clipboard(const std::string& type) = 0;
   virtual void set_clipboard(const Clips&) = 0;
@@ -59,8 +62,10 @@ class DesktopServices {
   ~DesktopServices() = default;
 };
 
-DesktopServices* desktop_services(ObThis*);  // null after error 14, if there is a session
-// Null, and nothing is loaded, unless the application has had a window or the environment names a display.
+// Null when the window system can't be loaded; with a session, that raises error 14 there.
+DesktopServices* desktop_services(ObThis*);
+// For what can do without a desktop: null, and nothing is loaded, unless the application has had a window or the
+// environment names a display.
 DesktopServices* desktop_in_use(ObThis*);
 
 // The desktop's clipboard, else that of the process: bytes under MIME types.
@@ -68,7 +73,8 @@ std::vector<std::string> clipboard_types(ObThis*);
 std::optional<std::string> clipboard_bytes(ObThis*, const std::string& type);
 void set_clipboard(ObThis*, const Clips&);
 
-// A variable or function that a feature's library exports with C linkage; it stays loaded. Null after error 14.
+// The address of a variable or function that a feature's library exports with C linkage. The library stays loaded. Null
+// when it can't be loaded, which raises error 14.
 void* feature_symbol(ObThis*, std::u16string_view library, std::string_view name);
 
 }  // namespace kx

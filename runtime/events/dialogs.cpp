@@ -10,16 +10,18 @@
 namespace kx {
 namespace {
 
-std::mutex answering;
+std::mutex responders_guard;
 DialogResponder dialog_responder;
 ColorResponder color_responder;
 
-// A copy, since another thread may set a new one while this one asks.
+// A copy of the responder, since another thread may set a new one while this one is asked.
 template <class Responder>
-Responder current(const Responder& which) {
-  std::lock_guard lock(answering);
-  return which;
+Responder current(const Responder& responder) {
+  std::lock_guard lock(responders_guard);
+  return responder;
 }
+
+constexpr int application_terminated = 20103;  // in platform/text/messages.def
 
 void print(std::FILE* file, const std::u16string& text) {
   const std::string line = to_utf8(text) + "\n";
@@ -29,26 +31,27 @@ void print(std::FILE* file, const std::u16string& text) {
 
 }  // namespace
 
-void set_dialog_responder(DialogResponder r) {
-  std::lock_guard lock(answering);
-  dialog_responder = std::move(r);
+void set_dialog_responder(DialogResponder responder) {
+  std::lock_guard lock(responders_guard);
+  dialog_responder = std::move(responder);
 }
 
 std::span<const MessageBoxButton> buttons_of_box(uint32_t style) {
+  // In the order of the sets in MessageBoxStyle.
   static constexpr MessageBoxButton buttons[][3] = {
       {id_ok},         {id_ok, id_cancel},   {id_abort, id_retry, id_ignore}, {id_yes, id_no, id_cancel},
       {id_yes, id_no}, {id_retry, id_cancel}};
   uint32_t set = style & box_buttons;
   if (set >= std::size(buttons)) set = 0;
   const auto& row = buttons[set];
-  return {row, std::ranges::find(row, default_button)};  // which is the 0 that fills short rows
+  return {row, std::ranges::find(row, default_button)};  // short rows are filled with 0, which is default_button
 }
 
 MessageBoxButton default_of_box(uint32_t style) {
   const std::span<const MessageBoxButton> buttons = buttons_of_box(style);
-  const uint32_t place = (style & box_defaults) >> 8;
-  if (place >= buttons.size()) return buttons[0];
-  return buttons[place];
+  const uint32_t index = (style & box_defaults) / box_second_default;
+  if (index >= buttons.size()) return buttons[0];
+  return buttons[index];
 }
 
 // The program's own responder is asked first, then the person at the screen. With nobody there the box goes to standard
@@ -68,9 +71,9 @@ MessageBoxButton FN_MessageBox(ObThis* s, std::u16string_view title, std::u16str
   return default_of_box(style);
 }
 
-void set_color_responder(ColorResponder r) {
-  std::lock_guard lock(answering);
-  color_responder = std::move(r);
+void set_color_responder(ColorResponder responder) {
+  std::lock_guard lock(responders_guard);
+  color_responder = std::move(responder);
 }
 
 bool FN_AskForColor(ObThis* s, ColorChoice& choice) {
@@ -83,9 +86,10 @@ bool FN_AskForColor(ObThis* s, ColorChoice& choice) {
 }
 
 void FN_ErrorBox(ObThis* s, std::u16string_view title, std::u16string_view message) {
-  const std::u16string text = format_message(20103, message);
+  const std::u16string text = format_message(application_terminated, message);
   const DialogResponder answer = current(dialog_responder);
-  if (answer && answer(s, title, text, box_ok | box_stop | box_task_modal) != ask_person) return;
+  const bool is_answered = answer && answer(s, title, text, box_ok | box_stop | box_task_modal) != ask_person;
+  if (is_answered) return;
   print(stderr, std::u16string(message));
   if (DesktopServices* desktop = desktop_in_use(s)) desktop->error_box(title, text);
 }

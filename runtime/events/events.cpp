@@ -11,7 +11,8 @@
 namespace kx {
 namespace {
 
-// Built-in classes among the arguments.
+// ARG and REF in the table name an argument's type without `type_`. Most are in runtime/h/value.h; these are built-in
+// classes.
 constexpr uint16_t type_zqbuffer = ids::type::zqbuffer;
 constexpr uint16_t type_keycode = ids::type::keycode;
 constexpr uint16_t type_sqlpreviewtype = ids::type::sqlpreviewtype;
@@ -37,7 +38,7 @@ struct Event {
   uint16_t first;  // of its arguments
 };
 
-// By number. An event's arguments are counted by a sum: each stands there as +1.
+// By the events' numbers. How many arguments an event has is a sum, in which each argument stands as +1.
 constexpr auto events = [] {
   std::array list = {
 #define ARG(type, name) +1
@@ -64,6 +65,7 @@ constexpr bool numbered_in_order() {
 #undef EVENT
   return true;
 }
+// Stored classes have the numbers, so the table must not change by accident.
 static_assert(events.size() == 673 && std::size(arguments) == 688 && numbered_in_order());
 
 // The numbers of the events in the order of their names.
@@ -74,11 +76,11 @@ constexpr auto by_name = [] {
   return order;
 }();
 
-// What a value of the enumeration trigevent names in one built-in class.
+// The event that a value of the enumeration trigevent names in one built-in class.
 struct PostedEvent {
-  uint16_t type;
-  uint16_t value;
-  uint16_t slot;
+  uint16_t type;   // the class's id
+  uint16_t value;  // of the enumeration
+  uint16_t slot;   // of the event in the class
 };
 
 constexpr PostedEvent posted_events[] = {

@@ -1,4 +1,5 @@
-// System events: what happens to windows, controls and other built-in objects, and can run an event of a class.
+// System events, such as kxm_mousemove: what happens to windows, controls and other built-in objects. A class can have
+// them run an event of its own. Each has a number and a name, in the table events.def.
 #pragma once
 #include <cstdint>
 #include <span>
@@ -15,11 +16,11 @@ struct SystemEventArgument {
 constexpr uint16_t no_system_event = 0xFFFF;
 
 uint16_t FN_SysEvtCount();
-uint16_t FN_SysEvtSrch(std::u16string_view name);                         // "kxm_clicked"; any letter case
-std::u16string_view FN_SysEvtName(uint16_t event);                        // empty: no such event
-std::u16string_view FN_SysEvtNameSorted(uint16_t place);                  // in the order of their names
-std::span<const SystemEventArgument> FN_LookupEventDecl(uint16_t event);  // every system event returns a long
-uint8_t FN_SysEvtArgKind(uint16_t event);                                 // how a message becomes its arguments
+uint16_t FN_SysEvtSrch(std::u16string_view name);         // the number for a name in any letter case
+std::u16string_view FN_SysEvtName(uint16_t event);        // empty: no such event
+std::u16string_view FN_SysEvtNameSorted(uint16_t place);  // the name at that place of the alphabetical order
+std::span<const SystemEventArgument> FN_LookupEventDecl(uint16_t event);
+uint8_t FN_SysEvtArgKind(uint16_t event);  // a number for the way in which a message becomes the arguments: marshal.cpp
 
 // The slot of an event that postevent or triggerevent names by a value of the enumeration trigevent. 0xFFFF: objects of
 // this built-in class have no such event.

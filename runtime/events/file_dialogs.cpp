@@ -9,23 +9,23 @@
 namespace kx {
 namespace {
 
-std::mutex choosing;
+std::mutex file_responder_guard;
 FileResponder file_responder;
 
 }  // namespace
 
-void set_file_responder(FileResponder r) {
-  std::lock_guard lock(choosing);
-  file_responder = std::move(r);
+void set_file_responder(FileResponder responder) {
+  std::lock_guard lock(file_responder_guard);
+  file_responder = std::move(responder);
 }
 
 FileAnswer FN_AskForFiles(ObThis* s, const FileQuestion& question) {
-  FileResponder answer;
+  FileResponder responder;  // a copy, since another thread may set a new one while this one is asked
   {
-    std::lock_guard lock(choosing);
-    answer = file_responder;
+    std::lock_guard lock(file_responder_guard);
+    responder = file_responder;
   }
-  if (answer) return answer(s, question);
+  if (responder) return responder(s, question);
   DesktopServices* const desktop = desktop_in_use(s);
   if (desktop && desktop->has_display()) return desktop->choose_files(question);
   std::fprintf(stderr, "[%s] nobody is there to choose a file\n", to_utf8(question.title).c_str());

@@ -16,7 +16,7 @@
 namespace kx {
 namespace {
 
-using Shown = WindowLayer::Shown;
+using Shown = WindowLayer::Shown;  // an open window, or a control in one
 
 std::vector<Shown> shown(ObThis* s) {
   if (any_window_open(s)) return s->app_info->windows->shown();
@@ -83,7 +83,8 @@ bool FN_RunForm(ObThis* s, std::u16string_view window_class, uint32_t sheet) {
   const KeptValue kept(s, rt_create_obinst(s, window_class));
   if (!kept.value.object) return false;
   if (desktop->open_form(s, kept.value.object, sheet)) return true;
-  if (kept.value.object) kept.value.object->destroy(true);  // unless it has ended by itself
+  // The scripts that have run may have destroyed the window.
+  if (kept.value.object) kept.value.object->destroy(/*even_on_failure=*/true);
   return false;
 }
 

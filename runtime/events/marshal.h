@@ -7,8 +7,8 @@
 
 namespace kx {
 
-// What a message tells the script of an event. A text that it carries is a handle of kind text; when these arguments
-// end, that text is what an event that fills a buffer has made of it.
+// What a message tells the script of an event. Messages carry a text by its handle. If the script gets the text as a
+// buffer to fill, what it has written becomes the handle's text when this object ends.
 class MessageArguments {
  public:
   MessageArguments(ObThis*, OB_OBJECT_BASE*, const Message&, SystemEvent);
@@ -19,9 +19,9 @@ class MessageArguments {
   CallArguments list;
 
  private:
-  const uint32_t text_;
-  size_t room_ = SIZE_MAX;
-  const NativeVariable* buffer_ = nullptr;
+  const uint32_t text_;                     // the handle, if the message carries a text
+  size_t room_ = SIZE_MAX;                  // of a buffer: how many characters it takes, with the terminator
+  const NativeVariable* buffer_ = nullptr;  // the argument that the script fills; in `list`
 };
 
 // Adds empty values for what the system event has beyond these arguments, and leaves out those that the script,

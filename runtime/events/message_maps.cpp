@@ -8,13 +8,14 @@
 namespace kx {
 namespace {
 
-// A message with a number of its own.
+// A message, and the system event that it runs.
 struct Row {
   uint16_t message;
   SystemEvent event;
 };
 
 // clang-format off
+// Messages that mean the same to all windows and controls.
 constexpr Row common_rows[] = {
     {0x003, kxm_move}, {0x005, kxm_size}, {0x006, kxm_activate}, {0x007, kxm_setfocus}, {0x008, kxm_killfocus},
     {0x00A, kxm_enable}, {0x00B, kxm_setredraw}, {0x00C, kxm_settext}, {0x00D, kxm_gettext}, {0x00E, kxm_gettextlength},
@@ -59,12 +60,13 @@ constexpr Row common_rows[] = {
     {0x3E8, kxm_ddeexecute},
 };
 
+// Messages to a control `ravelin`.
 constexpr Row ravelin_rows[] = {
     {1302, kxm_zqescape}, {1324, kxm_zqscrollhome}, {1325, kxm_zqscrolllinehome}, {1326, kxm_zqscrollend},
     {1327, kxm_zqscrolllineend}, {1346, kxm_zqclosedropdown},
 };
 
-// The messages of these controls are numbered from WM_USER on.
+// The messages of these controls are numbered from WM_USER on without a gap: the first event is that of WM_USER.
 constexpr SystemEvent of_buttons[] = {
     kxm_bmgetcheck, kxm_bmsetcheck, kxm_bmgetstate, kxm_bmsetstate, kxm_bmsetstyle,
 };
@@ -93,7 +95,7 @@ constexpr SystemEvent of_list_boxes[] = {
 };
 // clang-format on
 
-constexpr auto common = [] {
+constexpr auto common = [] {  // by the message's number
   std::array<SystemEvent, WM_USER> map;
   map.fill(kxm_none);
   for (const Row& row : common_rows) map[row.message] = row.event;

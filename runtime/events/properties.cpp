@@ -1,4 +1,5 @@
-// Carries what a script assigns to a field of a built-in class over to what the object stands for.
+// When a script assigns to a field of a built-in class: tells the window, connection or data store for which the object
+// stands.
 #include <array>
 #include <atomic>
 
@@ -16,6 +17,7 @@ namespace {
 
 std::array<std::atomic<FieldListener>, 512> listeners;  // by the class's id
 
+// The built-in class of the object, or the one from which its class descends.
 uint16_t system_class(const OB_OBJECT_BASE* object) {
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
   while (type && class_kind(type->id) != ClassKind::system) type = type->parent;
@@ -23,7 +25,7 @@ uint16_t system_class(const OB_OBJECT_BASE* object) {
 }
 
 // Runs after each assignment to a field of a built-in class, also through a class of the application's own.
-int32_t FN_FieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32_t) {
+int32_t FN_FieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32_t /*item*/) {
   const uint16_t type = system_class(object);
   const uint16_t index = type - first_class_type;
   AppInfo* const app = s->app_info.get();

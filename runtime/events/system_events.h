@@ -13,13 +13,14 @@ enum SystemEvent : uint16_t {
   kxm_none = no_system_event
 };
 
-// What the messages from WM_USER on mean to a class.
+// Which events the messages from WM_USER on run, depending on whose they are. For `custom`, these are kxm_custom01 and
+// the events behind it.
 enum class MessageFamily : uint8_t { none, custom, button, combo_box, edit, list_box, ravelin };
 
 SystemEvent FN_SysEvtFromMsg(uint32_t message, MessageFamily);
 
-// Kinds of arguments (FN_SysEvtArgKind). From the first to the last of these, a window or control knows more of them
-// than the two numbers of a message tell.
+// Some values of FN_SysEvtArgKind. For all kinds from kind_window_position to kind_tree_item, the window or control is
+// asked for the arguments, since it knows more than the two numbers of a message tell.
 constexpr uint8_t kind_window_position = 36;
 constexpr uint8_t kind_thumb = 43;
 constexpr uint8_t kind_tree_item = 45;

@@ -14,7 +14,7 @@
 
 namespace kx {
 
-// What a piece of an object's source is.
+// What a piece of an object's source is. Tools get these numbers, see include/kx/sources.h.
 enum class SourceKind : int32_t {
   forward = 0,       // forward ... end forward: types to come
   variables = 1,     // global variables, shared variables
@@ -46,9 +46,10 @@ struct CompileError {
   std::u16string text;
 };
 
+// Objects that use each other are compiled in passes: first the declarations of all, then each one as a whole.
 enum class CompilePass : int32_t { declarations = 0, scripts = 1, full = 2 };
 
-// Messages that the runtime reports while it compiles.
+// Messages that don't come from the compiler itself, but from those who have it compile. It has their texts.
 enum CompileMessage : uint32_t {
   compile_overflow = 627,
   compile_no_file = 718,
@@ -75,6 +76,7 @@ struct MachineCodeBuild {
   std::shared_ptr<struct MachineCodeWork> work;  // the compiler's
 };
 
+// The functions of the compiler, which the runtime calls through this table. Errors are listed for each session.
 struct CompilerEntries {
   // One compile at a time in a process: whoever compiles holds this lock for all passes.
   std::recursive_mutex& (*lock)();
@@ -85,11 +87,12 @@ struct CompilerEntries {
   int32_t (*compile_blocks)(ObThis*, uint16_t group, std::u16string_view file, std::u16string_view text,
                             std::span<const SourceBlock> blocks, CompilePass pass);
   int32_t (*evaluate)(ObThis*, std::u16string_view expression, OBDATA& result);
-  void (*error)(ObThis*, uint32_t message, std::u16string_view argument);
+  void (*error)(ObThis*, uint32_t message, std::u16string_view argument);  // lists a CompileMessage
   const std::vector<CompileError>& (*errors)(ObThis*);
   void (*free_error_list)(ObThis*);
   bool (*is_word_reserved)(std::u16string_view word);
-  void (*report)(ObThis*, CompileError);  // one that somebody else has found, in a source that is no script
+  void (*report)(ObThis*, CompileError);  // lists an error that somebody else has found, in a source that is no script
+  // The steps of a MachineCodeBuild.
   bool (*gen_exe_setup)(ObThis*, MachineCodeBuild&);
   bool (*gen_group_code)(ObThis*, MachineCodeBuild&, uint16_t group);
   bool (*gen_finish_up)(ObThis*, MachineCodeBuild&, bool failed);

@@ -1,5 +1,6 @@
-// Runtime errors. Raising one makes an exception object that the interpreter dispatches after the instruction.
-// Both answer 1 when the script goes on with the exception pending and 0 when the run is ending.
+// Runtime errors. Raising one makes an exception object. It is pending until the running instruction or native has done
+// its work, and then the interpreter looks for a try statement that handles it. The functions that raise errors answer
+// 1 when the script goes on so far, and 0 when the run is ending.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -30,6 +31,7 @@ struct ErrorStruct {
   std::u16string routine_name = {};
   std::u16string details = {};  // a further line for people
 };
+// `class_name`: of the exception object, if it isn't the class that belongs to the error's number.
 int32_t rt_error_using_struct(ObThis*, const ErrorStruct&, std::u16string_view class_name = {});
 
 }  // namespace kx

@@ -1,5 +1,8 @@
-// Loading the library that runs extensions.
+// Loading the library that runs extensions, and watching objects.
 #include "runtime/h/extensions.h"
+
+#include <atomic>
+#include <utility>
 
 #include "platform/library/modules.h"
 #include "runtime/h/error.h"
@@ -25,7 +28,7 @@ bool rt_call_extension(ObThis* s, const ExtensionRoutine& routine, OB_OBJECT_BAS
 void ob_watch_object(OBDATA& place, OB_OBJECT_BASE& object) {
   place = node_object(&object, no_class, no_group);
   place.mark = mark_watcher;
-  object.holders.add({&place, false, false});
+  object.holders.add({.place = &place, .counted = false, .inside = false});
 }
 
 void ob_stop_watching(OBDATA& place) {
@@ -34,12 +37,15 @@ void ob_stop_watching(OBDATA& place) {
 }
 
 bool ob_has_unlisted_holders(const OB_OBJECT_BASE& object, const HolderList& listed) {
-  int32_t count = 0;
-  listed.each([&count](const Holder& h) { count += h.counted || h.inside || h.place->mark != mark_watcher; });
-  return object.holder_count > count;
+  int32_t holders = 0;
+  listed.each([&holders](const Holder& one) {
+    const bool is_watcher = !one.counted && !one.inside && one.place->mark == mark_watcher;
+    if (!is_watcher) ++holders;  // watchers are listed, but holder_count leaves them out
+  });
+  return object.holder_count > holders;
 }
 
 }  // namespace kx
 
-// The runtime tells its version as an extension does.
+// The runtime tells its version as an extension does: KX_VERSION of include/kx/extension.h.
 extern "C" uint32_t KXX_GetVersion() { return 0x10A00; }

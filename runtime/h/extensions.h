@@ -1,5 +1,5 @@
-// Extensions as the runtime sees them. Their routines have no code here; libkxextension runs them, and is loaded for
-// the first one.
+// Extensions, which are libraries with classes in C++, as the runtime sees them. libkxextension runs their routines,
+// and is loaded for the first one.
 #pragma once
 #include <span>
 
@@ -13,17 +13,17 @@ struct ExtensionRoutine {
   const OB_PROTOTYPE* prototype;
 };
 
-// The arguments stay the caller's. False when the call has failed.
+// Calls a routine of an extension. The arguments stay the caller's. False when the call has failed.
 using ExtensionCall = bool(ObThis*, const ExtensionRoutine&, OB_OBJECT_BASE*, std::span<OT_EXPR_STACK_SLOT> arguments,
                            OT_EXPR_STACK_SLOT& result);
 ExtensionCall rt_call_extension;
 
 // ---- Watching an object: the place is emptied when the object dies, and has no other effect on its life.
 
-constexpr uint16_t mark_watcher = 4;
+constexpr uint16_t mark_watcher = 4;  // of the node at such a place; other marks are in value.h
 void ob_watch_object(OBDATA& place, OB_OBJECT_BASE&);
 void ob_stop_watching(OBDATA& place);
-// Whether a local variable, a frame or native code holds the object.
+// Whether anybody else than the `listed` places holds the object: a local variable, a frame or native code.
 bool ob_has_unlisted_holders(const OB_OBJECT_BASE&, const HolderList& listed);
 
 }  // namespace kx

@@ -18,11 +18,14 @@ size_t feature_slot(const std::type_info& type) {
 }
 
 void tell_features(ObThis* s, void (FeatureState::*what)(ObThis*)) {
-  // By index, since one that is told may bring another into being.
-  for (size_t i = s->features.all.size(); i-- > 0;) (*s->features.all[i].*what)(s);
+  // The youngest first. By index, since a feature that is told may make the state of another one.
+  for (size_t i = s->features.all.size(); i-- > 0;) {
+    FeatureState& state = *s->features.all[i];
+    (state.*what)(s);
+  }
 }
 
-// The newest ends first. While it does, the others are still there.
+// The youngest state ends first. While it does, the others can still be used.
 void end_features(ObThis* s) {
   FeatureStates& features = s->features;
   while (!features.all.empty()) {

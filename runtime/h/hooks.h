@@ -11,10 +11,11 @@ namespace kx {
 struct CompilerEntries;  // runtime/h/compile.h
 
 struct Hooks {
-  // Called after a script has set a field of a built-in class that notifies.
+  // Called after a script has set a field of a built-in class, if windows or others want to know of that field. `item`:
+  // which item of it, from 0, if the field is an array.
   int32_t (*field_update)(ObThis*, OB_OBJECT_BASE*, uint32_t field, uint32_t item) = nullptr;
   const CompilerEntries* compiler = nullptr;
-  // What an oleobject's component calls its value, if that is a text.
+  // What the component behind an `oleobject` gives as its own value, if that is a text.
   std::u16string (*component_text)(ObThis*, OB_OBJECT_BASE*) = nullptr;
 };
 

@@ -13,35 +13,42 @@ namespace kx {
 
 using NativeFunction = int32_t (*)(ObThis*, uint32_t count);
 
-struct QuickPlaces {  // of the operands below, in the caller's frame, in 8-byte words
+// A native that loops call all the time can have a quick form besides: a function of the same name that gets a
+// QuickCall, and `quick` behind its declaration. It finds the arguments where they lie, looks at their types itself,
+// and runs no script. When it answers false, this call isn't plain enough, nothing has been done, and the usual form
+// follows. That one also raises all errors. Among them is the largest number of a type as a result, which counts as an
+// overflow.
+
+// Where the operands of a quick call lie: their distances from the first slot of the caller's frame, in words of 8
+// bytes.
+struct QuickPlaces {
   static constexpr size_t most = 4;
   uint16_t arguments[most] = {};
   uint16_t object = 0;
   uint16_t result = 0;
-  uint16_t count = 0;
+  uint16_t count = 0;                               // of the arguments
   uint16_t ending = 0;                              // a bit for each argument that ends with the call
-  static constexpr uint16_t wants_number = 0x8000;  // in `ending`: the result is read as one, and never released
+  static constexpr uint16_t wants_number = 0x8000;  // in `ending`: the result is read as a number, and never released
 };
-static_assert(sizeof(QuickPlaces) == 16);  // as an instruction
-// A native that loops call all the time can have a quick form besides, a function of the same name, and `quick` behind
-// its declaration. It finds the arguments where they lie, looks at their types itself, and runs no script. False: this
-// call isn't so plain, nothing has been done, and the usual form follows. That one also raises all errors, as the
-// largest number of a type is one: an overflow.
+static_assert(sizeof(QuickPlaces) == 16);  // it lies among the instructions, in the place of one
+
+// The call that a quick form gets.
 struct QuickCall {
-  OT_EXPR_STACK_SLOT* const frame;
+  OT_EXPR_STACK_SLOT* const frame;  // its first slot
   const QuickPlaces* const places;
 
   OBDATA& at(uint16_t place) const { return *reinterpret_cast<OBDATA*>(reinterpret_cast<uint64_t*>(frame) + place); }
   uint32_t count() const { return places->count; }
   OB_OBJECT_BASE* self() const { return at(places->object).object; }
   const OBDATA& operator[](uint32_t index) const { return at(places->arguments[index]); }
-  bool has(uint32_t index, uint16_t type) const {  // a single value of that very type, not null
-    uint32_t head;                                 // flags and type
+  // Whether the argument is a single value of that very type, and not null.
+  bool has(uint32_t index, uint16_t type) const {
+    uint32_t head;  // flags and type, which one comparison tests together
     std::memcpy(&head, &(*this)[index].flags, sizeof head);
     constexpr uint32_t telling = 0xFFFF0000 | flag_null | flag_array | mode_mask;
     return (head & telling) == uint32_t(type) << 16;
   }
-  bool answer(const OBDATA& value) const {  // a single one, which owns what it has
+  bool answer(const OBDATA& value) const {  // no array; the result takes over what the value owns
     at(places->result) = value;
     return true;
   }
@@ -56,15 +63,19 @@ using QuickNative = bool (*)(QuickCall);
 // native, also from within another, sets a list of its own and restores the old one afterwards.
 struct ArgumentList {
   OBDATA* nodes = nullptr;
-  uint32_t stride = sizeof(OBDATA);  // 32 when they are slots
+  uint32_t stride = sizeof(OBDATA);  // bytes from one to the next: 32 when they are slots
   uint32_t count = 0;
-  uint32_t next = 0;  // arg_index
+  uint32_t next = 0;  // the one that the next getter reads
+
+  OBDATA& operator[](uint32_t index) const {
+    return *reinterpret_cast<OBDATA*>(reinterpret_cast<char*>(nodes) + size_t(index) * stride);
+  }
 };
 
-// Every getter moves on to the next argument, says whether it was null, and gives null when there is none left.
+// Every getter reads the next argument, and says whether it was null. When there is none left, that counts as null.
 OBDATA* ot_get_next_evaled_arg(ObThis*);  // a character arrives as a string
 OBDATA* ot_get_next_evaled_arg_no_convert(ObThis*);
-OBDATA* ot_get_next_lvalue_arg(ObThis*);  // its .ref goes to ot_assign_ref_... (values.h)
+OBDATA* ot_get_next_lvalue_arg(ObThis*);  // one passed by reference; ot_assign_ref_... (values.h) store into its .ref
 OBDATA ot_take_arg(ObThis*);              // the value, for the native to keep
 int16_t ot_get_intarg(ObThis*, bool& null);
 uint16_t ot_get_uintarg(ObThis*, bool& null);
@@ -84,7 +95,7 @@ void ot_set_return_string(ObThis*, std::u16string_view text);  // up to its firs
 void ot_set_return_dec(ObThis*, const Decimal& value);
 void ot_set_return_date(ObThis*, const DateTime& value, uint16_t type);
 void ot_set_null_return_val(ObThis*, uint16_t type);
-void ot_no_return_val(ObThis*);
+void ot_no_return_val(ObThis*);  // for a function that returns nothing
 
 // The address of a native by the library and alias of its declaration; null when there is none (yet).
 NativeFunction find_native(std::u16string_view library, std::u16string_view alias);

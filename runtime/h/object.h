@@ -20,8 +20,9 @@ struct QuickCall;
 // functions.
 extern SessionClass foreign_class;
 
-// How a call ended, whoever made it. Negative: it failed. Other sessions, components and clients see these numbers. An
-// event that can't be called gives the same one positive, event_form(), since that is no error.
+// How a call ended, whoever made it. Negative: it failed. Other sessions, components and clients see these numbers. To
+// call an event that isn't there is no error, so event_form() makes a positive number of the code: without the highest
+// bit, and 0x10 more.
 enum CallResult : int32_t {
   call_done = 0,
   call_entered = 1,  // not yet: the routine has its frame and waits to be run. Nobody but the interpreter sees it.
@@ -49,7 +50,8 @@ class OB_OBJECT_BASE {
   OB_OBJECT_BASE(const OB_OBJECT_BASE&) = delete;
   OB_OBJECT_BASE& operator=(const OB_OBJECT_BASE&) = delete;
 
-  // Runs the destructor event, clears every place that holds the object, and frees it.
+  // Runs the destructor event, clears every place that holds the object, and frees it. `even_on_failure` matters to an
+  // object elsewhere, whose destruction can fail: what stands for it here ends all the same.
   virtual int32_t destroy(bool even_on_failure) = 0;
   // Nobody here holds it any more. What stands for an object elsewhere then ends without that object.
   virtual void discard() { destroy(true); }
@@ -57,13 +59,15 @@ class OB_OBJECT_BASE {
   virtual std::u16string_view getClassName() const { return {}; }
   virtual OB_OBJECT_BASE* getParent() const { return nullptr; }
   virtual uint32_t getNumFields() const { return 0; }
-  virtual uint32_t getFirstUserField() const { return 0; }
+  virtual uint32_t getFirstUserField() const { return 0; }            // behind those of the built-in class
   virtual int32_t getField(uint32_t field, OBDATA& value) = 0;        // the node as it stands
   virtual int32_t setField(uint32_t field, const OBDATA& value) = 0;  // takes the value over
   virtual OBDATA* getFieldRef(uint32_t field) {
     (void)field;
     return nullptr;
   }
+  // Call a function or event of the object: by its slot, or by its name. The last two only post the call. `type`: the
+  // class whose version is to run; null: the object's own.
   virtual CallResult invokeStatic(OB_RUNTIME_CLASS* type, uint16_t slot, uint32_t count, OBDATA* arguments,
                                   OBDATA& result) = 0;
   virtual CallResult invokeDynamic(OB_RUNTIME_CLASS* type, bool event, std::u16string_view name, uint32_t count,
@@ -74,6 +78,7 @@ class OB_OBJECT_BASE {
   virtual bool isNonLocal() const { return true; }
   virtual OB_OBJECT_BASE* copy() { return nullptr; }
 
+  // The places that hold the object. runtime/h/holders.h says what `counted` and `inside` mean.
   int32_t addHolder(OBDATA* place, bool counted, bool inside);
   int32_t removeHolder(OBDATA* place);  // clears the place if it still holds this object
   void releaseHolders();
@@ -85,10 +90,10 @@ class OB_OBJECT_BASE {
   int32_t counted_holders = 0;  // those that keep it alive
   bool used = false;            // the collector's mark
   bool stacked = false;         // a temporary slot may hold it, so look there before it dies
-  bool live = true;
-  bool no_destructor = false;  // its constructor left an exception
-  uint32_t underlying = 0;     // handle of a native object attached to it
-  HolderList holders;          // fields, items, globals, packages; locals and frames only count
+  bool live = true;             // false once its destruction has begun
+  bool no_destructor = false;   // it isn't run, since the constructor hasn't come to its end
+  uint32_t underlying = 0;      // handle of a native object attached to it
+  HolderList holders;           // fields, items, globals, packages; locals and frames only count
 };
 
 // An instance of a script class in this session. The fields follow the header.
@@ -127,7 +132,7 @@ struct CallTarget {
     bool (*quick)(QuickCall);    // of a native: its quick form, if it has one
   };
   const DecodedRoutine* routine = nullptr;  // of a native: only its parameters, if they are simple values
-  uint32_t bytes = UINT32_MAX;              // stack room of a frame. Where there is none, calls leave the loop.
+  uint32_t bytes = UINT32_MAX;              // stack room of a frame. So much is nowhere, and then calls leave the loop
   std::atomic<uint16_t> sig{0};
   uint16_t parameters = 0;
   std::atomic<int32_t (*)(ObThis*, uint32_t)> native{nullptr};  // of a native, once it has been called
@@ -151,18 +156,18 @@ class OB_RUNTIME_CLASS {
   OB_GROUP_DATA* group = nullptr;
   OB_CLASS_ENTRY* entry = nullptr;
   uint16_t id = no_class;
-  uint16_t depth = 0;
-  OB_RUNTIME_CLASS* parent = nullptr;
+  uint16_t depth = 0;                  // how many ancestors it has
+  OB_RUNTIME_CLASS* parent = nullptr;  // the class from which it descends
   std::u16string name;
   std::vector<CallTarget> targets;  // by slot; made with the first use, in whichever thread
   std::atomic<bool> has_targets = false;
-  const OBDATA* image() const { return entry->image.data(); }
+  const OBDATA* image() const { return entry->image.data(); }  // the first values of all fields
   uint32_t field_count() const { return uint32_t(entry->image.size()); }
 
   OB_CLASS_HNDL handle() const { return class_handle(group->id, id); }
 
-  // Calls from outside the interpreter. The arguments are handed over, except for what is
-  // passed by reference or read-only. An event that can't be called is no error.
+  // Calls from outside the interpreter, as in OB_OBJECT_BASE. The arguments are handed over, except for what is passed
+  // by reference or read-only. An event that can't be called is no error.
   CallResult invokeStatic(ObThis*, OB_OBJECT_BASE*, uint16_t slot, std::span<OBDATA> arguments, OBDATA& result);
   CallResult invokeDynamic(ObThis*, OB_OBJECT_BASE*, bool event, std::u16string_view name, std::span<OBDATA> arguments,
                            OBDATA& result);
@@ -188,9 +193,9 @@ struct SessionClass {
   uint64_t object_meta = 0;              // flags, type and group of a value that refers to an instance
   OB_OBJECT_LOCAL* free_list = nullptr;  // linked through the parent
   OB_RUNTIME_CLASS* shared = nullptr;
-  std::vector<std::unique_ptr<std::byte[]>> slabs;
-  uint32_t instance_size = 0;
-  uint32_t live = 0;
+  std::vector<std::unique_ptr<std::byte[]>> slabs;  // blocks of memory for several instances each
+  uint32_t instance_size = 0;                       // bytes, header and fields
+  uint32_t live = 0;                                // instances that there are
 };
 
 }  // namespace kx

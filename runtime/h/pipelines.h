@@ -1,4 +1,5 @@
-// What compiling needs of libkxpipeline, which is loaded for it when a source is a pipeline.
+// A pipeline copies rows from one database to another, as a text says. Compiling such a text needs libkxpipeline, which
+// is loaded for that.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -14,5 +15,5 @@ struct PipelineProblem {
 
 }  // namespace kx
 
-// False when the text can't be read.
+// False when the text is no valid pipeline; then the problem says where and why.
 extern "C" bool kx_check_pipeline(std::u16string_view text, kx::PipelineProblem&);

@@ -1,4 +1,4 @@
-// Loading the Ravelin engine.
+// Loading the Ravelin engine: data stores, grids and reports.
 #include "runtime/h/ravelin.h"
 
 #include <dlfcn.h>
@@ -19,7 +19,7 @@ RavelinEngine* FN_ZQBindEngine() {
   void* const entry = library ? dlsym(library, "kx_ravelin_engine") : nullptr;
   if (!entry) return nullptr;
   const auto get_engine = reinterpret_cast<RavelinEngine* (*)()>(entry);
-  RavelinEngine* const engine = get_engine();  // the same one for everybody
+  RavelinEngine* const engine = get_engine();  // the same one each time, so two threads may come here at once
   bound = engine;
   return engine;
 }

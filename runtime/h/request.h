@@ -16,15 +16,15 @@ class ObRequest {
  public:
   virtual ~ObRequest() = default;
   virtual int32_t execute(ObThis*) = 0;
-  virtual int32_t abort(ObThis*) { return 0; }    // a fault ended execute: undo what the request owns
+  virtual int32_t abort(ObThis*) { return 0; }    // execute has ended with a fault: releases what the request owns
   virtual void cancel(ObThis*) {}                 // the queue was cleared instead of running it
-  virtual bool isSync() const { return false; }   // its sender waits for the end
+  virtual bool isSync() const { return false; }   // the sender waits until it is done
   virtual bool isLocal() const { return false; }  // posted within this process
   virtual bool isReply() const { return false; }
-  virtual void markReferences(ObThis*) {}  // objects it holds, for the collector
+  virtual void markReferences(ObThis*) {}  // tells the collector which objects it holds
 
-  RequestId id{};  // of the queue that waits for the reply
-  uint32_t sequence = next_sequence();
+  RequestId id{};                       // of the queue that waits for the reply
+  uint32_t sequence = next_sequence();  // by which the reply is recognized
 
  private:
   static uint32_t next_sequence() {
@@ -34,6 +34,6 @@ class ObRequest {
 };
 using RequestPtr = std::shared_ptr<ObRequest>;
 
-int32_t ob_add_request(ObThis*, RequestPtr);
+int32_t ob_add_request(ObThis*, RequestPtr);  // negative when the session takes none any more
 
 }  // namespace kx

@@ -1,6 +1,6 @@
-// What sessions may not do whose scripts come from somebody whom the host doesn't trust, such as plug-ins. The
-// declaration of each native (runtime/typedef/builtin/) says who can call it, and runtime/typedef/natives.cpp sees to
-// it, whatever the way in which the call comes.
+// A host can run scripts of somebody whom it doesn't trust, such as plug-ins. This is what their sessions may not do.
+// The declaration of each native (runtime/typedef/builtin/) says who can call it, and runtime/typedef/natives.cpp sees
+// to that, whatever the way in which the call comes.
 #pragma once
 #include "platform/text/errors.h"
 #include "runtime/h/error.h"
@@ -10,12 +10,12 @@ namespace kx {
 
 // Bits of ObThis::restrictions. Whatever the bit, such a session reaches no files, settings, programs or libraries.
 constexpr uint32_t no_databases = 4;  // for data stores; transactions connect to what has been set up
-constexpr uint32_t no_internet = 8;   // but by the services of the host
+constexpr uint32_t no_internet = 8;   // except through services that the host offers
 constexpr uint32_t no_printing = 0x40;
 constexpr uint32_t any_restriction = ~0u;
 
-// For natives that everybody can call, but not with all arguments, and for what isn't a native: whether the session
-// has one of these restrictions. The error has been raised then, and the native returns 0.
+// Whether the session has one of these restrictions. If so, the error has been raised, and a native returns 0. This is
+// for natives that everybody can call, but not with all arguments, and for what isn't a native.
 inline bool refused_when_secured(ObThis* s, std::u16string_view function, uint32_t restrictions = any_restriction) {
   if (!(s->restrictions & restrictions)) return false;
   rt_error(s, err_secured_function, function);

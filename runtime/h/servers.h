@@ -1,4 +1,5 @@
-// Servers within a host program (include/kx/server.h): the features network and components have them.
+// Servers that a host program runs (include/kx/server.h). There are two sorts: the feature `network` serves other
+// runtimes, and `components` clients in any language.
 #pragma once
 #include <chrono>
 #include <cstdint>
@@ -12,7 +13,7 @@ namespace kx {
 // When a server has to end, its scripts may run on for so long. Then they are halted, and have as long again to obey.
 constexpr std::chrono::seconds time_to_finish{5};
 
-// For what doesn't obey: it hangs outside of scripts.
+// For a call that doesn't obey, since it hangs outside of scripts.
 [[noreturn]] inline void end_process_with_hanging_call() {
   write_log(u"A call hangs, and ends with the process.");
   std::_Exit(1);
@@ -20,7 +21,7 @@ constexpr std::chrono::seconds time_to_finish{5};
 
 struct ObThis;
 
-// What runs in a session ends as by a halt, also when it waits for another one. From any thread.
+// Ends what runs in a session, as the HALT statement does, also when that waits for another session. From any thread.
 void ob_halt_call(ObThis*);
 
 struct ServerCounters {
@@ -42,7 +43,7 @@ class HostedServer {
   virtual bool end() = 0;
 };
 
-// Made with new. These throw what is wrong.
+// The caller deletes the server. Both functions throw an exception that says why there can't be one.
 using MakeListener = HostedServer*(ObThis*, const char* address, const char* settings);
 using MakeComponentHost = HostedServer*(const char* address, const char* folder, const char* settings);
 extern "C" MakeListener kx_make_listener;             // libkxnetwork

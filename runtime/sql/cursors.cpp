@@ -50,11 +50,12 @@ bool move_to_rows(db::StatementPtr& result) {
 }
 
 bool changes_rows(std::u16string_view text) {
-  const std::u16string_view word = text.substr(0, 6);
+  const std::u16string_view word = text.substr(0, 6);  // each of the three has six letters
   return same_name(word, u"insert") || same_name(word, u"update") || same_name(word, u"delete");
 }
 
-// A procedure that is declared for a staging area runs whatever has been prepared there.
+// Whether the text really calls a procedure. One that is declared for a staging area runs whatever has been prepared
+// there, which can be any statement.
 bool calls_procedure(std::u16string_view text) {
   db::Token word;
   db::Tokens(text).next(word);
@@ -89,12 +90,12 @@ void rtdb_open_statement(const SqlSource& source, const Compiled& cursor, std::u
   else connection.execute(text, in, &open.result);
   if (!statement_done(source.object, connection.outcome())) return;
 
-  // Some databases know the columns only once a row is fetched.
+  // Some databases know the columns only once a row is fetched. Such a cursor stays open without a look at its result.
   const bool at_fetch = !procedure && connection.capabilities().describe_at_fetch;
   if (!at_fetch && !move_to_rows(open.result)) {
     if (connection.outcome().has_failed()) {
       rtdb_take_status(source.object, connection.outcome());
-    } else if (dynamic && changes_rows(text)) {
+    } else if (dynamic && changes_rows(text)) {  // open without a result: scripts still close it
       t.statements.push_back(std::move(open));
     } else {  // it ran, and there is nothing to fetch
       rtdb_set_status(source.object, procedure ? db::Outcome::no_row : db::Outcome::done, err_none);
@@ -114,7 +115,7 @@ int32_t open_declared(ObThis* s, HostVariables in, OB_OBJECT_BASE* object, const
   if (!cursor) return damaged(s);
   const SqlSource source = transaction_of(s, object);
   if (source.transaction && still_closed(source, cursor, procedure)) {
-    rtdb_open_statement(source, cursor, cursor.text(), Inputs(in), procedure, false);
+    rtdb_open_statement(source, cursor, cursor.text(), Inputs(in), procedure, /*dynamic=*/false);
   }
   return source.go_on;
 }
@@ -122,10 +123,10 @@ int32_t open_declared(ObThis* s, HostVariables in, OB_OBJECT_BASE* object, const
 }  // namespace
 
 int32_t rtdb_open(ObThis* s, HostVariables in, OB_OBJECT_BASE* transaction, const OBDATA& cursor) {
-  return open_declared(s, in, transaction, cursor, false);
+  return open_declared(s, in, transaction, cursor, /*procedure=*/false);
 }
 int32_t rtdb_execute(ObThis* s, HostVariables in, OB_OBJECT_BASE* transaction, const OBDATA& procedure) {
-  return open_declared(s, in, transaction, procedure, true);
+  return open_declared(s, in, transaction, procedure, /*procedure=*/true);
 }
 
 // ---- Fetching
@@ -158,7 +159,8 @@ bool rtdb_fetch_supported(const SqlSource& source, const SqlRecord& fetch) {
 
 // Fetches a row into the variables, which stand in open.outputs.
 int32_t rtdb_fetch_row(ObThis* s, const SqlSource& source, OpenStatement& open, const SqlRecord& fetch) {
-  if (!open.columns && !open.procedure && open.result) open.columns = open.outputs.size();  // described only now
+  // If the database describes the columns only at the first fetch, the first FETCH says how many there are.
+  if (!open.columns && !open.procedure && open.result) open.columns = open.outputs.size();
   if (open.columns && open.columns != open.outputs.size()) return rtdb_refuse(source.object, err_column_mismatch);
   if (!open.result) {
     rtdb_set_status(source.object, db::Outcome::no_row, err_none);
@@ -184,7 +186,7 @@ int32_t rtdb_fetch(ObThis* s, uint32_t statement, HostVariables out, OB_OBJECT_B
   if (!fetch || !cursor) return damaged(s);
   const SqlSource source = source_of(s, object, cursor);
   if (!source.transaction || !rtdb_fetch_supported(source, fetch.record)) return source.go_on;
-  OpenStatement* open = rtdb_find_statement(source, cursor, true);
+  OpenStatement* open = rtdb_find_statement(source, cursor, /*cursor_expected=*/true);
   if (!open) return script_goes_on;
   if (!fetch.outputs(out, open->outputs)) return damaged(s);
   return rtdb_fetch_row(s, source, *open, fetch.record);
@@ -195,7 +197,7 @@ int32_t rtdb_close(ObThis* s, OB_OBJECT_BASE* object, const OBDATA& variable) {
   if (!cursor) return damaged(s);
   const SqlSource source = source_of(s, object, cursor);
   if (!source.transaction) return source.go_on;
-  if (const OpenStatement* open = rtdb_find_statement(source, cursor, false)) {
+  if (const OpenStatement* open = rtdb_find_statement(source, cursor, /*cursor_expected=*/false)) {
     drop(*source.transaction, open);
     rtdb_set_status(source.object, db::Outcome::done, err_none);
   }
@@ -213,7 +215,7 @@ int32_t rtdb_change_at(ObThis* s, uint32_t statement, HostVariables in, OB_OBJEC
   if (!source.transaction) return source.go_on;
   db::Connection& connection = *source.transaction->connection;
   if (!connection.capabilities().positioned) return rtdb_refuse(source.object, err_no_positioned_change);
-  OpenStatement* open = rtdb_find_statement(source, cursor, true);
+  OpenStatement* open = rtdb_find_statement(source, cursor, /*cursor_expected=*/true);
   if (!open) return script_goes_on;
   if (!open->result) return rtdb_refuse(source.object, err_cursor_not_open);
   Inputs values(in);

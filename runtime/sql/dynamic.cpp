@@ -1,4 +1,5 @@
-// Dynamic SQL: texts made at run time, prepared in a staging area and described in a description area.
+// Dynamic SQL: statements whose text is made at run time. PREPARE puts the text into a staging area, and DESCRIBE tells
+// in a description area what values it takes and gives. Both areas are objects of the script.
 #include <algorithm>
 
 #include "platform/text/errors.h"
@@ -15,13 +16,15 @@ namespace {
 namespace staging_fields = ids::dynamicstagingarea;
 namespace area_fields = ids::dynamicdescriptionarea;
 
-// The values of the enumerated type parmtype. Each has an array for inputs and one for outputs, in the same order.
+// The values of the enumerated type parmtype. The description area has an array of inputs and one of outputs for each,
+// in the same order; what is unknown goes to the strings.
 // clang-format off
 enum ParmType : uint16_t {
   typeunknown, typeinteger, typelong, typereal, typedouble, typedecimal, typestring, typeboolean, typeuint, typeulong,
-  typedate, typetime, typedatetime, parm_types
+  typedate, typetime, typedatetime, parm_types  // how many there are
 };
 // clang-format on
+// The arrays stand one behind the other, beginning with the integers.
 uint16_t place_of_array(uint16_t type) { return (type ? type : uint16_t(typestring)) - typeinteger; }
 uint16_t input_array(uint16_t type) { return area_fields::inintparm + place_of_array(type); }
 uint16_t output_array(uint16_t type) { return area_fields::outintparm + place_of_array(type); }
@@ -71,7 +74,8 @@ void reset_array(ObThis* s, OB_OBJECT_BASE* area, uint16_t field, size_t count) 
   if (OBDATA* place = ot_get_field_lv(s, area, field)) ot_reset_array(s, *place, uint32_t(count));
 }
 
-// All arrays get that many empty items.
+// All arrays of inputs get that many empty items, and so do those of outputs below. The fields with these arrays have
+// numbers that follow each other.
 void reset_inputs(ObThis* s, OB_OBJECT_BASE* area, size_t count) {
   ob_set_int_field(area, area_fields::numinputs, int16_t(count));
   for (uint16_t f = area_fields::inparmtype; f <= area_fields::indatetimeparm; ++f) reset_array(s, area, f, count);
@@ -128,7 +132,7 @@ void open_dynamic(const SqlSource& source, const Compiled& cursor, OB_OBJECT_BAS
     rtdb_refuse(source.object, err_parameter_mismatch);
     return;
   }
-  rtdb_open_statement(source, cursor, text, std::move(in), procedure, true);
+  rtdb_open_statement(source, cursor, text, std::move(in), procedure, /*dynamic=*/true);
 }
 
 int32_t open_with_values(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& variable, bool procedure) {
@@ -182,7 +186,7 @@ int32_t rtdb_describe(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area) 
   rtdb_set_status(source.object, db::Outcome::done, err_none);
   if (connection.capabilities().describe) {
     const db::Outcome& outcome = connection.describe(text, columns);
-    if (!rtdb_take_status(source.object, outcome, false)) columns.clear();
+    if (!rtdb_take_status(source.object, outcome, /*with_rows=*/false)) columns.clear();
   }
   describe_outputs(s, area, columns);
   reset_outputs(s, area, columns.size());
@@ -193,6 +197,7 @@ int32_t rtdb_executedyn(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging) {
   const SqlSource source = staged_transaction(s, staging);
   if (!source.transaction) return source.go_on;
   const std::u16string text = command_of(staging);
+  // Without any values, it is left to the database whether the text can run.
   if (!in.empty() && in.size() != rtdb_count_parameter_markers(source, text))
     return rtdb_refuse(source.object, err_parameter_mismatch);
   rtdb_run_statement(source, text, Inputs(in));
@@ -200,16 +205,16 @@ int32_t rtdb_executedyn(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging) {
 }
 
 int32_t rtdb_opendyn(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& cursor) {
-  return open_with_values(s, in, staging, cursor, false);
+  return open_with_values(s, in, staging, cursor, /*procedure=*/false);
 }
 int32_t rtdb_execdynproc(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& procedure) {
-  return open_with_values(s, in, staging, procedure, true);
+  return open_with_values(s, in, staging, procedure, /*procedure=*/true);
 }
 int32_t rtdb_opendynwithdesc(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* description, const OBDATA& cursor) {
-  return open_described(s, staging, description, cursor, false);
+  return open_described(s, staging, description, cursor, /*procedure=*/false);
 }
 int32_t rtdb_execdynwithdesc(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* description, const OBDATA& procedure) {
-  return open_described(s, staging, description, procedure, true);
+  return open_described(s, staging, description, procedure, /*procedure=*/true);
 }
 
 int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area,
@@ -220,7 +225,7 @@ int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* stagin
   if (!area) return rt_error(s, err_null_object);
   const SqlSource source = staged_transaction(s, staging);
   if (!source.transaction || !rtdb_fetch_supported(source, fetch.record)) return source.go_on;
-  OpenStatement* open = rtdb_find_statement(source, cursor, true);
+  OpenStatement* open = rtdb_find_statement(source, cursor, /*cursor_expected=*/true);
   if (!open) return script_goes_on;
   if (!open->result && !open->columns) return rtdb_refuse(source.object, err_no_descriptor);
 
@@ -235,7 +240,7 @@ int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* stagin
   std::vector<OutputVariable> outputs;
   for (uint32_t i = 0; i < columns.size(); ++i) {
     const uint16_t array = output_array(parm_type(columns[i].type));
-    outputs.push_back({ot_build_field_item_refpak(s, area, array, i), nullptr});
+    outputs.push_back({.variable = ot_build_field_item_refpak(s, area, array, i)});
   }
   open->outputs = outputs;
   const int32_t go_on = rtdb_fetch_row(s, source, *open, fetch.record);
@@ -254,11 +259,12 @@ struct Asked {
   int32_t index;
 };
 Asked asked(ObThis* s) {
-  bool null;
+  bool null;  // whether the argument is
   const int32_t index = ot_get_intarg(s, null);
   return {null ? nullptr : ot_get_curr_obinst_expr(s), index};
 }
 
+// A date, time or datetime, from the array that has such values.
 int32_t answer_moment(ObThis* s, uint16_t field, uint16_t type) {
   const auto [area, index] = asked(s);
   if (!area) {
@@ -317,7 +323,7 @@ int32_t fnGetDynamicDateTime(ObThis* s, uint32_t) {
   return answer_moment(s, area_fields::outdatetimeparm, type_datetime);
 }
 
-// (number, value): the value goes into the array of its type, and the type beside it.
+// (number, value): the value goes into the array of its type, and the type into `inparmtype`.
 int32_t fnSetDynamicParm(ObThis* s, uint32_t) {
   const auto [area, index] = asked(s);
   if (!area) {

@@ -12,10 +12,11 @@ namespace kx {
 
 db::Value database_value(const OBDATA& n, std::forward_list<std::u16string>& texts) {
   if (n.is_null()) return db::Null(database_type(n.type));
+  // A text that isn't the script's own stays in `texts` as long as the value is used.
   const auto made = [&](std::u16string text) { return std::u16string_view(texts.emplace_front(std::move(text))); };
-  if (n.is_array()) return made(ot_get_string_value(n));  // of characters
+  if (n.is_array()) return made(ot_get_string_value(n));  // an array of characters
   if (n.is_enumerated()) return int64_t(uint16_t(n.u));
-  if (n.is_class()) return {};
+  if (n.is_class()) return {};  // databases know no objects: a null
   switch (n.type) {
     case type_integer:
     case type_long:
@@ -52,7 +53,7 @@ void Inputs::add(const OBDATA& value) {
   values_.push_back(database_value(value, texts_));
 }
 
-// The statement as the driver takes it: with its markers, or with the values in their places.
+// The statement as the driver takes it: with its markers, a ? for each value, or with the values in their places.
 std::u16string_view Inputs::build_sql_text(db::Connection& connection, std::u16string_view text) {
   const db::Capabilities& can = connection.capabilities();
   for (const size_t truth : truths_) {
@@ -110,10 +111,10 @@ OBDATA script_value(ObThis* s, const db::Value& value, uint16_t type) {
 
 namespace {
 
-// A bounded array of characters keeps its size, any other is made anew.
+// Stores a text in an array of characters. A bounded array keeps its size, any other is made anew.
 int32_t store_characters(ObThis* s, RefPackage* variable, const OBDATA& value) {
   OBDATA* place = ot_ref_place(s, *variable);
-  if (!place) {
+  if (!place) {  // the array is gone, which may have raised an error
     const bool may_be_caught = s->engine.pending_exception;
     return may_be_caught ? script_goes_on : 0;
   }
@@ -156,7 +157,7 @@ Outputs::Outputs(ObThis* s, std::span<const OutputVariable> outputs, std::span<c
   for (size_t i = 0; i < outputs.size() && i < row.size(); ++i) {
     const RefPackage& variable = *outputs[i].variable;
     uint16_t type = variable.type;
-    if (is_character_array(variable)) type = type_string;
+    if (is_character_array(variable)) type = type_string;  // store_characters() takes the text apart
     add(outputs[i], script_value(s, row[i], type));
   }
 }

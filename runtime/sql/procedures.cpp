@@ -18,10 +18,11 @@ bool can_pass(uint16_t type) {
 // The arguments of a call. Those passed by reference are read and, afterwards, written where they belong.
 struct Call {
   std::vector<db::Argument> arguments;
-  std::vector<OutputVariable> places;  // without a variable for what only goes in
-  std::forward_list<std::u16string> texts;
+  std::vector<OutputVariable> places;       // one for each argument, without a variable for what only goes in
+  std::forward_list<std::u16string> texts;  // those that the arguments refer to, as far as scripts don't have them
 };
 
+// Whether an array can be an argument.
 bool can_pass(const ScriptArray& array) {
   const uint16_t type = array.item_type();
   if (type == type_blob || type == type_character || type == type_any) return false;
@@ -36,7 +37,7 @@ bool add_argument(ObThis* s, Call& call, const OBDATA& argument, const db::Capab
   if (!value) return false;
   uint16_t type = value->type;
   if (place && place->type != type_any) type = place->type;
-  call.places.push_back({place, nullptr});
+  call.places.push_back({.variable = place});
 
   if (value->is_array()) {
     if (!can.array_arguments) {
@@ -50,7 +51,8 @@ bool add_argument(ObThis* s, Call& call, const OBDATA& argument, const db::Capab
     std::vector<db::Value> items;
     for (uint32_t i = 0; i < value->array->count; ++i)
       items.push_back(database_value(*value->array->at(i), call.texts));
-    call.arguments.push_back({{}, database_type(value->array->item_type()), place != nullptr, std::move(items)});
+    call.arguments.push_back(
+        {.type = database_type(value->array->item_type()), .output = place != nullptr, .items = std::move(items)});
     return true;
   }
   const bool is_refused_blob = type == type_blob && !can.blob_arguments;
@@ -58,7 +60,8 @@ bool add_argument(ObThis* s, Call& call, const OBDATA& argument, const db::Capab
     rt_error(s, err_argument_type, name);
     return false;
   }
-  call.arguments.push_back({database_value(*value, call.texts), database_type(type), place != nullptr});
+  call.arguments.push_back(
+      {.value = database_value(*value, call.texts), .type = database_type(type), .output = place != nullptr});
   return true;
 }
 
@@ -113,9 +116,7 @@ bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group,
   // What goes in, and what may come back.
   Call call;
   for (uint32_t i = 0; i < list.count; ++i) {
-    const auto* argument = reinterpret_cast<const std::byte*>(list.nodes) + i * list.stride;
-    if (!add_argument(s, call, *reinterpret_cast<const OBDATA*>(argument), connection.capabilities(), name))
-      return false;
+    if (!add_argument(s, call, list[i], connection.capabilities(), name)) return false;
   }
   const uint16_t type = prototype.return_type;
   if (type != type_void && !can_pass(type)) {
@@ -125,12 +126,12 @@ bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group,
 
   db::Argument answer{.type = database_type(type), .output = true};
   const db::Outcome& outcome = connection.call(called, call.arguments, type != type_void ? &answer : nullptr);
-  const bool done = rtdb_take_status(object, outcome, false);
+  const bool done = rtdb_take_status(object, outcome, /*with_rows=*/false);
   OBDATA value = node_null(type);
   if (done && type != type_void) value = script_value(s, answer.value, type);
   result.set(value);
   if (type == type_decimal) ot_free_val_ptr(value);  // the slot has a copy
-  return !done || write_back(s, call);
+  return !done || write_back(s, call);  // a failure in the database is no error: scripts look at the status fields
 }
 
 }  // namespace kx

@@ -11,8 +11,9 @@
 namespace kx {
 namespace {
 
-// The rows by object, not by the number in its field, which scripts can change. The holder empties when the object
-// goes, also without its destroy event, so that the next object at that address doesn't get its rows.
+// The rows by object, not by the number in its field, which scripts can change. Each entry watches its object: when
+// that ends, even without its destroy event, `object` becomes empty, and the next object at that address doesn't get
+// the rows.
 struct ResultSets : FeatureState {
   struct Entry {
     OBDATA object;
@@ -20,7 +21,7 @@ struct ResultSets : FeatureState {
     ~Entry() { ob_stop_watching(object); }
   };
   std::unordered_map<const OB_OBJECT_BASE*, Entry> entries;
-  ReturnedResultSets* caller = nullptr;
+  ReturnedResultSets* caller = nullptr;  // of the innermost component method that runs; see return_result_set
 
   // Rows may belong to an extension or a component, which is unloaded with the session.
   void run_ends(ObThis*) override { std::exchange(entries, {}); }
@@ -69,7 +70,7 @@ std::shared_ptr<IKX_NativeResultSet> result_set_of(ObThis* s, OB_OBJECT_BASE* ob
 
 void attach_result_set(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<IKX_NativeResultSet> rows) {
   auto& entries = state_of<ResultSets>(s).entries;
-  const auto old = entries.extract(object);  // ends last, since its rows may call back
+  const auto old = entries.extract(object);  // ends with this function, when all is in order: its rows may call back
   ob_set_ulong_field(object, ids::resultset::__resultset, rows != nullptr);
   if (!rows) return;
   ResultSets::Entry& entry = entries[object];
@@ -83,6 +84,7 @@ OB_OBJECT_BASE* create_result_set(ObThis* s, std::shared_ptr<IKX_NativeResultSet
   return object;
 }
 
+// This becomes the innermost one, until its end puts the outer one back.
 ReturnedResultSets::ReturnedResultSets(ObThis* s)
     : innermost_(state_of<ResultSets>(s).caller), outer_(std::exchange(innermost_, this)) {}
 
@@ -93,6 +95,7 @@ bool return_result_set(ObThis* s, std::shared_ptr<IKX_NativeResultSet> rows) {
   return caller;
 }
 
+// The event `destroy` of the class resultset.
 int32_t KXADO_Destroy_Object(ObThis* s, uint32_t) {
   if (OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s)) attach_result_set(s, object, nullptr);
   ot_no_return_val(s);

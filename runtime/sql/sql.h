@@ -8,7 +8,8 @@ namespace kx {
 
 constexpr int32_t script_goes_on = 1;
 
-// Slots of the value stack: values going in, references coming out. They stay the caller's.
+// Host variables are the script's variables in an SQL statement. They come as slots of the value stack, which stay the
+// caller's: values for what goes into the statement, references for what gets a result.
 using HostVariables = std::span<OT_EXPR_STACK_SLOT>;
 
 // ---- Connections
@@ -17,29 +18,32 @@ int32_t rtdb_start(ObThis*, OB_OBJECT_BASE* transaction);  // CONNECT
 int32_t rtdb_stop(ObThis*, OB_OBJECT_BASE* transaction);   // DISCONNECT
 int32_t rtdb_commit(ObThis*, OB_OBJECT_BASE* transaction);
 int32_t rtdb_rollback(ObThis*, OB_OBJECT_BASE* transaction);
-// What has become of the work of scripts that have failed, or of a COMMIT.
+// What has become of the changes in databases after the scripts of a client's call, or their COMMIT, have failed.
 enum class WorkFate {
-  open,     // that is up to others
-  later,    // the same; but it may succeed when the databases have more room, or are there again
-  undone,   // the databases have dropped all of it by themselves
+  open,     // none of the following: whoever ends the transactions decides
+  later,    // the same; but the call may succeed when the databases have more room, or are there again
+  undone,   // the databases have dropped all changes by themselves
   unknown,  // a connection is lost, and at least a part may have been kept
 };
 WorkFate rtdb_fate(ObThis*);
-void rtdb_begin_work(ObThis*);  // from here on counts what is committed
+void rtdb_begin_work(ObThis*);  // a call begins: rtdb_fate only looks at what is committed from here on
 // COMMIT or ROLLBACK on each of the session's connections; false when one of them has failed.
 bool rtdb_end_work(ObThis*, bool keep);
 // Whether the session has the connections that its scripts want. Servers are asked after a failure, or if `ask`.
 bool rtdb_is_connected(ObThis*, bool ask);
 
 // ---- Statements. `statement` is the reference to its record in the running script's group, `cursor` the value of a
-// cursor or procedure variable, and `source` the transaction object or, for a dynamic cursor, its staging area.
+// cursor or procedure variable, and `source` the transaction object or, for a dynamic cursor, its staging area: the
+// object in which PREPARE has put a text made at run time. DESCRIBE fills a description area with the types of its
+// values.
 
 int32_t rtdb_select(ObThis*, uint32_t statement, HostVariables in, HostVariables out, OB_OBJECT_BASE* transaction);
 // INSERT, UPDATE, DELETE
 int32_t rtdb_change(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* transaction);
 int32_t rtdb_change_at(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* source, const OBDATA& cursor);
 int32_t rtdb_selectblob(ObThis*, uint32_t statement, HostVariables in, HostVariables out, OB_OBJECT_BASE* transaction);
-int32_t rtdb_updateblob(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* transaction);  // the blob first
+// The blob is the first of the values.
+int32_t rtdb_updateblob(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* transaction);
 
 int32_t rtdb_open(ObThis*, HostVariables in, OB_OBJECT_BASE* transaction, const OBDATA& cursor);
 int32_t rtdb_execute(ObThis*, HostVariables in, OB_OBJECT_BASE* transaction, const OBDATA& procedure);
@@ -62,10 +66,10 @@ int32_t rtdb_fetchwithdesc(ObThis*, uint32_t statement, OB_OBJECT_BASE* staging,
 // The connection behind a transaction object; null, with the reason in its status fields, when it isn't connected.
 // The connection lasts until the object is disconnected.
 db::Connection* rtdb_connection(ObThis*, OB_OBJECT_BASE* transaction);
-// Whoever keeps a connection, or results on it, while scripts run. No script may run while it is told.
+// Whoever keeps a connection, or results on it, while scripts run.
 class ConnectionUser {
  public:
-  virtual void connection_ends() = 0;  // it still exists
+  virtual void connection_ends() = 0;  // the connection still exists; no script may run in here
 
  protected:
   ~ConnectionUser() = default;

@@ -42,7 +42,7 @@ int32_t rtdb_select(ObThis* s, uint32_t statement, HostVariables in, HostVariabl
   const db::Outcome& next = result->fetch();
   if (next.ok()) rtdb_refuse(object, err_several_rows);
   else if (next.has_failed()) rtdb_take_status(object, next);
-  result = nullptr;
+  result = nullptr;  // the statement ends first, since storing the values can run scripts
   return values.store(s);
 }
 
@@ -65,7 +65,7 @@ static std::u16string plain_text(std::u16string_view text, std::u16string_view v
 int32_t rtdb_selectblob(ObThis* s, uint32_t statement, HostVariables in, HostVariables out, OB_OBJECT_BASE* object) {
   const Compiled outer(s, statement);
   if (!outer) return damaged(s);
-  const Compiled inner(s, outer.record.inner);
+  const Compiled inner(s, outer.record.inner);  // without its INTO
   std::vector<OutputVariable> outputs;
   if (!inner || !outer.outputs(out, outputs) || outputs.empty()) return damaged(s);
   const SqlSource source = transaction_of(s, object);
@@ -73,6 +73,7 @@ int32_t rtdb_selectblob(ObThis* s, uint32_t statement, HostVariables in, HostVar
   const RefPackage& variable = *outputs[0].variable;
   const bool is_blob = variable.type == type_blob && !(variable.flags & flag_array);
   if (!is_blob) return rtdb_refuse(object, err_no_blob_variable);
+  // A second variable can only be the blob's indicator.
   if (outputs.size() == 2) outputs[0].indicator = outputs[1].variable;
   outputs.resize(1);
   db::StatementPtr result;
@@ -82,12 +83,12 @@ int32_t rtdb_selectblob(ObThis* s, uint32_t statement, HostVariables in, HostVar
   rtdb_bind_types(*result, outputs, types);
   const db::Outcome& outcome = result->fetch();
   if (outcome.status == db::Outcome::no_row) {
-    rtdb_set_status(object, db::Outcome::no_row, db::code_no_value, 0, u"");
+    rtdb_set_status(object, db::Outcome::no_row, db::code_no_value, /*rows=*/0, u"");
     return script_goes_on;
   }
   if (!rtdb_take_status(object, outcome)) return script_goes_on;
   Outputs values(s, outputs, result->row());
-  result = nullptr;
+  result = nullptr;  // as in rtdb_select
   return values.store(s);
 }
 

@@ -25,9 +25,9 @@ namespace {
 
 // ---- The client
 
-constexpr int report_socket = 3;  // as the client has it
+constexpr int report_socket = 3;  // the descriptor under which the client finds the socket for its reports
 constexpr int32_t sync_failed = -1;
-constexpr int32_t sync_no_name = -100;
+constexpr int32_t sync_no_name = -100;  // a client can't be cancelled without its name
 
 // The clients that run, by process, with the names that they can be cancelled by. None stays listed once its end has
 // been collected, since another process may have its number then.
@@ -72,7 +72,7 @@ bool Client::start(const std::string& program, std::vector<std::string> words, s
   posix_spawn_file_actions_t files;
   ::posix_spawn_file_actions_init(&files);
   ::posix_spawn_file_actions_adddup2(&files, ends[1], report_socket);
-  ::posix_spawn_file_actions_addclosefrom_np(&files, report_socket + 1);
+  ::posix_spawn_file_actions_addclosefrom_np(&files, report_socket + 1);  // it inherits nothing else
   const std::lock_guard lock(clients().mutex);
   if (::posix_spawnp(&process_, program.c_str(), &files, nullptr, arguments.data(), environ) != 0) process_ = 0;
   ::posix_spawn_file_actions_destroy(&files);
@@ -81,7 +81,8 @@ bool Client::start(const std::string& program, std::vector<std::string> words, s
   return process_ != 0;
 }
 
-// Nothing while the client runs. Once its end has been told, another process may have its number.
+// Nothing while the client runs. When waitpid has told its end, the system may give its number to another process, so
+// it is forgotten under the same lock.
 std::optional<int32_t> Client::exit_code() {
   const std::lock_guard lock(clients().mutex);
   int status = 0;
@@ -95,7 +96,8 @@ std::optional<int32_t> Client::exit_code() {
 }
 
 bool Client::receive(std::string& bytes, int milliseconds) {
-  pollfd wanted{socket_, POLLIN, 0};
+  // After stop_listening() there is no socket, and this only waits.
+  pollfd wanted{.fd = socket_, .events = POLLIN, .revents = 0};
   if (::poll(&wanted, 1, milliseconds) <= 0) return false;
   char piece[16384];
   const ssize_t size = ::read(socket_, piece, sizeof piece);
@@ -107,7 +109,8 @@ bool Client::receive(std::string& bytes, int milliseconds) {
   return true;
 }
 
-// A client may go on after its last report.
+// A client may go on after its last report. It isn't ended then, but a thread waits for it, since the system keeps a
+// record of each process until somebody has asked how it ended.
 Client::~Client() {
   if (socket_ >= 0) stop_listening();
   if (!process_ || exit_code()) return;
@@ -120,11 +123,12 @@ Client::~Client() {
       while (::waitpid(process, nullptr, 0) < 0 && errno == EINTR) {}
     }).detach();
   } catch (const std::system_error&) {
-    // No thread is left. Its record goes when this program ends.
+    // There can't be a further thread: the record stays until this program ends.
   }
 }
 
-// The words that the client is started with. Values are words of their own, whatever is in them.
+// The words that the client is started with; docs/pipelines.md has their order. Values are words of their own, whatever
+// is in them.
 std::vector<std::string> command_line(const std::u16string (&given)[7]) {
   const auto& [program, publications, user, password, beginning, options, name] = given;
   std::vector<std::string> words = words_of(beginning);
@@ -172,33 +176,37 @@ constexpr Report reports[] = {{0, u"ue_display_msg", Data::text},
                               {111, u"ue_end_download", Data::two_numbers},
                               {end_of_sync, u"ue_end_sync", Data::number}};
 
+// The number at that place in a row of numbers of 32 bits.
 int32_t word_at(std::string_view bytes, size_t place) {
   int32_t word;
-  std::memcpy(&word, bytes.data() + 4 * place, 4);
+  std::memcpy(&word, bytes.data() + sizeof word * place, sizeof word);
   return word;
 }
 
+// The text that begins at that byte and ends with a 0, or after `longest` bytes.
 OBDATA text_at(ObThis* s, std::string_view bytes, size_t at, size_t longest) {
   bytes = bytes.substr(std::min(at, bytes.size()), longest);
   return node_string(s, from_foreign_ansi(bytes.substr(0, bytes.find('\0'))));
 }
 
-// Reports that are unknown or too short are passed over. Answers the result that the last one brings.
+// Runs the object's event for a report. One that is unknown or too short is passed over. Answers the result of the
+// whole synchronization if this report brings it.
 std::optional<int32_t> raise_event(ObThis* s, OB_OBJECT_BASE* object, uint32_t code, std::string_view data) {
   const Report* report = std::ranges::find(reports, code, &Report::code);
   if (report == std::end(reports)) return {};
   size_t numbers = 0;
   if (report->data == Data::number) numbers = 1;
   if (report->data == Data::two_numbers) numbers = 2;
-  if (data.size() < 4 * numbers) return {};
+  if (data.size() < sizeof(int32_t) * numbers) return {};
   CallArguments arguments(s);
-  for (size_t i = 0; i < numbers; i++) arguments.add(node_long(word_at(data, i)));
+  for (size_t i = 0; i < numbers; ++i) arguments.add(node_long(word_at(data, i)));
   if (report->data == Data::text) arguments.add(text_at(s, data, 0, 4096));
-  if (report->data == Data::two_texts) {
+  if (report->data == Data::two_texts) {  // the first one has 128 bytes, whatever its length
     arguments.add(text_at(s, data, 0, 127));
     arguments.add(text_at(s, data, 128, 255));
   }
-  const bool has_script = object && rtRoutineSearch(s, {object}, report->event, arguments, true) != no_entry;
+  const bool has_script =
+      object && rtRoutineSearch(s, {object}, report->event, arguments, /*is_event=*/true) != no_entry;
   if (has_script) rtRoutineExecByName(s, {object}, report->event, arguments, {.is_event = true});
   if (code != end_of_sync) return {};
   return word_at(data, 0);
@@ -211,7 +219,8 @@ int32_t follow(ObThis* s, Client& client, const KeptValue& object) {
   std::string bytes;
   std::optional<int32_t> exit_code;
   while (!is_ending(s)) {
-    const bool more = client.receive(bytes, exit_code ? 0 : 20);
+    const int patience = exit_code ? 0 : 20;  // milliseconds; what a client has sent before its end is there at once
+    const bool more = client.receive(bytes, patience);
     while (bytes.size() >= report_header && !is_ending(s)) {
       const auto code = uint32_t(word_at(bytes, 0));
       const auto size = uint32_t(word_at(bytes, 1));
@@ -239,10 +248,12 @@ int32_t kx_run_mirrand(ObThis* s, uint32_t count) {
   if (count != 7) return 0;  // it was declared with other parameters: the call fails
   Arguments arguments(s, count);
   std::u16string given[7];
-  for (std::u16string& text : given) text = arguments.text();
+  for (std::u16string& text : given) text = arguments.text();  // in the order above
   const KeptValue object(s, ot_get_curr_obinst_expr(s));
   Client client;
-  const bool started = client.start(native_path(given[0]), command_line(given), given[6]);
+  const std::u16string& program = given[0];
+  const std::u16string& name = given[6];
+  const bool started = client.start(native_path(program), command_line(given), name);
   ot_set_return_val(s, node_long(started ? follow(s, client, object) : sync_failed));
   return 1;
 }

@@ -16,54 +16,55 @@ namespace fields = ids::transaction;
 
 static SqlState& state(ObThis* s) {
   if (SqlState* known = find_state<SqlState>(s)) return *known;
-  const SessionLock lock(s);  // sessions below this one look for its pool
-  return state_of<SqlState>(s);
+  const SessionLock lock(s);  // sessions below this one look for this record and the pool in it, on their own threads
+  return state_of<SqlState>(s);  // makes the record
 }
 
 // ---- Status fields
 
-// Sets a field if it has another value. Row after row the fields stay as they are, and looking is much cheaper than
-// setting.
-static void update(OB_OBJECT_BASE* t, uint32_t field, int32_t value) {
-  const OBDATA* old = t->getFieldRef(field);
+// Sets a field of a transaction object if it has another value. Row after row the fields stay as they are, and looking
+// is much cheaper than setting.
+static void update(OB_OBJECT_BASE* object, uint32_t field, int32_t value) {
+  const OBDATA* old = object->getFieldRef(field);
   const bool same = old && !old->is_null() && int32_t(old->u) == value;
-  if (!same) ob_set_long_field(t, field, value);
+  if (!same) ob_set_long_field(object, field, value);
 }
 
-static void update(OB_OBJECT_BASE* t, uint32_t field, std::u16string_view text) {
-  const OBDATA* old = t->getFieldRef(field);
+static void update(OB_OBJECT_BASE* object, uint32_t field, std::u16string_view text) {
+  const OBDATA* old = object->getFieldRef(field);
   const bool has_text = old && !old->is_null() && old->type == type_string;
-  if (!has_text || text_of(*old) != text) ob_set_string_field(t, field, text);
+  if (!has_text || text_of(*old) != text) ob_set_string_field(object, field, text);
 }
 
-void rtdb_set_status(OB_OBJECT_BASE* t, int32_t code, int32_t server_code, int64_t rows, std::u16string_view text) {
-  if (code < 0) state(t->session).failed = true;
-  update(t, fields::sqlcode, code);
-  update(t, fields::sqldbcode, server_code);
-  update(t, fields::sqlnrows, int32_t(std::min<int64_t>(rows, INT32_MAX)));
-  update(t, fields::sqlerrtext, text);
+void rtdb_set_status(OB_OBJECT_BASE* object, int32_t code, int32_t server_code, int64_t rows,
+                     std::u16string_view text) {
+  if (code < 0) state(object->session).failed = true;
+  update(object, fields::sqlcode, code);
+  update(object, fields::sqldbcode, server_code);
+  update(object, fields::sqlnrows, int32_t(std::min<int64_t>(rows, INT32_MAX)));
+  update(object, fields::sqlerrtext, text);
 }
 
-void rtdb_set_status(OB_OBJECT_BASE* t, int32_t code, int message) {
-  rtdb_set_status(t, code, 0, 0, message_text(message));
+void rtdb_set_status(OB_OBJECT_BASE* object, int32_t code, int message) {
+  rtdb_set_status(object, code, /*server_code=*/0, /*rows=*/0, message_text(message));
 }
 
-int32_t rtdb_refuse(OB_OBJECT_BASE* t, int message) {
-  rtdb_set_status(t, db::Outcome::failed, message);
+int32_t rtdb_refuse(OB_OBJECT_BASE* object, int message) {
+  rtdb_set_status(object, db::Outcome::failed, message);
   return script_goes_on;
 }
 
-bool rtdb_take_status(OB_OBJECT_BASE* t, const db::Outcome& outcome, bool with_rows) {
-  const bool done = outcome.code == 0 && outcome.ok();
+bool rtdb_take_status(OB_OBJECT_BASE* object, const db::Outcome& outcome, bool with_rows) {
+  const bool done = outcome.ok();
   const int64_t rows = done && with_rows ? outcome.rows : 0;
   const std::u16string_view text = done ? std::u16string_view() : outcome.message;
-  rtdb_set_status(t, outcome.status, outcome.code, rows, text);
+  rtdb_set_status(object, outcome.status, outcome.code, rows, text);
   return done;
 }
 
-bool statement_done(OB_OBJECT_BASE* t, const db::Outcome& outcome) {
-  update(t, fields::sqlreturndata, outcome.return_text);
-  return rtdb_take_status(t, outcome);
+bool statement_done(OB_OBJECT_BASE* object, const db::Outcome& outcome) {
+  update(object, fields::sqlreturndata, outcome.return_text);
+  return rtdb_take_status(object, outcome);
 }
 
 // ---- The connected objects
@@ -86,53 +87,50 @@ Transaction* find(ObThis* s, const OB_OBJECT_BASE* object) {
   return nullptr;
 }
 
-Transaction& add(ObThis* s, OB_OBJECT_BASE* object, db::Connection* connection, bool autocommit) {
+Transaction& add(ObThis* s, OB_OBJECT_BASE* object, db::ConnectionPtr connection, bool autocommit) {
   Transaction& t = state(s).transactions.emplace_back();
   ob_watch_object(t.object, *object);
-  t.connection = connection;
+  t.connection = std::move(connection);
   t.autocommit = autocommit;
   return t;
 }
 
-void remove(ObThis* s, Transaction* t) {
-  for (const std::weak_ptr<ConnectionUser>& listed : std::exchange(t->users, {})) {
-    if (const auto user = listed.lock()) user->connection_ends();
-  }
-  ob_stop_watching(t->object);
-  handle_free(HandleKind::connection, t->handle);
-  state(s).transactions.remove_if([t](const Transaction& other) { return &other == t; });
-}
-
-// Ends open work; answers how that went.
+// Ends the open transaction as the database does it by itself at a disconnect; answers how that went.
 db::Outcome finish_work(Transaction& t) {
   t.statements.clear();
   if (t.connection->capabilities().commit_at_disconnect) return t.connection->commit();
   return t.connection->rollback();
 }
 
-// The object isn't connected any more. Its connection closes, or goes back to the pool.
+// The object isn't connected any more. Its connection closes, or goes back to the pool; `in_order`: others can use it.
 void let_go(ObThis* s, Transaction* t, bool in_order) {
-  db::ConnectionPtr own = std::move(t->own);
-  const bool pooled = t->pooled;
   state(s).committed |= t->connection->take_committed();
-  remove(s, t);
-  if (!own || !pooled) return;
-  if (auto pool = pool_of(s)) pool->give_back(std::move(own), in_order);
+  for (const std::weak_ptr<ConnectionUser>& listed : t->users) {
+    if (const auto user = listed.lock()) user->connection_ends();
+  }
+  db::ConnectionPtr connection = std::move(t->connection);
+  const bool pooled = t->pooled;
+  ob_stop_watching(t->object);
+  handle_free(HandleKind::connection, t->handle);
+  state(s).transactions.remove_if([t](const Transaction& other) { return &other == t; });
+  if (!pooled) return;
+  if (const auto pool = pool_of(s)) pool->give_back(std::move(connection), in_order);
 }
 
 // What the object's fields say about the connection.
-db::Settings settings_of(OB_OBJECT_BASE* t) {
-  auto text = [t](uint16_t field) { return std::u16string(ob_get_string_field(t, field)); };
+db::Settings settings_of(OB_OBJECT_BASE* object) {
+  auto text = [object](uint16_t field) { return std::u16string(ob_get_string_field(object, field)); };
   db::Settings settings{.dbms = text(fields::dbms),
                         .database = text(fields::database),
                         .userid = text(fields::userid),
                         .logid = text(fields::logid),
                         .servername = text(fields::servername),
                         .lock = text(fields::lock)};
-  settings.dbpass = ob_get_string_field(t, fields::dbpass);
-  settings.logpass = ob_get_string_field(t, fields::logpass);
-  settings.dbparm = ob_get_string_field(t, fields::dbparm);
-  settings.secured = t->session->restrictions;
+  // These can hold passwords. They go straight into their `Secret`, so that no other copy stays in memory.
+  settings.dbpass = ob_get_string_field(object, fields::dbpass);
+  settings.logpass = ob_get_string_field(object, fields::logpass);
+  settings.dbparm = ob_get_string_field(object, fields::dbparm);
+  settings.secured = object->session->restrictions;  // then the connection makes no files
   return settings;
 }
 
@@ -142,9 +140,11 @@ int32_t end_transaction(ObThis* s, OB_OBJECT_BASE* object, const db::Outcome& (d
   Transaction* t = rtdb_transaction_resolve(s, object);
   if (!t) return script_goes_on;
   t->statements.clear();
-  const bool done = rtdb_take_status(object, (t->connection->*operation)());
-  const bool ready = t->autocommit || t->connection->begin().ok();
-  if (done && !ready) rtdb_take_status(object, t->connection->outcome());
+  db::Connection& connection = *t->connection;
+  const bool done = rtdb_take_status(object, (connection.*operation)());
+  const bool ready = t->autocommit || connection.begin().ok();
+  // If the COMMIT or ROLLBACK has failed, too, the script is told of that.
+  if (done && !ready) rtdb_take_status(object, connection.outcome());
   return script_goes_on;
 }
 
@@ -152,7 +152,7 @@ int32_t end_transaction(ObThis* s, OB_OBJECT_BASE* object, const db::Outcome& (d
 
 Transaction* rtdb_transaction_resolve(ObThis* s, OB_OBJECT_BASE* object) {
   if (Transaction* t = find(s, object)) return t;
-  // In a session below the first one, CONNECT may have failed for a full pool.
+  // The object isn't connected. In a session below the first one, the reason may be that the pool is full.
   const auto pool = s->parent ? pool_of(s) : nullptr;
   const bool is_full = pool && pool->full();
   rtdb_refuse(object, is_full ? err_pool_full : err_no_transaction);
@@ -164,16 +164,17 @@ db::Connection* rtdb_connection(ObThis* s, OB_OBJECT_BASE* object) {
   if (!object) return nullptr;
   Transaction* t = rtdb_transaction_resolve(s, object);
   if (!t) return nullptr;
-  return t->connection;
+  return t->connection.get();
 }
 
 db::Connection* rtdb_lend_connection(ObThis* s, OB_OBJECT_BASE* object, std::weak_ptr<ConnectionUser> user) {
   if (!object) return nullptr;
   Transaction* t = rtdb_transaction_resolve(s, object);
   if (!t) return nullptr;
+  // Users that have gone leave the list, and this one isn't in it twice.
   std::erase_if(t->users, [&](const auto& other) { return other.expired() || other.lock() == user.lock(); });
   t->users.push_back(std::move(user));
-  return t->connection;
+  return t->connection.get();
 }
 
 bool rtdb_autocommit(ObThis* s, OB_OBJECT_BASE* object) {
@@ -193,15 +194,14 @@ int32_t rtdb_start(ObThis* s, OB_OBJECT_BASE* object) {
   db::ConnectionPtr connection;
   if (pool) connection = pool->take(settings, outcome);
   else connection = db::connect(settings, outcome);
-  rtdb_take_status(object, outcome, false);
+  rtdb_take_status(object, outcome, /*with_rows=*/false);
   if (!connection) {
     state(s).missed = true;
     return script_goes_on;
   }
 
   const bool autocommit = ob_get_int_field(object, fields::autocommit) && connection->capabilities().autocommit;
-  Transaction& t = add(s, object, connection.get(), autocommit);
-  t.own = std::move(connection);
+  Transaction& t = add(s, object, std::move(connection), autocommit);
   t.pooled = pool != nullptr;
   state(s).missed = false;
   update(object, fields::sqlreturndata, outcome.return_text);
@@ -214,9 +214,10 @@ int32_t rtdb_stop(ObThis* s, OB_OBJECT_BASE* object) {
   Transaction* t = rtdb_transaction_resolve(s, object);
   if (!t) return script_goes_on;
   const db::Outcome outcome = finish_work(*t);
-  if (t->own) update(object, fields::sqlreturndata, outcome.return_text);
-  let_go(s, t, outcome.ok());
-  rtdb_take_status(object, outcome, false);  // work that couldn't be kept is no success
+  update(object, fields::sqlreturndata, outcome.return_text);
+  let_go(s, t, /*in_order=*/outcome.ok());
+  // The object is disconnected in any case. But if its last changes couldn't be committed, the script is told so.
+  rtdb_take_status(object, outcome, /*with_rows=*/false);
   return script_goes_on;
 }
 
@@ -230,10 +231,10 @@ bool rtdb_end_work(ObThis* s, bool keep) {
   for (Transaction& t : state(s).transactions) {
     if (t.autocommit) continue;
     t.statements.clear();
-    state(s).failed |= !t.connection->outcome().ok();
+    state(s).failed |= !t.connection->outcome().ok();  // of the last statement, which a data store may have run
     const db::Outcome& outcome = keep ? t.connection->commit() : t.connection->rollback();
     const bool ended = outcome.ok();
-    if (keep && !ended) t.connection->rollback();  // else the next commit could still store it
+    if (keep && !ended) t.connection->rollback();  // else the next commit could still store this work
     if (!ended) done = false;
     if (!t.connection->begin().ok()) done = false;
   }
@@ -243,6 +244,7 @@ bool rtdb_end_work(ObThis* s, bool keep) {
 void rtdb_begin_work(ObThis* s) {
   state(s).committed = false;
   for (Transaction& t : state(s).transactions) {
+    // A connection that was asked forgets what was before.
     t.connection->take_committed();
     t.connection->take_shortage();
   }
@@ -268,6 +270,7 @@ WorkFate rtdb_fate(ObThis* s) {
 
 bool rtdb_is_connected(ObThis* s, bool ask) {
   SqlState& sql = state(s);
+  // Each answer tells of what has happened since the last one.
   const bool failed = std::exchange(sql.failed, false);
   const bool missed = std::exchange(sql.missed, false);
   if (missed) return false;
@@ -297,13 +300,13 @@ static void rtdb_reset_autocommit(Transaction& t, bool on) {
   if (on) t.statements.clear();
   const db::Outcome& outcome = on ? t.connection->commit() : t.connection->begin();
   if (!outcome.ok()) rtdb_take_status(t.object.object, outcome);
-  t.autocommit = !t.connection->in_transaction();
+  t.autocommit = !t.connection->in_transaction();  // whatever has failed, this is how the connection works now
 }
 
 void FN_TransactionFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
   if (field != fields::autocommit && field != fields::dbparm) return;
   Transaction* t = rtdb_transaction_resolve(s, object);
-  if (!t) return;
+  if (!t) return;  // the status fields say that the object isn't connected
   if (field == fields::dbparm) return t->connection->set_dbparm(ob_get_string_field(object, fields::dbparm));
   const bool on = ob_get_int_field(object, fields::autocommit);
   rtdb_reset_autocommit(*t, on);
@@ -330,8 +333,9 @@ int32_t fnDBHandle(ObThis* s, uint32_t count) {
   return 1;
 }
 
-// integer settranspool(integer minimum, integer maximum, integer seconds): before the first CONNECT, once for all
-// sessions of the application.
+// integer settranspool(integer minimum, integer maximum, integer seconds): from now on, connections that a script gives
+// up stay open for the next one, also in other sessions of the application. When all of them are in use, CONNECT waits
+// for so many seconds. Only the first session can say so, while it has no connection.
 int32_t rtdb_set_trans_pool(ObThis* s, uint32_t count) {
   bool null = false;
   bool any_null = false;
@@ -342,14 +346,14 @@ int32_t rtdb_set_trans_pool(ObThis* s, uint32_t count) {
   }
   const auto [minimum, maximum, seconds] = value;
   const bool sizes_fit = minimum >= 1 && maximum >= minimum && seconds >= 0;
-  const bool asked_rightly = count == 3 && !any_null && sizes_fit;
-  const bool right = asked_rightly && !s->parent && state(s).transactions.empty();
-  if (right) {
+  const bool arguments_fit = count == 3 && !any_null && sizes_fit;
+  const bool accepted = arguments_fit && !s->parent && state(s).transactions.empty();
+  if (accepted) {
     auto pool = std::make_shared<db::Pool>(minimum, maximum, std::chrono::seconds(seconds));
     const SessionLock lock(s);
     state(s).pool = std::move(pool);
   }
-  ot_set_return_val(s, node_integer(right ? 1 : -1));
+  ot_set_return_val(s, node_integer(accepted ? 1 : -1));
   return 1;
 }
 

@@ -25,8 +25,7 @@ struct OpenStatement {
 // A connected transaction object.
 struct Transaction {
   OBDATA object;  // doesn't keep the object alive: when that ends, it disconnects
-  db::Connection* connection = nullptr;
-  db::ConnectionPtr own;  // the same connection; null if it belongs to somebody else
+  db::ConnectionPtr connection;
   bool autocommit = false;
   bool pooled = false;  // the connection goes back to the pool
   uint32_t handle = 0;  // of the database library's own connection, once a script has asked for it

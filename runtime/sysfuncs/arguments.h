@@ -21,7 +21,7 @@ class Arguments {
   uint16_t choice() { return uint16_t(any().u); }  // a value of an enumerated type
   OB_OBJECT_BASE* object() { return read(ot_get_obinstarg); }
   DateTime date() { return read(ot_get_datearg); }
-  // The value itself, whatever its type; one passed by reference is looked up.
+  // The value itself, whatever its type. Of an argument passed by reference, that is the variable's value.
   OBDATA any() {
     const OBDATA* node = ot_get_next_evaled_arg(s_);
     if (node && node->is_reference()) node = ot_ref_place(s_, *node->ref);
@@ -33,14 +33,14 @@ class Arguments {
     null |= node->is_null();
     return node_borrowed(*node);
   }
-  // The place behind an argument passed by reference.
+  // The variable behind an argument passed by reference, to store into; null when the argument isn't one.
   RefPackage* place() {
     const OBDATA* node = ot_get_next_lvalue_arg(s_);
     count_down();
     if (!node || !node->is_reference()) return nullptr;
     return node->ref;
   }
-  // The place of a variable, for functions to which a variable that is null is a null argument.
+  // As `place`, for functions to which a variable that holds null is a null argument.
   RefPackage* variable() {
     RefPackage* ref = place();
     const OBDATA* value = ref ? ot_ref_place(s_, *ref) : nullptr;
@@ -55,7 +55,7 @@ class Arguments {
     return more() ? choice() : uint16_t(usual);
   }
 
-  // These end the native: 1 is what it returns.
+  // These set the function's result. They return 1, with which a native ends that has done its work.
   int32_t answer(const OBDATA& value) {
     if (null) ot_set_null_return_val(s_, value.type);
     else ot_set_return_val(s_, value);
@@ -76,7 +76,7 @@ class Arguments {
   // 1 when the function has done what it is for, -1 when it couldn't.
   int32_t answer_done(bool done) { return answer(node_integer(done ? 1 : -1)); }
 
-  bool null = false;  // one of the arguments read so far was
+  bool null = false;  // whether any of the arguments read so far was null
 
  private:
   template <class T>
@@ -95,7 +95,7 @@ class Arguments {
   uint32_t left_;  // arguments that weren't read yet; always 0 if the native hasn't said how many there are
 };
 
-// Gives a variable a list of texts.
+// Gives a variable a list of texts; 0 when that fails.
 inline int32_t assign_texts(ObThis* s, RefPackage* ref, std::span<const std::u16string> texts) {
   ScriptArray* array = ot_array_create_unbounded(s, class_handle(no_group, type_string), flags_of_type(type_string),
                                                  uint32_t(texts.size()));

@@ -8,6 +8,8 @@
 #include "runtime/values/text.h"
 
 namespace kx {
+
+// Sets the result of a native, and returns the 1 with which it ends.
 static int32_t answer(ObThis* s, const OBDATA& value) {
   ot_set_return_val(s, value);
   return 1;
@@ -21,28 +23,30 @@ int32_t fnDouble(ObThis* s, uint32_t) { return answer(s, to_double(*ot_get_next_
 
 namespace {
 
-// What stands at an address that a foreign function has answered; nothing where there is no memory.
+// The text at an address that a foreign function has answered, up to its first character 0. The system's file of this
+// program's memory is read, which fails where a plain access would end the program: at a wrong address.
 std::u16string text_in_memory(int64_t address) {
-  constexpr size_t longest = 32767;
+  constexpr size_t longest = 32767;  // characters
   std::u16string text(longest, u'\0');
   despite_shortage([&] {
     const FileDescriptor memory(::open("/proc/self/mem", O_RDONLY | O_CLOEXEC));
-    return memory && ::pread(memory.get(), text.data(), longest * 2, address) >= 0;
+    return memory && ::pread(memory.get(), text.data(), longest * sizeof(char16_t), address) >= 0;
   });
   return text.c_str();
 }
 
-// A long has no room for an address: texts that come with events and messages are named by handles.
+// Texts that come with events and messages are named by handles, since scripts get them as a long, which has no room
+// for an address. So a number of 32 bits is a handle.
 std::u16string text_at_address(ObThis* s, int64_t address) {
   if (address > int64_t(UINT32_MAX)) {
-    if (s->restrictions) return {};
+    if (s->restrictions) return {};  // scripts that aren't trusted can't look into memory
     return text_in_memory(address);
   }
   if (const auto* text = handle_find<std::u16string>(HandleKind::text, uint32_t(address))) return *text;
   return {};
 }
 
-// The value by a display format. `address` is none: then the number says where a text is.
+// The value by a display format. The word "address" in place of a format means: the number says where a text is.
 std::u16string text_by_format(ObThis* s, const OBDATA& value, std::u16string_view format) {
   if (is_numeric(value.type) && value.type != type_decimal && same_name(format, u"address"))
     return text_at_address(s, ot_get_longlong_value(value));
@@ -59,7 +63,7 @@ std::u16string text_by_format(ObThis* s, const OBDATA& value, std::u16string_vie
     case type_string: return FN_FormatString(format, text_of(value), null);
     case type_boolean: return FN_FormatString(format, value.u ? u"true" : u"false", null);
     case type_time:
-      if (same_name(format, u"[general]")) format = u"[TIME]";
+      if (same_name(format, u"[general]")) format = u"[TIME]";  // the general form would be a date
       return FN_FormatDateTime(format, date_of(value), null);
     case type_date:
     case type_datetime: return FN_FormatDateTime(format, date_of(value), null);
@@ -91,10 +95,10 @@ int32_t fnString(ObThis* s, uint32_t count) {
   std::u16string_view format;
   if (count > 1) format = ot_get_stringarg(s, null_format);
   const bool is_plain_null = value.is_null() && count < 2;  // a format may have a text for null
+  const bool is_component = value.is_object() && value.object && hooks.component_text;  // its value may be a text
   if (null_format || is_plain_null) ot_set_null_return_val(s, type_string);
   else if (value.is_array()) ot_set_return_string(s, {});
-  else if (value.is_object() && value.object && hooks.component_text)
-    ot_set_return_string(s, hooks.component_text(s, value.object));
+  else if (is_component) ot_set_return_string(s, hooks.component_text(s, value.object));
   else if (format.empty() && value.is_null()) ot_set_return_string(s, u"");
   else if (format.empty()) ot_set_return_string(s, FN_FormatData(value).value_or(u""));
   else ot_set_return_string(s, text_by_format(s, value, format));

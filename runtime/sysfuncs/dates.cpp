@@ -7,7 +7,7 @@
 namespace kx {
 namespace {
 
-// Answers what `part` takes out of the one argument.
+// For natives with one argument, a date or time: answers what `part` takes out of it.
 template <class Part>
 int32_t answer_part(ObThis* s, Part&& part) {
   Arguments arguments(s);
@@ -19,7 +19,7 @@ DateTime time_part(const DateTime& value) {
   return {.microseconds = value.microseconds, .hour = value.hour, .minute = value.minute, .second = value.second};
 }
 
-// A date written out as text, or the 12 bytes of one.
+// A blob can hold a date as text, or the 12 bytes of a DateTime.
 std::optional<DateTime> date_in_blob(std::span<const uint8_t> bytes) {
   DateTime result;
   if (bytes.size() < sizeof result) return {};
@@ -29,7 +29,7 @@ std::optional<DateTime> date_in_blob(std::span<const uint8_t> bytes) {
   return datetime_normal(result);
 }
 
-// Any value as a date, time or both; nothing when it is none.
+// A value of any type as a date, a time or both; nothing when it is neither.
 std::optional<DateTime> to_date(const OBDATA& value, DateKind kind) {
   if (value.is_array()) return {};
   DateTime result;
@@ -65,7 +65,7 @@ int32_t fnDayNumber(ObThis* s, uint32_t) {
   return answer_part(s, [](const DateTime& d) { return date_weekday(d) + 1; });
 }
 int32_t fnDayName(ObThis* s, uint32_t) {
-  constexpr int sunday = 300;
+  constexpr int sunday = 300;  // the number of its name among the messages; the other days follow
   Arguments arguments(s);
   return arguments.answer_text(message_text(sunday + date_weekday(arguments.date())));
 }
@@ -84,7 +84,7 @@ int32_t fnSecondsAfter(ObThis* s, uint32_t) {
   const DateTime to = arguments.date();
   return arguments.answer(node_long(time_diff_seconds(to, from)));
 }
-// Scripts give an integer, formulas any number of days.
+// The days are read as a long: scripts pass an integer, but expressions of grids any number.
 int32_t fnRelativeDate(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const DateTime date = arguments.date();
@@ -105,7 +105,7 @@ int32_t fnNow(ObThis* s, uint32_t) {
   return 1;
 }
 
-// ---- Making. A date that doesn't exist is the first day of 1900, such a time is midnight; a datetime is null.
+// ---- Making. What doesn't exist becomes the first day of 1900 (a date), midnight (a time) or null (a datetime).
 
 int32_t fnDate(ObThis* s, uint32_t count) {
   Arguments arguments(s);
@@ -114,11 +114,11 @@ int32_t fnDate(ObThis* s, uint32_t count) {
     return arguments.answer_date(date_part(date), type_date);
   }
   const int16_t year = arguments.integer();
-  const bool null = arguments.null;
+  const bool year_is_null = arguments.null;
   const int16_t month = arguments.integer();
   const int16_t day = arguments.integer();
   const DateTime date = arguments.null ? first_day : made_date(year, month, day);
-  arguments.null = null;  // of the year alone
+  arguments.null = year_is_null;  // a month or day that is null only makes the date impossible
   return arguments.answer_date(date, type_date);
 }
 
@@ -129,12 +129,12 @@ int32_t fnTime(ObThis* s, uint32_t count) {
     return arguments.answer_date(time_part(time), type_time);
   }
   const uint8_t hour = uint8_t(arguments.integer());
-  const bool null = arguments.null;
+  const bool hour_is_null = arguments.null;
   const uint8_t minute = uint8_t(arguments.integer());
   const uint8_t second = uint8_t(arguments.integer());
   const int32_t microseconds = arguments.whole_or(0);
   const DateTime time = arguments.null ? DateTime() : made_time(hour, minute, second, microseconds);
-  arguments.null = null;  // of the hour alone
+  arguments.null = hour_is_null;  // other parts that are null only make the time impossible
   return arguments.answer_date(time, type_time);
 }
 
@@ -147,6 +147,7 @@ int32_t fnDateTime(ObThis* s, uint32_t count) {
     const DateTime date = datetime_normal(arguments.date());
     const DateTime time = datetime_normal(arguments.date());
     DateTime both;
+    // A DateTime counts years from 1900 and months from 0, datetime_set as people do.
     if (datetime_set(both, date.year + 1900, date.month + 1, date.day, time.hour, time.minute, time.second,
                      int(time.microseconds)))
       result = both;

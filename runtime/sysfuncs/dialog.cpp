@@ -12,12 +12,13 @@
 namespace kx {
 namespace {
 
-// By the values of the enumerations `icon` and `button`.
-constexpr uint32_t icons[] = {box_information, box_stop, box_exclamation, box_question, 0};
+// The styles of a message box by the values of the enumerations `icon` and `button`.
+constexpr uint32_t no_icon = 0;
+constexpr uint32_t icons[] = {box_information, box_stop, box_exclamation, box_question, no_icon};
 constexpr uint32_t buttons[] = {box_ok,     box_ok_cancel,    box_retry_cancel, box_abort_retry_ignore,
                                 box_yes_no, box_yes_no_cancel};
 
-// The place of the chosen button in the box, from 1.
+// The place of the chosen button in a box with these buttons, from 1.
 int16_t place_of(MessageBoxButton button, uint32_t box) {
   switch (button) {
     case id_retry: return box == box_abort_retry_ignore ? 2 : 1;
@@ -27,19 +28,18 @@ int16_t place_of(MessageBoxButton button, uint32_t box) {
     }
     case id_ignore: return 3;
     case id_no: return 2;
-    default: return 1;
+    default: return 1;  // ok, abort and yes
   }
 }
 
-// The icons and buttons of a choice that is none are those that a box has without a choice.
+// A number that the enumeration doesn't have counts as its first value, as if nothing had been chosen.
 template <size_t N>
 uint32_t style_of(const uint32_t (&styles)[N], uint16_t choice) {
   return choice < N ? styles[choice] : styles[0];
 }
 
-// A thread shows one box at a time.
-thread_local bool box_open = false;
-// A request to quit that came before the box would close it at once, and waits.
+thread_local bool box_open = false;  // a thread shows one box at a time
+// Exists while a box is open. A request to quit that came before would close the box at once, so it waits for the end.
 struct BoxGuard {
   BoxGuard() { box_open = true; }
   ~BoxGuard() {
@@ -56,19 +56,21 @@ int32_t fnMessageBox(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string title(arguments.text());
   const OBDATA text = arguments.any();
-  uint16_t choices[] = {0, 0, 1};  // icon, buttons, default button
-  for (uint16_t& choice : choices) {
-    if (arguments.more()) choice = arguments.choice();
+  uint16_t icon = 0;
+  uint16_t button_set = 0;
+  uint16_t default_place = 1;  // of the button that Enter presses
+  for (uint16_t* const choice : {&icon, &button_set, &default_place}) {
+    if (arguments.more()) *choice = arguments.choice();
   }
   if (arguments.null || box_open) return arguments.answer_done(false);
 
-  const uint32_t box = style_of(buttons, choices[1]);
-  uint32_t style = box_task_modal | box | style_of(icons, choices[0]);
-  if (choices[2] == 2) style |= box_second_default;
-  if (choices[2] == 3) style |= box_third_default;
+  const uint32_t box = style_of(buttons, button_set);
+  uint32_t style = box_task_modal | box | style_of(icons, icon);
+  if (default_place == 2) style |= box_second_default;
+  if (default_place == 3) style |= box_third_default;
   OB_OBJECT_BASE* const application = s->appl_object.object;
   if (application && ob_get_int_field(application, ids::application::righttoleft)) style |= box_right_to_left;
-  if (any_window_open(s)) desktop_in_use(s)->cancel_modes();
+  if (any_window_open(s)) desktop_in_use(s)->cancel_modes();  // ends drags and the like, which the box interrupts
   const BoxGuard guard;
   const MessageBoxButton button = FN_MessageBox(s, title, FN_FormatData(text).value_or(u""), style);
   return arguments.answer(node_integer(place_of(button, box)));
@@ -76,7 +78,8 @@ int32_t fnMessageBox(ObThis* s, uint32_t count) {
 
 namespace {
 
-// The array behind an argument; null when there is none. Looked up anew whenever scripts may have run.
+// The array that a variable holds; null when there is none. Scripts that run while the dialog is open can replace the
+// array, so it is looked up again afterwards.
 ScriptArray* array_behind(ObThis* s, RefPackage* variable) {
   if (!variable) return nullptr;
   const OBDATA* const place = ot_ref_place(s, *variable);
@@ -86,7 +89,8 @@ ScriptArray* array_behind(ObThis* s, RefPackage* variable) {
 
 // The colours that people mix for themselves come from an array of the script's, and go back there.
 void read_colors(ScriptArray* from, ColorChoice& choice) {
-  choice.custom.fill(0xFFFFFF);
+  constexpr int32_t white = 0xFFFFFF;
+  choice.custom.fill(white);
   if (!from) return;
   const size_t count = std::min<size_t>(from->count, choice.custom.size());
   for (uint32_t i = 0; i < count; ++i) choice.custom[i] = ot_get_long_value(*from->at(i));
@@ -104,23 +108,23 @@ void store_colors(ObThis* s, ScriptArray* to, const ColorChoice& choice) {
 
 }  // namespace
 
-// (colour [, the person's own colours]). The dialog belongs to the application's main window.
+// (colour [, the colours that the person has mixed]). The dialog belongs to the application's main window.
 int32_t fnChooseColor(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   RefPackage* const chosen = arguments.variable();
-  RefPackage* own = nullptr;
-  if (arguments.more()) own = arguments.variable();
+  RefPackage* mixed = nullptr;
+  if (arguments.more()) mixed = arguments.variable();
   const OBDATA* const color = chosen ? ot_ref_place(s, *chosen) : nullptr;
-  const bool own_is_gone = own && !ot_ref_place(s, *own);
-  if (arguments.null || !color || own_is_gone || !main_window(s)) {
-    arguments.null = false;  // it answers -1, not null
+  const bool mixed_is_gone = mixed && !ot_ref_place(s, *mixed);
+  if (arguments.null || !color || mixed_is_gone || !main_window(s)) {
+    arguments.null = false;  // this function answers -1 where others answer null
     return arguments.answer_done(false);
   }
   ColorChoice choice{.color = ot_get_long_value(*color)};
-  read_colors(array_behind(s, own), choice);
-  if (!FN_AskForColor(s, choice)) return arguments.answer(node_integer(0));
+  read_colors(array_behind(s, mixed), choice);
+  if (!FN_AskForColor(s, choice)) return arguments.answer(node_integer(0));  // the person has cancelled
   ot_assign_ref_long(s, chosen, choice.color);
-  store_colors(s, array_behind(s, own), choice);
+  store_colors(s, array_behind(s, mixed), choice);
   return arguments.answer_done(true);
 }
 

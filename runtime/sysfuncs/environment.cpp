@@ -32,6 +32,7 @@ int32_t fnCommandParm(ObThis* s, uint32_t) {
   if (!s->app_info) return arguments.answer_text({});
   return arguments.answer_text(s->app_info->commandLine);
 }
+// The milliseconds since the application has started.
 int32_t fnCPU(ObThis* s, uint32_t) {
   const uint32_t start = s->app_info ? s->app_info->startTicks : 0;
   return Arguments(s).answer(node_long(int32_t(tick_count() - start)));
@@ -43,37 +44,41 @@ int32_t fnGetParent(ObThis* s, uint32_t) {
   return answer_object(s, ob_get_parent_obinst(ot_get_curr_obinst_expr(s)), ids::type::fluxobject);
 }
 
-// Scripts of long standing ask for a system of the NT kind and for its processor. What they draw on is the windows'
-// business: without any the screen has no size.
+// Fills an object of class `environment`. Scripts of long standing expect a system of the NT kind and its processor, so
+// that is what they are told.
 int32_t fnGetEnvironment(ObThis* s, uint32_t) {
   namespace field = ids::environment;
-  constexpr uint32_t enterprise_run = 2;
+  constexpr uint32_t built_program = 2;  // the bit of AppInfo::runFlags for what `kx build` has made
+  // Values of the enumerations that the fields have.
+  constexpr int16_t windowsnt = 1;
+  constexpr int16_t pentium = 3;
   constexpr int16_t english = 9;
+  constexpr int16_t ansicharacters = 1;
   Arguments arguments(s);
-  const OBDATA place = arguments.any();
-  if (!place.is_object() || !place.object) {
-    arguments.null &= place.is_null() && !place.is_object();
+  const OBDATA environment = arguments.any();
+  if (!environment.is_object() || !environment.object) {
+    if (environment.is_object()) arguments.null = false;  // a variable without an object gives -1, not null
     return arguments.answer_done(false);
   }
-  const bool desktop = !s->app_info || !(s->app_info->runFlags & enterprise_run);
+  const bool desktop = !s->app_info || !(s->app_info->runFlags & built_program);  // else it counts as `enterprise`
   // clang-format off
   const std::pair<uint16_t, int16_t> values[] = {
-      {field::kxtype, desktop},          {field::kxmajorrevision, 10},  {field::kxminorrevision, 2},
-      {field::kxfixesrevision, 1},       {field::kxbuildnumber, 9858},  {field::ostype, 1},
-      {field::osmajorrevision, 10},      {field::osminorrevision, 0},   {field::osfixesrevision, 0},
-      {field::cputype, 3},               {field::win16, 0},             {field::machinecode, s->native_mode},
-      {field::language, english},        {field::charset, 1}};
+      {field::kxtype, desktop},          {field::kxmajorrevision, 10},        {field::kxminorrevision, 2},
+      {field::kxfixesrevision, 1},       {field::kxbuildnumber, 9858},        {field::ostype, windowsnt},
+      {field::osmajorrevision, 10},      {field::osminorrevision, 0},         {field::osfixesrevision, 0},
+      {field::cputype, pentium},         {field::win16, 0},                   {field::machinecode, s->native_mode},
+      {field::language, english},        {field::charset, ansicharacters}};
   // clang-format on
   for (const auto& [number, value] : values) {
-    OBDATA node = ob_get_field(place.object, number);  // of its own type: integer or enumerated
+    OBDATA node = ob_get_field(environment.object, number);  // of its own type: integer or enumerated
     node.u = uint16_t(value);
-    ob_set_field(place.object, number, node);
+    ob_set_field(environment.object, number, node);
   }
   DesktopServices* const services = desktop_in_use(s);
   const ScreenSize screen = services ? services->screen() : ScreenSize();
-  ob_set_long_field(place.object, field::screenwidth, screen.width);
-  ob_set_long_field(place.object, field::screenheight, screen.height);
-  ob_set_long_field(place.object, field::numberofcolors, 1 << 24);
+  ob_set_long_field(environment.object, field::screenwidth, screen.width);
+  ob_set_long_field(environment.object, field::screenheight, screen.height);
+  ob_set_long_field(environment.object, field::numberofcolors, 1 << 24);  // as many as 24 bits can name
   return arguments.answer_done(true);
 }
 
@@ -110,14 +115,14 @@ int32_t fnRgb(ObThis* s, uint32_t) {
 
 namespace {
 
-// (array [, dimension]); -1 for what has no such dimension.
+// (array [, dimension]): its first or last index, whichever `side` says; -1 for what has no such dimension.
 int32_t answer_bound(ObThis* s, uint32_t count, int32_t ArrayBound::*side) {
   Arguments arguments(s, count);
   const OBDATA array = arguments.any();
   int dimension = 1;
   if (arguments.more()) dimension = arguments.integer();
   if (arguments.null || !array.is_array() || dimension < 1) return arguments.answer(node_long(-1));
-  std::vector<ArrayBound> bounds{{1, 0}};  // of an array that has never had an item
+  std::vector<ArrayBound> bounds{{.lower = 1, .upper = 0}};  // of an array that has never had an item
   if (array.array) bounds = ob_get_array_info(*array.array);
   if (size_t(dimension) > bounds.size()) return arguments.answer(node_long(-1));
   return arguments.answer(node_long(bounds[dimension - 1].*side));
@@ -130,14 +135,16 @@ int32_t fnUpperBound(ObThis* s, uint32_t count) { return answer_bound(s, count, 
 
 namespace {
 
-// The value of the enumerated type `object` that is named as a built-in class is.
+// The value of the enumerated type `object` that has the name of a built-in class; nothing for the few classes without
+// one.
 std::optional<uint16_t> FN_ObjectEnumFromClassId(ObThis* s, const OB_RUNTIME_CLASS& type) {
   const bool has_none =
       type.id == ids::type::resultset || type.id == ids::type::resultsets || type.id == ids::type::adoresultset;
   if (has_none) return {};
   std::u16string_view name = type.name;
   if (type.id == ids::type::function_object) name = u"functionobject";
-  // Scripts ask this of every control in turn, and the built-in classes are the same in every session.
+  // Scripts ask this of every control in turn, and the built-in classes are the same in every session. So each thread
+  // remembers what it has found, until another class with the same remainder takes the place.
   struct Found {
     uint16_t id;
     uint16_t value;
@@ -170,20 +177,21 @@ int32_t fnTypeOf(ObThis* s, uint32_t) {
 
 // ---- Errors
 
-// Runs the event systemerror as for an error of the runtime's own.
+// Runs the application's event systemerror, as for an error of the runtime's own. What the event finds in the global
+// error object, the script has put there before.
 int32_t fnSignalError(ObThis* s, uint32_t) {
-  const CallOptions event{.is_event = true};
-  rt_call_error_handler(s, {.session = s}, false);
+  rt_call_error_handler(s, {.session = s}, /*may_halt=*/false);  // the host only hears that there is an error
   const ErrorStruct error = _rt_get_current_error_struct(s).value_or(ErrorStruct());
   trace_error(s, error.number, error.text);
   rt_report_unheard_signal(s, error);
   if (s->appl_object.object)
-    rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::systemerror, {}, event);
+    rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::systemerror, {}, {.is_event = true});
   return Arguments(s).answer(node_integer(1));
 }
 
 namespace {
 
+// (number, text)
 int32_t make_error(ObThis* s, bool run_event) {
   Arguments arguments(s);
   const int16_t number = arguments.integer();
@@ -195,9 +203,10 @@ int32_t make_error(ObThis* s, bool run_event) {
 
 }  // namespace
 
-int32_t fnSignalErrorMsg(ObThis* s, uint32_t) { return make_error(s, true); }
-int32_t fnPopulateError(ObThis* s, uint32_t) { return make_error(s, false); }
+int32_t fnSignalErrorMsg(ObThis* s, uint32_t) { return make_error(s, /*run_event=*/true); }
+int32_t fnPopulateError(ObThis* s, uint32_t) { return make_error(s, /*run_event=*/false); }
 
+// Runs when a script makes a corbaobject with `create`: such objects only exist on servers.
 int32_t fnLocalCorbaObjectError(ObThis* s, uint32_t) {
   ot_set_return_val(s, node_integer(-1));
   rt_error(s, err_not_local);

@@ -6,7 +6,7 @@
 namespace kx {
 namespace {
 
-// Every format is compiled first. A wrong one gives an empty text.
+// What `apply` makes of a value with a compiled format. A wrong format couldn't be compiled, and gives an empty text.
 template <class Format, class Apply>
 std::u16string formatted(std::optional<Format> format, Apply&& apply) {
   std::u16string text;
@@ -14,7 +14,7 @@ std::u16string formatted(std::optional<Format> format, Apply&& apply) {
   return text;
 }
 
-// Impossible parts read as the first day of 1900 and as midnight.
+// The value with the first day of 1900 in place of an empty date, and midnight in place of an impossible time.
 DateTime possible(DateTime value) {
   if (!value.year && !value.month && !value.day) value.day = 1;
   const bool is_time = value.hour < 24 && value.minute < 60 && value.second < 60 && value.microseconds <= 999999;
@@ -27,7 +27,7 @@ DateTime possible(DateTime value) {
   return value;
 }
 
-// Without a format the type's own one is taken.
+// An empty format stands for the type's own one.
 std::u16string_view or_own(std::u16string_view format, std::u16string_view own) {
   return format.empty() ? own : format;
 }
@@ -54,7 +54,7 @@ std::u16string FN_FormatDateTime(std::u16string_view format, DateTime value, boo
                    [&](auto& text, auto& f) { format_datetime(text, f, possible(value), null); });
 }
 
-// Each type has its usual form. Objects and arrays have none.
+// Each type has its usual form. Objects and arrays have none. Null reads "null".
 std::optional<std::u16string> FN_FormatData(const OBDATA& value) {
   if (value.is_null()) return u"null";
   if (value.is_array()) return {};

@@ -8,7 +8,7 @@
 namespace kx {
 namespace {
 
-// Answers what `calculate` makes of the one argument.
+// For natives with one argument, a number: answers what `calculate` makes of it.
 template <class Calculate>
 int32_t answer_number(ObThis* s, Calculate&& calculate) {
   Arguments arguments(s);
@@ -20,7 +20,8 @@ int32_t answer_number(ObThis* s, Calculate&& calculate) {
 // What a function answers, besides the error, where it isn't defined.
 enum class Elsewhere { the_argument, zero };
 
-// Answers what a function gives that isn't defined everywhere.
+// As `answer_number`, for a function that only has a value where `defined` says so. For other arguments the error is
+// raised.
 template <class Defined, class Calculate>
 int32_t answer_where(ObThis* s, Defined&& defined, uint32_t error, Elsewhere elsewhere, Calculate&& calculate) {
   return answer_number(s, [&](double x) {
@@ -37,7 +38,7 @@ bool is_sine(double x) { return x >= -1 && x <= 1; }
 // The low bits of the whole part, as everywhere when numbers become smaller types.
 int16_t to_integer(double x) { return ot_get_int_value(node_double(x)); }
 
-// Answers one of the two arguments.
+// For natives with two arguments, numbers: answers the one that `choose` gives back.
 template <class Choose>
 int32_t answer_of_two(ObThis* s, Choose&& choose) {
   Arguments arguments(s);
@@ -101,6 +102,7 @@ int32_t fnArcCos(ObThis* s, uint32_t) {
 int32_t fnLog(ObThis* s, uint32_t) {
   return answer_where(s, positive, err_negative, Elsewhere::the_argument, [](double x) { return std::log(x); });
 }
+// Unlike `log`, this function takes 0, and answers 0.
 int32_t fnLogTen(ObThis* s, uint32_t) {
   return answer_where(s, not_negative, err_negative, Elsewhere::the_argument,
                       [](double x) { return x == 0 ? 0 : std::log10(x); });
@@ -121,13 +123,14 @@ int32_t fnMod(ObThis* s, uint32_t) {
   const double y = arguments.number();
   if (arguments.null) return arguments.answer_null(type_double);
   if (y != 0) return arguments.answer(node_double(std::fmod(x, y)));
-  arguments.answer_null(type_double);
+  arguments.answer_null(type_double);  // besides the error
   return rt_error(s, err_divide_by_zero);
 }
 int32_t fnFact(ObThis* s, uint32_t) {
   Arguments arguments(s);
+  constexpr int16_t largest = 170;  // the factorial of 171 is more than a double holds
   const int16_t n = to_integer(arguments.number());
-  if (arguments.null || n > 170) return arguments.answer_null(type_double);  // more than a double holds
+  if (arguments.null || n > largest) return arguments.answer_null(type_double);
   return arguments.answer(node_double(factorial(n)));
 }
 
@@ -146,7 +149,10 @@ int32_t fnIntLow(ObThis* s, uint32_t) {
 int32_t fnSign(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const double x = arguments.number();
-  return arguments.answer(node_integer(int16_t((x > 0) - (x < 0))));
+  int16_t sign = 0;
+  if (x > 0) sign = 1;
+  if (x < 0) sign = -1;
+  return arguments.answer(node_integer(sign));
 }
 
 int32_t fnRound(ObThis* s, uint32_t) { return answer_decimal(s, dec_round); }
@@ -160,7 +166,7 @@ int32_t fnRand(ObThis* s, uint32_t) {
   return arguments.answer(node_long(ot_rand(s, n)));
 }
 
-// Begins a new row of random numbers. With 0 it is another one each time.
+// Begins a new series of random numbers. The same seed gives the same series, but 0 gives another one each time.
 int32_t fnRandomize(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const int32_t seed = arguments.whole();

@@ -67,23 +67,25 @@ bool start_program(std::vector<std::string> words) {
   words[0] = native_path(to_utf16(words[0]));
   std::vector<char*> arguments;
   for (std::string& word : words) arguments.push_back(word.data());
-  arguments.push_back(nullptr);
+  arguments.push_back(nullptr);  // the end of the list
 
-  // Servers block some signals and ignore others, which is no matter of the new program.
+  // Servers block some signals and ignore others, which a new program would inherit. It blocks none, and SIGPIPE does
+  // what it usually does. In a session of its own, the program isn't ended along with the terminal of this one.
   posix_spawnattr_t attributes;
   if (::posix_spawnattr_init(&attributes) != 0) return false;
   ::posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
   sigset_t blocked;
-  sigset_t usual;
+  sigset_t with_usual_effect;
   ::sigemptyset(&blocked);
-  ::sigemptyset(&usual);
-  ::sigaddset(&usual, SIGPIPE);
+  ::sigemptyset(&with_usual_effect);
+  ::sigaddset(&with_usual_effect, SIGPIPE);
   ::posix_spawnattr_setsigmask(&attributes, &blocked);
-  ::posix_spawnattr_setsigdefault(&attributes, &usual);
+  ::posix_spawnattr_setsigdefault(&attributes, &with_usual_effect);
 
   posix_spawn_file_actions_t files;
   ::posix_spawn_file_actions_init(&files);
-  ::posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);  // such as connections to databases
+  // Only the standard three files stay open in the new program; others are, say, connections to databases.
+  ::posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
 
   pid_t child = 0;
   const int error = ::posix_spawnp(&child, arguments[0], &files, &attributes, arguments.data(), environ);
@@ -95,7 +97,7 @@ bool start_program(std::vector<std::string> words) {
     return false;
   }
 
-  // Nobody asks how it ends, but the system keeps its record until somebody does.
+  // Nobody wants to know how the program ends. But the system keeps a record of that until it is asked for.
   try {
     start_thread("child", [child](std::stop_token) {
       while (::waitpid(child, nullptr, 0) < 0 && errno == EINTR) {}
@@ -126,7 +128,7 @@ int32_t fnRun(ObThis* s, uint32_t count) {
   if (arguments.more()) arguments.any();  // how its window begins is up to the desktop
   std::vector<std::string> words = words_of(command);
   if (arguments.null || words.empty()) return arguments.answer_done(false);
-  // Programs are found as files are, such as those that are delivered beside this one.
+  // The program is looked for as files are, so also in the folder of this one.
   const std::optional<std::string> near = find_file(to_utf16(words[0]));
   std::error_code error;
   if (near && std::filesystem::is_regular_file(*near, error) && ::access(near->c_str(), X_OK) == 0) words[0] = *near;
@@ -155,7 +157,7 @@ bool show_help(std::u16string_view file) {
 
 // (file, command [, topic or keyword])
 int32_t fnShowHelp(ObThis* s, uint32_t count) {
-  enum Command : uint16_t { index, topic, keyword };
+  enum Command : uint16_t { index, topic, keyword };  // of the enumeration helpcommand
   Arguments arguments(s, count);
   const std::u16string_view file = arguments.text();
   const uint16_t command = arguments.choice();
@@ -171,7 +173,7 @@ int32_t fnShowPopupHelp(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string text(arguments.text());
   const uint32_t control = window_of(arguments.object());
-  arguments.whole();
+  arguments.whole();  // the topic's number, which viewers don't know
   if (arguments.null || text.empty()) return arguments.answer_done(false);
   if (!control || !main_window(s)) return arguments.answer_done(false);
   const std::u16string name = to_lower(text);
@@ -188,7 +190,8 @@ int32_t fnSleep(ObThis* s, uint32_t) {
   const int32_t seconds = arguments.whole();
   const std::chrono::seconds time(arguments.null ? 0 : seconds);  // a null may still have an old number
   const auto end = std::chrono::steady_clock::now() + time;
-  constexpr std::chrono::milliseconds nap{50};  // a server that ends, or whose client has gone, halts the script
+  // The script can be halted meanwhile, by a server that ends or whose client has gone. So it looks up now and then.
+  constexpr std::chrono::milliseconds nap{50};
   while (!s->engine.halt_flag() && std::chrono::steady_clock::now() < end) {
     std::this_thread::sleep_until(std::min(end, std::chrono::steady_clock::now() + nap));
   }
@@ -197,8 +200,10 @@ int32_t fnSleep(ObThis* s, uint32_t) {
 
 namespace {
 
-// Takes window messages for a script that no loop of its own stands behind, such as the application's close, or what
-// its open has posted. A host's own messages go another way.
+// While an object of this class exists, the session takes window messages. Usually it does so anyway, since a message
+// loop of ours has called the script and has set a handler. But no loop runs around the application's event `close`,
+// for instance, or around what its event `open` has posted. A plug-in gets none, since its host's loop stands around
+// it: see fnYield.
 class OwnMessages {
  public:
   explicit OwnMessages(ObThis* s) : session_(s), needed_(!s->dispatch_handler && !s->plugin) {
@@ -220,20 +225,21 @@ class OwnMessages {
 int32_t fnYield(ObThis* s, uint32_t) {
   const OwnMessages messages(s);
   bool has_worked = false;
-  bool more = true;
-  while (more) {
-    more = false;
-    if (ob_execute_single_message(s, false, true, more) != queue_idle) has_worked = true;
-  }
+  bool more = false;
+  do {
+    const int32_t result = ob_execute_single_message(s, /*local_only=*/false, /*allow_pump=*/true, more);
+    if (result != queue_idle) has_worked = true;
+  } while (more);
 
-  // A host's own messages, which no loop of ours takes. A request to quit must still reach the host.
+  // A plug-in runs in its host's message loop, which waits for this script meanwhile. So the messages of the host's
+  // windows are handled here, too. A request to quit must still reach the host, and is put back.
   MessageQueue& queue = *MessageQueue::of_thread();
   Message message;
-  while (s->plugin && queue.peek(message, true)) {
+  while (s->plugin && queue.peek(message, /*remove=*/true)) {
     has_worked = true;
     if (message.message == WM_QUIT) {
       rt_error(s, err_closed_in_yield);
-      queue.post_quit(0);
+      queue.post_quit(/*exit_code=*/0);
       break;
     }
     dispatch_message(message);
@@ -244,15 +250,15 @@ int32_t fnYield(ObThis* s, uint32_t) {
 
 namespace {
 
-// Looks once a second whether the application has been idle for long enough.
-void FN_EvtTimerWnd(uint32_t, uint32_t, uint32_t time) {
+// Looks once a second whether the application has been idle for long enough. `time` is in milliseconds.
+void FN_EvtTimerWnd(uint32_t /*window*/, uint32_t /*timer*/, uint32_t time) {
   ObThis* s = rt_get_current_this();
   AppInfo* app = s ? s->app_info.get() : nullptr;
   if (!app || !s->appl_object.object) return;
   if (!app->idleTimerOn || app->suspended) return;
   if (time - app->idleClock < app->idleSeconds * 1000) return;
   app->idleClock = time;
-  const TimerWork work(true);
+  const TimerWork work(/*is_timer=*/true);
   rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::idle, {}, {.is_event = true});
 }
 
@@ -266,13 +272,14 @@ int32_t fnIdle(ObThis* s, uint32_t) {
   if (arguments.null || !app) return arguments.answer_done(false);
   const std::shared_ptr<MessageQueue>& queue = MessageQueue::of_thread();
   if (seconds <= 0) {
-    const bool stopped = app->idleTimerOn && queue->kill_timer(0, app->idleTimerId);
+    const bool stopped = app->idleTimerOn && queue->kill_timer(/*window=*/0, app->idleTimerId);
     app->idleTimerOn = false;
     return arguments.answer_done(stopped);
   }
   app->idleClock = queue->ticks();
   app->idleSeconds = uint32_t(seconds);
-  if (!app->idleTimerOn) app->idleTimerId = queue->set_timer(0, 0, 1000, FN_EvtTimerWnd);
+  if (!app->idleTimerOn)
+    app->idleTimerId = queue->set_timer(/*window=*/0, /*id=*/0, /*milliseconds=*/1000, FN_EvtTimerWnd);
   app->idleTimerOn = true;
   return arguments.answer_done(true);
 }
@@ -280,12 +287,12 @@ int32_t fnIdle(ObThis* s, uint32_t) {
 // Closes all windows. The application begins anew once it has ended.
 int32_t fnRestart(ObThis* s, uint32_t) {
   if (s->app_info) s->app_info->restart = true;
-  FN_CloseAllWindows(s, true);
+  FN_CloseAllWindows(s, /*suspend=*/true);
   ot_set_return_val(s, node_integer(1));
   return 1;
 }
 
-// What the running event answers to whoever caused it.
+// Sets what the running event answers to the window message that has caused it.
 int32_t fnSetActionCode(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const int32_t code = arguments.whole();
@@ -298,7 +305,7 @@ int32_t fnSetActionCode(ObThis* s, uint32_t) {
 
 // ---- The person at the screen
 
-// Answers what the clipboard held before.
+// ([text]): puts the text, if there is one, into the clipboard. Answers what the clipboard held before.
 int32_t fnClipboardSys(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const bool replace = arguments.more();
@@ -324,12 +331,12 @@ int32_t fnSetPointer(ObThis* s, uint32_t) {
 int32_t fnBeep(ObThis* s, uint32_t) {
   constexpr int16_t most = 10;
   Arguments arguments(s);
-  const std::string bells(size_t(std::clamp<int16_t>(arguments.integer(), 0, most)), '\a');
-  DesktopServices* const desktop = bells.empty() ? nullptr : desktop_in_use(s);
+  const int16_t count = std::clamp<int16_t>(arguments.integer(), 0, most);
+  DesktopServices* const desktop = count ? desktop_in_use(s) : nullptr;
   if (desktop && desktop->has_display()) {
-    for (size_t i = 0; i < bells.size(); ++i) desktop->beep();
+    for (int16_t i = 0; i < count; ++i) desktop->beep();
   } else if (::isatty(STDERR_FILENO)) {
-    std::fputs(bells.c_str(), stderr);
+    std::fputs(std::string(size_t(count), '\a').c_str(), stderr);  // a terminal beeps for this character
   }
   return arguments.answer_done(true);
 }

@@ -9,7 +9,7 @@ namespace kx {
 // Blanks separate words, except between double quotes. Nothing else has a meaning: no shell ever sees the command.
 std::vector<std::string> words_of(std::u16string_view command);
 
-// The program and its arguments, as they stand; nobody waits for its end. False when there is no such program.
+// Starts a program with arguments: `words` begins with its name. Nobody waits for its end. False when it can't start.
 bool start_program(std::vector<std::string> words);
 // Opens a file or an address with the program that the person's desktop has for it. False without a desktop.
 bool open_on_desktop(const std::string& target);

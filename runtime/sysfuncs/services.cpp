@@ -21,8 +21,8 @@
 
 namespace kx {
 
-// What a host offers to a session. An object names its service by a number: scripts can read and change the field, and
-// would reach anything by an address.
+// What a host offers to a session. An object has the number of its service in a field. It isn't the service's address,
+// since scripts can change the field, and would reach any memory.
 struct HostServices {
   std::shared_ptr<HostContext> context;
   std::map<uint32_t, std::shared_ptr<HostService>> by_number;
@@ -34,7 +34,7 @@ namespace {
 // The services that every application can have.
 struct ServiceClass {
   std::u16string_view name;  // what the service's name begins with
-  std::u16string_view type;  // built in, or along the library list
+  std::u16string_view type;  // the class of the object that the script gets
 };
 constexpr ServiceClass services[] = {{u"ContextInformation", u"contextinformation"},
                                      {u"CORBACurrent", u"corbacurrent"},
@@ -52,7 +52,7 @@ HostServices& host_services(ObThis* s) {
   return *s->host_context;
 }
 
-// The field with the number of the host's service; nothing for objects that have none.
+// The field in which such an object has the number of its service; nothing for objects of other classes.
 std::optional<uint32_t> host_field(const OB_OBJECT_BASE* object) {
   if (!object) return {};
   for (const OB_RUNTIME_CLASS* type = object->getClassInfo(); type; type = type->parent) {
@@ -63,7 +63,8 @@ std::optional<uint32_t> host_field(const OB_OBJECT_BASE* object) {
   return {};
 }
 
-// The host's service of the object whose function runs. Without a host, one that knows nothing.
+// The host's service for the object whose function runs. If there is none, a service that leaves every answer to the
+// runtime.
 std::shared_ptr<HostService> host_service(ObThis* s) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const std::optional<uint32_t> field = host_field(object);
@@ -73,8 +74,9 @@ std::shared_ptr<HostService> host_service(ObThis* s) {
   return found->second;
 }
 
+// For an object that ends.
 int32_t release_host_service(ObThis* s) {
-  ob_set_host_service(s, ot_get_curr_obinst_expr(s), nullptr);
+  ob_set_host_service(s, ot_get_curr_obinst_expr(s), /*service=*/nullptr);
   ot_no_return_val(s);
   return 1;
 }
@@ -89,6 +91,7 @@ class HostInformation final : public HostService {
       std::u16string_view brief;
     };
     static constexpr Names names[] = {
+        // by ComponentHost::Kind
         {u"Quarvelstone ActiveX Server", u"KXActXSvr"},   {u"Quarvelstone Tamrix Component", u"KXTamrix"},
         {u"Quarvelstone MTS Component", u"KXMTS"},        {u"Quarvelstone EJB Component", u"KXEJB"},
         {u"Quarvelstone NORMAL APP Component", u"KXAPP"}, {u"Quarvelstone NORMAL SERVER Component", u"KXSVR"}};
@@ -96,7 +99,7 @@ class HostInformation final : public HostService {
     text = which == name ? names[kind_].full : names[kind_].brief;
     return 0;
   }
-  int32_t getHostObject(ObThis*, OB_OBJECT_BASE*&) override { return int32_t(0x80004005); }
+  int32_t getHostObject(ObThis*, OB_OBJECT_BASE*&) override { return service_failed; }
 
  private:
   const ComponentHost::Kind kind_;
@@ -112,7 +115,8 @@ std::shared_ptr<HostService> ob_host_information(ComponentHost::Kind kind) {
 OB_OBJECT_BASE* ob_make_service(ObThis* s, std::u16string_view name, bool with_internet) {
   const OB_CLASS_HNDL own = ob_find_class_in_liblist(s, name);
   const OB_CLASS_HNDL service = class_handle(s->typedef_group_id, ids::type::service);
-  if (own >> 16 != no_class && ob_find_type_ancestor(s, service, own) == 1) return ob_create_object(s, own);
+  const bool is_service = handle_class(own) != no_class && ob_find_type_ancestor(s, service, own) == 1;
+  if (is_service) return ob_create_object(s, own);
   for (const ServiceClass& known : services) {
     if (!same_name(name.substr(0, known.name.size()), known.name)) continue;
     if (known.type == u"inet" && !with_internet) return nullptr;
@@ -140,7 +144,7 @@ bool ob_set_host_service(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<Host
   return ob_set_ulong_field(object, *field, number) >= 0;
 }
 
-// getcontextservice(name, service): 1, 0 without such a service, or the service's own error code
+// getcontextservice(name, service): 1, 0 without such a service, or the error code that the new service object has.
 int32_t ob_get_service(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string name(arguments.text());
@@ -149,11 +153,11 @@ int32_t ob_get_service(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* service = nullptr;
   if (const std::shared_ptr<HostContext> host = ob_get_session_icontext(s))
     service = host->getService(s, name, ob_current_instance(s));
-  if (!service) service = ob_make_service(s, name, !(s->restrictions & no_internet));
+  if (!service) service = ob_make_service(s, name, /*with_internet=*/!(s->restrictions & no_internet));
   if (!service) return arguments.answer(node_integer(0));
   const int16_t error = ob_get_int_field(service, ids::service::errorcode);
   if (error) {
-    service->destroy(true);
+    service->destroy(/*even_on_failure=*/true);
     return arguments.answer(node_integer(error));
   }
   ot_assign_ref_obinst(s, ref, service);
@@ -164,7 +168,8 @@ int32_t ob_get_service(ObThis* s, uint32_t) {
 
 namespace {
 
-// The value goes into the argument, unless the status is a failure.
+// Ends a function of contextinformation: stores the value into the variable that is its argument, unless the status is
+// a failure.
 int32_t answer_about(ObThis* s, int32_t status, OBDATA value) {
   Arguments arguments(s);
   RefPackage* ref = arguments.place();
@@ -177,14 +182,14 @@ int32_t answer_about(ObThis* s, int32_t status, OBDATA value) {
 int32_t answer_text(ObThis* s, HostService::Text which, std::u16string_view own) {
   std::u16string text;
   const int32_t status = host_service(s)->getText(s, which, text);
-  if (status == service_absent) return answer_about(s, 0, node_string(s, own));
+  if (status == service_absent) return answer_about(s, /*status=*/0, node_string(s, own));
   return answer_about(s, status, node_string(s, text));
 }
 
 int32_t answer_version(ObThis* s, HostService::Version which, int16_t own) {
   int16_t number = 0;
   const int32_t status = host_service(s)->getVersion(s, which, number);
-  if (status == service_absent) return answer_about(s, 0, node_integer(own));
+  if (status == service_absent) return answer_about(s, /*status=*/0, node_integer(own));
   return answer_about(s, status, node_integer(number));
 }
 
@@ -205,8 +210,9 @@ int32_t ob_get_ci_host_object(ObThis* s, uint32_t) {
 }
 int32_t ob_destroy_ci(ObThis* s, uint32_t) { return release_host_service(s); }
 
-// Without a host: the environment variable of that name, as the only item of a list. These can hold secrets, which
-// sessions with restrictions don't get.
+// (name, list): what the host has under that name. If it leaves the answer to the runtime, the list gets the
+// environment variable of that name as its only item. Such variables can hold secrets, which sessions with restrictions
+// don't get.
 int32_t ob_get_context_keywords(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view name = arguments.text();
@@ -231,6 +237,8 @@ int32_t ob_destroy_ck(ObThis* s, uint32_t) { return release_host_service(s); }
 
 namespace {
 
+// The client for HTTP is a library of its own, which is loaded when it is first needed. As in scripts, the name
+// "kxhttp.dll" finds the file libkxhttp.so.
 HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   const auto client = reinterpret_cast<HttpFetch>(lasting_function(u"kxhttp.dll", "kx_http_fetch"));
   if (client) return client(request, response);
@@ -252,15 +260,16 @@ int16_t fetch_for(ObThis* s, const HttpRequest& request, OB_OBJECT_BASE* result)
   return ob_inet_deliver(s, result, data) ? 1 : -1;
 }
 
-// Answers what the host has said. Without a host the runtime does the work itself, but not for plug-ins that may not
-// reach the internet.
-template <class Own>
-int32_t answer_fetched(ObThis* s, Arguments& arguments, int32_t status, const Own& own) {
-  if (status == service_absent && !(s->restrictions & no_internet)) return arguments.answer(node_integer(own()));
+// Answers whether the host has done it, by the status. If the host leaves the work to the runtime, `work` does it, but
+// not for plug-ins that may not reach the internet.
+template <class Work>
+int32_t answer_fetched(ObThis* s, Arguments& arguments, int32_t status, const Work& work) {
+  if (status == service_absent && !(s->restrictions & no_internet)) return arguments.answer(node_integer(work()));
   return arguments.answer_done(status == 0);
 }
 
-// A variable without an object is a failure, not a null.
+// The argument with the object that gets what arrives; null when there is none, or an argument before was null. For a
+// variable without an object the function answers -1, so that one doesn't count as a null argument.
 OB_OBJECT_BASE* result_object(Arguments& arguments) {
   const bool null_before = arguments.null;
   const OBDATA result = arguments.any();
@@ -277,6 +286,7 @@ bool ob_inet_deliver(ObThis* s, OB_OBJECT_BASE* result, std::span<const uint8_t>
   return rtRoutineExecByName(s, {result, {}}, u"internetdata", arguments).status == call_done;
 }
 
+// (address, object)
 int32_t ob_get_url(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view url = arguments.text();
@@ -296,10 +306,16 @@ int32_t ob_put_url(ObThis* s, uint32_t count) {
   OB_OBJECT_BASE* const result = result_object(arguments);
   if (!result) return arguments.answer_done(false);
   return answer_fetched(s, arguments, host_service(s)->postUrl(s, url, data, headers, result), [&] {
-    return fetch_for(s, {to_utf8(url), true, {data.begin(), data.end()}, to_utf8(headers), port}, result);
+    const HttpRequest request{.url = to_utf8(url),
+                              .post = true,
+                              .data = {data.begin(), data.end()},
+                              .headers = to_utf8(headers),
+                              .port = port};
+    return fetch_for(s, request, result);
   });
 }
 
+// Shows an address in the person's browser.
 int32_t ob_hlink_to_url(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view url = arguments.text();

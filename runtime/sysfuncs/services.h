@@ -11,6 +11,7 @@
 namespace kx {
 
 constexpr int32_t service_absent = int32_t(0x80004001);
+constexpr int32_t service_failed = int32_t(0x80004005);
 
 // What stands behind an object of class contextinformation, contextkeyword or inet.
 class HostService {
@@ -69,23 +70,26 @@ class ComponentHost {
     return -1;
   }
 };
-// Names such a host, for the service "ContextInformation".
+// What the service "ContextInformation" tells of a host of this kind: only its names.
 std::shared_ptr<HostService> ob_host_information(ComponentHost::Kind);
 
+// What a host sets for a session: where its scripts' calls of getcontextservice go first.
 class HostContext {
  public:
   virtual ~HostContext() = default;
-  // A new object that descends from service; null leaves the answer to the runtime.
+  // A new object of a class that descends from the built-in class `service`, for the object whose script is `asking`.
+  // Null leaves the answer to the runtime.
   virtual OB_OBJECT_BASE* getService(ObThis*, std::u16string_view name, OB_OBJECT_BASE* asking) = 0;
   virtual ComponentHost* componentHost() { return nullptr; }  // null: the application is no component
 };
 
-// What an application without a host gets for the name; null: nothing.
+// The object that an application without a host gets for a service's name; null when there is no such service.
 OB_OBJECT_BASE* ob_make_service(ObThis*, std::u16string_view name, bool with_internet);
 void ob_set_session_icontext(ObThis*, std::shared_ptr<HostContext>);
 std::shared_ptr<HostContext> ob_get_session_icontext(ObThis*);
-// The object asks the host first from now on, and keeps its service while it lives. False for one of another class.
-bool ob_set_host_service(ObThis*, OB_OBJECT_BASE* service, std::shared_ptr<HostService>);
+// From now on, the functions of an object of class contextinformation, contextkeyword or inet ask this service of the
+// host first; null: none. The service lives as long as the object. False for an object of another class.
+bool ob_set_host_service(ObThis*, OB_OBJECT_BASE* object, std::shared_ptr<HostService>);
 // Calls the function internetdata of an internetresult; whether it ran.
 bool ob_inet_deliver(ObThis*, OB_OBJECT_BASE* result, std::span<const uint8_t> data);
 

@@ -10,18 +10,18 @@
 namespace kx {
 namespace {
 
-constexpr size_t longest_value = 4096;  // characters of an INI file's value, bytes of the registry's
+constexpr size_t longest_value = 4096;  // characters of an INI file's value with a terminator, bytes of the registry's
 
 std::string_view chars(std::span<const uint8_t> bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-// The text's bytes as the registry has them.
+// The text's bytes as the registry has them: in UTF-16, with a NUL behind.
 std::string with_terminator(std::u16string_view text) {
-  return std::string(reinterpret_cast<const char*>(text.data()), text.size() * 2).append(2, '\0');
+  return std::string(reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t)).append(2, '\0');
 }
 
-// An INI file that exists and isn't kept for itself by somebody who has it open.
+// The path of an INI file. Nothing when there is none, or when somebody has it open and keeps others out.
 std::optional<std::string> find_profile(std::u16string_view name, bool write = false) {
   const std::optional<std::string> path = find_file(name);
   if (!path) return {};
@@ -54,7 +54,7 @@ int32_t fnProfileString(ObThis* s, uint32_t) {
 }
 int32_t fnSetProfileString(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const std::optional<std::string> file = find_profile(arguments.text(), true);
+  const std::optional<std::string> file = find_profile(arguments.text(), /*write=*/true);
   const std::u16string_view section = arguments.text();
   const std::u16string_view key = arguments.text();
   const std::u16string_view value = arguments.text();
@@ -68,9 +68,10 @@ namespace {
 bool is_text(RegistryType type) {
   return type == RegistryType::string || type == RegistryType::expand_string || type == RegistryType::link;
 }
+// Scripts set and get both kinds of numbers in the byte order of this machine.
 bool is_number(RegistryType type) { return type == RegistryType::number || type == RegistryType::number_big_endian; }
 
-// Texts one after another, each with its terminator; an empty one ends the list.
+// The texts of a list as the registry has it: one after another, each with its NUL, and an empty one at the end.
 std::vector<std::u16string> split_texts(std::string_view bytes) {
   std::u16string all(bytes.size() / 2, u'\0');
   std::memcpy(all.data(), bytes.data(), all.size() * 2);
@@ -83,7 +84,7 @@ std::vector<std::u16string> split_texts(std::string_view bytes) {
   return texts;
 }
 
-// Gives a value of the registry to a variable. False when that is of another type.
+// Gives a value of the registry to a variable. False when the variable is of another type than the value.
 bool store_value(ObThis* s, RefPackage* ref, const RegistryValue& value) {
   const OBDATA* place = ot_ref_place(s, *ref);
   uint16_t type = type_string;
@@ -100,14 +101,14 @@ bool store_value(ObThis* s, RefPackage* ref, const RegistryValue& value) {
   return ot_assign_ref_ulong(s, ref, number);
 }
 
-// The bytes that a script's value has in the registry; nothing when it is of another type.
+// The bytes that a script's value has in the registry; nothing when it doesn't suit the type that the script wants.
 std::optional<std::string> registry_bytes(const OBDATA& value, RegistryType type) {
   if (type == RegistryType::multi_string) {
     if (!value.is_array() || value.type != type_string) return {};
     std::string bytes;
     for (uint32_t i = 0; value.array && i < value.array->count; ++i)
       bytes += with_terminator(text_of(*value.array->at(i)));
-    return bytes.append(2, '\0');
+    return bytes.append(2, '\0');  // an empty text ends the list
   }
   if (value.is_array()) return {};
   if (is_text(type) && value.type == type_string) return with_terminator(text_of(value));
@@ -130,6 +131,7 @@ int32_t answer_names(ObThis* s, std::optional<std::vector<std::u16string>> (Regi
 
 }  // namespace
 
+// (key, name, ref value), for texts alone.
 int32_t fnRegistryGet(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view key = arguments.text();
@@ -141,7 +143,7 @@ int32_t fnRegistryGet(ObThis* s, uint32_t) {
   const bool text = value->type == RegistryType::string || value->type == RegistryType::expand_string;
   return arguments.answer_done(text && ot_assign_ref_string(s, ref, registry_text(*value)));
 }
-// (key, name, type, ref value). The shorter form above takes texts alone.
+// (key, name, type, ref value)
 int32_t fnRegistryGet2(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view key = arguments.text();
@@ -154,6 +156,7 @@ int32_t fnRegistryGet2(ObThis* s, uint32_t) {
   return arguments.answer_done(fits && store_value(s, ref, *value));
 }
 
+// (key, name, text)
 int32_t fnRegistrySet(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view key = arguments.text();
@@ -161,13 +164,14 @@ int32_t fnRegistrySet(ObThis* s, uint32_t) {
   const std::u16string_view value = arguments.text();
   return arguments.answer_done(!arguments.null && registry().set(key, name, registry_text(value)));
 }
+// (key, name, type, value)
 int32_t fnRegistrySet2(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view key = arguments.text();
   const std::u16string_view name = arguments.text();
   const RegistryType type = RegistryType(arguments.choice());
   const OBDATA value = arguments.any();
-  // A list of texts has one dimension.
+  // A list of texts has one dimension. Other arrays are refused as null is.
   if (type == RegistryType::multi_string && value.is_array() && value.array)
     arguments.null |= ob_get_array_info(*value.array).size() != 1;
   if (arguments.null) return arguments.answer_done(false);
@@ -175,7 +179,7 @@ int32_t fnRegistrySet2(ObThis* s, uint32_t) {
   return arguments.answer_done(bytes && registry().set(key, name, {type, *bytes}));
 }
 
-// Without a name, the key goes with all that is in it.
+// (key, name): deletes the value of that name or, if the name is empty, the key with all its values.
 int32_t fnRegistryDelete(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view key = arguments.text();

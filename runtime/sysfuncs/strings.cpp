@@ -10,13 +10,14 @@ namespace {
 
 // ---- Answers
 
-// Answers a text of this length that repeats the pattern.
+// Answers a text of `count` characters that repeats the pattern.
 int32_t answer_filled(ObThis* s, Arguments& arguments, std::u16string_view pattern, int32_t count) {
   if (arguments.null) return arguments.answer_null(type_string);
   return arguments.answer(filled_text(s, pattern, count));
 }
 
-// Answers what `work` makes of the texts' bytes; an empty text when one has characters that the code page lacks.
+// Answers what `work` makes of the text's bytes in the ANSI code page; an empty text when the text has characters that
+// the code page lacks.
 template <class Work>
 int32_t answer_bytes(Arguments& arguments, std::u16string_view text, Work&& work) {
   if (arguments.null) return arguments.answer_null(type_string);
@@ -120,7 +121,7 @@ int32_t fnPosA(ObThis* s, uint32_t count) {
   if (!text || !sought) return arguments.answer(node_long(-1));
   return arguments.answer(node_long(position(std::string_view(*text), std::string_view(*sought), start)));
 }
-// (text, sought [, start]): where the text is found last, lying wholly within the first `start` characters.
+// (text, sought [, start]): the last place of what is sought that lies wholly within the first `start` characters.
 int32_t fnLastPos(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string_view text = arguments.text();
@@ -212,17 +213,18 @@ int32_t fnAsc(ObThis* s, uint32_t) {
 int32_t fnAscA(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::optional<std::string> bytes = to_ansi(arguments.text());
-  if (!bytes) return arguments.answer_done(false);
+  if (!bytes) return arguments.answer(node_integer(-1));
   return arguments.answer(node_integer(bytes->empty() ? 0 : uint8_t(bytes->front())));
 }
 
 namespace {
 
-// A blob's first two bytes as a character.
+// The character whose number a blob's first two bytes are, the lower one first.
 char16_t first_unit(const OBDATA& value) {
   const std::span<const uint8_t> bytes = bytes_of(value);
   return bytes.size() < 2 ? 0 : char16_t(bytes[0] | bytes[1] << 8);
 }
+// The character that a byte stands for in the ANSI code page; 0 when there is none.
 char16_t ansi_character(char byte) {
   const std::u16string text = from_ansi({&byte, 1});
   return text.empty() ? 0 : text[0];
@@ -253,21 +255,24 @@ int32_t fnCharA(ObThis* s, uint32_t) {
     if (bytes && !bytes->empty()) c = ansi_character((*bytes)[0]);
   } else if (is_numeric(value.type)) {
     const uint16_t number = uint16_t(ot_get_int_value(value));
-    c = number < 256 ? ansi_character(char(number)) : char16_t(int8_t(number));
+    if (number < 256) c = ansi_character(char(number));
+    else c = char16_t(int8_t(number));  // the lower byte, with its sign
   }
   return arguments.answer(node_character(c));
 }
 
-// ---- Right-to-left scripts
+// ---- Writing from right to left. Hebrew and Arabic aren't told apart: the functions for both answer the same.
 
 namespace {
 
 bool is_right_to_left_or_digit(char16_t c) { return is_right_to_left(c) || is_digit(c); }
 
+// Whether all characters of the argument pass the test.
 int32_t answer_all(ObThis* s, bool (*test)(char16_t)) {
   Arguments arguments(s);
   return arguments.answer(node_boolean(std::ranges::all_of(arguments.text(), test)));
 }
+// Whether any character of the argument is written from right to left.
 int32_t answer_any(ObThis* s) {
   Arguments arguments(s);
   return arguments.answer(node_boolean(std::ranges::any_of(arguments.text(), is_right_to_left)));
@@ -275,7 +280,7 @@ int32_t answer_any(ObThis* s) {
 
 }  // namespace
 
-int32_t fnIsArabic(ObThis* s, uint32_t) { return answer_any(s); }  // its argument is a single character
+int32_t fnIsArabic(ObThis* s, uint32_t) { return answer_any(s); }  // of a single character
 int32_t fnAnyArabic(ObThis* s, uint32_t) { return answer_any(s); }
 int32_t fnIsAllArabic(ObThis* s, uint32_t) { return answer_all(s, is_right_to_left); }
 int32_t fnIsArabicAndNumbers(ObThis* s, uint32_t) { return answer_all(s, is_right_to_left_or_digit); }
@@ -286,7 +291,8 @@ int32_t fnIsHebrewAndNumbers(ObThis* s, uint32_t) { return answer_all(s, is_righ
 
 namespace {
 
-// A character of two units, such as an emoji, keeps them in their order.
+// A character of two units, such as an emoji, keeps them in their order: first one of 0xD800 to 0xDBFF, then one of
+// 0xDC00 to 0xDFFF.
 void reverse_characters(std::span<char16_t> text) {
   std::ranges::reverse(text);
   for (size_t i = 1; i < text.size(); ++i) {

@@ -6,7 +6,7 @@
 
 namespace kx {
 
-// An any keeps the type of a simple value, so that it can still be calculated with.
+// A variable of type any keeps the type of the simple value that it had, so that it can still be calculated with.
 static bool set_null(ObThis* s, RefPackage* variable) {
   if (variable->type != type_any) return ot_assign_ref_null(s, variable);
   const OBDATA* place = ot_ref_place(s, *variable);
@@ -33,12 +33,12 @@ int32_t fnObjClassName(ObThis* s, uint32_t) {
   return 1;
 }
 
-// A new runtimeerror knows the script that made it.
+// Tells a new object of class runtimeerror which script has made it.
 int32_t fnRuntimeErrorCreate(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* const error = ot_get_curr_obinst_expr(s);
   uint32_t depth = 0;
   std::optional<CodePlace> place = rt_code_place(s);
-  while (place && place->group == s->typedef_group) {  // code of the built-in classes
+  while (place && place->group == s->typedef_group) {  // code of the built-in classes, such as the error's own event
     ++depth;
     place = rt_code_place(s, depth);
   }

@@ -11,9 +11,10 @@ inline int32_t answer_result(ObThis* s, TraceResult result) {
   return 1;
 }
 
-// An argument was null.
+// The answer when an argument was null: null, too.
 inline int32_t answer_no_result(ObThis* s) {
-  ot_set_return_val(s, make_node(0, flags_enumerated | flag_null, ids::type::errorreturn, s->typedef_group_id));
+  ot_set_return_val(s,
+                    make_node(/*word=*/0, flags_enumerated | flag_null, ids::type::errorreturn, s->typedef_group_id));
   return 1;
 }
 

@@ -8,10 +8,11 @@
 namespace kx {
 namespace {
 
+// Values of the enumeration traceactivity that stand for several kinds of activity each. The others are an Activity.
 constexpr uint16_t actprofile = 200;
 constexpr uint16_t acttrace = 201;
 
-// Turns a kind of activity on or off. actprofile and acttrace stand for several kinds each.
+// Turns a kind of activity on or off, whichever `change` does. Of several kinds, the last answer counts: all are alike.
 TraceResult change_activity(ObThis* s, uint16_t activity, TraceResult (*change)(ObThis*, uint32_t)) {
   using enum Activity;
   if (activity != actprofile && activity != acttrace) return change(s, activity);
@@ -22,32 +23,35 @@ TraceResult change_activity(ObThis* s, uint16_t activity, TraceResult (*change)(
   return result;
 }
 
+// (activity)
 int32_t activity_native(ObThis* s, uint32_t count, TraceResult (*change)(ObThis*, uint32_t)) {
   if (count != 1) return answer_result(s, TraceResult::general_error);
-  Arguments in(s);
-  const uint16_t activity = in.choice();
-  if (in.null) return answer_no_result(s);
+  Arguments arguments(s);
+  const uint16_t activity = arguments.choice();
+  if (arguments.null) return answer_no_result(s);
   return answer_result(s, change_activity(s, activity, change));
 }
 
+// (number, text): what a script wants to be in its trace.
 int32_t message_native(ObThis* s, uint32_t count, Activity kind) {
   if (count != 2) return answer_result(s, TraceResult::general_error);
-  Arguments in(s);
-  const uint16_t value = uint16_t(in.whole());
-  const std::u16string_view text = in.text();
-  if (in.null) return answer_no_result(s);
+  Arguments arguments(s);
+  const uint16_t number = uint16_t(arguments.whole());
+  const std::u16string_view text = arguments.text();
+  if (arguments.null) return answer_no_result(s);
   if (!is_traced(s, kind)) return answer_result(s, TraceResult::general_error);
-  return answer_result(s, ob_trace_event(s, kind, TraceCategory::atomic, {value}, text));
+  return answer_result(s, ob_trace_event(s, kind, TraceCategory::atomic, {number}, text));
 }
 
 }  // namespace
 
+// (file, timer)
 int32_t FN_OpenTrace(ObThis* s, uint32_t count) {
   if (count != 2) return answer_result(s, TraceResult::general_error);
-  Arguments in(s);
-  const std::u16string_view file = in.text();
-  const uint16_t timer = in.choice();
-  if (in.null) return answer_no_result(s);
+  Arguments arguments(s);
+  const std::u16string_view file = arguments.text();
+  const uint16_t timer = arguments.choice();
+  if (arguments.null) return answer_no_result(s);
   return answer_result(s, ob_open_trace(s, file, timer));
 }
 
@@ -56,24 +60,28 @@ int32_t FN_CloseTrace(ObThis* s, uint32_t count) {
   return answer_result(s, ob_close_trace(s));
 }
 
-// Tracing begins within this call, whose exit therefore pairs with the root's entry; likewise the entry of traceend
-// pairs with the root's exit.
+// (title): tracebegin. The trace begins within this call, so it has the call's exit but not its entry; likewise it only
+// has the entry of traceend. Around all calls between the two there is a root, a routine that doesn't exist. Readers
+// take the root's entry and the exit of tracebegin for a pair, and the entry of traceend and the root's exit for
+// another one.
 int32_t FN_BeginTrace(ObThis* s, uint32_t count) {
   if (count != 1) return answer_result(s, TraceResult::general_error);
   const TraceResult result = ob_begin_trace(s, Arguments(s).text());
   if (result != TraceResult::success || !is_traced(s, Activity::routine)) return answer_result(s, result);
+  // The script that has called tracebegin: its lines are traced from here on, but not the one on which it stands.
   if (is_traced(s, Activity::line))
-    s->trace->calls.push_back({s->engine.frame, root_class, 0, 0, rt_get_current_line(s)});
+    s->trace->calls.push_back({.frame = s->engine.frame, .type = root_class, .line = rt_get_current_line(s)});
   const OB_CLASS_HNDL functions = class_handle(s->typedef_group_id, ids::type::systemfunctions);
-  ob_trace_event(s, Activity::routine, TraceCategory::entry, {root_class, root_routine, 0});
-  ob_trace_event(s, Activity::routine, TraceCategory::exit, {functions, ids::systemfunctions::function::tracebegin, 0});
+  ob_trace_event(s, Activity::routine, TraceCategory::entry, {root_class, root_routine, no_object});
+  ob_trace_event(s, Activity::routine, TraceCategory::exit,
+                 {functions, ids::systemfunctions::function::tracebegin, no_object});
   return answer_result(s, result);
 }
 
 int32_t FN_EndTrace(ObThis* s, uint32_t count) {
-  if (count) return answer_result(s, TraceResult::general_error);
+  if (count != 0) return answer_result(s, TraceResult::general_error);
   if (is_traced(s, Activity::routine))
-    ob_trace_event(s, Activity::routine, TraceCategory::exit, {root_class, root_routine, 0});
+    ob_trace_event(s, Activity::routine, TraceCategory::exit, {root_class, root_routine, no_object});
   return answer_result(s, ob_end_trace(s));
 }
 

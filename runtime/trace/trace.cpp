@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <ctime>
@@ -69,7 +70,7 @@ bool TraceOutput::close() {
 
 namespace {
 
-// Ticks per second: of the clock, and of the time that a process or thread has used.
+// How many ticks a second has: of the clock, and of the processor time of a process or thread.
 constexpr uint64_t clock_ticks = 1'000'000'000;
 constexpr uint64_t processor_ticks = 10'000'000;
 
@@ -81,7 +82,7 @@ clockid_t clock_of(uint32_t timer) {
   }
 }
 
-// In ticks, without the time that tracing itself has taken.
+// The time of the trace's timer in ticks, without what tracing itself has taken.
 int64_t ob_trace_read_timer(const TraceHeader& header) {
   if (!header.ticks_per_second) return 0;
   timespec now;
@@ -100,13 +101,14 @@ void ob_trace_init_header(ObThis* s, TraceHeader& header, uint32_t timer) {
   if (timer == OB_TIMER_PROCESS || timer == OB_TIMER_THREAD) header.ticks_per_second = processor_ticks;
 }
 
-// Kind and category, the time if there is a timer, the words, and a text where the kind has one.
+// Writes a record: kind and category, the time if there is a timer, up to three words, and a text where the kind has
+// one.
 void ob_trace_write_record(TraceState& trace, Activity kind, TraceCategory category,
                            std::initializer_list<uint32_t> words, std::u16string_view text) {
   TraceHeader& header = trace.header;
   const int64_t time = ob_trace_read_timer(header);
   uint8_t record[2 + sizeof time + 3 * sizeof(uint32_t)] = {uint8_t(kind), uint8_t(category)};
-  size_t size = 2;
+  size_t size = 2;  // bytes, so far
   if (header.timer != OB_TIMER_NONE) {
     std::memcpy(record + size, &time, sizeof time);
     size += sizeof time;
@@ -121,10 +123,11 @@ void ob_trace_write_record(TraceState& trace, Activity kind, TraceCategory categ
   const bool is_message = kind == Activity::user || kind == Activity::error;
   if (has_title || is_message) trace.output.put_text(text);
   ++header.activities;
-  header.skew += ob_trace_read_timer(header) - time;
+  header.skew += ob_trace_read_timer(header) - time;  // what writing has taken is left out of all later times
 }
 
-// The records only have numbers of groups. Here readers find their names, and the libraries.
+// Writes what follows the records. They have classes by the numbers of their groups only; here readers find the groups'
+// names, and the libraries.
 void ob_trace_write_trailer(ObThis* s, TraceState& trace) {
   TraceHeader& header = trace.header;
   TraceOutput& out = trace.output;
@@ -147,7 +150,7 @@ void ob_trace_write_trailer(ObThis* s, TraceState& trace) {
   out.put_header(header);
 }
 
-// Sends what is wanted from now on to the slow paths, where the sources are.
+// From now on these kinds are written. Their sources lie on slow paths, so calls and objects are sent there if need be.
 void set_wanted(ObThis* s, uint32_t kinds) {
   const bool traced_objects = traces_objects(s);
   s->trace->wanted = kinds;
@@ -158,6 +161,7 @@ void set_wanted(ObThis* s, uint32_t kinds) {
   if (traced_objects != traces_objects(s)) ob_review_light_classes(s);
 }
 
+// Enables and disables the kinds with these bits.
 TraceResult change_kinds(ObThis* s, uint32_t on, uint32_t off) {
   if (!s->trace) return TraceResult::not_open;
   if (s->trace->active) return TraceResult::started;
@@ -165,6 +169,7 @@ TraceResult change_kinds(ObThis* s, uint32_t on, uint32_t off) {
   return TraceResult::success;
 }
 
+// The bit of an Activity, if the number is one; `collect` is the last.
 uint32_t bit_of(uint32_t kind) { return kind <= uint32_t(Activity::collect) ? 1u << kind : 0; }
 
 }  // namespace
@@ -211,7 +216,7 @@ TraceResult ob_end_trace(ObThis* s) {
   if (!s->trace->active) return TraceResult::not_started;
   s->trace->active = false;
   ob_trace_write_record(*s->trace, Activity::begin, TraceCategory::exit, {}, {});
-  set_wanted(s, 0);
+  set_wanted(s, /*kinds=*/0);
   s->trace->output.flush();
   if (!s->trace->output.failed()) return TraceResult::success;
   s->trace.reset();
@@ -221,12 +226,12 @@ TraceResult ob_end_trace(ObThis* s) {
 // Lines mean nothing without the routines that they are in.
 TraceResult ob_enable_event_trace(ObThis* s, uint32_t kind) {
   const uint32_t needed = kind == uint32_t(Activity::line) ? activity_bit(Activity::routine) : 0;
-  return change_kinds(s, bit_of(kind) | needed, 0);
+  return change_kinds(s, /*on=*/bit_of(kind) | needed, /*off=*/0);
 }
 
 TraceResult ob_disable_event_trace(ObThis* s, uint32_t kind) {
   const uint32_t dependent = kind == uint32_t(Activity::routine) ? activity_bit(Activity::line) : 0;
-  return change_kinds(s, 0, bit_of(kind) | dependent);
+  return change_kinds(s, /*on=*/0, /*off=*/bit_of(kind) | dependent);
 }
 
 // ---- Events
@@ -235,6 +240,7 @@ TraceResult ob_trace_event(ObThis* s, Activity kind, TraceCategory category, std
                            std::u16string_view text) {
   if (!s->trace) return TraceResult::not_open;
   TraceState& trace = *s->trace;
+  // A trace that has no room for the record is closed whole. One that couldn't be written is lost.
   const bool has_room = trace.output.position() + text.size() * sizeof(char16_t) < trace.largest;
   if (has_room) {
     ob_trace_write_record(trace, kind, category, words, text);
@@ -271,7 +277,7 @@ void TraceSpan::leave() {
   if (is_traced(session_, kind_) && session_->trace->stretch == stretch_) write(TraceCategory::exit);
 }
 
-// Each kind has as many words as the constructor's comment names.
+// Each kind has as many words as the comment on the constructor says.
 void TraceSpan::write(TraceCategory category) {
   const auto [a, b, c] = words_;
   switch (kind_) {
@@ -284,12 +290,12 @@ void TraceSpan::write(TraceCategory category) {
 
 void trace_script_begins(ObThis* s, const CallTarget& target, const OB_OBJECT_BASE* object) {
   const uint32_t type = target.type->handle();
-  const uint32_t slot = uint32_t(&target - target.type->targets.data());
-  s->trace->calls.push_back({s->engine.frame, type, slot, trace_identity(object)});
+  const uint32_t slot = uint32_t(&target - target.type->targets.data());  // a class has a target for each slot
+  s->trace->calls.push_back({.frame = s->engine.frame, .type = type, .slot = slot, .object = trace_identity(object)});
   ob_trace_event(s, Activity::routine, TraceCategory::entry, {type, slot, trace_identity(object)});
 }
 
-// Scripts that were running at the begin have no entry, so they get no exit.
+// Scripts that were running when the trace began have no entry, so they get no exit.
 void trace_script_ends(ObThis* s) {
   std::vector<TraceState::Call>& calls = s->trace->calls;
   if (calls.empty() || calls.back().frame != s->engine.frame) return;
@@ -302,7 +308,8 @@ void trace_script_ends(ObThis* s) {
 void trace_script_line(ObThis* s, uint16_t line) {
   if (!line || !is_traced(s, Activity::line)) return;
   std::vector<TraceState::Call>& calls = s->trace->calls;
-  if (calls.empty() || calls.back().frame != s->engine.frame) calls.push_back({s->engine.frame, root_class, 0, 0});
+  if (calls.empty() || calls.back().frame != s->engine.frame)
+    calls.push_back({.frame = s->engine.frame, .type = root_class});
   if (calls.back().line == line) return;
   calls.back().line = line;
   ob_trace_event(s, Activity::line, TraceCategory::atomic, {line});

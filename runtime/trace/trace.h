@@ -1,5 +1,5 @@
-// A session's trace file, and what the sources of events call. All sources lie on slow paths, so a session that isn't
-// traced pays nothing in the interpreter's loop.
+// A session's trace file, and what the places in the runtime call that have something to write into it: the sources.
+// They all lie on slow paths, so a session that isn't traced pays nothing in the interpreter's loop.
 #pragma once
 #include <initializer_list>
 #include <string_view>
@@ -11,12 +11,13 @@
 
 namespace kx {
 
-// While routines are traced: sends every call of a script to its slow path.
+// Set while routines are traced: sends every call of a script to its slow path. The next bit behind those of Attention.
 constexpr auto attention_routines = Attention(8);
 
 constexpr uint32_t activity_bit(Activity kind) { return 1u << uint32_t(kind); }
 
-// Appends to a file through a buffer. After a failure it drops what it is given.
+// Writes a trace file: appends to it through a buffer, and can replace its header. After a failure it drops what it is
+// given.
 class TraceOutput {
  public:
   explicit TraceOutput(int file) : file_(file) {}
@@ -26,7 +27,7 @@ class TraceOutput {
 
   void put(const void* bytes, size_t size);
   void put_text(std::u16string_view text);  // its length, then its units
-  void put_header(const TraceHeader&);      // at the beginning, at once
+  void put_header(const TraceHeader&);      // goes to the beginning of the file, past the buffer
   void flush();
   bool close();
   uint64_t position() const { return written_ + used_; }
@@ -37,8 +38,8 @@ class TraceOutput {
 
   int file_;
   bool failed_ = false;
-  uint64_t written_ = sizeof(TraceHeader);
-  size_t used_ = 0;
+  uint64_t written_ = sizeof(TraceHeader);  // the file's length without what is in the buffer
+  size_t used_ = 0;                         // bytes of the buffer
   char buffer_[1 << 16];
 };
 
@@ -46,21 +47,22 @@ class TraceOutput {
 struct TraceState {
   explicit TraceState(int file) : output(file) {}
 
-  uint32_t wanted = 0;  // the enabled kinds while tracing is active, else none
-  uint32_t enabled = activity_bit(Activity::user);
-  bool active = false;
-  bool change_code = false;  // the script that has begun the trace is still to get hooks for its lines
-  uint64_t stretch = 0;      // tells this begin from all others
+  bool active = false;                              // between tracebegin and traceend
+  uint32_t enabled = activity_bit(Activity::user);  // the kinds that the script wants traced, a bit for each
+  uint32_t wanted = 0;                              // the same while the trace is active, else none
+  bool change_code = false;  // the script that has called tracebegin is still to get hooks for its lines
+  uint64_t stretch = 0;      // the number of the last tracebegin, which no other one in the process has
   TraceHeader header;
-  uint64_t largest = 0xF000'0000;  // offsets have 32 bits, and the tables need room behind the records
+  uint64_t largest = 0xF000'0000;  // bytes. Offsets have 32 bits, and the tables need room behind the records.
 
-  // A script that runs and was seen to begin, or only has its lines traced.
+  // A running script whose entry is in the trace. Or one that had begun before: of that one only the lines are traced,
+  // and `type` is root_class.
   struct Call {
-    const Frame* frame;
-    uint32_t type;
-    uint32_t slot;
-    uint32_t object;
-    uint16_t line = 0;
+    const Frame* frame = nullptr;
+    uint32_t type = 0;
+    uint32_t slot = 0;
+    uint32_t object = 0;  // its trace_identity
+    uint16_t line = 0;    // the last one that was written
   };
   std::vector<Call> calls;
   TraceOutput output;
@@ -69,8 +71,9 @@ struct TraceState {
 TraceResult ob_open_trace(ObThis*, std::u16string_view file, uint32_t timer);
 TraceResult ob_close_trace(ObThis*);
 TraceResult ob_begin_trace(ObThis*, std::u16string_view title);
-TraceResult ob_end_trace(ObThis*);  // closes it, too, when what was written doesn't fit on the disk
-// Only while no begin is in force. Numbers that are no Activity change nothing.
+TraceResult ob_end_trace(ObThis*);  // closes the trace, too, when what was written doesn't fit on the disk
+// Choose what the next tracebegin starts to write; they fail while a trace is active. Numbers that are no Activity
+// change nothing.
 TraceResult ob_enable_event_trace(ObThis*, uint32_t kind);
 TraceResult ob_disable_event_trace(ObThis*, uint32_t kind);
 
@@ -87,14 +90,19 @@ inline bool debugs_objects(const ObThis* s) {
 inline bool traces_objects(const ObThis* s) {
   return is_traced(s, Activity::create) || is_traced(s, Activity::destroy) || debugs_objects(s);
 }
+// The number by which a trace names an object: its address, without the last four bits as they are always 0, and cut to
+// 32 bits.
 inline uint32_t trace_identity(const OB_OBJECT_BASE* object) {
   return uint32_t(reinterpret_cast<uintptr_t>(object) / 16);
 }
 
-// An entry now and its exit at the end of the scope, unless tracing has ended meanwhile.
+constexpr uint32_t no_object = 0;  // in place of a trace_identity
+
+// Writes an entry now and its exit at the end of the scope, unless tracing has ended meanwhile.
 class TraceSpan {
  public:
-  // Of a routine: class, slot, object. Of an object: class, object. Of SQL: the statement's code.
+  // `a`, `b` and `c` are what the record says. Of a routine: class, slot, object. Of an object: class, object. Of SQL:
+  // the statement's code. Of the collector: nothing.
   TraceSpan(ObThis* s, Activity kind, uint32_t a = 0, uint32_t b = 0, uint32_t c = 0) {
     if (is_traced(s, kind)) [[unlikely]]
       enter(s, kind, a, b, c);
@@ -103,7 +111,7 @@ class TraceSpan {
     if (debugs_objects(object.session)) [[unlikely]]
       name_object(kind, object);
     if (is_traced(object.session, kind)) [[unlikely]]
-      enter(object.session, kind, object.getClassInfo()->handle(), trace_identity(&object), 0);
+      enter(object.session, kind, object.getClassInfo()->handle(), trace_identity(&object), /*c=*/0);
   }
   TraceSpan(ObThis* s, const CallTarget& target, const OB_OBJECT_BASE* object) {
     if (is_traced(s, Activity::routine)) [[unlikely]]
@@ -124,9 +132,9 @@ class TraceSpan {
   void write(TraceCategory);
 
   ObThis* session_ = nullptr;  // null: nothing was written, and nothing below is set
-  uint64_t stretch_;
+  uint64_t stretch_;           // TraceState::stretch at the entry
   Activity kind_;
-  uint32_t words_[3];
+  uint32_t words_[3];  // a, b, c
 };
 
 // The interpreter tells of the script in the session's innermost frame, while attention_routines is set.

@@ -105,9 +105,7 @@ int32_t RoutineFrame::error_tail() {
 // ---- Steps
 
 OBDATA* RoutineFrame::variable(uint32_t index) {
-  if (index < arguments_.count)
-    return reinterpret_cast<OBDATA*>(reinterpret_cast<std::byte*>(arguments_.nodes) +
-                                     size_t(index) * arguments_.stride);
+  if (index < arguments_.count) return &arguments_[index];
   index -= arguments_.count;
   if (index >= slot_count_ - first_local) return nullptr;
   return &slots_[first_local + index].node;

@@ -1,4 +1,5 @@
-// For programs that run an application within a window of their own: the services that tell scripts about them.
+// Other programs can run an application within a window of their own, as a plug-in or a control. They make the objects
+// here, which tell the application's scripts about the program around them.
 #pragma once
 #include <span>
 #include <string_view>
@@ -10,11 +11,12 @@ namespace kx {
 enum class HostKind { plug_in, control };
 
 struct ContextKeyword {
-  std::u16string_view name;  // it may come several times
+  std::u16string_view name;  // several can have the same one
   std::u16string_view value;
 };
 
-// New objects, held by nobody yet; null after an error.
+// New objects, held by nobody yet; null after an error. `secure`: the program is in its secure mode,
+// which scripts can tell from the objects.
 OB_OBJECT_BASE* ob_create_context_information(ObThis*, HostKind, bool secure);
 OB_OBJECT_BASE* ob_create_context_keywords(ObThis*, std::span<const ContextKeyword>, bool secure);
 

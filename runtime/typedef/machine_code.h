@@ -1,7 +1,7 @@
-// What a module of machine code is written against: a library of an application whose scripts are functions in C++.
-// docs/machine-code.md shows a whole one.
+// What a module is written against: a shared object in which the scripts of an application's library are functions in
+// C++. tests/machine_code/module/app.cpp is a whole one.
 //
-// Such a library keeps its compiled groups, which declare classes, fields and routines as always. A session that runs
+// The library keeps its compiled groups, which declare classes, fields and routines as always. A session that runs
 // machine code asks the module for the tables of each group that it loads, and calls their functions in place of
 // p-code.
 #pragma once
@@ -19,7 +19,8 @@ namespace kx {
 
 struct OB_GROUP_DATA;
 
-// Changes with everything in this header and the two above on which compiled modules depend. Others are refused.
+// Goes up with every change to this header, or to the two that it includes, that modules would have to be compiled
+// again for. Modules with another version are refused.
 constexpr uint32_t machine_code_version = 1;
 
 // ---- The tables of a group
@@ -29,7 +30,7 @@ struct NativeMethodRecord {
   NativeFunction function = nullptr;
 };
 
-// The class's own functions; it has the ancestor's in all other slots.
+// The functions of a class itself. In all other slots it has those of its ancestor.
 struct NativeClassRecord {
   uint16_t class_id = 0;
   uint32_t count = 0;
@@ -38,24 +39,26 @@ struct NativeClassRecord {
 
 struct TypedefGroupDescriptor {
   uint32_t version = machine_code_version;
-  std::span<const NativeMethodRecord> methods;  // the first is empty
+  std::span<const NativeMethodRecord> methods;  // of all classes, one after the other; the first record is empty
   std::span<const NativeClassRecord> classes;   // every object class of the group, in the order of its directory
 };
 
-// Names a group within the whole process, whatever number it has in a session. A module has a static one for each
-// group.
+// The number of a group in the whole process, while each session has a number of its own for it. A module has a static
+// GroupIndex for each of its groups.
 struct GroupIndex {
   static constexpr uint32_t unset = 0xFFFFFFFF;
   std::atomic<uint32_t> word{unset};
 };
 
-// Called whenever a session loads the group: registers it, and answers its tables.
+// What a module has for each group. It is called whenever a session loads the group, registers that with its
+// GroupIndex, and answers the tables.
 using GroupEntry = void (*)(ObThis*, uint16_t group, const TypedefGroupDescriptor**);
 void ob_register_machine_code_group(ObThis*, GroupIndex&, uint16_t group);
 
 // ---- Around every routine
 
-// Counts a call and makes a group the current one, or none when the session hasn't loaded it.
+// As long as it exists, the session has one more call in progress, and the group is the current one: the one whose
+// class numbers are meant. There is no current group if the session hasn't loaded this one.
 class GroupScope {
  public:
   GroupScope(ObThis*, const GroupIndex&);
@@ -69,15 +72,15 @@ class GroupScope {
   OB_GROUP_DATA *const group_, *const outer_group_;
 };
 
-// A routine is a native (see native.h) that begins with its frame and ends by one of the frame's tails. Steps answer
-// whether the routine goes on:
+// The frame of a running routine. A routine is a native (see native.h) that begins by making its frame, and returns
+// what finish() or error_tail() answer. The steps between, such as invoke(), answer whether the routine goes on:
 //
 //   RoutineFrame f(s, orders_index, {node_long(0)});
 //   if (!f.invoke(f.self(), total)) return f.error_tail();
 //   return f.finish(node_borrowed(f.result()));
 class RoutineFrame : public GroupScope {
  public:
-  // With the first values of the local variables. They lie where the collector sees them, and end with the frame.
+  // `locals` are the first values of local variables. These lie where the collector sees them, and end with the frame.
   RoutineFrame(ObThis*, const GroupIndex&, std::initializer_list<OBDATA> locals = {});
   ~RoutineFrame();
 
@@ -86,14 +89,14 @@ class RoutineFrame : public GroupScope {
   OB_OBJECT_BASE* self();            // the object whose routine this is; null after error 2
   OBDATA& result();                  // of the last call, until the next one
 
-  // A routine of an object, as its own class has it or as an ancestor does, named as the routine's group names it.
-  // Arguments are handed over, unless they are borrowed.
+  // Calls a routine of an object: the one that its own class has in the slot, or with invoke_as the one of an ancestor,
+  // by the number that this group has for that class. Arguments are handed over, unless they are borrowed.
   bool invoke(OB_OBJECT_BASE*, uint16_t slot, std::span<OBDATA> arguments = {});
   bool invoke_as(uint16_t class_id, OB_OBJECT_BASE*, uint16_t slot, std::span<OBDATA> arguments = {});
   // A global or built-in function, which has a class but no object.
   bool call(uint16_t class_id, uint16_t slot, std::span<OBDATA> arguments = {});
   bool create(uint16_t class_id);  // the new object is the result
-  // After anything else that can fail or raise an error.
+  // To be asked after anything else that can fail or raise an error: whether the routine goes on.
   bool check(bool succeeded = true);
 
   int32_t finish();
@@ -101,7 +104,7 @@ class RoutineFrame : public GroupScope {
   int32_t error_tail();  // 1: an exception is on its way; 0: a step has failed
 
  private:
-  friend struct FrameChain;
+  friend struct FrameChain;  // which finds out where a run stands
   bool after_call(int32_t status, std::span<OBDATA> arguments, const OBDATA& value);
   void keep_result(const OBDATA&);
 
@@ -115,14 +118,14 @@ class RoutineFrame : public GroupScope {
   bool failed_ = false;
 };
 
-// ---- In place of instructions. They answer 1, or 0 when there is no such place or the run has to end.
+// ---- What p-code has instructions for. An int32_t is 1, or 0 when there is no such place or the run has to end.
 
 OBDATA node_string(ObThis*, std::u16string_view text);
 
 // a + b becomes the routine's result.
 int32_t otcg_string_cat(ObThis*, std::u16string_view a, bool a_null, std::u16string_view b, bool b_null);
 int32_t otcg_binary_cat(ObThis*, std::span<const uint8_t> a, bool a_null, std::span<const uint8_t> b, bool b_null);
-// A place that only refers to its object holds it from now on. Frames do this for their routine's arguments.
+// From now on the place keeps the object alive that it refers to. Frames do this for their routine's arguments.
 void otcg_add_object_argument_reference(ObThis*, OBDATA& argument);
 uint16_t otcg_embedded_group(ObThis*, uint16_t group, uint16_t class_id);  // the group that declares the class
 

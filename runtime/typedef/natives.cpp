@@ -1,4 +1,8 @@
-// Finds the native functions behind the built-in classes by library and alias.
+// Finds natives, which are the functions in C++ behind built-in classes, by library and alias.
+//
+// The build writes natives.inc from the declarations of those classes, with a row for each native: NATIVE, or QUICK if
+// it has a quick form, too; GUARDED if some sessions may not call it; ELSEWHERE if a feature's library has it. Each
+// table here takes the rows that it needs.
 #include "runtime/typedef/natives.h"
 
 #include <algorithm>
@@ -18,7 +22,7 @@
 
 namespace kx {
 
-// What is declared and has no body is an error of the linker.
+// Without a body for one of these functions, the linker reports an error.
 #define NATIVE(name) int32_t name(ObThis*, uint32_t);
 #define QUICK(name) NATIVE(name) bool name(QuickCall);
 #define GUARDED(name, restrictions, refused_as) NATIVE(name)
@@ -38,11 +42,11 @@ int32_t ot_mem_dbg_dumpHeap(ObThis*, uint32_t);
 
 namespace {
 
-// A native that isn't for every session is only handed out behind a function that asks first, so that no caller can
-// forget to. Sessions that may do everything pay for this only where a file or the like takes far longer anyway.
-const Native own[] = {
+// The natives in this library. One that isn't for every session is only handed out behind a function that asks for the
+// right first, so that no caller can forget to. That costs time, but only where a file or the like takes far longer.
+const Native own_natives[] = {
 #define NATIVE(name) {#name, name},
-#define QUICK(name) {#name, name, name},
+#define QUICK(name) {#name, name, name},  // two functions of that name: the usual form and the quick one
 #define GUARDED(name, restrictions, refused_as) \
   {#name,                                       \
    [](ObThis* s, uint32_t count) { return refused_when_secured(s, refused_as, restrictions) ? 0 : name(s, count); }},
@@ -54,7 +58,7 @@ const Native own[] = {
 #undef ELSEWHERE
 };
 
-// No built-in class has these: scripts declare them.
+// Natives that no built-in class has. Scripts that want one declare it as an external function.
 constexpr Native declared_by_scripts[] = {{"fnGetKXLBinaryType", fnGetKXLBinaryType},
                                           {"fnListAnsiLibraryEntries", fnListAnsiLibraryEntries},
                                           {"ob_extern_dump_group", ob_extern_dump_group},
@@ -68,10 +72,10 @@ constexpr Native declared_by_scripts[] = {{"fnGetKXLBinaryType", fnGetKXLBinaryT
 // A native of the built-in classes that a feature's library has.
 struct FeatureNative {
   const char* name;
-  const char16_t* declared;  // the library that compiled groups name
-  const char16_t* library;   // the feature's, where it really is
-  uint32_t restrictions;     // sessions with one of these can't call it; they are told this name
-  const char16_t* refused_as;
+  const char16_t* declared;    // the library that compiled groups name
+  const char16_t* library;     // the feature's, where it really is
+  uint32_t restrictions;       // sessions with one of these can't call it
+  const char16_t* refused_as;  // what the error then calls it
 };
 
 constexpr FeatureNative elsewhere[] = {
@@ -87,7 +91,7 @@ constexpr FeatureNative elsewhere[] = {
 #undef ELSEWHERE
 };
 
-// Tables are sorted by name.
+// The row of that name in a sorted table; null when there is none.
 template <class Row>
 const Row* find_row(std::span<const Row> rows, std::string_view name) {
   const auto found = std::ranges::lower_bound(rows, name, {}, [](const Row& r) { return std::string_view(r.name); });
@@ -116,11 +120,13 @@ NativeForms find_in_library(std::u16string_view library, const std::string& name
   return native;
 }
 
-// ---- A feature's native is reached through a gate, which loads the library at the first call and no earlier
+// ---- Gates. Each native of a feature has one: a function of this library that stands for it, so that the feature is
+// only loaded when the native is first called.
 
+// The natives that have been called, in the order of `elsewhere`.
 std::atomic<NativeFunction> behind_gate[std::size(elsewhere)];
 
-// The first call of a native. From then on its gate knows the function.
+// The first call of a native, which loads its library. From then on its gate knows the function.
 [[gnu::noinline]] int32_t open_gate(ObThis* s, uint32_t count, size_t number) {
   const FeatureNative& wanted = elsewhere[number];
   const NativeFunction function = find_in_library(wanted.library, wanted.name).usual;
@@ -133,12 +139,14 @@ std::atomic<NativeFunction> behind_gate[std::size(elsewhere)];
     rt_error(s, err_external_call, to_utf16(wanted.name));
     return 0;
   }
+  // The error names the library as it is declared, or its file if that is called otherwise.
   std::u16string missing = wanted.declared;
   if (missing != library + u".dll") missing = u"lib" + library + u".so";
   rt_error(s, err_external_library, missing_library(missing));
   return 0;
 }
 
+// Asks whether the session has the right, and calls the native.
 template <size_t number>
 int32_t gate(ObThis* s, uint32_t count) {
   constexpr FeatureNative wanted = elsewhere[number];
@@ -154,6 +162,7 @@ constexpr auto make_gates(std::index_sequence<numbers...>) {
 }
 constexpr auto gates = make_gates(std::make_index_sequence<std::size(elsewhere)>());
 
+// Null when no feature has the native.
 const FeatureNative* find_elsewhere(std::u16string_view library, std::string_view name) {
   const FeatureNative* const row = find_row<FeatureNative>(elsewhere, name);
   if (!row || !same_name(library, row->declared)) return nullptr;
@@ -171,14 +180,15 @@ bool may_be_quick(std::u16string_view function) {
 
 NativeForms load_native(std::u16string_view library, std::u16string_view alias) {
   const std::string name = to_utf8(alias);
-  const FeatureNative* const there = find_elsewhere(library, name);
-  if (there && !there->restrictions) {  // else the gate has to ask each time
-    const NativeForms found = find_in_library(there->library, name);
+  const FeatureNative* const in_feature = find_elsewhere(library, name);
+  const bool needs_gate = in_feature && in_feature->restrictions;  // which then asks for the right at each call
+  if (in_feature && !needs_gate) {
+    const NativeForms found = find_in_library(in_feature->library, name);
     if (found.usual) return found;
   }
   if (same_name(library, builtin_library)) {
-    const Native* const here = find_row<Native>(own, name);
-    if (here) return NativeForms{here->function, here->quick};
+    const Native* const row = find_row<Native>(own_natives, name);
+    if (row) return NativeForms{row->function, row->quick};
   }
   return NativeForms{find_native(library, alias)};
 }
@@ -187,7 +197,7 @@ NativeFunction find_native(std::u16string_view library, std::u16string_view alia
   const std::string name = to_utf8(alias);
   if (const FeatureNative* row = find_elsewhere(library, name)) return gates[size_t(row - elsewhere)];
   if (!same_name(library, builtin_library)) return find_in_library(library, name).usual;
-  if (const Native* row = find_row<Native>(own, name)) return row->function;
+  if (const Native* row = find_row<Native>(own_natives, name)) return row->function;
   if (const Native* row = find_row<Native>(declared_by_scripts, name)) return row->function;
   if (const NativeFunction synchronization = find_synchronization_native(name)) return synchronization;
   return find_remote_debug_native(name);

@@ -1,4 +1,5 @@
-// Tables of native functions by name. The build writes one for the runtime and one for each feature.
+// Tables of natives, which are the functions in C++ behind built-in classes. The build writes one for the runtime and
+// one for each feature.
 #pragma once
 #include <span>
 
@@ -9,7 +10,7 @@ namespace kx {
 struct Native {
   const char* name;
   NativeFunction function;
-  QuickNative quick = nullptr;  // a form that spares most of the call, for some
+  QuickNative quick = nullptr;  // a second form, for some that loops call all the time; see runtime/h/native.h
 };
 
 // Sorted by name. A feature's library exports `void kx_natives(NativeTable&)`.

@@ -4,6 +4,7 @@
 
 #include <array>
 
+#include "runtime/classes/class_ids.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/faces.h"
 #include "runtime/objmgr/groups/entries.h"
@@ -20,6 +21,8 @@
 namespace kx {
 namespace {
 
+// The default application, and what tells scripts about the program around them: a plug-in or a control of another
+// program, and the keywords that this has set.
 enum Object { application, plug_in, control, keywords, object_count };
 GroupIndex indexes[object_count];
 
@@ -41,6 +44,7 @@ OBDATA* global(ObThis* s, const RoutineFrame& frame, std::u16string_view name) {
   return ot_get_shared_var(s, frame.group(), ob_looksym_reference(group->shared, name));
 }
 
+// Makes the objects of the global variables that every application has.
 int32_t create_application(ObThis* s, uint32_t) {
   RoutineFrame frame(s, indexes[application]);
   if (!frame.self()) return frame.error_tail();
@@ -53,32 +57,36 @@ int32_t create_application(ObThis* s, uint32_t) {
   return frame.finish();
 }
 
+// Ends the objects of these variables.
 int32_t destroy_application(ObThis* s, uint32_t) {
   RoutineFrame frame(s, indexes[application]);
   for (const std::u16string_view name : globals_of_every_application) {
     const OBDATA* variable = global(s, frame, name);
     if (!variable || variable->is_null() || !variable->object) continue;
-    if (!frame.check(variable->object->destroy(true) >= 0)) return frame.error_tail();
+    if (!frame.check(variable->object->destroy(/*even_on_failure=*/true) >= 0)) return frame.error_tail();
   }
   return frame.finish();
 }
 
 // ---- The program around
 
-// Fields that these objects add to those of their built-in ancestors.
+// Fields that these objects add to those of their built-in ancestors, in the order of their sources.
 enum class ContextField : uint16_t { issecuremode, snames, svalues };
 using enum ContextField;
 
-uint32_t place_of(const OB_OBJECT_BASE* object, ContextField field) {
+// The number of the field among all fields of the object.
+uint32_t field_number(const OB_OBJECT_BASE* object, ContextField field) {
   return object->getClassInfo()->entry->header.first_user_field + uint32_t(field);
 }
 
+// What `getname` and `getshortname` do: they put a name into their only parameter, and return 1.
 int32_t answer_name(ObThis* s, Object object, std::u16string_view plain, std::u16string_view secure) {
   RoutineFrame frame(s, indexes[object]);
   if (!frame.self()) return frame.error_tail();
-  const OBDATA mode = ob_get_field(frame.self(), place_of(frame.self(), issecuremode));
+  const OBDATA mode = ob_get_field(frame.self(), field_number(frame.self(), issecuremode));
   const bool is_secure = !mode.is_null() && mode.u == 1;
-  ot_set_local_var(s, 0, node_string(s, is_secure ? secure : plain));
+  constexpr uint32_t name_parameter = 0;
+  ot_set_local_var(s, name_parameter, node_string(s, is_secure ? secure : plain));
   return frame.finish(node_integer(1));
 }
 
@@ -91,14 +99,15 @@ int32_t control_name(ObThis* s, uint32_t) {
 }
 int32_t control_short_name(ObThis* s, uint32_t) { return answer_name(s, control, u"KXRX70", u"KXRXS70"); }
 
-// Nothing beyond the end.
+// An item of an array, counted from 0; nothing beyond the end.
 std::optional<OBDATA> item_of(OB_OBJECT_BASE* object, ContextField field, uint32_t index) {
-  const ScriptArray* list = ob_get_array_field(object, place_of(object, field));
+  const ScriptArray* list = ob_get_array_field(object, field_number(object, field));
   if (!list || index >= list->count) return {};
   return node_borrowed(*list->at(index));
 }
 
-// Keywords that the host has given come first, then those that the built-in ancestor knows.
+// Puts all values of a keyword into an array: those that the host has given, or if there are none, what the built-in
+// ancestor finds. Returns 1, or -1 for an unknown keyword.
 int32_t get_keywords(ObThis* s, uint32_t count) {
   enum Variable : uint32_t { name, values };
   RoutineFrame frame(s, indexes[keywords]);
@@ -121,9 +130,9 @@ int32_t get_keywords(ObThis* s, uint32_t count) {
   return frame.finish(node_integer(has_answer ? 1 : -1));
 }
 
-// ---- Their tables. Each group has one class.
+// ---- The tables of these objects, each of which is the only class of its group
 
-using Methods = NativeMethodRecord[];  // the first is empty
+using Methods = NativeMethodRecord[];  // the first is empty, as in every TypedefGroupDescriptor
 constexpr Methods application_methods = {
     {}, {ids::application::event::create, create_application}, {ids::application::event::destroy, destroy_application}};
 constexpr Methods plug_in_methods = {{},
@@ -136,7 +145,8 @@ constexpr Methods keyword_methods = {{}, {ids::contextkeyword::function::getcont
 
 template <Object object, const auto& methods>
 void getVtableInfo(ObThis* s, uint16_t group, const TypedefGroupDescriptor** answer) {
-  static const NativeClassRecord type{0x8000, std::size(methods) - 1, 1};
+  constexpr uint16_t only_class = group_class(/*index=*/0);
+  static const NativeClassRecord type{.class_id = only_class, .count = std::size(methods) - 1, .first = 1};
   static const TypedefGroupDescriptor descriptor{.methods = methods, .classes = {&type, 1}};
   *answer = &descriptor;
   ob_register_machine_code_group(s, indexes[object], group);
@@ -146,7 +156,7 @@ OB_OBJECT_BASE* create_context(ObThis* s, Object object, bool secure) {
   const ClassPlace type = ob_find_class(s, name_of(object));
   if (!type.is_object()) return nullptr;
   OB_OBJECT_BASE* const made = ob_create_object(s, type.handle());
-  if (made) ob_set_int_field(made, place_of(made, issecuremode), secure);
+  if (made) ob_set_int_field(made, field_number(made, issecuremode), secure ? 1 : 0);
   return made;
 }
 
@@ -168,8 +178,9 @@ OB_OBJECT_BASE* ob_create_context_keywords(ObThis* s, std::span<const ContextKey
   OB_OBJECT_BASE* const made = create_context(s, keywords, secure);
   if (!made) return nullptr;
   for (uint32_t i = 0; i < given.size(); ++i) {
-    ot_set_obinst_array_item(s, made, place_of(made, snames), i + 1, node_string(s, given[i].name));
-    ot_set_obinst_array_item(s, made, place_of(made, svalues), i + 1, node_string(s, given[i].value));
+    const uint32_t item = i + 1;
+    ot_set_obinst_array_item(s, made, field_number(made, snames), item, node_string(s, given[i].name));
+    ot_set_obinst_array_item(s, made, field_number(made, svalues), item, node_string(s, given[i].value));
   }
   return made;
 }

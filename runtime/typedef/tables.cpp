@@ -12,21 +12,26 @@
 
 namespace kx {
 
-GroupIndex typedef_index;
+GroupIndex typedef_index;  // of the group that has all built-in classes
 
 namespace {
 
-// The statements that the scripts of built-in classes are made of, one to a line.
+// The frame of a built-in script, with a step for each kind of statement that such scripts consist of. Each stands in a
+// line of its own, so that errors can tell the line.
 class Statements : public RoutineFrame {
  public:
+  // A function has a line before its first statement, the header, and an event has none.
   Statements(ObThis* s, uint16_t lines_before) : RoutineFrame(s, typedef_index) { line = lines_before; }
 
+  // FUNCTION()
   bool call(uint16_t slot) { return begin() && invoke(self(), slot); }
+  // FUNCTION(classname())
   bool call_with_class_name(uint16_t slot) {
     if (!call(ids::fluxobject::function::classname)) return false;
-    OBDATA name = std::exchange(result(), {});
+    OBDATA name = std::exchange(result(), {});  // taken out, since the next call puts its own result there
     return invoke(self(), slot, {&name, 1});
   }
+  // FUNCTION(this.FIELD), which can change the field
   bool call_with_field(uint16_t slot, uint32_t field) {
     if (!begin()) return false;
     const OBDATA reference = ob_instance_fldupdate_refpkt(session_, self(), field);
@@ -35,26 +40,30 @@ class Statements : public RoutineFrame {
     ot_free_refpak(session_, reference.ref);
     return check();
   }
+  // this.FIELD = FUNCTION()
   bool store_result(uint32_t field, uint16_t slot) { return call(slot) && store(field, result()); }
+  // this.FIELD = PARAMETER
   bool store_argument(uint32_t field, uint32_t index) {
     const OBDATA* argument = variable(index);
     return begin() && check(argument) && store(field, *argument);
   }
+  // disconnect using this;
   bool disconnect() { return begin() && check(rtdb_stop(session_, self())); }
+  // return this.FIELD
   int32_t answer_field(uint32_t field) {
     if (!begin()) return error_tail();
     return finish(ob_get_field(self(), field));
   }
 
  private:
-  // Each statement is a line of the script, and needs its object.
+  // Goes to the next line. False after an error, if the script has no object.
   bool begin() {
     ++line;
     return self();
   }
   bool store(uint32_t field, const OBDATA& value) {
     if (!self()) return false;
-    RefPackage* const place = ot_build_field_refpak(session_, self(), field, true);
+    RefPackage* const place = ot_build_field_refpak(session_, self(), field, /*notify=*/true);
     ot_assign_ref_any(session_, place, node_borrowed(value));
     ot_free_refpak(session_, place);
     return check();
@@ -67,6 +76,7 @@ struct Export {
   uint32_t name;
 };
 
+// What stands in a slot: a native of this library, the forwarder to a function of another library, or a script.
 struct MethodRow {
   enum Kind : uint8_t { native, forwarder, script };
   uint16_t slot;
@@ -74,17 +84,19 @@ struct MethodRow {
   uint16_t number;  // among the exports, or the scripts
 };
 
+// The scripts by number; tables.inc has a specialization for each.
 template <size_t number>
 int32_t typdef_method_body(ObThis*, uint32_t);
 
-// export_names, exports (the forwarders' first), forwarder_count, script_count, the scripts, method_rows, class_records
+// Has export_names, exports (the forwarders' first), forwarder_count, script_count, the scripts, method_rows and
+// class_records.
 #include "runtime/typedef/tables.inc"
 
 // ---- Functions of the sibling libraries, which are looked for when they are first called
 
 std::atomic<NativeFunction> BoundFunctionCache[forwarder_count];
 
-// A halted run ends the calling routine, too, so it counts as a failure.
+// Calls the function of another library. A halted run ends the calling routine, too, so it counts as a failure.
 [[gnu::noinline]] int32_t forward(ObThis* s, uint32_t count, size_t number) {
   const GroupScope scope(s, typedef_index);
   NativeFunction function = BoundFunctionCache[number];
@@ -100,6 +112,7 @@ std::atomic<NativeFunction> BoundFunctionCache[forwarder_count];
   return 0;
 }
 
+// Natives know nothing but their session and arguments, so each function needs a forwarder of its own.
 template <size_t number>
 int32_t typdef_fwd(ObThis* s, uint32_t count) {
   return forward(s, count, number);
@@ -107,14 +120,15 @@ int32_t typdef_fwd(ObThis* s, uint32_t count) {
 
 // ---- The tables
 
-// The arrays are filled by assignments: initialised ones would be copies of tables that have to be relocated.
+// All rows with their functions, behind an empty one. The two arrays are filled by assignments, which `filled` lists:
+// initialised arrays would be copies of tables with addresses, each of which costs time when the program starts.
 template <size_t... forwarders, size_t... scripts>
 std::vector<NativeMethodRecord> make_methods(std::index_sequence<forwarders...>, std::index_sequence<scripts...>) {
   std::array<NativeFunction, forwarder_count> forwarder;
   std::array<NativeFunction, script_count> script;
   [[maybe_unused]] const bool filled[] = {(forwarder[forwarders] = typdef_fwd<forwarders>, true)...,
                                           (script[scripts] = typdef_method_body<scripts>, true)...};
-  std::vector<NativeMethodRecord> methods(1);
+  std::vector<NativeMethodRecord> methods(1);  // the empty one
   const auto function_of = [&](const MethodRow& row) {
     switch (row.kind) {
       case MethodRow::script: return script[row.number];
@@ -123,13 +137,13 @@ std::vector<NativeMethodRecord> make_methods(std::index_sequence<forwarders...>,
     }
   };
   for (const MethodRow& row : method_rows) methods.push_back({row.slot, function_of(row)});
-  methods.emplace_back();
   return methods;
 }
 
 }  // namespace
 
 void getVtableInfo__typedef(ObThis* s, uint16_t group, const TypedefGroupDescriptor** answer) {
+  // Never freed, since the descriptor refers to them until the process ends.
   static const auto* const methods = new std::vector(
       make_methods(std::make_index_sequence<forwarder_count>(), std::make_index_sequence<script_count>()));
   static const TypedefGroupDescriptor descriptor{.methods = *methods, .classes = class_records};

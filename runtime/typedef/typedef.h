@@ -14,13 +14,13 @@ constexpr std::u16string_view builtin_library = u"kxvm100.dll";
 constexpr std::u16string_view builtin_group = u"_typedef.grp";
 constexpr std::u16string_view default_application = u"__kx_default_application.apl";
 
-// From then on opening the library `builtin_library` gives these groups. Any number of calls, from any thread.
+// Lets everybody open these groups as the library `builtin_library`. Can be called again, and from any thread.
 void publish_builtin_library();
 
 // The library's bytes, part of the program.
 std::span<const std::byte> builtin_library_image();
 
-// As find_native, but null comes with error 14 for a missing library, 15 for a missing function.
+// What find_native answers. If that is null, this raises an error: 14 for a missing library, 15 for a missing function.
 NativeFunction ot_get_dll_funcptr_by_name(ObThis*, std::u16string_view library, std::u16string_view alias);
 
 }  // namespace kx

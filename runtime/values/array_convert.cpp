@@ -7,7 +7,7 @@
 namespace kx {
 namespace {
 
-// An object counts as what it is, whatever the variable that holds it.
+// An object counts as one of its own class, whatever the class of the variable that holds it.
 DeclaredType type_of_value(const OBDATA& n) {
   DeclaredType type(n);
   if (!n.is_object() || !n.object) return type;
@@ -15,27 +15,30 @@ DeclaredType type_of_value(const OBDATA& n) {
   return type;
 }
 
-// An error unless the value may be assigned to such an item.
+// Whether the value may be assigned to such an item; an error if not.
 bool fits_item(ObThis* s, const OBDATA& target, const OBDATA& value) {
-  if (!ot_check_types(s, DeclaredType(target), type_of_value(value))) return true;
+  const bool fits = ot_check_types(s, DeclaredType(target), type_of_value(value)) == 0;
+  if (fits) return true;
   rt_error(s, err_any_mismatch, ot_get_class_name(s, target.type, target.group), ot_get_class_name(s, value));
   return false;
 }
 
-// A class above that of the place fits by its type; the object itself must be of the lower one.
+// ot_check_types also lets classes through that are above that of the place. So the object itself is looked at here: it
+// must be of the place's class; an error if not.
 bool is_of_class(ObThis* s, const OBDATA& place, const OBDATA& value) {
   if (!place.is_object() || !value.is_object() || !value.object) return true;
   return ot_check_obinst_assign(s, value.object, class_handle(place.group, place.type));
 }
 
-// Whether all items may go to an array of such items. Where their type tells it, they needn't be looked at.
+// Whether all items of an array may go to places such as `target`; an error if not. Each item is only looked at if the
+// type of the array doesn't tell enough.
 bool items_fit(ObThis* s, const OBDATA& target, const ScriptArray& source) {
   if (target.type == type_any) return true;
-  const bool mixed = source.item_type() == type_any;
-  if (!mixed && !fits_item(s, target, source.empty)) return false;
-  if (!mixed && !target.is_object()) return true;
+  const bool is_mixed = source.item_type() == type_any;
+  if (!is_mixed && !fits_item(s, target, source.empty)) return false;
+  if (!is_mixed && !target.is_object()) return true;
   for (uint32_t i = 0; i < source.count; ++i) {
-    if (mixed && !fits_item(s, target, *source.at(i))) return false;
+    if (is_mixed && !fits_item(s, target, *source.at(i))) return false;
     if (!is_of_class(s, target, *source.at(i))) return false;
   }
   return true;
@@ -44,7 +47,7 @@ bool items_fit(ObThis* s, const OBDATA& target, const ScriptArray& source) {
 // An item of type any that was never given a value fits everywhere, and leaves the empty value there.
 bool is_unset(const OBDATA& n) { return n.type == type_any && !n.is_array() && !n.is_null(); }
 
-// Objects are held by the copy, too, and structures copied.
+// Stores an item in the new array, which then holds the same object as the old one, but a copy of a structure.
 void copy_item(ObThis* s, OBDATA& target, const OBDATA& value) {
   if (target.type == type_any) return ot_assign_lvalue_any(s, target, node_borrowed(value));
   if (is_unset(value)) return ot_init_var_node(s, target);
@@ -57,12 +60,14 @@ void copy_item(ObThis* s, OBDATA& target, const OBDATA& value) {
   ot_copy_data_node(s, target);
 }
 
-// The field keeps its declared type, an array its item type and bounds too.
+// Stores an item in a field of a structure. The field keeps its declared type, and an array its type of items and
+// bounds. False if the item doesn't fit, with or without an error.
 bool fill_field(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, OBDATA value) {
   const OBDATA& declared = object->getClassInfo()->image()[field];
   if (is_unset(value)) return true;
-  const auto is_day = [](uint16_t type) { return type == type_date || type == type_datetime; };
-  if (is_day(value.type) && is_day(declared.type) && !value.is_array()) value.type = declared.type;
+  const auto has_day = [](uint16_t type) { return type == type_date || type == type_datetime; };
+  const bool are_days = has_day(value.type) && has_day(declared.type) && !value.is_array();
+  if (are_days) value.type = declared.type;  // their payloads are the same
   if (ot_check_types(s, DeclaredType(declared), type_of_value(value))) return false;
   if (!is_of_class(s, declared, value)) return false;
   if (!declared.is_array() || value.is_null()) return object->setField(field, value_for_field(s, declared, value)) >= 0;
@@ -71,9 +76,9 @@ bool fill_field(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, OBDATA value)
   return array && object->setField(field, array_node(array)) >= 0;
 }
 
-// The items become the fields that the class itself declares.
+// Makes the items the fields of the object. Those that it has from a built-in class aren't counted.
 bool fill_structure(ObThis* s, OB_OBJECT_BASE* object, const ScriptArray& items) {
-  const KeptValue kept(s, object);
+  const KeptValue kept(s, object);  // scripts may run, and perhaps nothing else holds it
   const uint32_t first = object->getFirstUserField();
   bool done = object->getClassInfo() && object->getNumFields() >= first + items.count;
   for (uint32_t i = 0; done && i < items.count; ++i) {
@@ -83,7 +88,7 @@ bool fill_structure(ObThis* s, OB_OBJECT_BASE* object, const ScriptArray& items)
   return done;
 }
 
-// An array of any whose items are arrays, for an array of structures.
+// Makes the items of `source`, which are arrays themselves, the fields of the structures in `target`.
 bool fill_structures(ObThis* s, ScriptArray& target, const ScriptArray& source) {
   const KeptValue kept(s, array_node(&target));
   for (uint32_t i = 0; i < std::min(target.count, source.count); ++i) {
@@ -122,12 +127,12 @@ ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::
   const bool fits_already = same_items && old.unbounded && bounds.empty();
   if (fits_already && value.mark == mark_owned) return source.take().array;
 
-  const KeptValue kept_source(s, value);
+  const KeptValue kept_source(s, value);  // scripts may run from here on
   const uint32_t count = bounds.empty() ? old.count : count_items(bounds);
   const bool is_list_of_any = old.item_type() == type_any && old.dimensions == 1 && bounds.size() <= 1;
   const bool holds_arrays = is_list_of_any && old.count && old.at(0)->is_array();
   if (holds_arrays && is_structure(empty)) {
-    ScriptArray* made = make_array(s, empty, bounds, count, 0);
+    ScriptArray* made = make_array(s, empty, bounds, count, /*filled=*/0);
     if (!made || fill_structures(s, *made, old)) return made;
     ob_array_free(s, made);
     return nullptr;

@@ -1,4 +1,5 @@
-// Assignment: storing a value in a variable, field or array item.
+// Assignment: storing a value in a variable, field or array item. The value that was there ends, and with it perhaps an
+// object, whose destructor is a script. That may do anything, such as ending the place itself.
 #include <algorithm>
 #include <cstring>
 
@@ -10,33 +11,36 @@ namespace {
 
 constexpr uint16_t heap_style = style_heap << style_shift;
 
-// The target is null if the value is, and stored in that way. All else is as it was declared.
+// Marks the target as null if the value is, and as stored in that style. All other flags stay as they were declared.
 void set_flags(OBDATA& target, const OBDATA& value, uint16_t style) {
   target.flags = uint16_t((target.flags & ~(flag_null | style_mask | mode_mask)) | style | (value.flags & flag_null));
 }
 
 bool has_fixed_places(const OBDATA& n) { return n.type == type_decimal && n.places() != any_places; }
 
-// Releases the old value. Its destructors find the place empty; what they put there goes, too. False when they have
-// ended the place itself.
+// Releases the old value. Its destructors find the place empty; what they put there is released, too. False when they
+// have ended the place itself.
 bool vacate(ObThis* s, OBDATA& target) {
   const WatchedPlace place(s, target);
   if (target.is_object()) ob_clear_instance_ref(s, &target);
   const auto has_payload = [&] { return target.u && ot_type_loc(target) && !target.is_object(); };
   while (place.exists() && has_payload()) ot_free_out_node(s, target);
-  if (place.exists() && target.is_object()) ob_clear_instance_ref_no_del(s, &target);  // it might refill it in turn
+  // An object that a destructor has put there isn't ended, since its own destructor might put the next one there.
+  if (place.exists() && target.is_object()) ob_clear_instance_ref_no_del(s, &target);
   return place.exists();
 }
 
-// Decimals, and blobs of fixed length, keep their memory meanwhile.
+// While they are null, decimals and blobs of fixed length keep their memory.
 void set_null(ObThis* s, OBDATA& target) {
   const bool keeps_memory = target.type == type_decimal || has_fixed_length(target);
   if (keeps_memory || vacate(s, target)) target.flags |= flag_null;
 }
 
-// Vacates the place for a value that waits. Its object may be destroyed meanwhile; without a place it is released.
+// Releases the old value before `value` is stored. If the object in `value` is destroyed meanwhile, `value` refers to
+// none any more. False when the place itself has ended: then `value` has been freed.
 bool vacate_for(ObThis* s, OBDATA& target, OBDATA& value) {
-  if (!target.u || !(target.is_object() || target.is_array())) {
+  const bool may_run_scripts = target.u && (target.is_object() || target.is_array());
+  if (!may_run_scripts) {
     ot_free_out_node(s, target);
     return true;
   }
@@ -50,18 +54,19 @@ bool vacate_for(ObThis* s, OBDATA& target, OBDATA& value) {
   return false;
 }
 
-// While the old object ends, scripts may run. The new one is kept meanwhile.
+// Lets the place hold another object.
 void store_object(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object, bool null) {
   OBDATA value = node_object(object, target.type, target.group);
   OB_OBJECT_BASE* const old = target.object;
-  if (object != old && (!old || old->holder_count > 1)) {  // nothing ends
+  const bool old_lives_on = !old || old->holder_count > 1;
+  if (object != old && old_lives_on) {
     if (old) old->removeHolder(&target);
     hold_object(s, target, object);
   } else if (object != old) {
     if (!vacate_for(s, target, value)) return;
     hold_object(s, target, value.object);
   }
-  target.flags = uint16_t((target.flags & ~(flag_null | mode_mask | style_mask)) | heap_style | null);
+  target.flags = uint16_t((target.flags & ~(flag_null | mode_mask | style_mask)) | heap_style | (null ? flag_null : 0));
   target.mark = mark_owned;
 }
 
@@ -79,11 +84,13 @@ void take_payload(ObThis* s, OBDATA& target, OBDATA value) {
   if (old.p && owns_payload(old)) pool_free(old.p);
 }
 
-// The 16 bytes that a decimal place keeps its value in: its slot's own, or a block.
+// The 16 bytes in which a place for a decimal keeps its value. Slots of the value stack have them behind the node; all
+// other places get a block.
 Decimal* decimal_room(ObThis* s, OBDATA& place) {
   auto* behind = reinterpret_cast<Decimal*>(&place + 1);
   const bool has_own = place.dec && (place.flags & style_mask) == heap_style;
   if (has_own && (place.mark == mark_owned || place.dec == behind)) return place.dec;
+  // Otherwise the place has no decimal yet, or only a borrowed one, which stays as it is.
   if (on_value_stack(s, &place)) {
     place.mark = mark_borrowed;
     place.dec = behind;
@@ -94,7 +101,8 @@ Decimal* decimal_room(ObThis* s, OBDATA& place) {
   return place.dec;
 }
 
-// `value` stays in registers: a copy of 16 bytes would wait for both halves.
+// `value` stays in registers, which is why it is copied to be rounded: in memory, a copy of its 16 bytes would have to
+// wait for both halves.
 void store_decimal(ObThis* s, OBDATA& target, Decimal value) {
   if (has_fixed_places(target)) {
     Decimal rounded;
@@ -105,25 +113,27 @@ void store_decimal(ObThis* s, OBDATA& target, Decimal value) {
   target.flags = uint16_t((target.flags & ~(flag_null | style_mask)) | heap_style);
 }
 
-// Decimal items get the places of their array's variable.
+// Rounds decimal items to the places that their array's variable is declared with.
 void round_items(ObThis* s, const OBDATA& variable) {
   if (variable.type != type_decimal || !variable.array || variable.array->item_type() != type_decimal) return;
   ScriptArray& array = *variable.array;
   if (!has_fixed_places(variable) && !has_fixed_places(array.empty)) return;
   const uint16_t places = variable.flags & places_mask;
-  const auto fix = [places](uint16_t flags) { return uint16_t((flags & ~places_mask) | places); };
-  array.empty.flags = fix(array.empty.flags);
+  const auto with_places = [places](uint16_t flags) { return uint16_t((flags & ~places_mask) | places); };
+  array.empty.flags = with_places(array.empty.flags);
   for (uint32_t i = 0; i < array.count; ++i) {
     OBDATA& item = *array.at(i);
-    item.flags = fix(item.flags);
+    item.flags = with_places(item.flags);
     if (!item.is_null()) store_decimal(s, item, decimal_of(item));
   }
 }
 
+// Whether the object is of the target's class; an error if not.
 bool fits(ObThis* s, const OBDATA& target, OB_OBJECT_BASE* object) {
   return ot_check_obinst_assign(s, object, class_handle(target.group, target.type));
 }
 
+// The end of an assignment that isn't possible: an error, and the value is freed.
 int32_t mismatch(ObThis* s, const OBDATA& target, const OBDATA& value) {
   const int32_t answer =
       rt_error(s, err_any_conversion, ot_get_class_name(s, value), ot_get_class_name(s, target.type, target.group));
@@ -133,12 +143,12 @@ int32_t mismatch(ObThis* s, const OBDATA& target, const OBDATA& value) {
 
 void store_number(ObThis* s, OBDATA& target, const OBDATA& value) {
   if (target.type == type_decimal) return store_decimal(s, target, ot_get_dec_value(value));
-  Decimal unused;
+  Decimal unused;  // the target is no decimal
   target.u = value.type == target.type ? value.u : convert_number(value, target.type, unused).u;
   target.flags &= ~(flag_null | mode_mask);
 }
 
-// Into a place for objects or enumerated values.
+// Stores a value in a place for objects or enumerated values.
 int32_t store_class_value(ObThis* s, OBDATA& target, const OBDATA& value, bool check_class) {
   if (target.flags & flag_enumerated) {
     if (!value.is_enumerated()) return mismatch(s, target, value);
@@ -148,11 +158,11 @@ int32_t store_class_value(ObThis* s, OBDATA& target, const OBDATA& value, bool c
   }
   if (!value.is_object()) return mismatch(s, target, value);
   if (check_class && value.object && !fits(s, target, value.object)) return after_error(s);
-  store_object(s, target, value.object, false);
+  store_object(s, target, value.object, /*null=*/false);
   return 1;
 }
 
-// For a target and a value that are no arrays. The value is not null.
+// Stores a value that isn't null. Neither it nor the target is an array.
 int32_t set_single_value(ObThis* s, OBDATA& target, OBDATA value, bool check_class) {
   if (target.is_class()) return store_class_value(s, target, value, check_class);
   if (is_numeric(target.type) && is_numeric(value.type)) {
@@ -160,24 +170,26 @@ int32_t set_single_value(ObThis* s, OBDATA& target, OBDATA value, bool check_cla
     free_value(s, value);
     return 1;
   }
-  const bool text = value.type == type_string || value.type == type_character;
-  if (text && target.type == type_character) {
+  const bool is_text = value.type == type_string || value.type == type_character;
+  if (is_text && target.type == type_character) {
     target.u = ot_get_char_value(value);
     target.flags &= ~(flag_null | mode_mask);
     free_value(s, value);
     return 1;
   }
-  if (text && target.type == type_string) {
+  if (is_text && target.type == type_string) {
     take_payload(s, target, value.type == type_string ? value : node_string(s, ot_get_string_value(value)));
     return 1;
   }
   if (target.type != value.type) return mismatch(s, target, value);
-  if (target.type == type_blob) ot_assign_lvalue_blob(s, target, value);
-  else if (held_by_pointer(target.type)) take_payload(s, target, value);
-  else {
+  if (target.type == type_blob) {
+    ot_assign_lvalue_blob(s, target, value);
+  } else if (held_by_pointer(target.type)) {
+    take_payload(s, target, value);
+  } else {
     set_flags(target, value, value.flags & style_mask);
     target.u = value.u;
-    target.group = value.group;
+    target.group = value.group;  // cursors are declared in the constants of this group
   }
   return 1;
 }
@@ -197,38 +209,38 @@ void ot_assign_lvalue_blob(ObThis* s, OBDATA& target, OBDATA value) {
     return take_payload(s, target, value);
   }
 
-  // Cut, or filled up with zeros.
+  // The value is cut to the target's length, or filled up with zeros.
   OwnedOperand source(s, value);
   const auto bytes = bytes_of(value).first(std::min(length, bytes_of(value).size()));
   OBDATA sized = node_blob(ob_alloc_blob(s, length));
-  std::copy(bytes.begin(), bytes.end(), sized.blob + 4);
-  std::memset(sized.blob + 4 + bytes.size(), 0, length - bytes.size());
+  std::copy(bytes.begin(), bytes.end(), sized.blob + length_bytes);
+  std::memset(sized.blob + length_bytes + bytes.size(), 0, length - bytes.size());
   take_payload(s, target, sized);
 }
 
 void ot_assign_lvalue_array(ObThis* s, OBDATA& target, OBDATA value) {
   value = ot_own_value(s, value);
-  const OBDATA old = target;
+  OBDATA old = target;
   target.array = value.array;
   target.mark = mark_owned;
   target.flags = uint16_t((target.flags & ~(flag_null | mode_mask | style_mask)) | flag_array | heap_style |
                           (value.flags & flag_null));
   round_items(s, target);
-  OBDATA gone = old;
-  ot_free_out_node(s, gone);
+  ot_free_out_node(s, old);  // last, since scripts may run when its items end
 }
 
 void ot_take_shape(ObThis* s, OBDATA& value, const OBDATA& declared) {
   if (value.type != type_decimal && value.type != type_blob) return;
-  uint16_t places = declared.type == type_decimal ? declared.flags & places_mask : places_mask;
-  if (value.type == type_blob) places = 0;
+  uint16_t places = places_mask;  // any number of them
+  if (declared.type == type_decimal) places = declared.flags & places_mask;
+  if (value.type == type_blob) places = 0;  // no fixed length
   value.flags = uint16_t((value.flags & ~places_mask) | places);
   if (value.is_array()) round_items(s, value);
   else if (has_fixed_places(value) && !value.is_null()) store_decimal(s, value, decimal_of(value));
 }
 
 void ot_assign_lvalue_obinst(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object) {
-  store_object(s, target, object, !object);
+  store_object(s, target, object, /*null=*/!object);
 }
 
 bool ot_check_obinst_assign(ObThis* s, OB_OBJECT_BASE* object, OB_CLASS_HNDL type) {
@@ -243,28 +255,31 @@ int32_t ot_assign_obinst_checked(ObThis* s, OBDATA& target, OB_OBJECT_BASE* obje
   return 1;
 }
 
-// A place of type any takes the value's type along.
+// For a place of type any, which has the type of its value. flag_any says that it can get another one.
 void ot_assign_lvalue_any(ObThis* s, OBDATA& target, OBDATA value) {
-  constexpr uint16_t taken = flag_null | places_mask | style_mask | flag_array;
-  if (!ot_type_loc(target) && !ot_type_loc(value) && !value.is_reference()) {  // nothing ends, nothing is held
+  constexpr uint16_t taken = flag_null | places_mask | style_mask | flag_array;  // the flags that come from the value
+  const bool are_plain = !ot_type_loc(target) && !ot_type_loc(value) && !value.is_reference();
+  if (are_plain) {  // nothing has to be freed, copied or held
     const uint16_t any = target.type == type_any ? flag_any : 0;
     const uint16_t flags = uint16_t((target.flags & ~(taken | mode_mask)) | (value.flags & taken) | any);
     target = make_node(value.u, flags, value.type, value.group);
     return;
   }
-  const bool decimal = value.type == type_decimal && !value.is_array();
-  const Decimal number = decimal ? decimal_of(value) : Decimal{};
-  if (!decimal) value = ot_own_value(s, value);
+
+  // A decimal is copied at once, as the old value may be what it is borrowed from.
+  const bool is_decimal = value.type == type_decimal && !value.is_array();
+  const Decimal number = is_decimal ? decimal_of(value) : Decimal{};
+  if (!is_decimal) value = ot_own_value(s, value);
   if (target.type == type_any) target.flags |= flag_any;
   if (!vacate_for(s, target, value)) return;
 
   const uint16_t flags = uint16_t((target.flags & ~(taken | mode_mask)) | (value.flags & taken));
   target = make_node(0, flags, value.type, value.group);
-  if (value.type == type_decimal) target.flags |= places_mask;
-  if (value.type == type_blob) target.flags &= ~places_mask;
+  if (value.type == type_decimal) target.flags |= places_mask;  // any number of places
+  if (value.type == type_blob) target.flags &= ~places_mask;    // any length
   if (value.is_object()) {
     hold_object(s, target, value.object);
-  } else if (decimal) {
+  } else if (is_decimal) {
     if (!value.is_null()) store_decimal(s, target, number);
     free_value(s, value);
   } else {
@@ -272,7 +287,7 @@ void ot_assign_lvalue_any(ObThis* s, OBDATA& target, OBDATA value) {
   }
 }
 
-// The place of a native's argument gets the package itself.
+// An argument that is passed by reference: the place for it gets the RefPackage, which says where the variable is.
 static void take_reference(ObThis* s, OBDATA& target, const OBDATA& value) {
   ot_free_out_node(s, target);
   target.ref = value.ref;

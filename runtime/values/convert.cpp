@@ -12,12 +12,12 @@ namespace {
 
 // Towards zero; what lies outside of 64 bits has no low bits worth keeping.
 int64_t whole_part(double value) {
-  constexpr double limit = 9223372036854775808.0;
+  constexpr double limit = 9223372036854775808.0;  // 2 to the power of 63
   if (value >= -limit && value < limit) return int64_t(value);
   return INT64_MIN;
 }
 
-// Of the other types, the word of a null is read as it is.
+// Whether the node is a null that counts as 0. Nulls of other types are read like any value.
 bool reads_as_zero(const OBDATA& n) {
   if (!n.is_null()) return false;
   return n.type == type_double || n.type == type_longlong || n.type == type_decimal;
@@ -95,7 +95,7 @@ OBDATA convert_number(const OBDATA& n, uint16_t type, Decimal& room) {
     case type_longlong: result = node_longlong(ot_get_longlong_value(n)); break;
     case type_real: result = node_real(ot_get_float_value(n)); break;
     case type_double: result = node_double(ot_get_double_value(n)); break;
-    default: room = ot_get_dec_value(n); result = node_decimal(&room, mark_borrowed);
+    default: /* decimal */ room = ot_get_dec_value(n); result = node_decimal(&room, mark_borrowed);
   }
   result.flags |= n.flags & flag_null;
   return result;
@@ -103,24 +103,22 @@ OBDATA convert_number(const OBDATA& n, uint16_t type, Decimal& room) {
 
 namespace {
 
-// Text into another form of text: the value is consumed when that is possible.
+// Turns a string, a character or an array of characters into another of these three. If that isn't possible, the value
+// stays as it is.
 bool convert_text(ObThis* s, OBDATA& value, uint16_t type, bool array) {
-  const bool null = value.is_null();
-  if (value.is_array()) {  // of characters, which can only become a string
+  if (value.is_array()) {  // an array of characters can only become a string
     if (value.type != type_character || array || type != type_string) return false;
+  } else if (array) {  // only a string can become an array of characters
+    if (value.type != type_string || type != type_character) return false;
   } else if (value.type != type_string && value.type != type_character) {
     return false;
   }
-  OwnedOperand old(s, value);
+  const OwnedOperand old(s, value);
+  const bool null = value.is_null();  // which the new value is, too
   if (array) {
-    if (type != type_character || value.type != type_string) {
-      old.take();
-      return false;
-    }
     value = null ? node_array(nullptr, type_character) : ot_create_chararray_from_string(s, text_of(value));
   } else if (type == type_character) {
-    value = node_character(null ? u'\0' : ot_get_char_value(value));
-    value.flags |= null;
+    value = null ? node_null(type_character) : node_character(ot_get_char_value(value));
   } else {
     value = null ? node_null(type_string) : node_string(s, ot_get_string_value(value));
   }
@@ -152,28 +150,33 @@ static int32_t array_to_structure(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_
   return 1;
 }
 
-// Arrays first, then objects, enumerated values, and at last the simple types.
+// Arrays first, then objects, enumerated values, and at last the simple types. Who returns 1 has made the value fit.
 int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) {
   const OBDATA& value = slot.node;
   const uint16_t id = handle_class(type);
   const uint16_t group = handle_group(type);
   const DeclaredType wanted(id, group);
-  const uint16_t flags = id >= first_class_type ? ot_type_node_flags(s, type) : 0;
-  const bool object = id >= first_class_type && !(flags & flag_enumerated);
+  const bool wants_simple = id < first_class_type;
+  const uint16_t flags = wants_simple ? 0 : ot_type_node_flags(s, type);
+  const bool wants_enumerated = flags & flag_enumerated;
+  const bool wants_object = !wants_simple && !wants_enumerated;
+  const bool wants_structure = flags & flag_autoinstantiate;
 
-  if (value.is_array() && object) return array_to_structure(s, slot, type);
-  if (value.is_array() && (id != type_string || value.type != type_character)) return rt_error(s, err_any_array);
+  if (value.is_array() && wants_object) return array_to_structure(s, slot, type);
+  const bool can_be_string = id == type_string && value.type == type_character;
+  if (value.is_array() && !can_be_string) return rt_error(s, err_any_array);
   if (value.type == type_void) return rt_error(s, err_no_return_value);
 
-  if (value.is_object() && object) {
-    if (value.is_null() || (!value.object && !(flags & flag_autoinstantiate))) return 1;
+  if (value.is_object() && wants_object) {
+    const bool is_missing = !value.object && !wants_structure;  // any variable for objects can be without one
+    if (value.is_null() || is_missing) return 1;
     if (value.object && object_is_a(s, value.object, type)) {
-      if ((value.flags | flags) & flag_autoinstantiate) slot.node.object = ob_copy_rtinst(s, value.object);
+      if (wants_structure || is_structure(value)) slot.node.object = ob_copy_rtinst(s, value.object);
       return 1;
     }
-  } else if (id >= first_class_type && !object) {
+  } else if (wants_enumerated) {
     if (value.is_enumerated() && ot_is_same_type(s, DeclaredType(value), wanted)) return 1;
-  } else if (id < first_class_type && ot_convert_value(s, slot, id)) {
+  } else if (wants_simple && ot_convert_value(s, slot, id)) {
     return 1;
   }
   const auto error = value.type == type_any ? err_any_uninitialized : err_any_conversion;
@@ -184,17 +187,17 @@ int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) 
 
 namespace {
 
-constexpr size_t longest_number = 100;
+constexpr size_t longest_number = 100;  // characters; longer texts count as 0
 
-// 0 unless all of the text is a number. Most are a few digits, perhaps with a point: they and the power of ten are
-// exact in a double, so one division rounds correctly.
+// 0 unless all of the text is a number. Most numbers are a few digits, perhaps with a point. They are read here as a
+// whole number and divided by a power of ten: both are exact in a double, so the only rounding is that of the division.
 double number_or_zero(std::u16string_view text) {
   static constexpr double powers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14};
   if (text.size() <= std::size(powers)) {
     const bool negative = text.starts_with(u'-');
-    size_t at = negative;
+    size_t at = negative ? 1 : 0;
     int64_t digits = 0;
-    const auto take_digits = [&] {
+    const auto take_digits = [&] {  // answers all digits so far as one number
       for (; at < text.size() && text[at] >= u'0' && text[at] <= u'9'; ++at) digits = digits * 10 + (text[at] - u'0');
       return double(negative ? -digits : digits);
     };
@@ -202,13 +205,14 @@ double number_or_zero(std::u16string_view text) {
     const size_t point = at;
     ++at;
     const double all = take_digits();
-    if (at == text.size() && text[point] == u'.') return all / powers[at - point - 1];
+    const size_t decimals = at - point - 1;
+    if (at == text.size() && text[point] == u'.') return all / powers[decimals];
   }
   if (!is_number(text)) return 0;
   return parse_double(text);
 }
 
-// The number that the first bytes of a blob are.
+// The number that the first bytes of a blob are; 0 if it has too few.
 template <class T>
 T from_bytes(const OBDATA& blob) {
   T value{};
@@ -220,9 +224,11 @@ T from_bytes(const OBDATA& blob) {
 // Any single value as a number: `parse` reads a text, `get` another number.
 template <class T, class Get, class Parse>
 T to(const OBDATA& value, Get&& get, Parse&& parse) {
-  const char16_t c = value.type == type_character ? char16_t(value.u) : u'\0';
-  if (value.is_array() || value.is_reference()) return T{};
-  if (value.type == type_character) return parse(std::u16string_view(&c, c != 0));
+  if (value.is_array() || value.is_reference()) return {};
+  if (value.type == type_character) {
+    const auto character = char16_t(value.u);
+    return parse(std::u16string_view(&character, character ? 1 : 0));
+  }
   if (value.type == type_string) {
     if (text_of(value).size() > longest_number) return {};
     return parse(text_of(value));
@@ -232,6 +238,7 @@ T to(const OBDATA& value, Get&& get, Parse&& parse) {
   return {};
 }
 
+// A text as a whole number that surely fits into 64 bits.
 int64_t whole(std::u16string_view text) { return int64_t(std::clamp(number_or_zero(text), -9.2e18, 9.2e18)); }
 
 }  // namespace

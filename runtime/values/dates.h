@@ -1,10 +1,11 @@
-// Taking dates apart and putting them together as scripts see them.
+// Taking dates apart and putting them together as scripts see them. A DateTime counts its years from 1900, its months
+// from 0, and its day is 0 when it has no date.
 #pragma once
 #include "platform/date/date.h"
 
 namespace kx {
 
-inline constexpr DateTime first_day{.day = 1};  // what a date becomes that doesn't exist
+inline constexpr DateTime first_day{.day = 1};  // 1900-01-01, which stands in for dates that don't exist
 
 // -1 for a year that no script can write.
 inline int year_of(const DateTime& value) {
@@ -15,6 +16,7 @@ inline int year_of(const DateTime& value) {
 inline int month_of(const DateTime& value) { return value.month + 1; }
 inline int day_of(const DateTime& value) { return value.day ? value.day : first_day.day; }
 
+// The date without its time.
 inline DateTime date_part(const DateTime& value) {
   if (value.day) return DateTime{.year = value.year, .month = value.month, .day = value.day};
   return first_day;

@@ -21,7 +21,7 @@ namespace kx {
 namespace {
 
 constexpr int faults[] = {SIGSEGV, SIGBUS, SIGILL, SIGFPE};
-struct sigaction previous[NSIG];
+struct sigaction previous[NSIG];  // how each signal was handled before
 
 // Where a guarded call began, and where its thread goes on after a fault.
 struct Guard {
@@ -30,7 +30,7 @@ struct Guard {
   const Frame* frame;    // while the caller has another, the function has called a script back
 };
 struct ThreadGuards {
-  Guard* volatile innermost = nullptr;
+  Guard* volatile innermost = nullptr;  // volatile, since a signal handler reads it
   bool prepared = false;
 };
 thread_local ThreadGuards guards;
@@ -59,11 +59,12 @@ uintptr_t stack_pointer(const void* context) {
 #endif
 }
 
-// From the guard's frame down to a little below the last one, all of the stack can be reached, unless it has ended.
-GuardedEnd kind_of_fault(const Guard& g, const siginfo_t& info, const void* context) {
+// The stack grows downwards. From the guard, which lies there, to a little below the last frame, all addresses can be
+// reached; a fault between them means that the stack is used up.
+GuardedEnd kind_of_fault(const Guard& guard, const siginfo_t& info, const void* context) {
   constexpr uintptr_t below_last_frame = 64 << 10;
   const auto address = uintptr_t(info.si_addr);
-  const bool on_stack = address < uintptr_t(&g) && address + below_last_frame >= stack_pointer(context);
+  const bool on_stack = address < uintptr_t(&guard) && address + below_last_frame >= stack_pointer(context);
   return on_stack ? GuardedEnd::stack_overflow : GuardedEnd::fault;
 }
 
@@ -76,8 +77,8 @@ void on_fault(int signal, siginfo_t* info, void* context) {
   const struct sigaction& old = previous[signal];
   if (old.sa_flags & SA_SIGINFO) return old.sa_sigaction(signal, info, context);
   if (old.sa_handler != SIG_DFL && old.sa_handler != SIG_IGN) return old.sa_handler(signal);
-  ::signal(signal, SIG_DFL);  // a fault happens again, and ends the program as ever
-  if (!by_processor) ::raise(signal);
+  ::signal(signal, SIG_DFL);           // a fault happens again, and ends the program as ever
+  if (!by_processor) ::raise(signal);  // one that was sent has to be sent again
 }
 
 // For the whole process, which may have handlers of its own: those are called for all other faults.
@@ -86,6 +87,7 @@ void install_handlers() {
   std::call_once(once, [] {
     struct sigaction ours = {};
     ours.sa_sigaction = on_fault;
+    // SA_NODEFER: the jump out of the handler would leave the signal blocked.
     ours.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;
     for (const int signal : faults) {
       ::sigaction(signal, nullptr, &previous[signal]);
@@ -94,12 +96,15 @@ void install_handlers() {
   });
 }
 
-// Where the handler runs when a function has used up the thread's stack. The host may have given the thread one.
+// A second stack for the thread, where the handler runs when a function has used up the first one. Not needed if the
+// host has given the thread one.
 class SpareStack {
  public:
   SpareStack() {
     stack_t stack = {};
-    if (::sigaltstack(nullptr, &stack) != 0 || !(stack.ss_flags & SS_DISABLE)) return;
+    const bool is_known = ::sigaltstack(nullptr, &stack) == 0;
+    const bool has_none = stack.ss_flags & SS_DISABLE;
+    if (!is_known || !has_none) return;
     memory_ = ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_STACK, -1, 0);
     stack = {.ss_sp = memory_, .ss_flags = 0, .ss_size = size};
     if (memory_ != MAP_FAILED) ::sigaltstack(&stack, nullptr);
@@ -118,13 +123,14 @@ class SpareStack {
 
 [[gnu::noinline]] void prepare_thread() {
   install_handlers();
-  static thread_local const SpareStack spare;
+  static thread_local const SpareStack spare;  // until the thread ends
 }
 
-// `run` must hold nothing that a jump out of it would lose.
+// Runs a function, and says how it has ended. A fault jumps out of it without any destructors, so `run` must hold
+// nothing that would be lost then.
 template <class Run>
 [[gnu::noinline]] GuardedEnd guarded(const ObThis* caller, const Run& run) {
-  ThreadGuards* const volatile thread = &guards;  // finding it is the dearest part of a guard
+  ThreadGuards* const volatile thread = &guards;  // found once, since that is the dearest part of a guard
   if (!thread->prepared) {
     thread->prepared = true;
     prepare_thread();
@@ -133,7 +139,7 @@ template <class Run>
   Guard here;
   here.caller = caller;
   here.frame = caller ? caller->engine.frame : nullptr;
-  if (const int fault = sigsetjmp(here.back, 0)) {
+  if (const int fault = sigsetjmp(here.back, /*savemask=*/0)) {  // 0 now; a fault comes back here with its GuardedEnd
     thread->innermost = outer;
     return GuardedEnd(fault);
   }
@@ -153,11 +159,11 @@ template <class Char>
 std::optional<std::basic_string_view<Char>> text_at(const Char* text) {
   volatile size_t length = 0;
   const auto measure = [&] {
-    const volatile Char* end = text;
+    const volatile Char* end = text;  // volatile, so that each character is really read here
     while (*end) ++end;
     length = size_t(end - text);
   };
-  if (guarded(nullptr, measure) != GuardedEnd::returned) return std::nullopt;
+  if (guarded(/*caller=*/nullptr, measure) != GuardedEnd::returned) return std::nullopt;
   return std::basic_string_view<Char>(text, length);
 }
 
@@ -184,7 +190,7 @@ std::optional<std::string_view> foreign_text(const char* text) { return text_at(
 std::optional<std::u16string_view> foreign_text(const char16_t* text) { return text_at(text); }
 
 bool read_foreign(const void* from, void* to, size_t size) {
-  return guarded(nullptr, [=] { std::memcpy(to, from, size); }) == GuardedEnd::returned;
+  return guarded(/*caller=*/nullptr, [=] { std::memcpy(to, from, size); }) == GuardedEnd::returned;
 }
 
 }  // namespace kx

@@ -1,4 +1,5 @@
-// Running code that isn't ours: a processor fault or stack overflow in it ends the call, not the program.
+// Calls functions of external libraries, whose parameters are only known at run time, and reads what they point to. A
+// processor fault or stack overflow ends the call or the reading, not the program.
 #pragma once
 #include <ffi.h>
 
@@ -10,7 +11,7 @@ namespace kx {
 
 struct ObThis;
 
-// An argument or result as the machine passes it.
+// An argument or result as the processor passes it.
 struct ForeignValue {
   ffi_type* type = &ffi_type_void;
   union {
@@ -21,12 +22,12 @@ struct ForeignValue {
   };
 };
 
-// False after a fault. Exceptions of the function come through.
+// Calls the function. False after a fault; exceptions come through.
 bool run_foreign(const ObThis*, void* function, std::span<ForeignValue> arguments, ForeignValue& result);
 
 // What stands at an address that a foreign function gave; nothing when it can't be read.
 std::optional<std::string_view> foreign_text(const char* text);
 std::optional<std::u16string_view> foreign_text(const char16_t* text);
-bool read_foreign(const void* from, void* to, size_t size);
+bool read_foreign(const void* from, void* to, size_t size);  // false when it can't be read
 
 }  // namespace kx

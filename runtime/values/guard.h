@@ -1,4 +1,5 @@
-// Running code that isn't ours: a processor fault or stack overflow in it ends the call, not the program.
+// Runs code that isn't ours, such as that of extensions: a processor fault or stack overflow in it ends the call, not
+// the program. foreign.h has the same for functions that scripts declare.
 #pragma once
 
 namespace kx {

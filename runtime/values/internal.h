@@ -6,26 +6,30 @@
 
 namespace kx {
 
+// Whether a blob is declared with a length. Its node says so where that of a decimal has the number of places.
 inline bool has_fixed_length(const OBDATA& n) { return n.type == type_blob && n.places() == 1; }
 
 // Puts the object into an empty place and counts the place as its holder.
 void hold_object(ObThis*, OBDATA& place, OB_OBJECT_BASE* object);
-// Lets go of a value that nobody wants. Unlike a place it holds no object, but the last one to see an object ends it.
+// Frees what a value on its way owns, which nobody wants. Such a value doesn't hold its object, but if nobody else does
+// so, the object ends.
 void free_value(ObThis*, OBDATA value);
 
 // -1, 0 or 1, as the first value is less than, equal to or greater than the second.
 template <class T>
 int sign_of(T x, T y) {
   if (x < y) return -1;
-  return x > y;
+  return x > y ? 1 : 0;
 }
 
-// What the operand or source of an operation owned is freed when the operation is left.
+// An operand that an operation has taken over. What it owns is freed at the end of the operation, unless take() has
+// given it to somebody else.
 class OwnedOperand {
  public:
   OwnedOperand(ObThis* s, OBDATA value) : value(value), session_(s) {}
   ~OwnedOperand() {
-    if (value.is_object()) value.mark = mark_owned;  // a call of the other operand may have held it meanwhile
+    // While the other operand was computed, a call may have held this one's object, which has left another mark.
+    if (value.is_object()) value.mark = mark_owned;
     free_value(session_, value);
   }
   OwnedOperand(const OwnedOperand&) = delete;
@@ -39,6 +43,9 @@ class OwnedOperand {
   ObThis* session_;
 };
 
+// A blob begins with its length, and a zero byte follows its own bytes.
+constexpr size_t length_bytes = sizeof(uint32_t);
+
 // ---- Arrays
 
 // What a new item begins as; flags 0 stand for those of the declared type.
@@ -49,10 +56,12 @@ ScriptArray* make_array(ObThis*, const OBDATA& empty, std::span<const ArrayBound
                         uint32_t filled);
 OBDATA array_node(ScriptArray*);  // a value of the array's own type
 
-// What to answer after a function that has raised an error and only says that it failed.
+// What to answer after a function that has raised an error and only says that it failed: 1 when the script goes on, 0
+// when the run is ending.
 inline int32_t after_error(const ObThis* s) { return !s->engine.halt_flag(); }
 
-// A number in another numeric type; a decimal lies in `room` and is borrowed from there, which may be its old place.
+// A number in another numeric type. If that is decimal, the result is borrowed from `room`, which may have the old
+// number.
 OBDATA convert_number(const OBDATA&, uint16_t type, Decimal& room);
 
 // The value in a field's declared type, to be handed to setField.

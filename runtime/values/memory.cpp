@@ -1,5 +1,5 @@
-// What a session's values take, for scripts that look for what they forget to free. The figures go into the debug
-// trace.
+// Natives for scripts that look for memory which they forget to free. A script begins a generation and does its work.
+// Then it has the debug trace tell how much more memory the session takes than at the beginning.
 #include <map>
 
 #include "platform/trace/levels.h"
@@ -9,23 +9,24 @@
 namespace kx {
 namespace {
 
-using Parts = std::map<std::u16string_view, PoolStats>;
+// The memory that a session takes, by what it is for.
+using MemoryInUse = std::map<std::u16string_view, PoolStats>;
 
 // What the session took when each generation began.
 struct Generations : FeatureState {
-  std::vector<Parts> all;
+  std::vector<MemoryInUse> all;
 };
 
-Parts parts_now(const ObThis* s) {
+MemoryInUse memory_now(const ObThis* s) {
   return {{u"the session", s->pool->stats()}, {u"values", s->lvalue_subpool->stats()}};
 }
 
 // Writes the growth into the debug trace, whether that is on or not.
-int32_t write_growth(ObThis* s, Parts since, std::u16string_view format) {
+int32_t write_growth(ObThis* s, MemoryInUse since, std::u16string_view format) {
   DebugTrace& trace = s->debug_trace;
   const bool was_on = trace.on(debug_faults);
   trace.set_level(debug_faults, true);
-  for (const auto& [name, now] : parts_now(s)) {
+  for (const auto& [name, now] : memory_now(s)) {
     const PoolStats& then = since[name];
     if (now.blocks <= then.blocks) continue;
     const auto more_bytes = int64_t(now.allocated) - int64_t(then.allocated);
@@ -38,22 +39,24 @@ int32_t write_growth(ObThis* s, Parts since, std::u16string_view format) {
 
 }  // namespace
 
+// Begins a generation and returns its number, from 1.
 int32_t ot_mem_dbg_nextGeneration(ObThis* s, uint32_t) {
-  std::vector<Parts>& all = state_of<Generations>(s).all;
-  all.push_back(parts_now(s));
+  std::vector<MemoryInUse>& all = state_of<Generations>(s).all;
+  all.push_back(memory_now(s));
   ot_set_return_val(s, node_long(int32_t(all.size())));
   return 1;
 }
 
-// What has been added since that generation began; one that there never was means the session's beginning.
+// Writes what has been added since that generation began, or if there is none of that number, since the session began.
 int32_t ot_mem_dbg_dumpLeaks(ObThis* s, uint32_t) {
   bool null;
   const auto number = size_t(ot_get_longarg(s, null));
-  const std::vector<Parts>& all = state_of<Generations>(s).all;
+  const std::vector<MemoryInUse>& all = state_of<Generations>(s).all;
   const bool known = !null && number >= 1 && number <= all.size();
-  return write_growth(s, known ? all[number - 1] : Parts(), u"Memory of %s: %d more blocks, %d bytes");
+  return write_growth(s, known ? all[number - 1] : MemoryInUse(), u"Memory of %s: %d more blocks, %d bytes");
 }
 
+// Writes all that the session takes.
 int32_t ot_mem_dbg_dumpHeap(ObThis* s, uint32_t) { return write_growth(s, {}, u"Memory of %s: %d blocks, %d bytes"); }
 
 }  // namespace kx

@@ -8,14 +8,13 @@
 namespace kx {
 namespace {
 
-// The next argument as it was passed, or null. Some lists are made of nodes, others of the larger slots of the stack,
-// so the way from one to the next is counted in bytes.
+// The next argument as it was passed, or null.
 OBDATA* next_argument(ObThis* s) {
   ArgumentList& list = s->call.arguments;
   if (list.next >= list.count) return nullptr;
-  const uint32_t number = list.next;
-  list.next = number + 1;
-  return reinterpret_cast<OBDATA*>(reinterpret_cast<char*>(list.nodes) + size_t(number) * list.stride);
+  OBDATA* const argument = &list[list.next];
+  ++list.next;
+  return argument;
 }
 
 // The next argument's value, also when it is passed by reference. `null` becomes true when it is null or missing.

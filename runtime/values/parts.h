@@ -1,4 +1,5 @@
-// Parts of texts and of bytes. Positions count from 1; what lies outside of the text is cut off.
+// Parts of texts and of blobs, for the built-in functions on both. Positions count from 1; what lies outside of the
+// text is cut off.
 #pragma once
 #include <algorithm>
 #include <bit>
@@ -10,10 +11,11 @@
 
 namespace kx {
 
+// `C` is a character of a text, or a byte.
 template <class C>
 using View = std::basic_string_view<C>;
 
-// A count from a script as one that the text allows.
+// A count from a script, moved between 0 and the most that the text allows.
 inline size_t within(int64_t count, size_t most) { return size_t(std::clamp<int64_t>(count, 0, int64_t(most))); }
 
 template <class C>
@@ -43,35 +45,37 @@ void fill_with(std::span<C> room, View<C> pattern) {
     std::copy_n(pattern.data(), std::min(pattern.size(), room.size() - done), room.data() + done);
 }
 
-// The first place from `at` on where the text has what is sought, or npos. Sixteen bytes are looked at at once, for the
-// first and the last character of what is sought; only where both stand the rest is compared.
+// The first place from `at` on where the text has what is sought, or npos. Sixteen bytes at once are looked through for
+// the first character of what is sought, and as many for the last one. Only where both stand, the rest is compared.
 template <class C>
 size_t find_from(View<C> text, View<C> sought, size_t at) {
-  using Some [[gnu::vector_size(16)]] = C;
-  constexpr size_t step = sizeof(Some) / sizeof(C);
-  constexpr size_t width = 8 * sizeof(C);
-  const size_t last = sought.size() - 1;
-  if (text.size() < last + step || at + last >= text.size()) return text.find(sought, at);
-  const auto look = [&](size_t from) {
-    Some firsts;
-    Some lasts;
+  using Chunk [[gnu::vector_size(16)]] = C;
+  constexpr size_t step = sizeof(Chunk) / sizeof(C);
+  constexpr size_t width = 8 * sizeof(C);  // bits
+  const size_t last = sought.size() - 1;   // from its first character to its last one
+  const bool is_short = text.size() < last + step;
+  if (is_short || at + last >= text.size()) return text.find(sought, at);
+  const auto look = [&](size_t from) {  // at the `step` places that begin there
+    Chunk firsts;
+    Chunk lasts;
     std::memcpy(&firsts, text.data() + from, sizeof firsts);
     std::memcpy(&lasts, text.data() + from + last, sizeof lasts);
+    // All bits of a place are set where both characters stand, and none elsewhere.
     auto likely = std::bit_cast<unsigned __int128>((firsts == sought.front()) & (lasts == sought.back()));
     while (likely) [[unlikely]] {
-        const uint64_t half = uint64_t(likely);
-        const int bit = half ? std::countr_zero(half) : 64 + std::countr_zero(uint64_t(likely >> 64));
+        const uint64_t low_half = uint64_t(likely);
+        const int bit = low_half ? std::countr_zero(low_half) : 64 + std::countr_zero(uint64_t(likely >> 64));
         const size_t place = from + size_t(bit) / width;
         if (place >= at && std::equal(sought.begin(), sought.end(), text.begin() + place)) return place;
-        likely &= ~((((unsigned __int128)1 << width) - 1) << bit);
+        likely &= ~((((unsigned __int128)1 << width) - 1) << bit);  // without this place
       }
     return text.npos;
   };
-  const size_t end = text.size() - last - step;  // the last places are looked at together, some of them again
-  for (; at < end; at += step) {
+  const size_t last_look = text.size() - last - step;  // it sees some places again, as it ends with the text
+  for (; at < last_look; at += step) {
     if (const size_t found = look(at); found != text.npos) return found;
   }
-  return look(end);
+  return look(last_look);
 }
 
 // As the built-in function `pos` answers: from 1, or 0 when there is none.

@@ -9,9 +9,6 @@
 
 namespace kx {
 
-// A blob begins with its length, and a zero byte follows its own bytes.
-constexpr size_t length_bytes = sizeof(uint32_t);
-
 char16_t* ob_alloc_string(ObThis* s, size_t length) {
   auto* text = static_cast<char16_t*>(s->lvalue_subpool->alloc((length + 1) * sizeof(char16_t)));
   text[length] = 0;

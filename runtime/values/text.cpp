@@ -1,5 +1,5 @@
-// Joining texts and blobs. A text that nobody else sees grows in place, so that building one up takes linear time. And
-// other texts made from texts.
+// Joining texts and blobs. A text that nobody else sees grows in place, so that building one up takes linear time. At
+// the end there are other built-in functions that make texts of texts.
 #include "runtime/values/text.h"
 
 #include <cstring>
@@ -13,6 +13,7 @@ namespace {
 // Puts more bytes at the end of an owned block, and some zeros behind them. The bytes may be a part of the block
 // itself, which can move while it grows.
 void* grow(void* block, size_t end, std::span<const std::byte> tail, size_t zeros) {
+  // Where the bytes lie in the block. In front of it, this is a huge number.
   const size_t from = reinterpret_cast<uintptr_t>(tail.data()) - reinterpret_cast<uintptr_t>(block);
   const bool is_part = from < end;
   auto* grown = static_cast<std::byte*>(pool_resize(block, end + tail.size() + zeros));
@@ -28,16 +29,17 @@ char16_t* grow(char16_t* text, std::u16string_view tail) {
 
 uint8_t* grow(const OBDATA& blob, std::span<const uint8_t> tail) {
   const size_t length = bytes_of(blob).size();
-  if (length + tail.size() > UINT32_MAX - 5) throw std::bad_alloc();
-  void* grown = grow(blob.blob, sizeof(uint32_t) + length, std::as_bytes(tail), 1);
+  constexpr size_t further_bytes = length_bytes + 1;
+  if (length + tail.size() > UINT32_MAX - further_bytes) throw std::bad_alloc();
+  void* grown = grow(blob.blob, length_bytes + length, std::as_bytes(tail), /*zeros=*/1);
   *static_cast<uint32_t*>(grown) = uint32_t(length + tail.size());
   return static_cast<uint8_t*>(grown);
 }
 
 uint8_t* join(ObThis* s, std::span<const uint8_t> a, std::span<const uint8_t> b) {
   uint8_t* blob = ob_alloc_blob(s, a.size() + b.size());
-  std::copy(a.begin(), a.end(), blob + 4);
-  std::copy(b.begin(), b.end(), blob + 4 + a.size());
+  std::copy(a.begin(), a.end(), blob + length_bytes);
+  std::copy(b.begin(), b.end(), blob + length_bytes + a.size());
   return blob;
 }
 
@@ -79,6 +81,7 @@ OBDATA ot_binary_cat(ObThis* s, OBDATA first, OBDATA second) {
   if (a->is_null() || b->is_null()) return node_null(type_blob);
   const auto head = bytes_of(*a);
   const auto tail = bytes_of(*b);
+  // The result is always a new node, since that of an operand may say that its length is fixed.
   const bool adds_nothing = tail.empty() && !head.empty();
   if (adds_nothing && !has_fixed_length(*a)) return node_blob(ot_own_value(s, a.take()).blob);
   if (head.empty() || tail.empty() || !owns_payload(*a)) return node_blob(join(s, head, tail));
@@ -91,7 +94,7 @@ bool ot_append(ObThis* s, OBDATA& place, OBDATA first, OBDATA second) {
   if (!is_its_own || !owns_payload(place) || has_fixed_length(place)) return false;
   if (place.is_null() || first.is_null()) return false;
   if (second.is_null() || !second.p) return false;
-  free_value(s, first);
+  free_value(s, first);  // the place has the same payload, which grows now
   const OwnedOperand tail(s, second);
   if (place.type == type_string && too_long(s, text_of(place), text_of(second))) return true;
   if (place.type == type_blob) place.blob = grow(place, bytes_of(second));

@@ -1,4 +1,4 @@
-// What built-in functions make of texts, whoever calls them.
+// What built-in functions make of texts. Besides the natives, the interpreter and the compiler use this, too.
 #pragma once
 #include <span>
 #include <string_view>
@@ -9,10 +9,13 @@ namespace kx {
 
 // The pattern, repeated until the text has that many characters. Error 108 when there is no memory for it.
 OBDATA filled_text(ObThis*, std::u16string_view pattern, int32_t count);
+// The text with another one in place of `count` characters, the first of which is number `start`, counted from 1.
 OBDATA replaced_text(ObThis*, std::u16string_view text, int32_t start, int32_t count, std::u16string_view by);
+// A copy of the text that `change` has gone over, such as one in capitals.
 OBDATA changed_text(ObThis*, std::u16string_view text, void (*change)(std::span<char16_t>));
 
-// Any value as a number, as the functions of these names do it: 0 for a text unless all of it is a number.
+// Any value as a number, as the functions `integer`, `long` and so on of the script language answer it. A text is 0
+// unless all of it is a number.
 OBDATA to_integer(const OBDATA&);
 OBDATA to_long(const OBDATA&);
 OBDATA to_longlong(const OBDATA&);

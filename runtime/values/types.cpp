@@ -10,7 +10,7 @@ struct Keyword {
   std::u16string_view name;
   uint16_t type;
 };
-// U+0001 begins the names that no script can write.
+// Sorted by name. U+0001 begins the names that no script can write.
 // clang-format off
 constexpr Keyword keywords[] = {
     {u"\1basictype", type_basictype}, {u"\1cursor", type_cursor}, {u"\1dbproc", type_dbproc}, {u"\1void", type_void},
@@ -23,6 +23,7 @@ constexpr Keyword keywords[] = {
     {u"vartype", type_any}};
 // clang-format on
 
+// By type code.
 constexpr std::u16string_view type_names[type_code_count] = {
     u"\1void",   u"integer",         u"long",         u"real",      u"double",  u"decimal", u"string",   u"boolean",
     u"any",      u"unsignedinteger", u"unsignedlong", u"blob",      u"date",    u"time",    u"datetime", u"\1cursor",
@@ -121,8 +122,9 @@ bool ot_is_same_type(ObThis* s, const DeclaredType& a, const DeclaredType& b) {
   return ot_class_compare(s, class_handle(a.group, a.type), class_handle(b.group, b.type));
 }
 
+// Each case has the types beside which `a` decides: it stays as it is, or becomes a long or ulong. Else `b` decides.
 uint16_t ot_math_type_convert(uint16_t a, uint16_t b) {
-  if (!ot_type_attr(a)) return b;
+  if (!ot_type_attr(a)) return b;  // such as any
   if (!ot_type_attr(b)) return a;
   const auto is_one_of = [b](auto... types) { return ((b == types) || ...); };
   switch (a) {
@@ -152,38 +154,32 @@ uint16_t ot_math_type_convert(uint16_t a, uint16_t b) {
 namespace {
 
 // Whether a value of type b may go to a place of type a, both without regard to arrays.
-bool scalars_fit(ObThis* s, const DeclaredType& a, const DeclaredType& b, int& relation) {
-  if (!ot_type_attr(a.type) || !ot_type_attr(b.type)) return true;
+bool scalars_fit(ObThis* s, const DeclaredType& a, const DeclaredType& b) {
+  if (!ot_type_attr(a.type) || !ot_type_attr(b.type)) return true;  // one is any, or the like
   switch (ot_type_attr(a.type)) {
     case 1: return is_numeric(b.type);                             // a number
     case 3: return a.type == b.type || are_texts(a.type, b.type);  // a text, date or time
     default:
       if (a.type < first_class_type || b.type < first_class_type) return a.type == b.type;
-      const int found = ob_find_type_ancestor(s, class_handle(a.group, a.type), class_handle(b.group, b.type));
-      if (found >= 1) relation = found;
-      return found >= 1;
+      return ob_find_type_ancestor(s, class_handle(a.group, a.type), class_handle(b.group, b.type)) >= 1;
   }
 }
 
 }  // namespace
 
-int ot_check_types(ObThis* s, const DeclaredType& a, const DeclaredType& b, int* relation) {
-  int found = 0;
-  const auto answer = [&](int result) {
-    if (relation) *relation = found;
-    return result;
-  };
-  if (a.type == no_class || b.type == no_class) return answer(4);
+int ot_check_types(ObThis* s, const DeclaredType& a, const DeclaredType& b) {
+  enum Answer { fitting, other_item_types, other_types, array_against_single, no_type };
+  if (a.type == no_class || b.type == no_class) return no_type;
   if (a.array != b.array) {
     const DeclaredType& array = a.array ? a : b;
     const DeclaredType& single = a.array ? b : a;
-    const bool text = array.type == type_character && single.type == type_string;
-    if (text || single.type == type_any) return answer(0);
-    return answer(3);
+    const bool are_one_text = array.type == type_character && single.type == type_string;
+    if (are_one_text || single.type == type_any) return fitting;
+    return array_against_single;
   }
-  if (a.array && are_texts(a.type, b.type)) return answer(0);
-  if (scalars_fit(s, a, b, found)) return answer(0);
-  return answer(a.array ? 1 : 2);
+  if (a.array && are_texts(a.type, b.type)) return fitting;
+  if (scalars_fit(s, a, b)) return fitting;
+  return a.array ? other_item_types : other_types;
 }
 
 }  // namespace kx

@@ -14,7 +14,7 @@ namespace kx {
 
 struct ArrayBounds;  // runtime/classes/groups.h
 
-// ---- Payloads, in the session's value memory
+// ---- Payloads: what values such as texts have outside their node, in the session's memory for values
 
 // Room for a text of this length; the terminator is set.
 char16_t* ob_alloc_string(ObThis*, size_t length);
@@ -47,8 +47,9 @@ struct DeclaredType {
   explicit DeclaredType(const OBDATA& n) : type(n.type), group(n.group), array(n.is_array()) {}
 };
 // Whether a value of type b may be passed or assigned to a place of type a: 0 yes, 1 other item types, 2 other types,
-// 3 an array against a single value, 4 no type. `relation` gets 1 or more when b's class is a or descends from it.
-int ot_check_types(ObThis*, const DeclaredType& a, const DeclaredType& b, int* relation = nullptr);
+// 3 an array against a single value, 4 no type. A place also takes the classes above its own, as their variables can
+// hold an object that fits: that one is to be looked at, too.
+int ot_check_types(ObThis*, const DeclaredType& a, const DeclaredType& b);
 bool ot_is_same_type(ObThis*, const DeclaredType& a, const DeclaredType& b);
 uint16_t ot_math_type_convert(uint16_t a, uint16_t b);  // the type in which a and b are combined
 
@@ -57,10 +58,11 @@ uint16_t ot_math_type_convert(uint16_t a, uint16_t b);  // the type in which a a
 inline bool is_structure(const OBDATA& n) { return n.is_object() && n.flags & flag_autoinstantiate; }
 // Whether the node has a text, blob, decimal or date of its own.
 inline bool owns_payload(const OBDATA& n) {
-  constexpr uint16_t how = style_mask | flag_array | mode_mask;
-  return n.mark == mark_owned && (n.flags & how) == style_heap << style_shift && held_by_pointer(n.type);
+  // One comparison tells that it is stored outside the node, is no array, and no argument that belongs to the caller.
+  constexpr uint16_t telling = style_mask | flag_array | mode_mask;
+  return n.mark == mark_owned && (n.flags & telling) == style_heap << style_shift && held_by_pointer(n.type);
 }
-// Frees it and empties the node.
+// Frees such a payload and empties the node.
 inline void ot_free_val_ptr(OBDATA& n) {
   if (owns_payload(n)) pool_free(n.p);
   n.u = 0;
@@ -79,8 +81,8 @@ OBDATA ot_own_value(ObThis*, OBDATA value);
 // Gives a variable, field or item its first value: an autoinstantiated object, a blob of declared length. All other
 // types begin with what ot_init_node_for_type says.
 void ot_init_var_node(ObThis*, OBDATA&);
-// A node as libraries store it (style_constant: its value is an offset in the pool) as a live value. Texts, blobs,
-// decimals and dates are borrowed from the pool, so that bit copies of the node will do; an array is made anew.
+// Makes a value of a node as libraries store it, which has an offset in the pool as its value (style_constant). Texts,
+// blobs, decimals and dates are borrowed from the pool, so that bit copies of the node will do; an array is made anew.
 OBDATA ot_resolve_const(ObThis*, const ConstPool&, const OBDATA& stored);
 
 // ---- Numbers from any numeric node. Too large ones keep their low bits; null and other types read as 0.
@@ -97,8 +99,9 @@ char16_t ot_get_char_value(const OBDATA&);  // a character, or the first one of 
 // A string, a character or an array of characters.
 std::u16string ot_get_string_value(const OBDATA&);
 
-// Turns the value into the other type, as arguments and any values are converted; false when there is no such
-// conversion. The null flag stays. Numbers, string and character, character array and string.
+// Turns the value into another type, as it is done for arguments and for values of type any. That works between
+// numbers, between string and character, and between string and array of characters; else it answers false. A null
+// stays null.
 bool ot_convert_value(ObThis*, OT_EXPR_STACK_SLOT& value, uint16_t type, bool array = false);
 
 // ---- Text and blobs
@@ -125,13 +128,14 @@ void ot_assign_lvalue_string(ObThis*, OBDATA& target, OBDATA value);  // also da
 void ot_assign_lvalue_blob(ObThis*, OBDATA& target, OBDATA value);
 void ot_assign_lvalue_array(ObThis*, OBDATA& target, OBDATA value);
 void ot_assign_lvalue_any(ObThis*, OBDATA& target, OBDATA value);
-void ot_take_shape(ObThis*, OBDATA& argument, const OBDATA& parameter);  // its places; a blob loses its fixed length
+// Rounds a decimal argument, or the items of an array, to the places of its parameter. A blob loses its fixed length.
+void ot_take_shape(ObThis*, OBDATA& argument, const OBDATA& parameter);
 // Holds the object in place of the old one, which may die of it.
 void ot_assign_lvalue_obinst(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
 // Assigns the object after checking its class (error 23); a structure is copied.
 int32_t ot_assign_obinst_checked(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
 
-// ---- Places passed by reference
+// ---- Places passed by reference. The package says where the place is; RefPackage explains `notify` and `in_slot`.
 
 // `declared_type` is type_any for a variable declared so, whatever it holds.
 RefPackage* ot_build_simple_refpak(ObThis*, OBDATA& place, uint16_t declared_type);
@@ -173,7 +177,7 @@ int32_t ot_assign_ref_null(ObThis*, RefPackage*);
 // A field as an argument passed by reference; storing into it reaches a live control. To be freed with ot_free_refpak.
 OBDATA ob_instance_fldupdate_refpkt(ObThis*, OB_OBJECT_BASE*, uint32_t field);
 
-// CREATE and CREATE USING straight into a place; null after an error.
+// What the statements CREATE and CREATE USING do, straight into a place; null after an error.
 OB_OBJECT_BASE* ot_create_obinst_at_lval(ObThis*, RefPackage*);
 OB_OBJECT_BASE* ot_create_obinst_with_name(ObThis*, RefPackage*, std::u16string_view class_name);
 
@@ -287,7 +291,7 @@ int32_t ot_rand(ObThis*, int32_t n);  // 1 to n, at most 32768; 0 when n is belo
 int32_t ot_GarbageCollect(ObThis*, uint32_t);
 int32_t ot_GarbageCollectGetTimeLimit(ObThis*, uint32_t);
 int32_t ot_GarbageCollectSetTimeLimit(ObThis*, uint32_t);
-int32_t ot_cause_gpf(ObThis*, uint32_t);
+int32_t ot_cause_gpf(ObThis*, uint32_t);  // raises the error for a built-in function that has crashed
 int32_t ot_system_memory(ObThis*, uint32_t);
 
 }  // namespace kx

@@ -99,6 +99,7 @@ TEST(Code, FaultsAreExplained) {
       {"long a, b, b", {"2: 'a' is a parameter of this script already", "2: 'b' is declared in this script already"}},
       {"throw other", {"2: only exceptions can be thrown, but this is n_case"}},
       {"open c;", {"2: there is no cursor or procedure 'c'"}},
+      {"declare p procedure for total;\ntotal = 1", {"3: there is no variable, field or value 'total'"}},
       {"select x into :a from t using other;", {"2: this SQL statement needs a transaction, not n_case"}},
   };
   // clang-format on

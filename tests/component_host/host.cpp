@@ -17,7 +17,7 @@
 #include "features/components/marshal/marshal.h"
 #include "hosts/application/application.h"
 #include "platform/db/db.h"
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 #include "platform/file/whole_file.h"
 #include "tests/places.h"
 

@@ -62,7 +62,7 @@ TEST_F(Host, PressesKeysWhichPostedMessagesDoNot) {
   const auto input = [&](ObThis*) {
     for (const auto& [message, key] :
          {std::pair{WM_KEYDOWN, 16}, {WM_KEYDOWN, 65}, {WM_KEYUP, 65}, {WM_RBUTTONDOWN, 0}})
-      Endpoint::post({.window = window.handle(), .message = message, .wparam = uint32_t(key), .input = true});
+      Endpoint::post({.window = window.handle(), .message = message, .wparam = uint32_t(key), .from_person = true});
   };
   EXPECT_EQ(run(with_handle + "host(); post(n, 256, 66, 0); say(keydown(keyshift))\n while yield()\n end while\n"
                               "say(keydown(keyshift)); say(keydown(keya)); say(keydown(2)); say(keydown(keyb))",

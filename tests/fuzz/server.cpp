@@ -12,7 +12,7 @@
 
 #include "features/network/network.h"
 #include "features/network/session/messages.h"
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 #include "tests/bundle.h"
 
 using namespace kx;

@@ -84,7 +84,7 @@ class Toolkit : public testing::Test {
       field->set_bar(axis, Bar::when_needed);
       field->set_scroll(axis, {90, 20});
     }
-    if (const Ref<MdiClient> client = form->sheet_of()) client->activate(*form);
+    if (const Ref<MdiClient> client = form->client_around()) client->activate(*form);
     return form;
   }
 

@@ -15,31 +15,31 @@ const std::vector<std::string> simple_types = {"void",   "integer", "long",     
                                                "string", "boolean", "any",      "uint",      "ulong",     "blob",
                                                "date",   "time",    "datetime", "character", "objhandle", "longlong"};
 
-// One declaration, with the lines that continue it and the text in front of it.
+// One declaration, with the lines that continue it.
 struct Line {
-  std::string place;
+  std::string place;  // file and line
   std::string words;
-  std::string text;
+  std::string text;  // the comment in front of it, for the reference
 };
 
-// The words and signs of one declaration.
+// The words and signs of one declaration, which are read one after the other. What can't be read throws an error.
 class Tokens {
  public:
-  Tokens(const std::string& text, std::string place) : place_(std::move(place)) {
+  Tokens(const std::string& text, std::string place) : place_(std::move(place)), text_(text) {
     const auto in_name = [](char c) { return std::isalnum(uint8_t(c)) || c == '_' || c == '.'; };
     for (size_t i = 0; i < text.size();) {
       size_t end = i;
       while (end < text.size() && in_name(text[end])) ++end;
-      if (end == i) ++end;
+      if (end == i) ++end;  // a sign, or a blank
       if (text[i] != ' ') words_.push_back({text.substr(i, end - i), i});
       i = end;
     }
-    text_ = text;
   }
 
   [[noreturn]] void fail(const std::string& what) const { throw std::runtime_error(place_ + ": " + what); }
   bool done() const { return at_ == words_.size(); }
   std::string peek(size_t ahead = 0) const { return at_ + ahead < words_.size() ? words_[at_ + ahead].text : ""; }
+  // Goes behind the next word if it is this one.
   bool skip(const std::string& word) {
     if (peek() != word) return false;
     ++at_;
@@ -56,9 +56,10 @@ class Tokens {
   int number() {
     const bool negative = skip("-");
     if (!std::isdigit(uint8_t(peek()[0]))) fail("expected a number instead of '" + peek() + "'");
-    const int value = std::stoi(take(), nullptr, 0);
+    const int value = std::stoi(take(), nullptr, /*base=*/0);  // 0: decimal, or hexadecimal behind 0x
     return negative ? -value : value;
   }
+  // The text in quotes that comes next, with its blanks.
   std::string quoted() {
     const size_t begin = done() ? text_.npos : words_[at_].begin;
     const size_t end = text_.find('"', begin + 1);
@@ -67,7 +68,8 @@ class Tokens {
     while (!done() && words_[at_].begin <= end) ++at_;
     return text_.substr(begin + 1, end - begin - 1);
   }
-  std::string rest() {  // as it is written
+  // All that is left, as it is written.
+  std::string rest() {
     const size_t begin = done() ? text_.size() : words_[at_].begin;
     at_ = words_.size();
     return text_.substr(begin);
@@ -89,12 +91,12 @@ class Tokens {
   size_t at_ = 0;
 };
 
-// long, or long[]
-TypeName type_name(Tokens& t) {
-  TypeName type{t.name()};
-  if (t.peek() != "[" || t.peek(1) != "]") return type;
-  t.expect("[");
-  t.expect("]");
+// Reads a type: long, or long[]
+TypeName type_name(Tokens& tokens) {
+  TypeName type{tokens.name()};
+  if (tokens.peek() != "[" || tokens.peek(1) != "]") return type;
+  tokens.expect("[");
+  tokens.expect("]");
   type.array = true;
   return type;
 }
@@ -127,80 +129,82 @@ void add_forms(const FunctionLine& function, const std::vector<Choice>& choices,
   }
 }
 
-// [ref|readonly] TYPE|TYPE NAME, or ...
-Choice parameter(Tokens& t) {
+// Reads a parameter: [ref|readonly] TYPE|TYPE NAME, or three dots for any further arguments.
+Choice parameter(Tokens& tokens) {
   Choice choice;
   ParameterLine& p = choice.parameter;
-  if (t.skip("...")) {
+  if (tokens.skip("...")) {
     p.mode = ParameterLine::open_list;
     return choice;
   }
-  if (t.skip("ref")) p.mode = ParameterLine::reference;
-  if (t.skip("readonly")) p.mode = ParameterLine::readonly;
-  do choice.types.push_back(type_name(t));
-  while (t.skip("|"));
-  p.name = t.name();
+  if (tokens.skip("ref")) p.mode = ParameterLine::reference;
+  if (tokens.skip("readonly")) p.mode = ParameterLine::readonly;
+  do choice.types.push_back(type_name(tokens));
+  while (tokens.skip("|"));
+  p.name = tokens.name();
   return choice;
 }
 
-// Reads the parameters. What is in square brackets may be left out with all that follows, so another form ends there.
-std::vector<FunctionLine> forms_of(Tokens& t, const FunctionLine& function) {
+// Reads all parameters, and answers the forms of the function. What is in square brackets may be left out with all that
+// follows, so another form ends there.
+std::vector<FunctionLine> forms_of(Tokens& tokens, const FunctionLine& function) {
   std::vector<FunctionLine> forms;
   std::vector<Choice> choices;
-  t.expect("(");
-  bool optional = false;
-  while (!t.skip(")")) {
-    if (t.skip("[")) {
+  tokens.expect("(");
+  bool in_brackets = false;
+  while (!tokens.skip(")")) {
+    if (tokens.skip("[")) {
       add_forms(function, choices, forms);
-      t.skip(",");
-      optional = true;
+      tokens.skip(",");
+      in_brackets = true;
     }
-    choices.push_back(parameter(t));
-    if (optional && t.skip("]")) optional = false;
-    else if (t.peek() != ")" && t.peek() != "[") t.expect(",");
+    choices.push_back(parameter(tokens));
+    if (in_brackets && tokens.skip("]")) in_brackets = false;
+    else if (tokens.peek() != ")" && tokens.peek() != "[") tokens.expect(",");
   }
-  if (optional) t.fail("expected ']'");
+  if (in_brackets) tokens.fail("expected ']'");
   add_forms(function, choices, forms);
   return forms;
 }
 
 // ---- Members of a class
 
-// Reads one of the words behind a native.
-void add_word(Tokens& t, FunctionLine& binding) {
-  if (t.skip("safe")) {
+// Reads one of the words behind a native: who can call it, whether it has a quick form, or where it is.
+void add_word(Tokens& tokens, FunctionLine& binding) {
+  if (tokens.skip("safe")) {
     binding.right = "safe";
-  } else if (t.skip("with")) {
-    binding.right = t.name();
-    if (binding.right != "databases" && binding.right != "printing") t.fail("there is no right to " + binding.right);
-  } else if (t.skip("quick")) {
+  } else if (tokens.skip("with")) {
+    binding.right = tokens.name();
+    if (binding.right != "databases" && binding.right != "printing")
+      tokens.fail("there is no right to " + binding.right);
+  } else if (tokens.skip("quick")) {
     binding.quick = true;
   } else {
-    t.expect("in");
-    binding.feature = t.name();
+    tokens.expect("in");
+    binding.feature = tokens.name();
   }
 }
 
-// Reads what stands behind the name, and adds all forms of the function.
-void add_functions(Tokens& t, TypeLines& type, FunctionLine function) {
+// Reads what stands behind the name, and adds all forms of the function, which all do the same.
+void add_functions(Tokens& tokens, TypeLines& type, FunctionLine function) {
   std::vector<FunctionLine> forms = {function};
-  if (t.peek() == "(") forms = forms_of(t, function);
+  if (tokens.peek() == "(") forms = forms_of(tokens, function);
 
   // Behind the parameters stands what the function does: a script, a system event, or a native.
   FunctionLine binding;
-  if (t.skip(":")) {
-    binding.script = t.rest();
-  } else if (t.skip("=") && function.event) {
-    binding.system_event = t.name();
-  } else if (!t.done()) {
+  if (tokens.skip(":")) {
+    binding.script = tokens.rest();
+  } else if (tokens.skip("=") && function.event) {
+    binding.system_event = tokens.name();
+  } else if (!tokens.done()) {
     binding.library = machine_library;
-    binding.alias = t.name();
-    if (t.skip(":")) {  // that was the library
+    binding.alias = tokens.name();
+    if (tokens.skip(":")) {  // that was the library
       binding.library = binding.alias;
-      binding.alias = t.name();
+      binding.alias = tokens.name();
     }
-    if (t.skip("as")) binding.refused_as = t.quoted();
-    while (t.skip(",")) add_word(t, binding);
+    if (tokens.skip("as")) binding.refused_as = tokens.quoted();
+    while (tokens.skip(",")) add_word(tokens, binding);
   }
   for (FunctionLine& f : forms) {
     f.system_event = binding.system_event;
@@ -223,78 +227,80 @@ FunctionLine function_at(const Line& line) {
   return {.place = line.place, .written = line.words.substr(begin, end - begin), .text = line.text};
 }
 
-void add_event(Tokens& t, TypeLines& type, const Line& line) {
+void add_event(Tokens& tokens, TypeLines& type, const Line& line) {
   FunctionLine event = function_at(line);
   event.event = true;
-  event.name = t.name();
-  const std::string next = t.peek();
-  const bool was_name = t.done() || next == "(" || next == "=" || next == ":";
+  event.name = tokens.name();
+  const std::string next = tokens.peek();
+  const bool was_name = tokens.done() || next == "(" || next == "=" || next == ":";
   if (!was_name) {  // but the type of the result
     event.result = event.name;
-    event.name = t.name();
+    event.name = tokens.name();
   }
-  add_functions(t, type, event);
+  add_functions(tokens, type, event);
 }
 
-// TYPE NAME: USE FUNCTION, USE FUNCTION ...
-void add_property(Tokens& t, TypeLines& type, const Line& line) {
+// Reads a property: TYPE NAME: USE FUNCTION, USE FUNCTION ...
+void add_property(Tokens& tokens, TypeLines& type, const Line& line) {
   PropertyLine p{.text = line.text};
-  p.type = type_name(t);
-  p.name = t.name();
-  t.expect(":");
+  p.type = type_name(tokens);
+  p.name = tokens.name();
+  tokens.expect(":");
   do {
-    const std::string kind = t.name();
-    p.functions.emplace_back(kind, t.name());
-  } while (t.skip(","));
+    const std::string use = tokens.name();
+    p.functions.emplace_back(use, tokens.name());
+  } while (tokens.skip(","));
   p.fields_before = type.fields.size();
   type.properties.push_back(p);
 }
 
-// group TITLE: NAME NAME ...
-void add_group(Tokens& t, TypeLines& type) {
+// Reads which functions the reference lists together: TITLE: NAME NAME ...
+void add_group(Tokens& tokens, TypeLines& type) {
   FunctionGroup group;
-  while (!t.skip(":")) {
+  while (!tokens.skip(":")) {
     if (!group.title.empty()) group.title += " ";
-    group.title += t.name();
+    group.title += tokens.name();
   }
-  while (!t.done()) group.names.push_back(t.name());
+  while (!tokens.done()) group.names.push_back(tokens.name());
   type.groups.push_back(std::move(group));
 }
 
 // A line of a class: a group, an event, a property, a function or some fields.
-void add_member(Tokens& t, TypeLines& type, const Line& line) {
-  if (t.skip("group")) return add_group(t, type);
-  if (t.skip("event")) return add_event(t, type, line);
-  if (t.skip("property")) return add_property(t, type, line);
+void add_member(Tokens& tokens, TypeLines& type, const Line& line) {
+  if (tokens.skip("group")) return add_group(tokens, type);
+  if (tokens.skip("event")) return add_event(tokens, type, line);
+  if (tokens.skip("property")) return add_property(tokens, type, line);
   FunctionLine function = function_at(line);
-  function.obsolete = t.skip("obsolete");
-  function.is_private = t.skip("private");
-  const TypeName declared = type_name(t);
-  function.name = t.name();
-  if (t.peek() == "(") {
+  function.obsolete = tokens.skip("obsolete");
+  function.is_private = tokens.skip("private");
+  const TypeName declared = type_name(tokens);
+  function.name = tokens.name();
+  if (tokens.peek() == "(") {
     function.result = declared.name;
-    return add_functions(t, type, function);
+    return add_functions(tokens, type, function);
   }
-  std::vector<FieldLine> fields = {{function.name, declared, {}, line.text}};
-  while (t.skip(",")) fields.push_back({t.name(), declared, {}, line.text});
-  if (t.skip("=")) fields.back().first = t.rest();
+
+  // No function, then, but one or more fields.
+  std::vector<FieldLine> fields = {{.name = function.name, .type = declared, .text = line.text}};
+  while (tokens.skip(",")) fields.push_back({.name = tokens.name(), .type = declared, .text = line.text});
+  if (tokens.skip("=")) fields.back().first = tokens.rest();
   type.fields.insert(type.fields.end(), fields.begin(), fields.end());
 }
 
 constexpr int no_number = INT_MIN;
 
-// The values of an enumeration.
-void add_values(Tokens& t, TypeLines& type) {
-  while (!t.done()) {
-    const std::string name = t.name();
-    const int value = t.skip("=") ? t.number() : no_number;
+// Reads values of an enumeration: NAME=NUMBER, or NAME alone for a new one.
+void add_values(Tokens& tokens, TypeLines& type) {
+  while (!tokens.done()) {
+    const std::string name = tokens.name();
+    const int value = tokens.skip("=") ? tokens.number() : no_number;
     for (const auto& [other, number] : type.values)
-      if (value != no_number && number == value) t.fail("'" + other + "' has the number " + std::to_string(value));
+      if (value != no_number && number == value) tokens.fail("'" + other + "' has the number " + std::to_string(value));
     type.values.emplace_back(name, value);
   }
 }
 
-// A value without a number is new: it comes after all others, wherever it stands.
+// Gives new values, which have no number yet, those after all others, wherever they stand.
 void number_values(TypeLines& type) {
   int next = 0;
   for (const auto& [name, value] : type.values)
@@ -308,37 +314,37 @@ void number_values(TypeLines& type) {
 
 // ---- Whole types
 
-// enum NAME: id NUMBER, or class NAME: ANCESTOR, id NUMBER, WORD ...
-void begin_type(Tokens& t, TypeLines& type, const Declarations& known) {
-  type.is_enum = t.skip("enum");
-  if (!type.is_enum) t.expect("class");
-  type.name = t.name();
-  t.expect(":");
-  if (t.peek() != "id") {
-    const std::string above = t.name();
+// Reads the first line of a type: enum NAME: id NUMBER, or class NAME: ANCESTOR, id NUMBER, WORD ...
+void begin_type(Tokens& tokens, TypeLines& type, const Declarations& known) {
+  type.is_enum = tokens.skip("enum");
+  if (!type.is_enum) tokens.expect("class");
+  type.name = tokens.name();
+  tokens.expect(":");
+  if (tokens.peek() != "id") {
+    const std::string above = tokens.name();
     const auto found = std::ranges::find(known.types, above, &TypeLines::name);
-    if (found == known.types.end() || found->is_enum) t.fail("there is no class '" + above + "' with a lower id");
+    if (found == known.types.end() || found->is_enum) tokens.fail("there is no class '" + above + "' with a lower id");
     type.ancestor = &*found;
-    t.expect(",");
+    tokens.expect(",");
   }
-  t.expect("id");
-  if (t.number() != type.id) t.fail("the next free id is " + std::to_string(type.id));
+  tokens.expect("id");
+  if (tokens.number() != type.id) tokens.fail("the next free id is " + std::to_string(type.id));
   if (type.is_enum) return;
-  while (t.skip(",")) {
-    if (t.skip("structure")) {
+  while (tokens.skip(",")) {
+    if (tokens.skip("structure")) {
       type.structure = true;
-    } else if (t.skip("in")) {
-      type.feature = t.name();
-    } else if (t.skip("like")) {
-      type.like = t.name();
+    } else if (tokens.skip("in")) {
+      type.feature = tokens.name();
+    } else if (tokens.skip("like")) {
+      type.like = tokens.name();
     } else {
-      t.expect("posts");
+      tokens.expect("posts");
       type.posts = true;
     }
   }
 }
 
-// Two functions with the same text are the same for scripts.
+// A text by which functions are compared: two with the same one are the same function for scripts.
 std::string form_text(const FunctionLine& f) {
   std::string text = (f.event ? "+" : "") + f.name + "(" + f.system_event;
   for (const ParameterLine& p : f.parameters)
@@ -346,14 +352,16 @@ std::string form_text(const FunctionLine& f) {
   return text + ")" + f.result;
 }
 
+// The function of an ancestor that has this form_text; null when there is none.
 const FunctionLine* find_inherited(const TypeLines& type, const std::string& text) {
-  for (const TypeLines* c = type.ancestor; c; c = c->ancestor)
-    for (const FunctionLine& f : c->functions)
+  for (const TypeLines* above = type.ancestor; above; above = above->ancestor)
+    for (const FunctionLine& f : above->functions)
       if (form_text(f) == text) return &f;
   return nullptr;
 }
 
-// A function that an ancestor has in the same form takes its slot; others get new ones.
+// Numbers the slots and fields of a class behind those of its ancestor. Only a function that an ancestor has in the
+// same form takes the slot there, so that it runs in its place.
 void number_members(TypeLines& type) {
   if (type.ancestor) {
     type.slots = type.ancestor->slots;
@@ -393,7 +401,7 @@ void check_types(const Declarations& d) {
   }
 }
 
-// All lines that share a native must have it in one place.
+// Notes where the native of a line lives. All lines that share it must have it in one place.
 void settle_home(Declarations& d, const FunctionLine& f, const std::string& feature) {
   const NativeHome& home = d.natives.emplace(f.alias, NativeHome{f.library, feature}).first->second;
   if (home.feature != feature || home.library != f.library)
@@ -421,7 +429,8 @@ void find_homes(Declarations& d) {
   }
 }
 
-// What a restricted session reads about a function that it can't call: as in a script, but with capitals.
+// What an error calls a function that a restricted session can't call. Without a name of its own for that, it is called
+// as its native, whose prefix is left out: the same name as in scripts, but with capitals.
 std::string refused_name(const FunctionLine& f) {
   if (f.right == "safe") return "";
   if (!f.refused_as.empty()) return f.refused_as;
@@ -433,7 +442,7 @@ std::string refused_name(const FunctionLine& f) {
   return f.name;
 }
 
-// All lines that share a native say the same, so that each can be read alone.
+// Notes who can call each native. All lines that share one must say the same, so that each can be read alone.
 void find_rights(Declarations& d) {
   for (const TypeLines& type : d.types)
     for (const FunctionLine& f : type.functions) {
@@ -458,7 +467,8 @@ struct TypeBlock {
   std::vector<Line> lines;  // its heading, then its members
 };
 
-// Lines that are indented are an example, and stay as they are.
+// Adds a line to the text for the reference. Lines follow each other in one paragraph, but indented ones are an
+// example, and stay as they are.
 void add_to_text(std::string& text, const std::string& line) {
   const size_t last = text.rfind('\n');
   const bool is_example = line.starts_with("    ");
@@ -471,7 +481,7 @@ void add_to_text(std::string& text, const std::string& line) {
   text += line;
 }
 
-// Cuts a file into its types. Text in front of a line belongs to it.
+// Cuts a file into its types. Its first line has the title of the area, and `///` the text for the declaration below.
 void read_file(const std::filesystem::path& path, std::multimap<int, TypeBlock>& blocks) {
   std::ifstream file(path);
   if (!file) throw std::runtime_error(path.string() + ": can't be read");
@@ -489,7 +499,7 @@ void read_file(const std::filesystem::path& path, std::multimap<int, TypeBlock>&
       continue;
     }
     if (words.compare(indent, 2, "//") == 0) {
-      if (number == 1) area = words.substr(3);
+      if (number == 1) area = words.substr(3);  // behind "// "
       continue;
     }
     if (indent >= 4 && block) {  // carries the line above on
@@ -501,7 +511,8 @@ void read_file(const std::filesystem::path& path, std::multimap<int, TypeBlock>&
     if (indent == 0) {
       const size_t id = words.find(" id 0x");
       if (id == words.npos) throw std::runtime_error(place + ": expected a type with its id");
-      block = &blocks.emplace(std::stoi(words.substr(id + 4), nullptr, 0), TypeBlock{area, {}})->second;
+      const int type_id = std::stoi(words.substr(id + 4), nullptr, /*base=*/0);  // from its "0x" on
+      block = &blocks.emplace(type_id, TypeBlock{.area = area, .lines = {}})->second;
     }
     if (!block) throw std::runtime_error(place + ": expected a type with its id");
     block->lines.push_back({place, words, text});
@@ -509,16 +520,16 @@ void read_file(const std::filesystem::path& path, std::multimap<int, TypeBlock>&
   }
 }
 
-// The type gets the next number, and so do its members.
+// Reads a type, which must have the next id, and numbers its members.
 TypeLines read_type(const TypeBlock& block, const Declarations& known) {
   TypeLines type{.place = block.lines[0].place, .text = block.lines[0].text, .area = block.area};
   type.id = uint16_t(first_builtin_id + known.types.size());
   for (const Line& line : block.lines) {
-    Tokens t(line.words, line.place);
-    if (type.name.empty()) begin_type(t, type, known);
-    else if (type.is_enum) add_values(t, type);
-    else add_member(t, type, line);
-    if (!t.done()) t.fail("what does '" + t.peek() + "' mean here?");
+    Tokens tokens(line.words, line.place);
+    if (type.name.empty()) begin_type(tokens, type, known);
+    else if (type.is_enum) add_values(tokens, type);
+    else add_member(tokens, type, line);
+    if (!tokens.done()) tokens.fail("what does '" + tokens.peek() + "' mean here?");
   }
   if (type.is_enum) number_values(type);
   else number_members(type);
@@ -533,7 +544,7 @@ std::vector<std::string> statements_of(const FunctionLine& f) {
   while (begin < f.script.size()) {
     const size_t end = std::min(f.script.find("; ", begin), f.script.size());
     statements.push_back(f.script.substr(begin, end - begin));
-    begin = end + 2;
+    begin = end + 2;  // behind "; "
   }
   return statements;
 }

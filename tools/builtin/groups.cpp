@@ -1,5 +1,6 @@
-// Makes the library of compiled groups that is part of the machine: the built-in classes from their declarations, by
-// the operations that declare any class, and objects from their sources.
+// Makes the library of compiled groups that is part of the machine. One group has all built-in classes. They are
+// declared by the same functions as any class, as runtime/typedef/builtin/ says. Each further group is an object with a
+// source.
 //
 //   kx_groups LIBRARY DECLARATIONS SOURCE...
 #include <algorithm>
@@ -26,7 +27,8 @@ std::span<const std::byte> kx::builtin_library_image() { return {}; }
 namespace kx::typedefs {
 namespace {
 
-constexpr int64_t library_time = 946684800;  // entries tell nobody when this machine was built
+// The time that all entries have, 2000-01-01 in seconds from 1970. So they tell nobody when this machine was built.
+constexpr int64_t library_time = 946684800;
 
 [[noreturn]] void fail(const std::string& what) { throw std::runtime_error("built-in classes: " + what); }
 
@@ -41,7 +43,7 @@ class BuiltinGroup {
     session_->typedef_group = &group_;
     session_->current_group = &group_;
   }
-  ~BuiltinGroup() { session_->group_table.clear(); }
+  ~BuiltinGroup() { session_->group_table.clear(); }  // it refers to group_, which ends before the session
 
   // Types come first, since members name them, and scripts last, since they call members.
   std::vector<uint8_t> make() {
@@ -66,9 +68,11 @@ class BuiltinGroup {
   uint16_t type_id(const std::string& name) {
     if (name == "void") return type_void;
     const uint16_t simple = ot_type_srch(to_utf16(name));
-    if (simple != 0xFFFF) return simple;
+    const bool is_simple = simple != 0xFFFF;
+    if (is_simple) return simple;
     return declarations_.type(name).id;
   }
+  // An array has bounds, even if these are empty since it can grow; a single value has none.
   static std::optional<ArrayBounds> bounds(const TypeName& type) {
     if (!type.array) return {};
     return ArrayBounds();
@@ -80,22 +84,22 @@ class BuiltinGroup {
     const uint16_t ancestor = type.ancestor ? type.ancestor->id : no_class;
     const uint16_t id = ob_type_declare(session_.get(), group_, to_utf16(type.name), kind, ancestor);
     if (id != type.id) fail("there are two types '" + type.name + "'");
-    // Not every descendant of a structure is one.
+    // The declaration alone says whether the class is a structure, whatever its ancestor is.
     uint16_t& flags = place(type).entry->descriptor.flags;
-    constexpr uint16_t is_structure = 0x100;
+    constexpr uint16_t is_structure = 0x100;  // what descriptor.autoinstantiate() looks at
     flags = uint16_t(flags & ~is_structure);
     if (type.structure) flags |= is_structure;
     if (!type.is_enum) return;
-    std::vector<std::u16string> names;
+    std::vector<std::u16string> names;  // to which the items refer
     for (const auto& [name, value] : type.values) names.push_back(to_utf16(name));
     std::vector<EnumItem> items;
     for (size_t i = 0; i < names.size(); ++i) items.push_back({names[i], int16_t(type.values[i].second)});
     if (!ob_enum_decl_process(group_, id, items)) fail("a value of '" + type.name + "' belongs to another type, too");
   }
 
-  // Fields and properties get their places in the order of their lines.
+  // Fields and properties are declared in the order of their lines, which the lists of a type keep apart.
   void declare_members(const TypeLines& type) {
-    size_t next = 0;
+    size_t next = 0;  // field
     for (const PropertyLine& p : type.properties) {
       for (; next < p.fields_before; ++next) declare_field(type, type.fields[next]);
       declare_property(type, p);
@@ -124,8 +128,8 @@ class BuiltinGroup {
     const uint16_t id = type_id(f.type.name);
     if (f.first == "null") return node_null(id);
     if (id == type_boolean) return node_boolean(f.first == "true");
-    if (id == type_integer) return node_integer(int16_t(std::stoi(f.first, nullptr, 0)));
-    if (id == type_long) return node_long(int32_t(std::stol(f.first, nullptr, 0)));
+    if (id == type_integer) return node_integer(int16_t(std::stoi(f.first, nullptr, /*base=*/0)));
+    if (id == type_long) return node_long(int32_t(std::stol(f.first, nullptr, /*base=*/0)));
     if (id >= first_builtin_id) {
       for (const auto& [name, value] : declarations_.type(f.type.name).values)
         if (name == f.first) return node_enumerated(uint16_t(value), id, group_.id);
@@ -133,44 +137,52 @@ class BuiltinGroup {
     fail(type.name + "." + f.name + ": what is '" + f.first + "'?");
   }
 
+  // Declares the field and the functions that stand for it.
   void declare_property(const TypeLines& type, const PropertyLine& p) {
     static const std::map<std::string, FieldFunction::Kind> kinds = {
         {"get", FieldFunction::get},           {"set", FieldFunction::set},
         {"item", FieldFunction::get_item},     {"setitem", FieldFunction::set_item},
         {"upper", FieldFunction::upper_bound}, {"lower", FieldFunction::lower_bound}};
-    std::vector<std::u16string> names;
-    for (const auto& [kind, name] : p.functions) names.push_back(to_utf16(name));
+    std::vector<std::u16string> names;  // to which `functions` refers
+    for (const auto& [use, name] : p.functions) names.push_back(to_utf16(name));
     std::vector<FieldFunction> functions;
     for (size_t i = 0; i < names.size(); ++i) {
       const auto kind = kinds.find(p.functions[i].first);
       if (kind == kinds.end()) fail(type.name + "." + p.name + ": what is '" + p.functions[i].first + "'?");
-      functions.push_back({names[i], uint16_t(kind->second == FieldFunction::set), kind->second});
+      const uint16_t arguments = kind->second == FieldFunction::set ? 1 : 0;
+      functions.push_back({.name = names[i], .arguments = arguments, .kind = kind->second});
     }
     ob_field_decl_indattr_funcs(place(type), add_field(type, p.name, p.type), functions);
   }
 
   void declare_function(const TypeLines& type, const FunctionLine& f) {
+    // The texts to which the declaration refers.
     const std::u16string name = to_utf16(f.name);
     const std::u16string library = to_utf16(f.library);
     const std::u16string alias = to_utf16(f.alias);
     std::vector<std::u16string> names;
     for (const ParameterLine& p : f.parameters) names.push_back(to_utf16(p.name));
-    PrototypeDeclaration d{.name = name, .event = f.event, .return_type = type_id(f.result)};
+
+    PrototypeDeclaration prototype{.name = name, .event = f.event, .return_type = type_id(f.result)};
     for (size_t i = 0; i < names.size(); ++i) {
       const ParameterLine& p = f.parameters[i];
-      if (p.mode == ParameterLine::open_list) d.parameters.push_back({.type = type_any, .mode = Parameter::open_list});
-      else d.parameters.push_back({names[i], type_id(p.type.name), mode(p), bounds(p.type)});
+      if (p.mode == ParameterLine::open_list) {
+        prototype.parameters.push_back({.type = type_any, .mode = Parameter::open_list});
+      } else {
+        prototype.parameters.push_back({names[i], type_id(p.type.name), mode(p), bounds(p.type)});
+      }
     }
-    d.kind = OB_PROTOTYPE::native;
-    if (f.alias.empty()) d.kind = OB_PROTOTYPE::script;
-    d.access = f.is_private ? access_private : access_public;
-    d.library = library;
-    d.alias = alias;
-    d.obsolete = f.obsolete;
+    prototype.kind = OB_PROTOTYPE::native;
+    if (f.alias.empty()) prototype.kind = OB_PROTOTYPE::script;
+    prototype.access = f.is_private ? access_private : access_public;
+    prototype.library = library;
+    prototype.alias = alias;
+    prototype.obsolete = f.obsolete;
+
     const std::u16string system_event = to_utf16(f.system_event);
     uint16_t index = 0;
-    if (system_event.empty()) index = ob_type_proto_decl(session_.get(), place(type), d);
-    else index = ob_new_event(session_.get(), place(type), d, system_event);
+    if (system_event.empty()) index = ob_type_proto_decl(session_.get(), place(type), prototype);
+    else index = ob_new_event(session_.get(), place(type), prototype, system_event);
     if (index == 0xFFFF) fail(type.name + "." + f.name + " can't be declared");
     if (!f.script.empty()) ob_rout_declare(place(type), index);
   }
@@ -204,13 +216,17 @@ class BuiltinGroup {
 
   // Gives the class its slots and the image of its objects, and compares both with what the declarations counted.
   void complete(const TypeLines& type) {
-    const ClassPlace c = place(type);
-    if (!ob_type_process_protos(session_.get(), c) || !ob_build_instance_image(session_.get(), group_, type.id))
+    const ClassPlace declared = place(type);
+    const bool has_slots = ob_type_process_protos(session_.get(), declared);
+    if (!has_slots || !ob_build_instance_image(session_.get(), group_, type.id))
       fail("'" + type.name + "' can't be put together");
-    const uint32_t above = type.ancestor ? place(*type.ancestor).entry->descriptor.face : 0;
-    c.entry->descriptor.face = ob_face_of_class(group_, *c.entry, above);
-    // The headers of numbers must say the same.
-    const OB_CLASS_ENTRY& made = *c.entry;
+
+    // Its face is a hash, by which applications find out whether the class has changed since they were compiled.
+    const uint32_t face_above = type.ancestor ? place(*type.ancestor).entry->descriptor.face : 0;
+    declared.entry->descriptor.face = ob_face_of_class(group_, *declared.entry, face_above);
+
+    // C++ code goes by the numbers that the declarations have counted, so they must be the same here.
+    const OB_CLASS_ENTRY& made = *declared.entry;
     bool same = made.vtable.size() == type.slots && made.image.size() == type.field_count;
     if (made.prototypes.size() != type.functions.size()) same = false;
     for (size_t i = 0; same && i < type.functions.size(); ++i) same = made.prototypes[i].slot == type.functions[i].slot;
@@ -222,6 +238,7 @@ class BuiltinGroup {
   OB_GROUP_DATA group_;
 };
 
+// What a library has, by the names of its entries.
 using Entries = std::map<std::u16string, std::vector<uint8_t>>;
 
 // Whether the library has just these entries.
@@ -247,13 +264,14 @@ void write_library(const std::string& path, const Entries& entries) {
   std::filesystem::rename(fresh, path);
 }
 
-// Objects that need no more than the built-in classes, which are in the library by now.
+// Compiles the source of an object and adds its group. The library has the built-in classes by now; the object can use
+// nothing else.
 void add_object(Entries& entries, const std::u16string& library, const std::string& source) {
   ObThis s(library);
   if (!ob_open_typedef_group(&s)) throw std::runtime_error("the built-in classes can't be opened");
   const std::u16string name = std::filesystem::path(source).stem().u16string();
-  const bool application = source.ends_with(".sra");
-  const std::u16string entry = ob_get_qualified_name(name, application ? kind_application : kind_user_object);
+  const bool is_application = source.ends_with(".sra");
+  const std::u16string entry = ob_get_qualified_name(name, is_application ? kind_application : kind_user_object);
   OB_GROUP_DATA& group = *ob_new_group(&s, library, entry);
   compile_object(&s, group, source);
   group.edit_time = library_time;
@@ -272,11 +290,14 @@ int main(int count, char** arguments) try {
   using namespace kx::typedefs;
   const Declarations declarations = read_declarations(arguments[2]);
   Entries entries = {{std::u16string(kx::builtin_group), BuiltinGroup(declarations).make()}};
+
+  // The objects are compiled with the built-in classes, so these get a library of their own meanwhile.
   const std::string library = arguments[1];
   const std::string classes = library + ".classes";
   write_library(classes, entries);
   for (int i = 3; i < count; ++i) add_object(entries, kx::to_utf16(classes), arguments[i]);
   std::filesystem::remove(classes);
+
   const std::u16string group(kx::builtin_group);
   entries[group + std::u16string(kx::class_sizes_suffix)] = kx::ob_class_sizes(entries[group]);
   write_library(library, entries);

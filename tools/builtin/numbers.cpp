@@ -17,7 +17,7 @@ using namespace kx::typedefs;
 
 namespace {
 
-std::filesystem::path folder;
+std::filesystem::path folder;  // where all files go
 
 // Files that stay the same keep their time, so nothing is compiled again for them.
 void write(const std::string& name, const std::string& text) {
@@ -29,7 +29,7 @@ void write(const std::string& name, const std::string& text) {
   if (!(file << text).flush()) throw std::runtime_error(path.string() + ": can't be written");
 }
 
-// The language's names, except those that C++ has taken: these end in "_".
+// A name of the script language in C++. Those that C++ or these headers use otherwise get a "_" behind them.
 std::string identifier(const std::string& name) {
   static const std::set<std::string> taken = {
       "and",      "asm",       "auto",     "bool",     "break",     "case",     "catch",  "char",     "class",
@@ -49,7 +49,7 @@ std::string number(const std::string& name, int value) {
 
 const std::string heading = "// Made from runtime/typedef/builtin.\n#pragma once\n#include <cstdint>\n";
 
-// ids/types.h
+// ids/types.h: the ids of all types
 std::string type_header(const Declarations& d) {
   std::string text = heading + "\nnamespace kx::ids::type {\n";
   for (const TypeLines& t : d.types) text += number(t.name, t.id);
@@ -69,7 +69,8 @@ std::string enum_header(const Declarations& d) {
   return text + "}\n";
 }
 
-// Inherited numbers are found, too: ids::window::visible.
+// ids/CLASS.h: the numbers of the fields, events and functions of a class. Inherited ones are found there, too, such as
+// ids::window::visible.
 std::string class_header(const TypeLines& c) {
   std::string text = heading;
   std::string above;
@@ -91,18 +92,19 @@ std::string class_header(const TypeLines& c) {
   return text + "}\n";
 }
 
-// Applications declare the libraries of two features by name.
+// The library of a feature. Two have names of their own, since applications declare them.
 std::string library_of(const std::string& feature) {
   if (feature == "ravelin") return "kxzqe100";
   if (feature == "richtext") return "kxrtc100";
   return "kx" + feature;
 }
 
+// The row by which the library that has a native declares it.
 std::string row_of(const std::string& native, const NativeHome& home) {
   return (home.quick ? "QUICK(" : "NATIVE(") + native + ")\n";
 }
 
-// Which restrictions keep a session from calling it, and the name that it is told then.
+// Which restrictions (runtime/h/rights.h) keep a session from calling the native, and what the error then calls it.
 std::string refusal_of(const NativeHome& home) {
   std::string restrictions = "no_" + home.right;
   if (home.right == "safe") restrictions = "0";
@@ -110,7 +112,7 @@ std::string refusal_of(const NativeHome& home) {
   return restrictions + ", u\"" + home.refused_as + "\"";
 }
 
-// The natives of the runtime, and those for which it has to load a feature or ask for a right.
+// natives.inc: the natives of the runtime, and those for which it has to load a feature or ask for a right.
 std::string native_list(const Declarations& d) {
   std::string text;
   for (const auto& [name, home] : d.natives) {
@@ -126,7 +128,7 @@ std::string native_list(const Declarations& d) {
   return text;
 }
 
-// The natives of each feature, which includes only its own part.
+// feature_natives.inc: the natives of each feature, which includes only its own part.
 std::string feature_natives(const Declarations& d) {
   std::map<std::string, std::string> lists;
   for (const auto& [name, home] : d.natives)
@@ -136,7 +138,7 @@ std::string feature_natives(const Declarations& d) {
   return text;
 }
 
-// The names of functions that have a quick form.
+// quick_functions.inc: the names of functions that have a quick form.
 std::string quick_functions(const Declarations& d) {
   std::set<std::string> names;
   for (const TypeLines& t : d.types) {
@@ -150,14 +152,15 @@ std::string quick_functions(const Declarations& d) {
   return text;
 }
 
-// For classes whose events can be posted by number: the class, the number, and the event's slot.
+// posted_events.inc, for classes whose events can be posted by a value of `trigevent`: the class, the value's number,
+// and the event's slot.
 std::string posted_events(const Declarations& d) {
   const auto& values = d.type("trigevent").values;
   std::ostringstream text;
   for (const TypeLines& t : d.types) {
     if (!t.posts) continue;
-    for (const TypeLines* c = &t; c; c = c->ancestor) {
-      for (const FunctionLine& f : c->functions) {
+    for (const TypeLines* declaring = &t; declaring; declaring = declaring->ancestor) {
+      for (const FunctionLine& f : declaring->functions) {
         if (!f.event) continue;
         const auto value = std::ranges::find(values, f.name, &std::pair<std::string, int>::first);
         if (value != values.end()) text << "{" << t.id << ", " << value->second << ", " << f.slot << "},\n";

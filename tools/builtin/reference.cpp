@@ -8,6 +8,7 @@
 namespace kx::typedefs {
 namespace {
 
+// The first line of each page.
 const std::string made = "<!-- Made from runtime/typedef/builtin by the build's target `reference`. -->\n";
 
 // Members that only the machine uses.
@@ -20,7 +21,8 @@ std::string link(const TypeLines& type) {
 
 std::string type_text(const TypeName& type) { return type.name + (type.array ? "[]" : ""); }
 
-// The text of a member of that name in the class, or in one that it descends from or is said to be like.
+// The text of a member in the class, or else in the class that it is said to be like, or in an ancestor. `list` is the
+// list of the members to look through, and `fits` tells which of them are meant.
 template <class Member, class Fits>
 std::string text_of(const Declarations& d, const TypeLines& type, std::vector<Member> TypeLines::*list, Fits fits) {
   for (const Member& m : type.*list)
@@ -39,16 +41,17 @@ class ClassPage {
   std::string text() const {
     std::string page = made + "# " + type_.name + "\n\n";
     if (!type_.text.empty()) page += type_.text + "\n\n";
-    for (const TypeLines* c = type_.ancestor; c; c = c->ancestor) {
-      const bool is_first = c == type_.ancestor;
+    for (const TypeLines* above = type_.ancestor; above; above = above->ancestor) {
+      const bool is_first = above == type_.ancestor;
       page += is_first ? "It has all members of " : ", ";
-      page += link(*c);
-      if (!c->ancestor) page += ".\n\n";
+      page += link(*above);
+      const bool is_last = !above->ancestor;
+      if (is_last) page += ".\n\n";
     }
     page += groups();
     page += section("Fields", fields());
-    page += section("Events", routines(true));
-    page += section("Functions", routines(false));
+    page += section("Events", routines(/*events=*/true));
+    page += section("Functions", routines(/*events=*/false));
     return page;
   }
 
@@ -58,7 +61,8 @@ class ClassPage {
     return "## " + title + "\n\n" + body;
   }
 
-  // Where there are many functions, those who look for one know what it is about, but not its name.
+  // The functions by what they are about, for readers who don't know the name. Only classes with many functions have
+  // groups, and then each function must be in one.
   std::string groups() const {
     std::string text;
     for (const FunctionGroup& group : type_.groups) {
@@ -75,7 +79,7 @@ class ClassPage {
     return text + "\n";
   }
 
-  // Types of ours are links.
+  // The name of a type, with a link to the page of a built-in class or enumeration.
   std::string field_type(const TypeName& type) const {
     const auto found = std::ranges::find(d_.types, type.name, &TypeLines::name);
     if (found == d_.types.end()) return type_text(type);
@@ -97,18 +101,19 @@ class ClassPage {
     return "none of them";
   }
 
-  // A property begins as the field `init_...`, whose name ends as that of the function that sets the property.
+  // A property that the function `set_NAME` sets begins as the field `init_NAME`.
   std::string first_value(const PropertyLine& p) const {
     for (const auto& [use, name] : p.functions) {
       if (use != "set") continue;
-      const std::string field = "init_" + name.substr(std::min(name.size(), size_t(4)));
+      constexpr size_t prefix = 4;  // the length of "set_"
+      const std::string field = "init_" + name.substr(std::min(name.size(), prefix));
       for (const FieldLine& f : type_.fields)
         if (f.name == field) return f.first;
     }
     return "";
   }
 
-  // Fields that follow each other with one type and text share a row.
+  // The table of fields and properties. Those that follow each other and differ only in their names share a row.
   std::string fields() const {
     std::vector<std::pair<std::string, std::string>> rows;
     const auto add = [&](const std::string& name, const std::string& rest) {
@@ -146,7 +151,7 @@ class ClassPage {
     return text;
   }
 
-  // Plug-ins have the right to print, and no other.
+  // The sentence that plug-ins can't call a function, or some of its forms. They have the right to print, and no other.
   template <class Fits>
   std::string refusal(Fits fits) const {
     std::string refused;
@@ -166,7 +171,7 @@ class ClassPage {
     return "[Plug-ins](../embedding.md#plug-ins) can't call " + refused + ".\n\n";
   }
 
-  // Each line of forms can have a text of its own.
+  // The texts of a function, whose lines can each have one. If none has, a text is looked for elsewhere.
   template <class Fits>
   std::string paragraphs(Fits fits) const {
     std::string text;
@@ -213,14 +218,15 @@ class ClassPage {
 #undef ARG
     };
     const std::string list = arguments.at(f.system_event);
-    return "event long " + f.name + "(" + (list.empty() ? "" : list.substr(2)) + ") " + f.system_event;
+    const std::string parameters = list.empty() ? "" : list.substr(2);  // without the first comma and blank
+    return "event long " + f.name + "(" + parameters + ") " + f.system_event;
   }
 
   const Declarations& d_;
   const TypeLines& type_;
 };
 
-// Errors that scripts can't meet are left out.
+// The page of runtime errors. Those that scripts can't meet are left out.
 std::string error_page() {
   static const std::pair<uint32_t, const char*> errors[] = {
 #define ERROR(id, name, type, text) {id, text},
@@ -242,7 +248,7 @@ std::string error_page() {
   return page;
 }
 
-// Events with parameters have a row each.
+// The page of system events. Those with parameters have a row each, the others one line together.
 std::string event_page() {
   struct Event {
     std::string name;
@@ -294,8 +300,8 @@ std::map<std::string, std::string> reference_pages(const Declarations& d) {
     pages[type.name + ".md"] = ClassPage(d, type).text();
     std::string& area = areas[type.area];
     area += "- " + link(type);
-    const size_t first_sentence = std::min(type.text.find(". "), type.text.find('\n'));
-    if (!type.text.empty()) area += ": " + type.text.substr(0, first_sentence);
+    const size_t end_of_sentence = std::min(type.text.find(". "), type.text.find('\n'));
+    if (!type.text.empty()) area += ": " + type.text.substr(0, end_of_sentence);
     area += "\n";
   }
   std::string& index = pages["README.md"] =

@@ -4,6 +4,6 @@
 
 namespace kx::typedefs {
 
-std::map<std::string, std::string> reference_pages(const Declarations&);  // by file name
+std::map<std::string, std::string> reference_pages(const Declarations&);  // the text of each page, by file name
 
 }  // namespace kx::typedefs

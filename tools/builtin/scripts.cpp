@@ -13,6 +13,8 @@ namespace kx::typedefs {
 
 using namespace compiler;
 
+// The compiler's usual way begins with a whole source file, which the built-in classes don't have. So its parts are put
+// together here for a single script.
 void compile_script(ObThis* s, const ClassPlace& type, uint16_t prototype, const std::u16string& text) {
   NameTable names;
   Errors errors;
@@ -21,11 +23,14 @@ void compile_script(ObThis* s, const ClassPlace& type, uint16_t prototype, const
   model.set_self(type);
   const OB_PROTOTYPE& p = type.entry->prototypes[prototype];
   Routine& routine = *ob_fetch_routine(*type.entry, p.routine);
-  Parser parser(names, errors, arena, text, 1);
+  Parser parser(names, errors, arena, text, /*first_line=*/1);
   CodeWriter code(model, names, arena, errors, routine, type.group->constants);
   const Target& target = *model.target({type, &p, prototype, p.slot});
-  if (p.is_event()) code.body(parser.statements(), target.result);
-  else if (const Script* script = parser.script(true)) code.script(*script, target.arguments, target.result, 0);
+  if (p.is_event()) {
+    code.body(parser.statements(), target.result);
+  } else if (const Script* script = parser.script(/*with_body=*/true)) {
+    code.script(*script, target.arguments, target.result, /*base_line=*/0);
+  }
   routine.source = to_utf8(text);
   if (!errors.items.empty()) throw std::runtime_error(to_utf8(errors.items[0].text) + "\n" + routine.source);
 }

@@ -7,18 +7,21 @@
 namespace kx::typedefs {
 namespace {
 
-// ---- Scripts. Each statement is one of those that the class Statements has.
+// ---- Scripts
 
-// Turns the statements of a script into calls of C++.
+// Turns a script into a function in C++, which calls one member of the class Statements (runtime/typedef/tables.cpp)
+// for each of its statements.
 class ScriptWriter {
  public:
   ScriptWriter(const TypeLines& type, const FunctionLine& function) : type_(type), function_(function) {}
 
   std::string body() {
-    std::string text = "  Statements f(s, " + std::to_string(!function_.event) + ");\n";
+    const std::string lines_before = function_.event ? "0" : "1";  // a function has its header there
+    std::string text = "  Statements f(s, " + lines_before + ");\n";
     std::string end = "f.finish()";
     for (const std::string& line : statements_of(function_)) {
-      if (line.starts_with("return this.")) end = "f.answer_field(" + field(line.substr(7)) + ")";
+      const std::string answer = "return ";
+      if (line.starts_with(answer + "this.")) end = "f.answer_field(" + field(line.substr(answer.size())) + ")";
       else text += "  if (!f." + statement(line) + ") return f.error_tail();\n";
     }
     return text + "  return " + end + ";\n";
@@ -31,21 +34,22 @@ class ScriptWriter {
     if (const size_t sign = line.find(" = "); sign != line.npos) {
       const std::string place = field(line.substr(0, sign));
       const std::string value = line.substr(sign + 3);
-      if (value.ends_with("()")) return "store_result(" + place + ", " + slot(value, 0) + ")";
+      if (value.ends_with("()")) return "store_result(" + place + ", " + slot(value, /*arguments=*/0) + ")";
       return "store_argument(" + place + ", " + parameter(value) + ")";
     }
     const size_t open = line.find('(');
     if (open == line.npos || !line.ends_with(")")) fail(line);
     const std::string argument = line.substr(open + 1, line.size() - open - 2);
-    if (argument.empty()) return "call(" + slot(line, 0) + ")";
-    if (argument == "classname()") return "call_with_class_name(" + slot(line, 1) + ")";
-    return "call_with_field(" + slot(line, 1) + ", " + field(argument) + ")";
+    if (argument.empty()) return "call(" + slot(line, /*arguments=*/0) + ")";
+    const std::string function = slot(line, /*arguments=*/1);
+    if (argument == "classname()") return "call_with_class_name(" + function + ")";
+    return "call_with_field(" + function + ", " + field(argument) + ")";
   }
 
   // The slot of the function that this call means.
   std::string slot(const std::string& call, size_t arguments) {
-    for (const TypeLines* c = &type_; c; c = c->ancestor) {
-      for (const FunctionLine& f : c->functions) {
+    for (const TypeLines* declaring = &type_; declaring; declaring = declaring->ancestor) {
+      for (const FunctionLine& f : declaring->functions) {
         const bool named = !f.event && call.starts_with(f.name + "(");
         if (named && f.parameters.size() == arguments) return std::to_string(f.slot);
       }
@@ -53,14 +57,16 @@ class ScriptWriter {
     fail(call);
   }
 
+  // The number of a field that is written as this.FIELD.
   std::string field(const std::string& place) {
-    for (const TypeLines* c = &type_; c; c = c->ancestor) {
-      for (const FieldLine& f : c->fields)
+    for (const TypeLines* declaring = &type_; declaring; declaring = declaring->ancestor) {
+      for (const FieldLine& f : declaring->fields)
         if (place == "this." + f.name) return std::to_string(f.index);
     }
     fail(place);
   }
 
+  // The number of a parameter, from 0.
   std::string parameter(const std::string& name) {
     const auto found = std::ranges::find(function_.parameters, name, &ParameterLine::name);
     if (found == function_.parameters.end()) fail(name);
@@ -77,10 +83,12 @@ class ScriptWriter {
 
 // ---- Rows
 
-// Collects the rows for all classes, and the names that they share.
+// Collects the rows of the tables in runtime/typedef/tables.cpp for all classes, and the names that they share. A
+// native of the machine itself is an "own" one; functions of other libraries are reached through forwarders.
 class TableWriter {
  public:
-  // A row for each function that has a script or a native.
+  // Adds a row for each function that has a script or a native. The exports of all forwarders, which are
+  // forwarder_count in the end, will stand in front of the machine's own.
   void add_class(const TypeLines& type, size_t forwarder_count) {
     const size_t first = rows_;
     for (const FunctionLine& f : type.functions) {
@@ -109,6 +117,7 @@ class TableWriter {
   }
 
  private:
+  // Answers the script's number.
   size_t add_script(const TypeLines& type, const FunctionLine& f) {
     scripts_ += "template <>\nint32_t typdef_method_body<" + std::to_string(script_count_) +
                 ">(ObThis* s, uint32_t) {  // " + type.name + "." + f.name + "\n" + ScriptWriter(type, f).body() +
@@ -117,6 +126,7 @@ class TableWriter {
     return script_count_ - 1;
   }
 
+  // Answers the function's place in the list.
   size_t add_export(std::vector<std::string>& list, const FunctionLine& f) {
     const std::string library = name(f.library);
     const std::string alias = name(f.alias);

@@ -16,7 +16,8 @@ namespace {
 constexpr char manager_id[] = "IDL:SessionManager/Manager:1.0";
 constexpr char factory_id[] = "IDL:SessionManager/Factory:1.0";
 
-// Calls an operation that takes texts and answers with an object; null after a failure, of which `why` gets the status.
+// Calls an operation that takes texts and answers with an object. Null after a failure, or when the answer is none.
+// `why` gets the status of the call.
 orb::Ref ask(const orb::Ref& target, const std::string& operation, std::initializer_list<std::u16string_view> texts,
              uint32_t* why = nullptr) {
   orb::Stream stream;
@@ -46,12 +47,14 @@ std::vector<std::string> home_interfaces(std::u16string_view component, std::u16
   component = vek_with_last_package(component);
   std::vector<std::string> ids{"IDL:" + to_utf8(component) + "Home:1.0"};
   // The home of "accountBean" may be that of "account".
-  if (ends_with(component, u"bean"))
-    ids.push_back("IDL:" + to_utf8(component.substr(0, component.size() - 4)) + "Home:1.0");
+  constexpr std::u16string_view bean = u"bean";
+  if (ends_with(component, bean))
+    ids.push_back("IDL:" + to_utf8(component.substr(0, component.size() - bean.size())) + "Home:1.0");
   // The class is named after the interface, in small letters: "accounthome" after "accountHome".
-  if (ends_with(class_name, u"home")) {
+  constexpr std::u16string_view home = u"home";
+  if (ends_with(class_name, home)) {
     std::string name = to_utf8(class_name);
-    name[name.size() - 4] = 'H';
+    name[name.size() - home.size()] = 'H';
     const size_t slash = component.find(u'/');
     const std::string package = slash == component.npos ? "" : to_utf8(component.substr(0, slash + 1));
     ids.push_back("IDL:" + package + name + ":1.0");
@@ -59,13 +62,14 @@ std::vector<std::string> home_interfaces(std::u16string_view component, std::u16
   return ids;
 }
 
-// A proxy for the reference, of the script's class. smi_done, or why there is none.
-uint32_t make(ObThis* s, VekSession& link, orb::Ref reference, std::u16string_view component,
-              std::u16string_view class_name, OB_OBJECT_BASE*& made) {
+// Makes a proxy of the script's class `class_name` for the reference. Answers smi_done, or why there is none.
+uint32_t make_component_proxy(ObThis* s, VekSession& link, orb::Ref reference, std::u16string_view component,
+                              std::u16string_view class_name, OB_OBJECT_BASE*& made) {
   const ClassPlace type = ob_find_class(s, to_lower(class_name));
   if (!type.is_object()) return smi_no_class;
   if (type.is_system()) {
     const ClassPlace remote = ob_find_class(s, class_handle(s->typedef_group_id, ids::type::corbaobject));
+    // Built-in classes must descend from corbaobject, or corbaobject from them.
     const bool can_be_remote = ob_is_an_ancestor(s, type, remote) || ob_is_an_ancestor(s, remote, type);
     if (!can_be_remote) return smi_no_object;  // a data store, say, is none of the server's objects
   }
@@ -74,7 +78,7 @@ uint32_t make(ObThis* s, VekSession& link, orb::Ref reference, std::u16string_vi
   return made ? smi_done : smi_no_object;
 }
 
-// Options of the ORB that concern those who call.
+// The options of the ORB that a client may set; others are ignored.
 constexpr std::u16string_view client_options[] = {u"-ORBInitRef",
                                                   u"-ORBDefaultInitRef",
                                                   u"-ORBclientCallTimeOutPeriod",
@@ -107,7 +111,7 @@ std::u16string_view vek_with_last_package(std::u16string_view component) {
 
 bool vek_start_orb(const std::vector<std::u16string>& given) {
   std::vector<std::string> options;
-  for (size_t i = 0; i + 1 < given.size(); i += 2) {
+  for (size_t i = 0; i + 1 < given.size(); i += 2) {  // a name and its value
     const auto known = std::ranges::find_if(client_options, [&](auto name) { return same_name(name, given[i]); });
     if (known == std::end(client_options)) continue;
     options.push_back(to_utf8(*known));
@@ -118,15 +122,16 @@ bool vek_start_orb(const std::vector<std::u16string>& given) {
 
 orb::Ref vek_session_manager(const std::string& address) {
   static const std::string key = "SessionManager";
-  if (address == "iiop://0:0") return orb::served(key);
-  const size_t at = address.find("://");
-  if (at == std::string::npos) return orb::from_text(address);
-  const std::string scheme = address.substr(0, at);
+  if (address == "iiop://0:0") return orb::served(key);  // this process
+  static const std::string mark = "://";
+  const size_t scheme_end = address.find(mark);
+  if (scheme_end == std::string::npos) return orb::from_text(address);
+  const std::string scheme = address.substr(0, scheme_end);
   if (scheme != "iiop" && scheme != "iiops") return orb::from_text(address);
-  std::string place = address.substr(at + 3);
-  if (place.ends_with('/')) place.pop_back();
-  const std::string protocol = scheme == "iiop" ? "corbaloc::1.2@" : "corbaloc:ssliop:1.2@";
-  return orb::from_text(protocol + place + "/" + key);
+  std::string host_and_port = address.substr(scheme_end + mark.size());
+  if (host_and_port.ends_with('/')) host_and_port.pop_back();
+  const std::string protocol = scheme == "iiop" ? "corbaloc::1.2@" : "corbaloc:ssliop:1.2@";  // GIOP 1.2
+  return orb::from_text(protocol + host_and_port + "/" + key);
 }
 
 orb::Ref vek_log_in(const orb::Ref& manager, std::u16string_view user, std::u16string_view password, uint32_t* why) {
@@ -141,7 +146,7 @@ uint32_t vek_create_component(ObThis* s, const std::shared_ptr<VekSession>& link
   if (!orb::is_a(factory, factory_id)) return smi_no_object;
   orb::Ref object = ask(factory, "create", {});
   if (!object) return smi_no_object;
-  return make(s, *link, std::move(object), component, class_name, made);
+  return make_component_proxy(s, *link, std::move(object), component, class_name, made);
 }
 
 uint32_t vek_lookup_component(ObThis* s, const std::shared_ptr<VekSession>& link, std::u16string_view component,
@@ -150,7 +155,7 @@ uint32_t vek_lookup_component(ObThis* s, const std::shared_ptr<VekSession>& link
   const orb::Ref home = ask(link->server, "lookup", {component});
   if (!home) return smi_no_object;
   for (const std::string& id : home_interfaces(component, class_name, interface))
-    if (orb::is_a(home, id)) return make(s, *link, home, component, class_name, made);
+    if (orb::is_a(home, id)) return make_component_proxy(s, *link, home, component, class_name, made);
   return smi_no_class;
 }
 

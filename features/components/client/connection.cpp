@@ -6,7 +6,7 @@
 namespace kx {
 namespace {
 
-// The driver. As the owner of its link it also knows to whom a failed call is told.
+// The driver. It owns the link that its proxies use, so it also knows which script is told of a failed call.
 class VekConnection final : public ObConnection, public CallOwner, public std::enable_shared_from_this<VekConnection> {
  public:
   explicit VekConnection(const std::shared_ptr<ObConnectObject>& object)
@@ -37,16 +37,16 @@ class VekConnection final : public ObConnection, public CallOwner, public std::e
   }
 
  private:
-  // A property that is set to something.
+  // The value of a property; nothing if it isn't set, or empty.
   std::optional<std::u16string> find(std::u16string_view name) const {
     std::optional<std::u16string> value = properties_->find(name);
     if (value && value->empty()) value.reset();
     return value;
   }
-  std::u16string complete(std::u16string_view name) const;
+  std::u16string with_package(std::u16string_view name) const;
   SmiError log_in(const std::u16string& location, const std::u16string& user, orb::Ref& server) const;
 
-  const std::weak_ptr<ObConnectObject> object_;
+  const std::weak_ptr<ObConnectObject> object_;  // the connection of the script
   const std::shared_ptr<SmiProperties> properties_;
   std::shared_ptr<VekSession> session_;  // null unless connected
 };
@@ -54,8 +54,8 @@ class VekConnection final : public ObConnection, public CallOwner, public std::e
 // References and addresses with a protocol are used as they are, all others are HOST:PORT.
 std::string address_of(std::u16string_view location) {
   const std::string text = to_utf8(location);
-  for (const char* whole : {"IOR:", "corbaloc:", "corbaname:"})
-    if (text.starts_with(whole)) return text;
+  for (const char* reference : {"IOR:", "corbaloc:", "corbaname:"})
+    if (text.starts_with(reference)) return text;
   const bool has_protocol = text.find("//") != std::string::npos;
   return has_protocol ? text : "iiop://" + text;
 }
@@ -77,7 +77,7 @@ SmiError VekConnection::connect(ObThis*) {
 // What has gone wrong is told as exactly as the ORB lets us see it: a script may try another server, or ask a person.
 SmiError VekConnection::log_in(const std::u16string& location, const std::u16string& user, orb::Ref& server) const {
   if (!vek_start_orb(properties_->getOrbArguments())) return smi_error(smi_not_connected);
-  orb::take_opened_connections();  // those of earlier calls
+  orb::take_opened_connections();  // forgets those of earlier calls
   const orb::Ref manager = vek_session_manager(address_of(location));
   uint32_t why = orb::fine;
   server = vek_log_in(manager, user, properties_->getString(u"__Password"), &why);
@@ -102,8 +102,8 @@ SmiError VekConnection::disconnect(ObThis* s) {
   return {};
 }
 
-// Names without a package belong to the application's.
-std::u16string VekConnection::complete(std::u16string_view name) const {
+// The whole name of a component. One without a package belongs to that which the application's name says.
+std::u16string VekConnection::with_package(std::u16string_view name) const {
   const bool has_package = name.find(u'/') != name.npos;
   const std::optional<std::u16string> package = find(u"__ApplicationName");
   if (has_package || !package) return std::u16string(name);
@@ -115,7 +115,7 @@ SmiError VekConnection::createInstance(ObThis* s, std::optional<std::u16string_v
                                        OB_OBJECT_BASE*& made) {
   if (!session_) return smi_error(smi_not_connected);
   if (!name && !find(u"__ApplicationName")) return smi_error(smi_no_property, u"ApplicationName");
-  const uint32_t code = vek_create_component(s, session_, complete(name.value_or(proxy)), proxy, made);
+  const uint32_t code = vek_create_component(s, session_, with_package(name.value_or(proxy)), proxy, made);
   if (code == smi_no_class) return smi_error(smi_no_class, proxy);
   return code ? smi_error(smi_no_object, name.value_or(proxy)) : SmiError();
 }
@@ -125,15 +125,15 @@ SmiError VekConnection::lookup(ObThis* s, std::optional<std::u16string_view> nam
                                OB_OBJECT_BASE*& made) {
   if (!session_) return smi_error(smi_not_connected);
   if (!name && !find(u"__ApplicationName")) return smi_error(smi_no_property, u"ApplicationName");
-  const std::u16string component = complete(name.value_or(vek_component_of_home(proxy)));
+  const std::u16string component = with_package(name.value_or(vek_component_of_home(proxy)));
   const uint32_t code = vek_lookup_component(s, session_, component, proxy, properties_->getString(u"EJBHome"), made);
   if (code == smi_no_class) return smi_error(smi_no_class, proxy);
   return code ? smi_error(smi_no_object, component) : SmiError();
 }
 
-// The server's repository tells what the component is made of. True when it can't be asked.
+// Whether the component is written in scripts, as the server's repository tells. True when that can't be asked.
 bool VekConnection::isScriptComponent(std::u16string_view component) const {
-  if (find(u"EJBHome")) return false;
+  if (find(u"EJBHome")) return false;  // a component with such a home counts as one of another kind
   const bool has_package = component.find(u'/') != component.npos;
   if (!has_package && !find(u"__ApplicationName")) return false;
   if (!session_) return true;
@@ -141,7 +141,7 @@ bool VekConnection::isScriptComponent(std::u16string_view component) const {
   stream.put(std::string("Tamrix/Repository"));
   if (orb::invoke(session_->server, "create", stream)) return true;
   const orb::Ref repository = stream.get<orb::Ref>();
-  stream.out = {std::string("component"), to_utf8(complete(component))};
+  stream.out = {std::string("component"), to_utf8(with_package(component))};  // the arguments of the next call
   if (orb::invoke(repository, "lookup", stream)) return true;
   // The answer is a list of names and values, with its length in front.
   bool script = true;

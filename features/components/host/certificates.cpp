@@ -6,8 +6,8 @@
 //   callbackimpl   a class that descends from sslcallback
 //   subject        of the certificate about which a script is being asked
 //
-// Authority and key count from the first use of the ORB on. The callback is asked for a label and a password when the
-// key is set, so it comes first.
+// Authority and key can be set until the ORB is first used. The callback is asked for a label and a password when the
+// key is set, so a script has to set the callback before.
 #include <algorithm>
 #include <filesystem>
 #include <map>
@@ -35,11 +35,11 @@ enum Outcome : int32_t {
   wrong_value = -3,
   missing_argument = -11,
 };
-// What a script answers about a certificate.
+// What the function trustverify of a script answers about a certificate.
 constexpr int32_t trusted = 1;
 constexpr int32_t not_trusted = 2;
 
-// The class that a session has registered for the questions.
+// The class that a session has registered with `callbackimpl`, whose objects are asked.
 struct Callback : FeatureState {
   explicit Callback(ObThis* s) : session(s) {}
   ~Callback() override;
@@ -50,7 +50,7 @@ struct Callback : FeatureState {
 std::mutex mutex;  // guards the next three
 std::map<std::u16string, std::u16string> properties;
 orb::Tls tls;
-Callback* callback = nullptr;  // one is in force at a time: the last
+Callback* callback = nullptr;  // of all sessions, the one that has registered last; null: none
 
 Callback::~Callback() {
   const std::lock_guard lock(mutex);
@@ -67,7 +67,8 @@ void set_property(std::u16string_view name, std::u16string_view value) {
 // script.
 thread_local bool has_no_opinion = false;
 
-// What the function of a new object of the registered class answers; nothing without one, or after an exception.
+// Makes an object of the registered class and asks this function of it. Nothing if no class is registered, or after an
+// exception. Otherwise the answer is the caller's to free.
 std::optional<OBDATA> ask(std::u16string_view function, CallArguments arguments) {
   ObThis* s = nullptr;
   std::u16string class_name;
@@ -78,7 +79,7 @@ std::optional<OBDATA> ask(std::u16string_view function, CallArguments arguments)
       class_name = callback->class_name;
     }
   }
-  if (!s || rt_get_current_this() != s) return {};  // another thread's can't be asked
+  if (!s || rt_get_current_this() != s) return {};  // a session can only be asked on its own thread
   if (s->engine.pending_exception) return {};
   const RtLevelGuard level(s);
   const KeptValue object(s, rt_create_obinst(s, class_name));
@@ -102,10 +103,10 @@ std::optional<std::u16string> ask_for_text(std::u16string_view function, CallArg
   return text;
 }
 
-// The first argument of all questions, which has never said anything.
+// The first argument of all questions, `sessioninfo`: a null object.
 OBDATA no_session_info(const ObThis* s) { return node_object(nullptr, ids::type::corbaobject, s->typedef_group_id); }
 
-// Whether the script trusts a certificate that the ORB doesn't. It is asked on the thread that calls.
+// Whether the script trusts a certificate that the ORB doesn't. The ORB asks this on the thread that calls.
 bool decide(const std::string& subject, int reason) {
   ObThis* const s = rt_get_current_this();
   if (!s) return false;
@@ -114,7 +115,7 @@ bool decide(const std::string& subject, int reason) {
   return answer && !answer->is_null() && int32_t(answer->u) == trusted;
 }
 
-// The class must descend from sslcallback. Its object decides which certificates are trusted.
+// Registers the class, which must descend from sslcallback. From now on its objects decide about certificates.
 int32_t set_callback(ObThis* s, std::u16string_view name) {
   const ClassPlace type = ob_find_class(s, ob_get_class_from_name(s, name));
   const ClassPlace wanted = ob_find_class(s, class_handle(s->typedef_group_id, ids::type::sslcallback));
@@ -127,7 +128,8 @@ int32_t set_callback(ObThis* s, std::u16string_view name) {
   return accepted;
 }
 
-// Of a folder's keys the script chooses one, and it is asked for the password of an encrypted one.
+// Sets the key that this process uses. If `value` is a folder, the callback chooses one of the keys there. It is also
+// asked for the password if the key is encrypted.
 int32_t set_key(ObThis* s, const std::u16string& value) {
   namespace fs = std::filesystem;
   std::error_code error;
@@ -149,7 +151,7 @@ int32_t set_key(ObThis* s, const std::u16string& value) {
   if (!text || text->find("PRIVATE KEY-----") == text->npos) return wrong_value;
   std::u16string password;
   if (text->find("ENCRYPTED") != text->npos) {
-    const auto answer = ask_for_text(u"getpin", {s, {no_session_info(s), node_boolean(false)}});
+    const auto answer = ask_for_text(u"getpin", {s, {no_session_info(s), /*timedout=*/node_boolean(false)}});
     if (!answer) return wrong_value;
     password = *answer;
   }
@@ -160,7 +162,7 @@ int32_t set_key(ObThis* s, const std::u16string& value) {
   return usable ? accepted : refused;
 }
 
-// Only a value that has been accepted can be asked for later.
+// Answers an Outcome. Only a value that has been accepted is kept, so that scripts can ask for it.
 int32_t set_global_property(ObThis* s, std::u16string_view name, const std::u16string& value) {
   int32_t status = unknown_property;
   if (name == u"callbackimpl") {
@@ -180,7 +182,8 @@ int32_t set_global_property(ObThis* s, std::u16string_view name, const std::u16s
 }
 
 int32_t answer(ObThis* s, const OBDATA& value) { return Arguments(s).answer(value); }
-// The call fails. `value` is what a script goes on with that calls the function itself and lives on after the error.
+// Lets the call fail, which a native does by returning 0. `value` is for a script that has called the function itself
+// and goes on after the error.
 int32_t no_opinion(ObThis* s, const OBDATA& value) {
   has_no_opinion = true;
   answer(s, value);
@@ -191,6 +194,7 @@ int32_t no_opinion(ObThis* s, const OBDATA& value) {
 
 // ---- sslserviceprovider
 
+// Objects of both classes have nothing of their own behind them, so there is nothing to make or to free.
 int32_t KXSSLSP_Create(ObThis* s, uint32_t) { return answer(s, node_integer(0)); }
 int32_t KXSSLSP_Destroy(ObThis* s, uint32_t) { return answer(s, node_integer(0)); }
 
@@ -198,7 +202,7 @@ int32_t KXSSLSP_SetGlobalProperty(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string name = to_lower(arguments.text());
   const std::u16string value(arguments.text());
-  if (arguments.null) return arguments.answer(node_long(missing_argument));
+  if (arguments.null) return arguments.answer(node_long(missing_argument));  // null, since an argument is
   return answer(s, node_long(set_global_property(s, name, value)));
 }
 
@@ -207,7 +211,7 @@ int32_t KXSSLSP_GetGlobalProperty(ObThis* s, uint32_t) {
   const std::u16string name = to_lower(arguments.text());
   RefPackage* const values = arguments.place();
   if (arguments.null || !values) {
-    arguments.null = false;
+    arguments.null = false;  // or the answer would be null, too
     return arguments.answer(node_long(missing_argument));
   }
   std::vector<std::u16string> found;

@@ -1,5 +1,5 @@
-// The transactions that one client begins and ends itself, in scripts with the class corbacurrent. Its calls carry the
-// number of the one that they belong to.
+// The transactions that one client begins and ends itself; its scripts do so with the class corbacurrent. Each has a
+// number, which the client's calls carry if they belong to the transaction.
 #pragma once
 #include <map>
 
@@ -8,7 +8,7 @@
 
 namespace kx::components {
 
-// What a login calls them, and their interface.
+// The name by which a client gets the object that serve() answers for, and the interface of that object.
 inline constexpr char transactions_name[] = "Tamrix/Transactions";
 inline constexpr char transactions_id[] = "IDL:Tamrix/Transactions:1.0";
 
@@ -16,20 +16,21 @@ class ClientTransactions {
  public:
   ~ClientTransactions() { end_all(); }
 
-  // begin(seconds)                    a number; 0 seconds: it may take as long as the client is there
-  // commit(number), rollback(number)  a Transaction::Outcome
-  // rollback_only(number), get_status(number)   a Transaction::Status
-  // get_transaction_name(number)      a text
-  // A number that there is no transaction for is INVALID_TRANSACTION.
+  // Carries out the client's calls. The operations, and what they answer:
+  //   begin(seconds)                             the new transaction's number. 0 seconds: it has no limit
+  //   commit(number), rollback(number)           a Transaction::Outcome
+  //   rollback_only(number), get_status(number)  a Transaction::Status
+  //   get_transaction_name(number)               a text
+  // For a number without a transaction the call fails with invalid_transaction.
   void serve(orb::Stream&, std::string_view operation);
   std::shared_ptr<Transaction> find(uint32_t number) const;  // null: there is none
-  void end_late();  // the databases needn't wait for those that are past their time
-  void end_all();   // the client has gone
+  void end_late();                                           // rolls back those that are past their time
+  void end_all();                                            // rolls back all: the client has gone
 
  private:
   mutable std::mutex mutex_;  // guards the others
   std::map<uint32_t, std::shared_ptr<Transaction>> all_;
-  uint32_t last_ = 0;
+  uint32_t last_ = 0;  // the newest number
   bool closed_ = false;
 };
 

@@ -26,15 +26,15 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// ---- Errors in the machine itself. What they leave behind may be anything, so the process ends unless told otherwise.
+// ---- Errors in the machine itself. They can leave anything behind, so the process ends unless told otherwise.
 
-// The environment's variables are the settings of the process.
+// A setting of the whole process: a variable of the environment. Empty when there is none.
 std::u16string setting(const char* name) {
   const char* const value = std::getenv(name);
   return to_utf16(value ? value : "");
 }
 
-// Logs the error, and ends the process as the variable KXOnFatalError says.
+// Logs the error, and ends the process unless the variable KXOnFatalError says "continue".
 void fatal_error(const Component& c, std::u16string_view doing, std::string_view what) {
   log_line(u"Fatal Error Occurs when try to %s %s/%s.", doing, c.settings.package, c.settings.name);
   log_line(u"%s", to_utf16(what));
@@ -50,14 +50,15 @@ void fatal_error(const Component& c, std::u16string_view doing, std::string_view
   std::_Exit(restart ? start_again : has_failed);
 }
 
-// False: there was too little memory. That is the affair of this one object, and of the call that wanted so much.
+// Does the work, whose exceptions go no further. False when there was too little memory: then only this object and its
+// call fail. Any other exception is an error in the machine.
 template <class Work>
 bool guarded(const Component& c, std::u16string_view doing, Work&& work) {
   try {
     work();
     return true;
   } catch (const std::bad_alloc&) {
-    const MemoryEmergency emergency;
+    const MemoryEmergency emergency;  // the log may use the reserve
     log_line(u"There is too little memory to %s %s.", doing, c.settings.full_name);
     return false;
   } catch (const std::exception& e) {
@@ -66,7 +67,7 @@ bool guarded(const Component& c, std::u16string_view doing, Work&& work) {
   return true;
 }
 
-// By the object ContextKeyword a script reads the settings of its component.
+// What stands behind a script's object of class contextkeyword: by it the script reads the settings of its component.
 struct KeywordService final : HostService {
   explicit KeywordService(std::shared_ptr<Component> c) : component(std::move(c)) {}
   int32_t getKeywords(ObThis*, std::u16string_view keyword, std::vector<std::u16string>& values) override {
@@ -97,10 +98,10 @@ bool log_everything() {
 
 // ---- Objects that are free
 
-// An object that has just worked is trusted: asking its server takes as long as many a call. When the database of one
-// object has gone, as after a restart, those of the others have, too.
+// An object that has worked a moment ago is trusted to have its database still, since asking the server takes as long
+// as many a call. When one object has lost its database, as after the server's restart, so have the other free ones.
 std::shared_ptr<Instance> Component::take(const Client& client) {
-  constexpr std::chrono::seconds trusted{1};
+  constexpr std::chrono::seconds trusted_for{1};
   Free last;
   bool is_trusted = false;
   {
@@ -109,12 +110,12 @@ std::shared_ptr<Instance> Component::take(const Client& client) {
       last = std::move(free_.back());
       free_.pop_back();
     }
-    is_trusted = last.since > lost_ && Clock::now() - last.since < trusted;
+    is_trusted = last.since > lost_ && Clock::now() - last.since < trusted_for;
   }
   if (!last.instance) return make(client);
   if (is_trusted || last.instance->has_databases()) return last.instance;
   log_line(u"%s has lost its database; its free objects end.", settings.full_name);
-  end_free_ones({});
+  end_free_ones(/*unused_for=*/{});
   return make(client);
 }
 
@@ -124,7 +125,7 @@ std::shared_ptr<Instance> Component::make(const Client& client) {
   return one;
 }
 
-// Only so many are kept; the others end with their last holder.
+// An object that isn't kept ends with its last holder.
 void Component::keep(std::shared_ptr<Instance> one) {
   constexpr size_t most = 100;
   const std::lock_guard lock(mutex_);
@@ -132,7 +133,7 @@ void Component::keep(std::shared_ptr<Instance> one) {
 }
 
 void Component::end_free_ones(Clock::duration unused_for) {
-  std::vector<Free> gone;  // they end without the lock: their destructors run
+  std::vector<Free> gone;  // ends after the lock: the objects in it then run their destructor events
   const std::lock_guard lock(mutex_);
   const auto stays = [&](const Free& f) { return Clock::now() - f.since < unused_for; };
   const auto unused = std::partition(free_.begin(), free_.end(), stays);
@@ -145,13 +146,13 @@ void Component::database_lost() {
   lost_ = Clock::now();
 }
 
-// Calls wait for the database only for a while. Perhaps the scripts can do without it: in the end they decide.
+// Calls wait for the database for half a minute. Then the scripts get them: perhaps they can do without it.
 bool Component::is_worth_waiting() const {
   return away_ && Clock::now() - away_since_.load() < std::chrono::seconds(30);
 }
 
 bool Component::is_database_away(bool lacks_it) {
-  if (!lacks_it && has_had_database_ && !away_) return false;
+  if (!lacks_it && has_had_database_ && !away_) return false;  // as nearly always; this way no call needs the lock
   const std::lock_guard lock(mutex_);
   has_had_database_ = has_had_database_ || !lacks_it;
   const bool away = lacks_it && has_had_database_;
@@ -180,15 +181,16 @@ void Component::await_database(const std::atomic<bool>& ended) {
 }
 
 void Component::retire() {
-  std::vector<Free> gone;
+  std::vector<Free> gone;  // ends after the lock: the objects in it then run their destructor events
   const std::lock_guard lock(mutex_);
   retired_ = true;
   gone.swap(free_);
 }
 
-// ---- Whoever works in a session owns it meanwhile
+// ---- Threads and sessions
 
-// The thread has the object's session as long as a visit lasts. False when another one didn't leave in time.
+// As long as a visit lasts, its thread owns the object's session. A visit is false when another thread didn't leave in
+// time, or there is no session.
 class Instance::Visit {
  public:
   explicit Visit(Instance& i) : lock_(i.mutex_, std::chrono::seconds(30)) {
@@ -197,6 +199,7 @@ class Instance::Visit {
   explicit operator bool() const { return inside_.has_value(); }
 
  private:
+  // What ends with the visit, in the opposite order: the call, the thread's binding to the session, and its ownership.
   struct Inside {
     explicit Inside(ObThis* s) : owner(s), binding(s), level(s) {}
     struct Owner {
@@ -214,7 +217,8 @@ class Instance::Visit {
 
 // ---- The beginning and the end
 
-// Signalled errors come past the exceptions. Nobody is there to look at a message box, and the script goes on.
+// The session calls this for an error that is raised without an exception. There is nobody to look at a message box, so
+// the script goes on, and the first such error is kept for the caller.
 int32_t Instance::on_error(ObThis* s, const ErrorStruct* error, int32_t& show, int32_t& action) {
   show = 0;
   action = error_go_on;
@@ -224,7 +228,8 @@ int32_t Instance::on_error(ObThis* s, const ErrorStruct* error, int32_t& show, i
   return 0;
 }
 
-// The first object of a component lists its methods for the others, unless its scripts may change meanwhile.
+// Lists the object's methods, and shares the list and the loaded scripts with the component's later objects, unless
+// scripts may change meanwhile.
 void Instance::learn_methods(OB_OBJECT_BASE& object) {
   auto methods = std::make_shared<Methods>();
   Component::list_methods(s_, object, *methods);
@@ -238,9 +243,9 @@ void Instance::learn_methods(OB_OBJECT_BASE& object) {
 // Makes the session and the object in it. False when that fails; the reason is in the log.
 bool Instance::initialize(const Client& client) {
   const std::lock_guard lock(mutex_);
-  const ComponentSettings& c = component->settings;
-  if (c.machine_code) {
-    log_line(u"KX Unable to create machine code session for %s", c.class_name);
+  const ComponentSettings& settings = component->settings;
+  if (settings.machine_code) {
+    log_line(u"KX Unable to create machine code session for %s", settings.class_name);
     return false;
   }
   bool made = false;
@@ -251,23 +256,24 @@ bool Instance::initialize(const Client& client) {
       loader = component->loader_;
       methods_ = component->methods_;
     }
-    const ThreadBinding binding(nullptr);
-    s_ = FN_RuntimeCreate({.application = c.application, .libraries = c.libraries, .loader = loader});
-    if (!s_) return log_line(u"KX Unable to create session for %s", c.class_name);
+    const ThreadBinding binding(nullptr);  // the thread may be working in the session of another component
+    s_ = FN_RuntimeCreate({.application = settings.application, .libraries = settings.libraries, .loader = loader});
+    if (!s_) return log_line(u"KX Unable to create session for %s", settings.class_name);
 
     // All this must be there before the object's constructor runs.
     s_->server_component = true;
     s_->host_error_callback = on_error;
+    // This pointer holds nothing: the session mustn't keep its owner alive.
     ob_set_session_icontext(s_, std::shared_ptr<HostContext>(std::shared_ptr<void>(), this));
-    if (c.debug) api::prepare_debugging(s_);
+    if (settings.debug) api::prepare_debugging(s_);
     link_ = std::make_shared<VekSession>();
     client_ = &client;
 
     const Visit visit(*this);
-    OB_OBJECT_BASE* const object = rt_create_obinst(s_, c.class_name);
+    OB_OBJECT_BASE* const object = rt_create_obinst(s_, settings.class_name);
     if (s_->engine.pending_exception) {
       const ErrorStruct error = rt_take_exception(s_);
-      log_line(u"%s: %s", c.class_name, error.details.empty() ? error.text : error.details);
+      log_line(u"%s: %s", settings.class_name, error.details.empty() ? error.text : error.details);
     } else if (object) {
       ob_insert_outside_ref(s_, &object_, object);
       made = true;
@@ -276,12 +282,12 @@ bool Instance::initialize(const Client& client) {
     client_ = nullptr;
     forget_error();
   });
-  if (!made) log_line(u"CKX_Object::Initialize: CreateInstance failed for %s", c.class_name);
-  else if (log_everything()) log_line(u"CKX_Object::Initialize: CreateInstance succeeded for %s", c.class_name);
+  if (!made) log_line(u"CKX_Object::Initialize: CreateInstance failed for %s", settings.class_name);
+  else if (log_everything()) log_line(u"CKX_Object::Initialize: CreateInstance succeeded for %s", settings.class_name);
   return made;
 }
 
-// First the object with its destructor event, then the session in which it has lived.
+// First the script's object ends, with its destructor event, then the session in which it has lived.
 Instance::~Instance() {
   if (!s_) return;
   guarded(*component, u"destroy KX Component", [this] {
@@ -292,6 +298,7 @@ Instance::~Instance() {
       if (s_->engine.pending_exception) rt_take_exception(s_);
       ob_clear_instance_ref(s_, &object_);
     }
+    // The visit is over, but the session can only end on a thread that owns it.
     const ThreadBinding binding(s_);
     s_->owner_thread = ::pthread_self();
     ob_set_session_icontext(s_, nullptr);
@@ -302,21 +309,22 @@ Instance::~Instance() {
   log_step(u"destroy", true);
 }
 
-// ---- The events of its life. Only the class and its parent are asked.
+// ---- The events of an object's life
 
+// Scripts for these events count only if the object's class or that class's parent has them.
 std::optional<uint16_t> Instance::find_event(std::u16string_view event) const {
   if (!object_.object) return {};
   const OB_RUNTIME_CLASS& type = *object_.object->getClassInfo();
   const uint16_t slot = ob_get_event_id_from_token(*type.entry, FN_SysEvtSrch(event));
   if (slot == no_entry) return {};
   const auto has_script = [&](const OB_RUNTIME_CLASS* c) {
-    return c && ob_does_event_script_exist(s_, {c->group, c->entry}, slot, false);
+    return c && ob_does_event_script_exist(s_, {c->group, c->entry}, slot, /*inherited=*/false);
   };
   if (!has_script(&type) && !has_script(type.parent)) return {};
   return slot;
 }
 
-// Whatever type the script has declared for the event's answer.
+// The event's answer as a number, whatever type the script has declared for it.
 static int32_t answered(const OBDATA& result) {
   if (result.is_null()) return 0;
   switch (result.type) {
@@ -342,7 +350,8 @@ std::optional<int32_t> Instance::trigger(std::u16string_view event) {
   return answer;
 }
 
-// Without the database that others have had, no call would get far. One that has never been there is the scripts'
+// Prepares the object for its client, unless it is active already; `served` means that it can take the call. Without a
+// database that other objects have had, no call would get far. A database that has never been there is the scripts'
 // affair: its address may be wrong.
 Instance::Answer Instance::activate() {
   if (active_) return served;
@@ -352,7 +361,7 @@ Instance::Answer Instance::activate() {
     tell_debugger(KX_OBJECT_CHANGED);
   });
   log_step(u"activate", active_);
-  lacks_database_ |= !rtdb_is_connected(s_, false);
+  lacks_database_ |= !rtdb_is_connected(s_, /*ask=*/false);
   if (component->is_database_away(lacks_database_)) {
     forget_error();
     active_ = false;
@@ -380,14 +389,14 @@ void Instance::deactivate() {
   if (others) others->rollback();
   const std::shared_ptr<Transaction> open = std::exchange(transaction_, {});
   if (open) open->rollback();
-  for (const auto& [handle, transaction] : std::exchange(own.suspended, {})) transaction->rollback();
+  for (const auto& [handle, transaction] : std::exchange(suspended.transactions, {})) transaction->rollback();
 }
 
 // Whether the object can serve another client: its script says so, and its database is there.
-bool Instance::canReuse() {
+bool Instance::can_be_reused() {
   const bool is_broken = halted_ || failed_;
   if (is_broken || lacks_database_) return false;
-  if (component->settings.live_edit) return false;
+  if (component->settings.live_edit) return false;  // its scripts may have changed
   const Visit visit(*this);
   if (!visit) return false;
   bool reusable = false;
@@ -395,7 +404,7 @@ bool Instance::canReuse() {
           [&] { reusable = trigger(u"kxm_component_canbepooled").value_or(0) != 0; });
   log_step(u"canreuse", !signalled_);
   forget_error();
-  if (!reusable || rtdb_is_connected(s_, false)) return reusable;
+  if (!reusable || rtdb_is_connected(s_, /*ask=*/false)) return reusable;
   log_line(u"An object of %s has no database, and ends.", component->settings.full_name);
   component->database_lost();
   return false;
@@ -403,7 +412,7 @@ bool Instance::canReuse() {
 
 bool Instance::has_databases() {
   const Visit visit(*this);
-  return visit && rtdb_is_connected(s_, true);
+  return visit && rtdb_is_connected(s_, /*ask=*/true);
 }
 
 bool Instance::endWork(bool keep) {
@@ -420,6 +429,7 @@ void Instance::halt() {
 
 // ---- Debugging
 
+// A function of the library that debugs components (include/kx/server.h); null when there is none.
 template <class Function>
 static Function* of_debugger(const char* name) {
   return reinterpret_cast<Function*>(lasting_function(u"kxvek100.dll", name));
@@ -444,6 +454,7 @@ void Instance::tell_debugger(KXDebugEvent event) {
 
 // ---- Calls
 
+// A call that can't run at all is served, too, with a failure: no other object could do better.
 Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operation, const Client& client) {
   const std::shared_ptr<Instance> self = shared_from_this();
   const Visit visit(*this);
@@ -465,23 +476,25 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
   static constexpr std::u16string_view steps[] = {u"method invocation", u"property get", u"property set"};
   if (log_everything()) log_line(u"CKX_Object::invoke: %s for %s", steps[method->kind], name);
 
-  // A call that comes back by way of others belongs to the one that is running.
+  // A call that comes back by way of other components is a part of the one that is running.
   const Client* const outer_client = std::exchange(client_, &client);
   if (!outer_client) {
     if (!transaction_) vote_.reset();  // a vote to keep a transaction open counts until the next vote
     done_ = false;
   }
 
-  // The call works in its caller's transaction, or in that which the last one has left open, or in a new one.
+  // The call works in its caller's transaction. Without one it works in that which the last call has left open, or in a
+  // new one if the component is transactional, and then has to end it.
   std::shared_ptr<Transaction>& current = current_transaction();
   const std::shared_ptr<Transaction> outer = current;
-  const bool owner = !outer && (transaction_ || component->settings.transactional);
-  if (owner) {
+  const bool has_own = !outer && (transaction_ || component->settings.transactional);
+  if (has_own) {
     current = std::exchange(transaction_, {});
     if (!current) current = std::make_shared<Transaction>();
   }
   const std::shared_ptr<Transaction> ours = current;
   if (ours && !ours->join(self)) {
+    current = outer;
     client_ = outer_client;
     stream.fail(orb::transaction_rolledback);
     return served;
@@ -502,17 +515,17 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
   if (answer != served) {                               // another object may get the call, so everything is as it was
     if (ours) ours->leave(*this);
     joined_.reset();
-    endWork(false);
+    endWork(/*keep=*/false);
     current = outer;
     client_ = outer_client;
     return answer;
   }
 
-  // What the call has done in databases is kept or dropped, unless that is for somebody further up to say.
+  // What the call has done in databases is kept or dropped now, unless a caller further up decides about it.
   has_served_ = true;
   current = ours;
   const bool works_alone = !ours && !outer_client;
-  if (owner) {
+  if (has_own) {
     end_transaction(stream);
   } else if (works_alone && done_) {
     const bool keeps = vote_ == set_complete;
@@ -532,6 +545,7 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
   return served;
 }
 
+// Without an error of its script, the client gets the usual one for a call that can't be made.
 void Instance::answer_refusal(orb::Stream& stream, std::string_view operation) {
   const Visit visit(*this);
   if (refusal_) write_runtime_error(stream, *refusal_);
@@ -544,13 +558,13 @@ void Instance::log_refusal(std::u16string_view operation) const {
            component->settings.package, component->settings.name);
 }
 
-// The lines that those who debug a server look for.
+// Logs a step of the object's life for people who look for a fault in a server.
 void Instance::log_step(std::u16string_view step, bool succeeded) const {
   if (log_everything())
     log_line(u"CKX_Object::%s %s for %s", step, succeeded ? u"succeeded" : u"failed", component->settings.class_name);
 }
 
-// An error of a script that runs for no caller is only logged.
+// Logs an error that can be told to no caller.
 void Instance::forget_error() {
   const std::optional<ErrorStruct> error = std::exchange(signalled_, {});
   if (error) log_line(u"Runtime Error in KX Component: %s", error->text);
@@ -563,20 +577,21 @@ void Instance::end_transaction(orb::Stream& stream) {
     transaction_ = current;
     return;
   }
-  const bool wanted = current->status() == Transaction::active;
+  // A transaction that was to be rolled back ends so without a failure.
+  const bool is_to_commit = current->status() == Transaction::active;
   const Transaction::Outcome outcome = current->commit();
-  if (!wanted || outcome == Transaction::all_done) return;
+  if (!is_to_commit || outcome == Transaction::all_done) return;
   stream.fail(outcome == Transaction::mixed ? orb::comm_failure : orb::transaction_rolledback);
 }
 
 std::shared_ptr<Transaction> Instance::waits_for() const {
   std::shared_ptr<Transaction> joined = joined_.lock();
-  if (!joined || joined == transaction_) return nullptr;
+  if (!joined || joined == transaction_) return nullptr;  // none, or its own
   if (joined->has_ended()) return nullptr;
   return joined;
 }
 
-bool Instance::isDone() const {
+bool Instance::can_leave() const {
   const std::shared_ptr<Transaction> joined = joined_.lock();
   return done_ && (!joined || joined->has_ended());
 }
@@ -596,7 +611,8 @@ OB_OBJECT_BASE* Instance::getService(ObThis* s, std::u16string_view name, OB_OBJ
   return service;
 }
 
-// What scripts tell may matter to the last digit, but not ten times over.
+// write_log_sparingly() takes lines that differ only in numbers for one kind. What scripts tell may matter to the last
+// digit, so only equal lines are of a kind here.
 void Instance::log(ObThis*, std::u16string_view text) {
   const std::u16string client = client_ ? client_->user.name : u"nobody";
   const std::u16string line = format_text(u"%s for %s: %s", component->settings.full_name, client, text);
@@ -611,7 +627,7 @@ bool Instance::vote(ObThis*, Vote vote) {
   done_ = vote == set_complete || vote == set_abort;
   if (const auto& current = current_transaction()) {
     if (vote == set_abort) current->mark_rollback();
-    current->object(*this, vote == disable_commit);
+    current->set_veto(*this, vote == disable_commit);
   }
   return true;
 }
@@ -626,14 +642,15 @@ bool Instance::isCallerInRole(ObThis*, std::u16string_view role) {
   return client_ && std::ranges::any_of(client_->user.roles, [&](const auto& r) { return same_name(r, role); });
 }
 
-// Other components are reached as clients reach them, in the name of this one's client.
+// Makes an object of another component, which is reached as clients reach it, in the name of this one's client.
 int32_t Instance::createInstance(ObThis* s, std::u16string_view name, std::u16string_view class_name,
                                  OB_OBJECT_BASE*& object) {
-  const auto way = std::make_shared<VekSession>(client_ ? client_->session : nullptr);
-  const uint32_t code = vek_create_component(s, way, name, class_name, object);
+  const auto link = std::make_shared<VekSession>(client_ ? client_->session : nullptr);
+  const uint32_t code = vek_create_component(s, link, name, class_name, object);
   return code == smi_done ? 0 : -1;
 }
 
+// Finds the home of another component.
 int32_t Instance::lookup(ObThis* s, std::u16string_view class_name, const std::u16string* name,
                          const std::u16string* interface, OB_OBJECT_BASE*& object) {
   const ComponentSettings& c = component->settings;
@@ -644,8 +661,8 @@ int32_t Instance::lookup(ObThis* s, std::u16string_view class_name, const std::u
     if (!c.name.empty()) wanted = c.package + u"/";
     wanted += vek_component_of_home(class_name);
   }
-  const auto way = std::make_shared<VekSession>(client_ ? client_->session : nullptr);
-  const uint32_t code = vek_lookup_component(s, way, wanted, class_name, interface ? *interface : u"", object);
+  const auto link = std::make_shared<VekSession>(client_ ? client_->session : nullptr);
+  const uint32_t code = vek_lookup_component(s, link, wanted, class_name, interface ? *interface : u"", object);
   return code == smi_done ? 0 : -1;
 }
 

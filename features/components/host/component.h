@@ -1,9 +1,10 @@
-// A script class as a component, and its objects. Each object lives in a session of its own, which has no thread: it
-// belongs to whoever calls just now.
+// A script class as a component, and its objects. Each object lives in a session of its own, which has no thread: the
+// thread that handles a call works in it meanwhile.
 //
-// An object begins to work for a client with the event kxm_component_activate. Once a call has voted that its work is
-// done, kxm_component_deactivate follows, and kxm_component_canbepooled decides whether the object can serve another
-// client.
+// An object begins to work for a client with the event kxm_component_activate. In each call its script can vote, by
+// setcomplete and the like, that the work for this client is done. Then kxm_component_deactivate follows, and
+// kxm_component_canbepooled decides whether the object can serve another client. Until one comes it is among the free
+// objects of its component.
 #pragma once
 #include <map>
 #include <optional>
@@ -21,37 +22,40 @@
 
 namespace kx::components {
 
-// Whoever has logged in. Its calls are made in this name.
+// Whoever has logged in.
 struct Client {
   User user;
-  orb::Ref session;  // through which components reach others as this user
+  orb::Ref session;  // the SessionManager::Session of the login: components reach others through it, as this user
 };
 
-// What an operation of the ORB stands for.
+// What a client can call of an object.
 struct Method {
   enum Kind : uint8_t { call, get_field, set_field } kind;
-  uint16_t place;            // in the class's table of functions and events, or the field
-  bool by_function = false;  // the function at that place reads or writes the field
+  uint16_t place;            // of a function or event in the class's table of them, or of a field among its fields
+  bool by_function = false;  // the field is read or written by a function, whose place this is
 };
-using Methods = std::unordered_map<std::string, Method>;  // by the operation, in small letters
+using Methods = std::unordered_map<std::string, Method>;  // by the names that clients call, in small letters
 
+// A component with the settings that it has just now. Changed settings make a new one.
 class Component : public std::enable_shared_from_this<Component> {
  public:
   explicit Component(ComponentSettings s) : settings(std::move(s)) {}
 
-  // One that is free, and whose databases are there still; or a new one. Null when it can't be made.
+  // An object for the client: a free one whose databases are still there, or else a new one. Null when none can be
+  // made.
   std::shared_ptr<Instance> take(const Client&);
-  std::shared_ptr<Instance> make(const Client&);
-  // It has been deactivated, and waits for the next client.
-  void keep(std::shared_ptr<Instance>);
+  std::shared_ptr<Instance> make(const Client&);  // a new one in any case
+  void keep(std::shared_ptr<Instance>);           // puts an object that has been deactivated among the free ones
   void end_free_ones(std::chrono::steady_clock::duration unused_for);
   void retire();  // there is a newer version: objects serve their clients to the end, but no others
 
-  // While the database is away that objects have had, as during a restart, calls wait here for a time. Now and then one
-  // of them is let through, to make an object and see.
+  // Calls that need a new object wait here for a time while the database is away that others have had, as during its
+  // restart. Now and then one of them is let through, to make an object and see. `ended` ends the waiting.
   void await_database(const std::atomic<bool>& ended);
-  bool is_database_away(bool lacks_it);  // an object tells how it is doing
-  void database_lost();                  // by an object: the others aren't trusted any more
+  // An object tells whether it lacks its database. True when calls should wait for that.
+  bool is_database_away(bool lacks_it);
+  // An object has lost its database, so take() asks the servers of the free objects before it gives them out.
+  void database_lost();
   bool has_had_database() const { return has_had_database_; }
 
   const ComponentSettings settings;
@@ -59,9 +63,11 @@ class Component : public std::enable_shared_from_this<Component> {
  private:
   friend class Instance;
   static void list_methods(ObThis*, const OB_OBJECT_BASE&, Methods&);
+  bool is_worth_waiting() const;  // for the database
 
   std::mutex mutex_;  // guards all that follows
-  // The first object brings these for all, unless scripts may change at any time.
+  // The loaded scripts and their list of methods. The first object shares its own with all others, unless scripts may
+  // change at any time.
   std::shared_ptr<GroupLoader> loader_;
   std::shared_ptr<const Methods> methods_;
   struct Free {
@@ -70,15 +76,16 @@ class Component : public std::enable_shared_from_this<Component> {
   };
   std::vector<Free> free_;
   bool retired_ = false;
-  bool is_worth_waiting() const;
-  std::chrono::steady_clock::time_point lost_;
-  std::chrono::steady_clock::time_point next_try_;
-  std::atomic<std::chrono::steady_clock::time_point> away_since_;
+  std::chrono::steady_clock::time_point lost_;      // when an object has last lost its database
+  std::chrono::steady_clock::time_point next_try_;  // when the next waiting call may make an object
+  // These are also read without the lock.
+  std::atomic<std::chrono::steady_clock::time_point> away_since_;  // when `away_` has last changed
   std::atomic<bool> has_had_database_ = false;
-  std::atomic<bool> away_ = false;
+  std::atomic<bool> away_ = false;  // the database that objects have had
 };
 
-// One thread at a time, which may come back by way of other components.
+// An object of a component, with its session. One thread at a time works in it. That thread may come back while a call
+// is running: when the object calls another component, which calls this one.
 class Instance final : public std::enable_shared_from_this<Instance>, public HostContext, public ComponentHost {
  public:
   explicit Instance(std::shared_ptr<Component> component) : component(std::move(component)) {}
@@ -86,20 +93,21 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   Instance(const Instance&) = delete;
 
   bool initialize(const Client&);
-  // Runs the operation for the client; status and answer go to the stream. Unless the object has served the call,
-  // nothing has run, and another one may get it.
+  // Runs the operation for the client; status and answer go to the stream. Unless the answer is `served`, the operation
+  // hasn't run, and another object may get the call: this one has refused its client, or has no database.
   enum Answer { served, refused, no_database };
   Answer invoke(orb::Stream&, std::string_view operation, const Client&);
-  void answer_refusal(orb::Stream&, std::string_view operation);
+  void answer_refusal(orb::Stream&, std::string_view operation);  // tells the client why it was refused
   void deactivate();
-  bool canReuse();
+  bool can_be_reused();
   bool has_databases();  // asks their servers
   bool has_served() const { return has_served_; }
-  bool isDone() const;  // the last call has voted so, and its transaction has ended
-  bool has_voted() const { return done_; }
-  // The transaction of others in which it has worked, and which hasn't ended. It works in no other one until then.
+  bool has_done_its_work() const { return done_; }  // for its client, as the last call has voted
+  bool can_leave() const;                           // the same, and the call's transaction has ended
+  // The transaction of others in which it has worked, as long as that hasn't ended. Until then it works in no other
+  // one.
   std::shared_ptr<Transaction> waits_for() const;
-  // Keeps or drops what its connections have changed; false when that failed.
+  // Commits or rolls back what its database connections have changed; false when that failed.
   bool endWork(bool keep);
   bool may_have_kept() const;  // after such a failure: nobody knows what the database has done
   void halt();                 // from any thread: the running call fails
@@ -107,12 +115,12 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   const std::shared_ptr<Component> component;
   // Transactions that its scripts have begun and set aside, until the object is deactivated.
   struct {
-    std::map<uint32_t, std::shared_ptr<Transaction>> suspended;
-    uint32_t last = 0;
-  } own;
+    std::map<uint32_t, std::shared_ptr<Transaction>> transactions;  // by the handles that scripts have for them
+    uint32_t last_handle = 0;
+  } suspended;
 
  private:
-  // ---- What the scripts see
+  // ---- What the scripts see of their host
   OB_OBJECT_BASE* getService(ObThis*, std::u16string_view name, OB_OBJECT_BASE* asking) override;
   ComponentHost* componentHost() override { return this; }
   Kind kind() const override { return tamrix; }
@@ -127,16 +135,18 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   int32_t lookup(ObThis*, std::u16string_view class_name, const std::u16string* component,
                  const std::u16string* interface, OB_OBJECT_BASE*&) override;
 
-  class Visit;                                                    // a thread works here
+  // ---- How it works
+
+  class Visit;                                                    // as long as one exists, its thread works here
   std::optional<uint16_t> find_event(std::u16string_view) const;  // nothing: there is no script for it
-  std::optional<int32_t> trigger(std::u16string_view event);      // nothing: the same, or it has failed
+  std::optional<int32_t> trigger(std::u16string_view event);  // nothing: there is no script for it, or it has failed
   Answer activate();
   std::optional<Method> find(std::string_view operation) const;
   void call(orb::Stream&, const Method&, std::u16string_view operation);
   bool call_routine(orb::Stream&, ComponentValueReader&, ComponentValueWriter&, uint16_t slot, bool null_marks);
   bool write_returned(orb::Stream&, const ComponentRoutine&,
                       const std::vector<std::shared_ptr<IKX_NativeResultSet>>&) const;
-  void answer_failure(orb::Stream&, bool done, std::u16string_view operation);
+  void answer_failure(orb::Stream&, bool done, std::u16string_view operation);  // only if the call has failed
   void end_transaction(orb::Stream&);
   void forget_error();
   void learn_methods(OB_OBJECT_BASE& object);
@@ -147,30 +157,30 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   static int32_t on_error(ObThis*, const ErrorStruct*, int32_t& show, int32_t& action);
 
   std::recursive_timed_mutex mutex_;
-  ObThis* s_ = nullptr;
-  OBDATA object_;  // a holder
+  ObThis* s_ = nullptr;  // its session
+  OBDATA object_;        // holds the script's object
   std::shared_ptr<const Methods> methods_;
-  std::shared_ptr<ComponentLink> link_;  // to the components that it is given
-  bool active_ = false;
-  bool done_ = false;
-  bool has_served_ = false;
-  bool lacks_database_ = false;  // since it was made
-  bool failed_ = false;          // a runtime error has left it in some state: it works for nobody else
-  std::atomic<bool> halted_ = false;
-  std::weak_ptr<Transaction> joined_;
+  std::shared_ptr<ComponentLink> link_;       // to the components to which it gets references
+  bool active_ = false;                       // it works for a client
+  bool done_ = false;                         // its work for that client is done, as the last call has voted
+  bool has_served_ = false;                   // any call
+  bool lacks_database_ = false;               // once its database was missing, it works for nobody else
+  bool failed_ = false;                       // after a runtime error its state isn't trusted: it works for nobody else
+  std::atomic<bool> halted_ = false;          // halt() has been called
+  std::weak_ptr<Transaction> joined_;         // in which the last call has worked
   const Client* client_ = nullptr;            // of the running call
   std::optional<Vote> vote_;                  // of the running call
-  std::shared_ptr<Transaction> transaction_;  // that goes on in the next call
-  std::optional<ErrorStruct> signalled_;      // an error that scripts don't throw
+  std::shared_ptr<Transaction> transaction_;  // begun by the last call, and left open for the next
+  std::optional<ErrorStruct> signalled_;      // the first error that was raised without an exception
   std::optional<ErrorStruct> refusal_;        // why it refuses its client
   OBValue* debugged_ = nullptr;               // the object, as the debugging library knows it
 };
 
-Instance* instance_of(ObThis*);  // whose session it is; null for one that no component host has made
+Instance* instance_of(ObThis*);  // the object whose session this is; null for a session of anything else
 
 // ---- The log, which is the error output
 
-// With the environment variable VEK_LOGFILE each step of a component's life is written, too.
+// Whether each step of a component's life is logged, too: the environment has the variable VEK_LOGFILE.
 bool log_everything();
 template <class... Values>
 void log_line(const char16_t* format, const Values&... values) {

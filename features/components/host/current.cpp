@@ -1,5 +1,6 @@
-// The functions of corbacurrent, by which a script begins and ends transactions of its own. A component's script
-// reaches the components of its process; a client's, those of the host that its connection leads to.
+// The functions of corbacurrent, by which a script begins and ends transactions of its own. The transactions of a
+// component's script are for the components of its process; those of a client's script, for the components of the host
+// that its connection leads to.
 #include "features/components/client/client.h"
 #include "features/components/host/client_transactions.h"
 #include "features/components/host/component.h"
@@ -13,9 +14,9 @@ namespace {
 
 using namespace components;
 
-// What the functions answer.
+// What the functions of corbacurrent answer.
 constexpr int16_t fine = 0;
-constexpr int16_t failed = -1;
+constexpr int16_t other_failure = -1;
 constexpr int16_t no_transaction = -2;
 constexpr int16_t all_rolled_back = -4;
 constexpr int16_t partly_rolled_back = -5;
@@ -25,17 +26,18 @@ constexpr int16_t not_hosted_or_connected = -2;
 constexpr int16_t no_service = -4;
 constexpr int16_t other_service = -5;
 
-// What a Transaction::Outcome means to scripts.
+// What scripts are told of a Transaction::Outcome.
 int16_t answer_of(int outcome) {
   switch (outcome) {
     case Transaction::all_done: return fine;
     case Transaction::all_dropped: return all_rolled_back;
     case Transaction::mixed: return partly_rolled_back;
-    default: return failed;
+    default: return other_failure;
   }
 }
 
-// Whoever has the transactions. The answers are those of the functions above.
+// What an object of corbacurrent works with: the transactions of a component, or those of a client. The numbers that
+// the functions answer are those above.
 class Service {
  public:
   virtual ~Service() = default;
@@ -43,9 +45,9 @@ class Service {
   virtual int16_t commit() = 0;
   virtual int16_t rollback() = 0;
   virtual int16_t rollback_only() = 0;
-  virtual int16_t status() = 0;  // a Transaction::Status, or `failed`
+  virtual int16_t status() = 0;  // a Transaction::Status, or `other_failure`
   virtual std::string name() = 0;
-  virtual uint32_t suspend() = 0;
+  virtual uint32_t suspend() = 0;  // sets the current one aside: a handle for resume(), or 0
   virtual int16_t resume(uint32_t handle) = 0;
 
   std::chrono::seconds limit{0};  // of the next transactions
@@ -53,7 +55,7 @@ class Service {
 
 // ---- Of a component
 
-// The calling thread has the current one, and those that it calls within this process join it.
+// current_transaction() is that of the calling thread. The components that it calls within this process join it.
 class OwnTransactions final : public Service {
  public:
   explicit OwnTransactions(Instance& self) : self_(self) {}
@@ -92,20 +94,21 @@ class OwnTransactions final : public Service {
   uint32_t suspend() override {
     std::shared_ptr<Transaction> current = take();
     if (!current) return 0;
-    ++self_.own.last;
-    self_.own.suspended[self_.own.last] = std::move(current);
-    return self_.own.last;
+    const uint32_t handle = ++self_.suspended.last_handle;
+    self_.suspended.transactions[handle] = std::move(current);
+    return handle;
   }
   int16_t resume(uint32_t handle) override {
-    if (current_transaction()) return failed;
-    auto found = self_.own.suspended.extract(handle);
+    if (current_transaction()) return other_failure;
+    auto found = self_.suspended.transactions.extract(handle);
     if (!found) return no_transaction;
     current_transaction() = std::move(found.mapped());
     return fine;
   }
 
  private:
-  // Only who has begun a transaction may end it, or set it aside.
+  // Takes the current transaction from the thread, to end it or set it aside. Null if there is none, or if another
+  // object has begun it, which alone may do that.
   std::shared_ptr<Transaction> take() {
     std::shared_ptr<Transaction>& current = current_transaction();
     if (!current || current->begun_by != &self_) return nullptr;
@@ -113,13 +116,16 @@ class OwnTransactions final : public Service {
     taken.swap(current);
     return taken;
   }
-  static int16_t why_not() { return current_transaction() ? failed : no_transaction; }
+  // Why take() has answered null.
+  static int16_t why_not() { return current_transaction() ? other_failure : no_transaction; }
 
   Instance& self_;
 };
 
-// ---- Of a client. The host has the transactions. Each call over the connection carries the number of the current one
+// ---- Of a client
 
+// The host has the transactions, and the client only knows their numbers. Each call over the connection carries the
+// number of the current one, VekSession::transaction.
 class ClientService final : public Service {
  public:
   ClientService(ObThis* s, const std::shared_ptr<VekSession>& link, orb::Ref host)
@@ -159,7 +165,7 @@ class ClientService final : public Service {
   }
   int16_t resume(uint32_t handle) override {
     const std::shared_ptr<VekSession> link = link_.lock();
-    if (!link || link->transaction) return failed;
+    if (!link || link->transaction) return other_failure;
     link->transaction = handle;
     const int16_t known = fine_or_failure(ask_for_number("get_status"));
     if (known != fine) link->transaction = 0;
@@ -167,20 +173,21 @@ class ClientService final : public Service {
   }
 
  private:
-  // Numbers from 0 on are what the host says about the transaction, which these functions don't pass on.
+  // For functions that only say whether they have worked: a number from 0 on is what the host says of the transaction.
   static int16_t fine_or_failure(int16_t number) { return number < 0 ? number : fine; }
   uint32_t current() const {
     const std::shared_ptr<VekSession> link = link_.lock();
     return link ? link->transaction : 0;
   }
+  // Calls an operation of the host's object (ClientTransactions::serve) and answers the status of the call.
   uint32_t ask(const char* operation, uint32_t argument, orb::Stream& stream) const {
     ob_send_changed_values(s_);  // the changes belong to what has been done before
     stream.put(argument);
     return orb::invoke(host_, operation, stream);
   }
-  // A number from the host, or a negative answer.
+  // What the host says of the current transaction: a number from 0 on. After a failure, what the script is told.
   int16_t ask_for_number(const char* operation) const {
-    if (link_.expired()) return failed;
+    if (link_.expired()) return other_failure;
     if (!current()) return no_transaction;
     orb::Stream stream;
     switch (ask(operation, current(), stream)) {
@@ -188,9 +195,10 @@ class ClientService final : public Service {
       case orb::invalid_transaction: return no_transaction;
       case orb::comm_failure:
       case orb::no_response: return perhaps_rolled_back;
-      default: return failed;
+      default: return other_failure;
     }
   }
+  // Lets the host commit or roll back the current transaction.
   int16_t end(const char* operation) {
     const int16_t outcome = ask_for_number(operation);
     suspend();  // whatever has become of the transaction, the next calls don't belong to it
@@ -199,14 +207,14 @@ class ClientService final : public Service {
 
   ObThis* const s_;
   const std::weak_ptr<VekSession> link_;
-  const orb::Ref host_;
+  const orb::Ref host_;  // its object for the transactions of this client
 };
 
 // ---- The objects of scripts
 
 struct Services : FeatureState {
-  std::map<uint32_t, std::unique_ptr<Service>> all;  // by the number that the object has
-  uint32_t last = 0;
+  std::map<uint32_t, std::unique_ptr<Service>> all;  // by the number in the field `__current` of the script's object
+  uint32_t last = 0;                                 // the newest number
 };
 
 // The transactions behind the script's object; null before `init`.
@@ -232,10 +240,11 @@ void set_service(ObThis* s, std::unique_ptr<Service> made) {
   services.all[services.last] = std::move(made);
 }
 
-// Ends a function.
+// Ends a native: the script gets this number.
 int32_t answer(ObThis* s, int16_t code) { return Arguments(s).answer(node_integer(code)); }
 
-// What the host of a connection has for the login; `why` is the answer of `init` when it has nothing.
+// The transactions that the host of a connection keeps for this client. Null if there are none. `why` gets what `init`
+// answers.
 std::unique_ptr<Service> service_of_connection(ObThis* s, OB_OBJECT_BASE* connection, int16_t& why) {
   const std::shared_ptr<ObConnectObject> object = connect_object_of(s, connection);
   why = not_hosted_or_connected;
@@ -267,15 +276,15 @@ int32_t fnCORBACurrentDestroy(ObThis* s, uint32_t) {
   return 1;
 }
 
-// Without an argument, with the address of a name service, or with a connection.
+// The script gives a connection, the address of a name service, which isn't used, or nothing.
 int32_t fnCORBACurrentInit(ObThis* s, uint32_t count) {
   set_service(s, nullptr);
   Arguments arguments(s, count);
   OBDATA given;
   if (count) given = arguments.any();
   if (arguments.null) {
-    answer(s, failed);  // for a script that goes on after the error
-    return 0;           // the call fails
+    answer(s, other_failure);  // for a script that goes on after the error
+    return 0;                  // the call fails
   }
   int16_t why = count ? no_service : not_hosted_or_connected;
   std::unique_ptr<Service> made;
@@ -296,29 +305,29 @@ int32_t fnCORBACurrentBeginTransaction(ObThis* s, uint32_t) {
 
 int32_t fnCORBACurrentCommitTransaction(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  arguments.boolean();  // what has gone wrong is told in any case
+  arguments.boolean();  // whether to report partial failures, which is done in any case
   Service* const self = service(s);
-  if (!self || arguments.null) return answer(s, failed);
+  if (!self || arguments.null) return answer(s, other_failure);
   return answer(s, self->commit());
 }
 
 int32_t fnCORBACurrentRollbackTransaction(ObThis* s, uint32_t) {
   Service* const self = service(s);
-  if (!self) return answer(s, failed);
+  if (!self) return answer(s, other_failure);
   return answer(s, self->rollback());
 }
 
 int32_t fnCORBACurrentRollbackOnly(ObThis* s, uint32_t) {
   Service* const self = service(s);
-  if (!self) return answer(s, failed);
+  if (!self) return answer(s, other_failure);
   return answer(s, self->rollback_only());
 }
 
 int32_t fnCORBACurrentGetStatus(ObThis* s, uint32_t) {
   Service* const self = service(s);
-  if (!self) return answer(s, failed);
+  if (!self) return answer(s, other_failure);
   const int16_t status = self->status();
-  if (status < 0) return answer(s, failed);
+  if (status < 0) return answer(s, other_failure);
   constexpr int16_t first = 1;  // what scripts call Transaction::active
   return answer(s, int16_t(status + first));
 }
@@ -348,8 +357,8 @@ int32_t fnCORBACurrentResumeTransaction(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const uint32_t handle = uint32_t(arguments.longlong());
   Service* const self = service(s);
-  if (!self || arguments.null) return answer(s, failed);
-  if (!handle) return answer(s, failed);
+  if (!self || arguments.null) return answer(s, other_failure);
+  if (!handle) return answer(s, other_failure);
   return answer(s, self->resume(handle));
 }
 

@@ -30,7 +30,7 @@ std::vector<std::string_view> lines_of(std::string_view text) {
   return lines;
 }
 
-// Empty parts are left out.
+// The parts of a list, without the empty ones.
 std::vector<std::u16string> split(std::u16string_view text, char16_t separator) {
   std::vector<std::u16string> parts;
   size_t start = 0;
@@ -65,54 +65,56 @@ const std::u16string* ComponentSettings::property(std::u16string_view wanted) co
   return found;
 }
 
-fs::path Repository::component(std::u16string_view full_name) const {
+fs::path Repository::path_of(std::u16string_view full_name) const {
   if (!stays_below(full_name)) return {};
   return folder_ / "Repository" / "Component" / to_utf8(full_name);
 }
 
-// The file PACKAGE/NAME.props has lines NAME=VALUE. Lines without the sign are left out.
+// The file PACKAGE/NAME.props has lines NAME=VALUE. Lines without "=" are left out.
 std::optional<ComponentSettings> Repository::properties(std::u16string_view full_name) const {
-  fs::path file = component(full_name);
+  fs::path file = path_of(full_name);
   if (file.empty()) return {};
   file += ".props";
   const std::optional<std::string> text = read_whole_file(file);
   if (!text) return {};
-  ComponentSettings c{.full_name = std::u16string(full_name)};
+  ComponentSettings settings{.full_name = std::u16string(full_name)};
   const size_t slash = full_name.rfind(u'/');
-  c.package = full_name.substr(0, slash);
-  if (slash != full_name.npos) c.name = full_name.substr(slash + 1);
-  c.properties = {{u"com.heltrix.tamrix.component.name", c.full_name}, {u"com.heltrix.tamrix.component.type", u"kx"}};
+  settings.package = full_name.substr(0, slash);  // the whole name if there is no slash
+  if (slash != full_name.npos) settings.name = full_name.substr(slash + 1);
+  // The file may say something else, since the last value of a name counts.
+  settings.properties = {{u"com.heltrix.tamrix.component.name", settings.full_name},
+                         {u"com.heltrix.tamrix.component.type", u"kx"}};
   for (const std::string_view line : lines_of(*text)) {
     const size_t equals = line.find('=');
     if (equals == line.npos) continue;
     const std::string_view name = trimmed(line.substr(0, equals));
     const std::string_view value = trimmed(line.substr(equals + 1));
-    c.properties.emplace_back(to_utf16(name), to_utf16(value));
+    settings.properties.emplace_back(to_utf16(name), to_utf16(value));
   }
-  return c;
+  return settings;
 }
 
-// All that is needed to make an object must be there, or there is no component.
+// Everything that is needed to make an object must be there, or there is no component.
 std::optional<ComponentSettings> Repository::load(std::u16string_view full_name, std::u16string& why) const {
-  std::optional<ComponentSettings> c = properties(full_name);
-  if (!c) {
+  std::optional<ComponentSettings> settings = properties(full_name);
+  if (!settings) {
     why = u"there is no such component";
     return std::nullopt;
   }
-  const auto setting = [&](std::u16string_view name) {
-    return c->property(std::u16string(settings_prefix).append(name));
+  const auto find = [&](std::u16string_view name) {
+    return settings->property(std::u16string(settings_prefix).append(name));
   };
   const auto text = [&](std::u16string_view name) {
-    const std::u16string* const value = setting(name);
+    const std::u16string* const value = find(name);
     return value ? *value : std::u16string();
   };
-  c->application = text(u"appname");
-  c->class_name = text(u"class");
-  c->machine_code = is_true(setting(u"machinecode"));
-  c->live_edit = is_true(setting(u"live_edit"));
-  c->transactional = is_true(setting(u"transaction"));
-  c->debug = is_true(setting(u"debug"));
-  int version = -1;  // none
+  settings->application = text(u"appname");
+  settings->class_name = text(u"class");
+  settings->machine_code = is_true(find(u"machinecode"));
+  settings->live_edit = is_true(find(u"live_edit"));
+  settings->transactional = is_true(find(u"transaction"));
+  settings->debug = is_true(find(u"debug"));
+  int version = -1;  // that is the setting `cookie`; -1: there is none
   const std::string cookie = to_utf8(text(u"cookie"));
   std::from_chars(cookie.data(), cookie.data() + cookie.size(), version);
 
@@ -125,20 +127,20 @@ std::optional<ComponentSettings> Repository::load(std::u16string_view full_name,
         why = u"a library's name leads out of the repository";
         return std::nullopt;
       }
-      library = to_utf16((component(full_name) / ("C" + std::to_string(version)) / to_utf8(library)).string());
+      library = to_utf16((path_of(full_name) / ("C" + std::to_string(version)) / to_utf8(library)).string());
     }
     std::error_code missing;
     if (!fs::is_regular_file(to_utf8(library), missing)) {
       why = u"there is no library " + library;
       return std::nullopt;
     }
-    c->libraries.push_back(std::move(library));
+    settings->libraries.push_back(std::move(library));
   }
-  if (c->application.empty() || c->class_name.empty() || c->libraries.empty()) {
+  if (settings->application.empty() || settings->class_name.empty() || settings->libraries.empty()) {
     why = u"appname, class or librarylist is missing";
     return std::nullopt;
   }
-  return c;
+  return settings;
 }
 
 bool Repository::has_users() const { return !lines_of(read_whole_file(folder_ / "users").value_or("")).empty(); }
@@ -161,8 +163,8 @@ std::optional<Repository::Entry> Repository::find(std::string_view name) const {
   return {};
 }
 
-// By its mark a password is known again. The mark tells nothing about it to whoever doesn't know this process's own
-// secret.
+// A mark by which a password is known again without being stored. It tells nothing about the password to whoever
+// doesn't know the secret that this process has made for itself.
 static std::string mark_of(const std::string& hash, const std::string& password) {
   static const std::string secret = [] {
     std::string bytes(32, '\0');
@@ -177,7 +179,7 @@ static std::string mark_of(const std::string& hash, const std::string& password)
   return mark.substr(0, size);
 }
 
-// Only a password that has been right for this very hash has a mark in the list.
+// The mark is made of the hash, too, so a password that has been changed isn't recognised any more.
 std::optional<User> Repository::recognise(std::string_view name, const std::string& password) const {
   const std::optional<Entry> entry = find(name);
   const std::string mark = mark_of(entry ? entry->hash : "", password);
@@ -188,10 +190,10 @@ std::optional<User> Repository::recognise(std::string_view name, const std::stri
 
 std::optional<User> Repository::login(std::string_view name, const std::string& password) const {
   const std::optional<Entry> entry = find(name);
-  // The other hash is that of no password, so that an unknown name takes as long. Its kind is the one that
-  // `openssl passwd -6` makes.
+  // For an unknown name the password is hashed all the same, so that this takes as long. "$6$" is the kind of hash that
+  // `openssl passwd -6` makes; behind it stands only a salt.
   const std::string hash = entry ? entry->hash : "$6$x7rBv0wTgq2k$";
-  // Good hashes take memory and time, and anybody can ask for one.
+  // Good hashes take memory and time, and anybody can ask for one, so only one is made at a time.
   static std::mutex one_at_a_time;
   const std::lock_guard lock(one_at_a_time);
   static crypt_data work;

@@ -15,7 +15,7 @@
 
 namespace kx::components {
 
-// What the settings of scripts as components begin with.
+// With this the settings of a script as a component begin: com.heltrix.tamrix.component.kx.class=n_order.
 inline constexpr std::u16string_view settings_prefix = u"com.heltrix.tamrix.component.kx.";
 
 struct ComponentSettings {
@@ -24,9 +24,9 @@ struct ComponentSettings {
   std::u16string class_name;
   std::vector<std::u16string> libraries;
   bool machine_code = false;
-  bool live_edit = false;
-  bool transactional = false;
-  bool debug = false;
+  bool live_edit = false;      // each object reads the libraries anew
+  bool transactional = false;  // calls run in a transaction
+  bool debug = false;          // a library that debugs components is told of each object
   std::vector<std::pair<std::u16string, std::u16string>> properties;  // as the file has them
 
   bool operator==(const ComponentSettings&) const = default;
@@ -42,18 +42,21 @@ class Repository {
  public:
   explicit Repository(std::filesystem::path folder) : folder_(std::move(folder)) {}
 
-  // Nothing, and `why` tells the reason, for a component that isn't there or is incomplete.
+  // The settings of a component. Nothing if it isn't there or is incomplete, and then `why` tells the reason.
   std::optional<ComponentSettings> load(std::u16string_view full_name, std::u16string& why) const;
-  // All that the file says; nothing when there is none. Names come from clients, and reach no other file.
+  // Only the names and the list `properties`, which has all lines of the file; nothing when there is no file. Names
+  // come from clients, and can't lead to any other file.
   std::optional<ComponentSettings> properties(std::u16string_view full_name) const;
-  // Takes as long for a name that isn't known. The file is read anew each time.
+  // The user with this password, or nothing. An unknown name takes as long as a wrong password. The file is read anew
+  // each time.
   std::optional<User> login(std::string_view name, const std::string& password) const;
-  // The same, and quick, for those whose password has been right before.
+  // The same, but quick, and only for users whose password login() has found right before.
   std::optional<User> recognise(std::string_view name, const std::string& password) const;
   bool has_users() const;
 
  private:
-  std::filesystem::path component(std::u16string_view full_name) const;  // empty: no such name can exist
+  // Where a component's files are, without ".props" or "/C3"; empty for a name that no component can have.
+  std::filesystem::path path_of(std::u16string_view full_name) const;
   struct Entry {
     User user;
     std::string hash;  // of the password
@@ -61,8 +64,8 @@ class Repository {
   std::optional<Entry> find(std::string_view user) const;
 
   const std::filesystem::path folder_;
-  mutable std::mutex mutex_;  // guards the next one
-  mutable std::set<std::string> right_;
+  mutable std::mutex mutex_;             // guards the next one
+  mutable std::set<std::string> right_;  // the marks (mark_of) of the passwords that have been right
 };
 
 }  // namespace kx::components

@@ -17,7 +17,7 @@ namespace {
 struct Address {
   std::string host = "127.0.0.1";
   std::string port;
-  // Whether only this machine reaches it.
+  // Whether clients can only come from this machine.
   bool is_local() const {
     if (host == "localhost" || host == "[::1]") return true;
     const bool is_number = host.find_first_not_of("0123456789.") == host.npos;  // no name such as "127.example.com"
@@ -41,24 +41,25 @@ Address address_of(const std::string& text) {
   return a;
 }
 
-// Threads that start later leave these signals alone, too.
+// The signals that kx_host_components() waits for. They are blocked, so that they don't end the process; threads that
+// start later inherit that.
 sigset_t block_signals() {
-  sigset_t ours;
-  sigemptyset(&ours);
-  for (const int signal : {SIGTERM, SIGINT, SIGHUP}) sigaddset(&ours, signal);
-  pthread_sigmask(SIG_BLOCK, &ours, nullptr);
-  return ours;
+  sigset_t awaited;
+  sigemptyset(&awaited);
+  for (const int signal : {SIGTERM, SIGINT, SIGHUP}) sigaddset(&awaited, signal);
+  pthread_sigmask(SIG_BLOCK, &awaited, nullptr);
+  return awaited;
 }
 
-// The ORB only says that it can't listen there. Whoever tries once more learns why.
+// Why the ORB can't listen at an address. It doesn't say so itself, but a listener of ours that tries the same does.
 std::string reason_against(const Address& at) {
   std::u16string host = to_utf16(at.host);
-  if (host.starts_with(u'[')) host = host.substr(1, host.size() - 2);
+  if (host.starts_with(u'[')) host = host.substr(1, host.size() - 2);  // [::1]
   const std::u16string port = to_utf16(at.port);
-  const std::unique_ptr<SMI_DRIVER_LISTENER> other(get_tcp_listener(SmiProperties()));
+  const std::unique_ptr<SMI_DRIVER_LISTENER> listener(get_tcp_listener(SmiProperties()));
   SMI_DRIVER_ERROR error;
-  const bool listens = other->startListening({host.c_str(), port.c_str()}, error);
-  return listens ? "can't be served" : to_utf8(error.text);
+  const bool listens = listener->startListening({host.c_str(), port.c_str()}, error);
+  return listens ? "can't be served" : to_utf8(error.text);  // the reason may have gone meanwhile
 }
 
 void read_certificates_again() {
@@ -67,10 +68,10 @@ void read_certificates_again() {
   else write_log(u"The old certificates stay in use: " + to_utf16(fault));
 }
 
-// Both kinds of host: a process that does nothing else, and a part of another program.
+// A host of components, in a process of its own or within another program.
 class ComponentServer final : public HostedServer {
  public:
-  // Throws when it can't begin.
+  // `address`: [HOST:]PORT. `settings`: such as "Key=..., MaxConnections=100". Throws when it can't begin.
   ComponentServer(const char* address, const char* folder, const char* settings);
   std::string address() const override { return orb::listening_on(); }
   ServerCounters counters() const override { return {.connections = uint32_t(orb::connected().size())}; }
@@ -86,8 +87,10 @@ class ComponentServer final : public HostedServer {
 
 ComponentServer::ComponentServer(const char* address, const char* folder, const char* settings) {
   const Address at = address_of(address);
-  const std::u16string wrong = find_wrong_setting(
-      to_utf16(settings), {{u"IdleTimeOut", u"MaxConnections", u"MaxMessage"}, {u"Strangers"}, {u"Key", u"Authority"}});
+  const std::u16string wrong =
+      find_wrong_setting(to_utf16(settings), {.counts = {u"IdleTimeOut", u"MaxConnections", u"MaxMessage"},
+                                              .numbers = {u"Strangers"},
+                                              .texts = {u"Key", u"Authority"}});
   if (!wrong.empty()) throw std::runtime_error("kx host: this setting is wrong: " + to_utf8(wrong));
   SmiProperties given;
   given.setList(u"settings", to_utf16(settings));
@@ -107,15 +110,19 @@ ComponentServer::ComponentServer(const char* address, const char* folder, const 
   const std::string fault = orb::read_certificates();
   if (!fault.empty()) {
     if (!orb::has_certificates()) throw std::runtime_error("kx host: " + fault);
-    write_log(to_utf16(fault));
+    write_log(to_utf16(fault));  // expired certificates are in use all the same
   }
   const std::string most = std::to_string(std::max(given.getLong(u"MaxMessage", 16 << 20), 8192));  // bytes
   const int32_t idle = std::clamp(given.getLong(u"IdleTimeOut", 600), 1, INT32_MAX / 1000);         // seconds
-  // The ORB would write a line about each odd message. A client whose object never answers holds up nobody for ever.
-  if (!orb::start({"-ORBendPoint", port, "-ORBgiopMaxMsgSize", most, "-ORBclientCallTimeOutPeriod",
-                   std::to_string(idle * 1000), "-ORBinConScanPeriod", std::to_string(std::max(idle, 180)),
-                   "-ORBtraceLevel", log_everything() ? "1" : "0"}))
-    throw std::runtime_error(std::string(address) + ": can't be served");
+  // clang-format off
+  const std::vector<std::string> options{
+      "-ORBendPoint", port,
+      "-ORBgiopMaxMsgSize", most,
+      "-ORBclientCallTimeOutPeriod", std::to_string(idle * 1000),  // milliseconds: a client's object may never answer
+      "-ORBinConScanPeriod", std::to_string(std::max(idle, 180)),  // seconds until a quiet connection is closed
+      "-ORBtraceLevel", log_everything() ? "1" : "0"};             // at 1 each odd message gives a line
+  // clang-format on
+  if (!orb::start(options)) throw std::runtime_error(std::string(address) + ": can't be served");
   const Limits limits{.idle = std::chrono::seconds(idle),
                       .logins = size_t(std::max(given.getLong(u"MaxConnections", 1000), 1))};
   server_ = std::make_unique<Server>(std::filesystem::absolute(folder), limits);
@@ -124,7 +131,8 @@ ComponentServer::ComponentServer(const char* address, const char* folder, const 
 
 }  // namespace
 
-// Answers when the process has been told to end and everything has ended in order; throws when it can't begin.
+// The work of `kx host`. Returns when the process has been told to end and everything has ended in order; throws when
+// it can't begin.
 extern "C" void kx_host_components(const char* address, const char* folder, const char* settings) {
   // A message box on the server's screen would hold up the client.
   for (const char* screen : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(screen);

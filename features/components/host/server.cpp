@@ -13,10 +13,10 @@ namespace {
 
 using SteadyClock = std::chrono::steady_clock;
 
-// A moment that several threads may set and ask for.
+// When something was last used. Any thread may renew that, or ask for it.
 class LastUse {
  public:
-  void now() { at_ = SteadyClock::now().time_since_epoch().count(); }
+  void renew() { at_ = SteadyClock::now().time_since_epoch().count(); }
   SteadyClock::time_point when() const { return SteadyClock::time_point(SteadyClock::duration(at_.load())); }
   SteadyClock::duration ago() const { return SteadyClock::now() - when(); }
 
@@ -24,7 +24,7 @@ class LastUse {
   std::atomic<SteadyClock::rep> at_{SteadyClock::now().time_since_epoch().count()};
 };
 
-// Over which connections somebody calls. Callers within the process have none, and never leave.
+// The connections over which a client calls. A caller within the process has no connection, and never leaves.
 class Callers {
  public:
   using Open = std::set<std::string, std::less<>>;
@@ -35,7 +35,7 @@ class Callers {
     left_.reset();
   }
   // When the last of the connections was found closed; nothing as long as one of them is open.
-  std::optional<SteadyClock::time_point> left(const Open& open) {
+  std::optional<SteadyClock::time_point> gone_since(const Open& open) {
     const std::lock_guard lock(mutex_);
     const auto is_closed = [&](const std::string& address) { return !address.empty() && !open.contains(address); };
     std::erase_if(addresses_, is_closed);
@@ -49,12 +49,13 @@ class Callers {
   std::optional<SteadyClock::time_point> left_;
 };
 
-// An ORB also closes connections that have been quiet, after minutes, and opens them again for the next call. So only
-// who leaves soon after a call has ended; the others may come back until they have been away for too long.
+// A client without a connection may have ended. But a client's ORB also closes connections that have been quiet for
+// minutes, and opens them again for the next call. So only a client whose connection ends soon after a call has gone,
+// if it doesn't reconnect at once; the others may come back until their login hasn't been used for too long.
 constexpr std::chrono::seconds soon{25};
 constexpr std::chrono::seconds time_to_reconnect{1};
 
-// The interface under which clients look for a component's factory: "IDL:demo/n_orderHome:1.0".
+// The interface that clients expect of a component's factory, such as "IDL:demo/n_orderHome:1.0".
 std::string home_of(const std::string& component) {
   return "IDL:" + to_utf8(vek_with_last_package(to_utf16(component))) + "Home:1.0";
 }
@@ -63,39 +64,40 @@ constexpr char factory_id[] = "IDL:SessionManager/Factory:1.0";
 
 // Refused logins are logged, but a flood of them doesn't fill the log.
 void log_refusal(std::string_view user, const orb::Caller& caller, std::u16string_view why) {
-  const size_t protocol = caller.address.find(':', caller.address.find(':') + 1);  // giop:tcp:
+  const size_t second_colon = caller.address.find(':', caller.address.find(':') + 1);  // of giop:tcp:HOST:PORT
   const std::u16string line = format_text(u"%s, from %s, was refused: %s", to_utf16(user.substr(0, 100)),
-                                          to_utf16(caller.address.substr(protocol + 1)), why);
+                                          to_utf16(caller.address.substr(second_colon + 1)), why);
   if (log_everything()) write_log(line);
   else write_log_sparingly(line, why);
 }
 
 }  // namespace
 
-// What a client has got a reference to. The object behind it comes with the first call, and may be another one after a
-// call that has finished its work.
+// The place of an object, to which a client has got a reference. The object itself comes with the first call. When the
+// work for the client is done it leaves, and the next call gets another one.
 struct Server::Seat {
   explicit Seat(std::shared_ptr<Component> c) : component(std::move(c)) {}
 
   void serve(orb::Stream& stream, std::string_view operation, const Client& client) {
-    last_use.now();
+    last_use.renew();
     const std::unique_lock lock(mutex, std::chrono::seconds(30));
     if (!lock) return stream.fail(orb::transient);
-    if (depth == 0) {  // else the call has come back by way of others, and the object stays
-      if (instance && instance->isDone()) vacate();
-      if (!find_place_in(current_transaction())) return stream.fail(orb::invalid_transaction);
+    if (depth == 0) {  // otherwise the call has come back by way of other components, and the object stays
+      if (instance && instance->can_leave()) vacate();
+      if (!prepare_for(current_transaction())) return stream.fail(orb::invalid_transaction);
     }
     ++depth;
     const bool served = call_any(stream, operation, client);
     --depth;
     if (depth == 0 && served) {
-      if (ended || instance->isDone()) vacate();
+      if (ended || instance->can_leave()) vacate();
     }
-    last_use.now();
+    last_use.renew();
   }
 
-  // An object that refuses its client ends. If it has worked for others before, its own state may be why, and a new one
-  // gets the call. One without its database ends, too, and the call waits until that is back.
+  // Lets an object serve the call; false when none does. An object that refuses the client ends. If it has served
+  // others before, its own state may be the reason, so a new object gets the call. An object without its database ends,
+  // too, and the call waits until the database is back.
   bool call_any(orb::Stream& stream, std::string_view operation, const Client& client) {
     std::shared_ptr<Instance> refusing;
     for (;;) {
@@ -117,12 +119,14 @@ struct Server::Seat {
     return false;
   }
 
-  // An object that waits for the end of a transaction works in no other, since that would end its work, too. Unless it
-  // keeps something for the client another one can take its place meanwhile.
-  bool find_place_in(const std::shared_ptr<Transaction>& current) {
+  // Makes sure that the object which is here, if any, can serve a call in this transaction (null: in none). An object
+  // that waits for the end of another transaction can't, since the end of this one would end its work in both. If its
+  // work for the client is done, it makes way for another object; otherwise it keeps something for the client, and the
+  // answer is false.
+  bool prepare_for(const std::shared_ptr<Transaction>& current) {
     const std::shared_ptr<Transaction> old = instance ? instance->waits_for() : nullptr;
     if (old && old != current) {
-      if (!instance->has_voted()) return false;
+      if (!instance->has_done_its_work()) return false;
       waiting.push_back(replace(nullptr));
     }
     if (instance || !current) return true;
@@ -134,31 +138,34 @@ struct Server::Seat {
     return true;
   }
 
-  // The object goes back to the free ones if it may, and so do those whose transactions have ended.
+  // The object leaves, and so do those that have waited for transactions which have ended. Each goes back to the free
+  // ones if it can be reused.
   void vacate() {
     std::vector<std::shared_ptr<Instance>> leaving{replace(nullptr)};
     for (std::shared_ptr<Instance>& one : std::exchange(waiting, {})) {
-      const bool leaves = ended || one->isDone();
+      const bool leaves = ended || one->can_leave();
       std::vector<std::shared_ptr<Instance>>& list = leaves ? leaving : waiting;
       list.push_back(std::move(one));
     }
     for (const std::shared_ptr<Instance>& one : leaving) {
       if (!one) continue;
       one->deactivate();
-      if (one->canReuse()) component->keep(one);
+      if (one->can_be_reused()) component->keep(one);
     }
   }
   bool is_in_transaction() const { return !waiting.empty() || (instance && instance->waits_for()); }
-  bool has_done_ones() const {
-    if (instance && instance->isDone()) return true;
-    return std::ranges::any_of(waiting, [](auto& one) { return one->isDone(); });
+  bool has_leaving_ones() const {
+    if (instance && instance->can_leave()) return true;
+    return std::ranges::any_of(waiting, [](auto& one) { return one->can_leave(); });
   }
 
+  // Answers the object that was there before.
   std::shared_ptr<Instance> replace(std::shared_ptr<Instance> next) {
     const std::lock_guard lock(replacing);
     instance.swap(next);
     return next;
   }
+  // Breaks off the running call, which holds `mutex`.
   void halt() {
     const std::lock_guard lock(replacing);
     if (instance) instance->halt();
@@ -171,21 +178,22 @@ struct Server::Seat {
   const std::shared_ptr<Component> component;
   orb::Ref reference;
   LastUse last_use;
-  std::mutex replacing;
-  std::atomic<bool> ended = false;   // whoever holds the next one then lets the object go
-  std::recursive_timed_mutex mutex;  // guards the others during a whole call; one may come back by way of others
-  std::shared_ptr<Instance> instance;
-  std::vector<std::shared_ptr<Instance>> waiting;  // others, for the ends of their transactions
-  uint32_t depth = 0;
+  std::mutex replacing;             // held while `instance` changes, so that halt() can use it during a call
+  std::atomic<bool> ended = false;  // no new calls come; at the end of a running one the object leaves
+  // Guards the others during a whole call. Recursive, since a call may come back by way of other components.
+  std::recursive_timed_mutex mutex;
+  std::shared_ptr<Instance> instance;              // null: the next call gets one
+  std::vector<std::shared_ptr<Instance>> waiting;  // objects that were here before, until their transactions end
+  uint32_t depth = 0;                              // how many calls are running, each within the one before
 };
 
-// Whoever has logged in, with all that this client has got references to.
+// A client that has logged in, with all that it has got references to.
 struct Server::Login {
   void use(const orb::Caller& by) {
-    last_use.now();
+    last_use.renew();
     callers.add(by.address);
   }
-  // Calls in progress go on, even if nobody waits for the answer.
+  // Whether a call is in progress. Then the login goes on, even if nobody waits for the answer.
   bool is_busy() {
     const std::lock_guard lock(mutex);
     return std::ranges::any_of(seats, [](const auto& seat) { return seat->is_busy(); });
@@ -196,7 +204,7 @@ struct Server::Login {
   Callers callers;
   std::mutex mutex;  // guards all that follows
   bool ended = false;
-  std::map<std::string, std::pair<std::shared_ptr<Component>, orb::Ref>> factories;
+  std::map<std::string, std::pair<std::shared_ptr<Component>, orb::Ref>> factories;  // by the names of components
   std::vector<std::shared_ptr<Seat>> seats;
   orb::Ref repository;
   orb::Ref transactions_reference;
@@ -205,12 +213,13 @@ struct Server::Login {
 
 // ---- Logging in
 
-// Whoever guesses passwords waits a second for each answer, and with many connections for his turn: a machine has only
-// few guesses at a time for each user. Not for all together, since a whole company may come by way of one machine.
-// Clients whose password is known come past this.
+// Whoever guesses passwords waits a second for each answer. More connections don't help: from one machine, only a few
+// guesses at a time are checked for each user, and the others wait for their turn. There is no such limit for all users
+// together, since a whole company may come by way of one machine. Clients whose password has been right before aren't
+// held up here.
 class Server::Guesses {
  public:
-  // False: too many others are waiting.
+  // Calls `is_right` when it is this guess's turn. False: too many others are waiting.
   template <class Check>
   bool take_turn(const std::string& user_and_machine, Check&& is_right) {
     std::unique_lock lock(mutex_);
@@ -239,13 +248,13 @@ class Server::Guesses {
   static constexpr int at_a_time = 10;
   static constexpr int most_waiting = 40;
   struct Guessed {
-    int here = 0;
-    int guessing = 0;
+    int here = 0;      // guesses that wait for their turn or for their answer
+    int guessing = 0;  // those whose turn it is
   };
   std::mutex mutex_;  // guards all
   std::condition_variable changed_;
-  std::map<std::string, Guessed> all_;
-  bool over_ = false;
+  std::map<std::string, Guessed> all_;  // by user and machine
+  bool over_ = false;                   // the server ends, so nobody waits any more
 };
 
 Server::Server(std::filesystem::path folder, const Limits& limits)
@@ -277,10 +286,11 @@ bool Server::open() {
   return true;
 }
 
+// The user, or nothing if the password is wrong, and then the log tells so.
 std::optional<User> Server::check(const std::string& name, const std::string& password, const orb::Caller& caller) {
   std::optional<User> user = repository_.recognise(name, password);
   if (user) return user;
-  // The machine is the address without its port.
+  // Guesses are counted by machine: the address without its port.
   const std::string machine(caller.address.substr(0, caller.address.rfind(':')));
   const bool heard = guesses_->take_turn(name + '\n' + machine, [&] {
     user = repository_.login(name, password);
@@ -291,7 +301,7 @@ std::optional<User> Server::check(const std::string& name, const std::string& pa
   return {};
 }
 
-// What everybody can call: a login.
+// Handles the calls of the session manager, which is there for everybody: its one operation is the login.
 void Server::manage(orb::Stream& stream, std::string_view operation, const orb::Caller& caller) {
   if (operation != "createSession") return stream.fail(orb::bad_operation);
   const std::string name = stream.get<std::string>();
@@ -317,8 +327,8 @@ void Server::manage(orb::Stream& stream, std::string_view operation, const orb::
   stream.fail(orb::no_resources);
 }
 
-// With all places taken, a login of somebody who has left makes room. Who has ended just now may still seem connected
-// for a moment, so this is tried for a second.
+// Adds a login. If there are too many, that of a client who has left makes room. A client that has ended just now may
+// still seem connected for a moment, so this is tried for a second.
 bool Server::add(const std::shared_ptr<Login>& login) {
   for (int attempts = 20; attempts > 0; --attempts) {
     {
@@ -349,7 +359,7 @@ void Server::serve_session(const std::shared_ptr<Login>& login, orb::Stream& str
   if (stream.status) return;
   if (operation == "lookup") return stream.put(factory(login, name));
 
-  // Two objects of the host's own are made when a client first asks for them.
+  // `create` is for two objects of the host itself, which are made when a client first asks for them.
   if (name == transactions_name) {
     const std::lock_guard lock(login->mutex);
     if (!login->transactions_reference && !login->ended)
@@ -371,7 +381,7 @@ void Server::serve_session(const std::shared_ptr<Login>& login, orb::Stream& str
   stream.put(login->repository);
 }
 
-// The answer is a list of names and values, which is empty for a component that there isn't.
+// Answers with a list of names and values. It is empty if there is no such component.
 void Server::serve_repository(orb::Stream& stream, std::string_view operation) const {
   if (operation != "lookup") return stream.fail(orb::bad_operation);
   const std::string category = stream.get<std::string>();
@@ -390,7 +400,8 @@ void Server::serve_repository(orb::Stream& stream, std::string_view operation) c
   }
 }
 
-// A change of the settings, such as a new version, counts from the next lookup on.
+// The component with this name; null when there is none. Its settings are read each time, so a change, such as a new
+// version, counts from the next lookup on.
 std::shared_ptr<Component> Server::component(const std::string& name) {
   std::u16string why;
   std::optional<ComponentSettings> settings = repository_.load(to_utf16(name), why);
@@ -407,7 +418,7 @@ std::shared_ptr<Component> Server::component(const std::string& name) {
     current = std::make_shared<Component>(std::move(*settings));
     old = std::exchange(known, current);
   }
-  if (old) old->retire();  // destructors of its objects may come back here
+  if (old) old->retire();  // without the lock: the destructor events of its objects may come back here
   return current;
 }
 
@@ -417,13 +428,14 @@ orb::Ref Server::factory(const std::shared_ptr<Login>& login, const std::string&
   if (!wanted) return nullptr;
   const std::lock_guard lock(login->mutex);
   if (login->ended) return nullptr;
-  auto& [served, reference] = login->factories[name];
-  if (served == wanted && reference) return reference;
+  auto& [made_for, reference] = login->factories[name];
+  if (made_for == wanted && reference) return reference;
   if (reference) orb::withdraw(reference);
-  served = wanted;
+  made_for = wanted;
   reference = orb::serve({home_of(name), factory_id},
                          [this, login, wanted](orb::Stream& s, std::string_view operation, const orb::Caller& by) {
                            login->use(by);
+                           // Some clients write the signature behind the name.
                            if (operation != "create" && !operation.starts_with("create__"))
                              return s.fail(orb::bad_operation);
                            const orb::Ref made = create(login, wanted);
@@ -433,7 +445,7 @@ orb::Ref Server::factory(const std::shared_ptr<Login>& login, const std::string&
   return reference;
 }
 
-// A new object for the client, or rather its seat: the object itself is made for the first call.
+// A reference to a new object, or rather to its seat: the object itself comes with the first call.
 orb::Ref Server::create(const std::shared_ptr<Login>& login, const std::shared_ptr<Component>& component) {
   const auto seat = std::make_shared<Seat>(component);
   const std::lock_guard lock(login->mutex);
@@ -445,9 +457,10 @@ orb::Ref Server::create(const std::shared_ptr<Login>& login, const std::shared_p
                                  std::shared_ptr<Transaction> wanted = login->transactions.find(by.transaction);
                                  if (!wanted) return s.fail(orb::invalid_transaction);
                                  // The thread works in the client's transaction as long as the call lasts.
-                                 wanted.swap(current_transaction());
+                                 std::shared_ptr<Transaction>& current = current_transaction();
+                                 wanted.swap(current);
                                  seat->serve(s, operation, login->client);
-                                 wanted.swap(current_transaction());
+                                 wanted.swap(current);
                                });
   if (seat->reference) login->seats.push_back(seat);
   return seat->reference;
@@ -455,7 +468,7 @@ orb::Ref Server::create(const std::shared_ptr<Login>& login, const std::shared_p
 
 // ---- The end
 
-// The servant of each object keeps it until its last call has ended.
+// The ORB keeps the handler of an object, and with it login and seat, until the object's last call has ended.
 bool Server::end(const std::shared_ptr<Login>& login, std::optional<SteadyClock::time_point> patience) {
   std::vector<std::shared_ptr<Seat>> seats;
   {
@@ -474,7 +487,7 @@ bool Server::end(const std::shared_ptr<Login>& login, std::optional<SteadyClock:
     std::unique_lock lock(seat->mutex, patience.value_or(SteadyClock::now()));
     if (!lock) {  // a call goes on
       seat->halt();
-      if (!patience) continue;
+      if (!patience) continue;  // the object leaves at the end of the call, since the seat has ended
       const bool finished = lock.try_lock_until(*patience + time_to_finish);
       if (!finished) return false;
     }
@@ -504,7 +517,7 @@ void Server::end_unused(SteadyClock::duration unused_for) {
     for (const std::shared_ptr<Seat>& seat : seats) {
       const std::unique_lock lock(seat->mutex, std::try_to_lock);
       if (!lock || seat->depth) continue;  // it is in use
-      if (seat->has_done_ones()) seat->vacate();
+      if (seat->has_leaving_ones()) seat->vacate();
       const bool unused = seat->last_use.ago() > unused_for && !seat->is_in_transaction();
       if (!unused) continue;
       seat->vacate();
@@ -531,26 +544,26 @@ std::vector<std::shared_ptr<Server::Login>> Server::logins() {
 void Server::end_left() {
   const Callers::Open open = orb::connected();
   for (const std::shared_ptr<Login>& login : logins()) {
-    const auto left = login->callers.left(open);
+    const auto left = login->callers.gone_since(open);
     if (!left || SteadyClock::now() - *left < time_to_reconnect) continue;
     const bool left_soon = *left - login->last_use.when() < soon;
     if (left_soon && !login->is_busy()) remove(login);
   }
 }
 
-// Of those whose clients aren't connected, the one that has been away for longest goes. False: there is none.
+// Of the logins whose clients aren't connected, ends the one that hasn't been used for longest. False: there is none.
 bool Server::make_room() {
   const Callers::Open open = orb::connected();
   std::shared_ptr<Login> longest;
   for (const std::shared_ptr<Login>& login : logins()) {
     const bool longer = !longest || login->last_use.when() < longest->last_use.when();
-    if (longer && login->callers.left(open) && !login->is_busy()) longest = login;
+    if (longer && login->callers.gone_since(open) && !login->is_busy()) longest = login;
   }
   if (longest) remove(longest);
   return longest != nullptr;
 }
 
-// No new logins, then all that there are get the same time to finish their calls.
+// Lets nobody log in any more. Then all logins have the same time to finish their calls.
 bool Server::close() {
   sweeper_ = {};
   guesses_->end();
@@ -564,7 +577,7 @@ bool Server::close() {
   const SteadyClock::time_point patience = SteadyClock::now() + time_to_finish;
   for (const std::shared_ptr<Login>& login : logins)
     if (!end(login, patience)) return false;
-  for (const auto& [name, component] : components_) component->retire();
+  for (const auto& [name, component] : components_) component->retire();  // no call is left that could change the list
   return true;
 }
 

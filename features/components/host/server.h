@@ -5,8 +5,8 @@
 //   SessionManager/Factory   create(): an object of the component
 //   Tamrix/Repository        lookup("component", "package/name"): what clients may know of it
 //
-// A login ends when its client says so, or has gone; and since clients don't tell when they need something no longer,
-// everything that isn't used for a while.
+// A login ends when its client says so or has gone. Clients don't tell when they no longer need an object, so
+// everything ends that isn't used for a while.
 #pragma once
 #include <map>
 #include <thread>
@@ -17,7 +17,7 @@
 namespace kx::components {
 
 struct Limits {
-  std::chrono::seconds idle{600};
+  std::chrono::seconds idle{600};  // what isn't used for longer ends
   size_t logins = 1000;
   size_t objects = 1000;  // of one login
 };
@@ -27,14 +27,14 @@ class Server {
   Server(std::filesystem::path folder, const Limits&);
   ~Server();
   bool open();  // false when the ORB can't serve
-  // Ends the logins and their objects in order. Calls that take too long are broken off; false when one can't be, since
-  // it hangs outside of scripts. The server itself must outlive the ORB.
+  // Ends the logins and their objects in order. Calls that take too long are broken off; false when that fails with
+  // one, since it hangs outside of scripts. The server itself must outlive the ORB.
   bool close();
 
  private:
-  struct Seat;
-  struct Login;
-  class Guesses;
+  struct Seat;    // what a client's reference leads to: the place of an object, which comes with the first call
+  struct Login;   // a client, with all that it has references to
+  class Guesses;  // slows down those who guess passwords
 
   void manage(orb::Stream&, std::string_view operation, const orb::Caller&);
   std::optional<User> check(const std::string& name, const std::string& password, const orb::Caller&);
@@ -49,7 +49,8 @@ class Server {
   void end_unused(std::chrono::steady_clock::duration unused_for);
   void end_left();
   bool make_room();
-  // Calls in progress have until then, and are broken off. Without a time nobody waits for them. False: one goes on.
+  // Ends a login. `patience`: the time at which its calls in progress are broken off; false if one goes on even then.
+  // Without a time they are broken off at once, and nobody waits for them.
   bool end(const std::shared_ptr<Login>&, std::optional<std::chrono::steady_clock::time_point> patience = {});
 
   const Repository repository_;
@@ -60,7 +61,7 @@ class Server {
   std::vector<std::shared_ptr<Login>> logins_;
   std::map<std::string, std::shared_ptr<Component>> components_;
   bool closing_ = false;
-  std::jthread sweeper_;
+  std::jthread sweeper_;  // ends what isn't used
 };
 
 }  // namespace kx::components

@@ -33,7 +33,7 @@ void Transaction::mark_rollback() {
   if (status_ == active) status_ = marked_rollback;
 }
 
-// Members are listed once, however often they are called.
+// Each member is listed once, however often it is called.
 bool Transaction::join(std::shared_ptr<Instance> one) {
   const std::lock_guard lock(mutex_);
   if (ends_now_) return false;
@@ -46,28 +46,28 @@ void Transaction::leave(const Instance& one) {
   std::erase_if(members_, [&](const Member& member) { return member.instance.get() == &one; });
 }
 
-void Transaction::object(const Instance& who, bool objects) {
+void Transaction::set_veto(const Instance& who, bool vetoes) {
   const std::lock_guard lock(mutex_);
   for (Member& member : members_)
-    if (member.instance.get() == &who) member.objects = objects;
+    if (member.instance.get() == &who) member.vetoes = vetoes;
 }
 
-// A transaction that can only be rolled back is, and the caller learns that it was hopeless.
+// If the transaction can only be rolled back, that happens, and the answer is `hopeless`.
 Transaction::Outcome Transaction::commit() {
   const bool possible = status() == active;
   const Outcome outcome = end(possible);
   return possible ? outcome : hopeless;
 }
-Transaction::Outcome Transaction::rollback() { return end(false); }
+Transaction::Outcome Transaction::rollback() { return end(/*keep=*/false); }
 
-// Ends the work of all members, each in its own databases.
+// Commits or rolls back the work of all members, each in its own databases. That takes time, so the lock isn't held.
 Transaction::Outcome Transaction::end(bool keep) {
   std::vector<Member> members;
   {
     const std::lock_guard lock(mutex_);
     ends_now_ = true;
     members.swap(members_);
-    keep = keep && std::ranges::none_of(members, &Member::objects);
+    keep = keep && std::ranges::none_of(members, &Member::vetoes);
     status_ = keep ? prepared : marked_rollback;
   }
 
@@ -80,7 +80,7 @@ Transaction::Outcome Transaction::end(bool keep) {
     if (keep && member.instance->may_have_kept()) unsure = true;
   }
   const bool all_failed = failed > 0 && failed == members.size();
-  const bool dropped = !keep || (all_failed && !unsure);
+  const bool dropped = !keep || (all_failed && !unsure);  // nothing of the work is left
   const std::lock_guard lock(mutex_);
   status_ = dropped ? rolled_back : committed;
   if (dropped) return all_dropped;

@@ -25,9 +25,9 @@ class Transaction {
   bool has_ended() const { return status() > prepared; }  // all that comes behind `prepared` is an end
   bool is_late() const;                                   // it is past its time, and still holds what it has changed
   void mark_rollback();
-  bool join(std::shared_ptr<Instance>);        // false: the transaction is about to end
-  void leave(const Instance&);                 // for one that has changed nothing
-  void object(const Instance&, bool objects);  // as long as a member objects, nothing can be committed
+  bool join(std::shared_ptr<Instance>);         // false: the transaction is about to end
+  void leave(const Instance&);                  // for one that has changed nothing
+  void set_veto(const Instance&, bool vetoes);  // as long as a member has a veto, nothing can be committed
 
   // mixed: some have kept their work, or may have; hopeless: it could only be rolled back
   enum Outcome { all_done, all_dropped, mixed, hopeless };
@@ -40,7 +40,7 @@ class Transaction {
  private:
   struct Member {
     std::shared_ptr<Instance> instance;
-    bool objects = false;
+    bool vetoes = false;
   };
   Outcome end(bool keep);
   const std::chrono::steady_clock::time_point ends_;

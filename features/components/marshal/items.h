@@ -6,10 +6,12 @@
 
 namespace kx {
 
-constexpr int deepest = 64;  // values within values
+// A structure is an object that its variable has from the start: its class has the flag `autoinstantiate`.
 
-// The order in which the items of a bounded array travel: the last subscript varies fastest, in memory the first.
-// `visit` gets an item's place and may answer false to end.
+constexpr int deepest = 64;  // so many structures and arrays can lie within each other
+
+// Visits the items of an array in the order in which they travel. Of several subscripts the last varies fastest there,
+// in memory the first. `visit` gets an item's index in memory, and answers false to end the walk.
 template <class Visit>
 bool walk_items(const ScriptArray& array, Visit&& visit) {
   const std::span<const ArrayBound> bounds = array.bounds();
@@ -20,9 +22,9 @@ bool walk_items(const ScriptArray& array, Visit&& visit) {
   }
   std::vector<uint32_t> subscripts(bounds.size());  // from 0
   for (uint32_t done = 0; done < array.count; ++done) {
-    uint64_t place = 0;
-    for (size_t i = bounds.size(); i-- > 0;) place = place * bounds[i].extent() + subscripts[i];
-    if (!visit(uint32_t(place))) return false;
+    uint64_t index = 0;  // the last subscript counts most
+    for (size_t i = bounds.size(); i-- > 0;) index = index * bounds[i].extent() + subscripts[i];
+    if (!visit(uint32_t(index))) return false;
     for (size_t i = bounds.size(); i-- > 0;) {  // as in a counter, whose last digit moves first
       ++subscripts[i];
       if (subscripts[i] != bounds[i].extent()) break;
@@ -34,7 +36,7 @@ bool walk_items(const ScriptArray& array, Visit&& visit) {
 
 // ---- What the setting DumpArgs of a connection's trace shows
 
-// Lines about what a value holds are indented below its own until the end of the scope.
+// Writes the line of a value that holds others. Until the end of the scope, their lines are indented below it.
 class TracedValue {
  public:
   template <class... Values>
@@ -55,9 +57,15 @@ void trace_simple(SMI_TRACE*, bool written, const OBDATA& value);
 uint16_t built_in_class(ObThis*, const OBDATA& declared);
 uint16_t built_in_class(ObThis*, const OB_OBJECT_BASE&);
 
-bool is_union_member(uint16_t type);               // whether a union can have members of that type
-uint16_t union_member_type(const OBDATA& letter);  // the letter that a union answers is a type's number; else type_void
-// Calls a function of the application's own union class.
+// ---- Unions: objects of the application's classes that descend from corbaunion. These have the functions
+//
+//   getdiscriminatortype()     the number of the tag's type
+//   _d(), _d(tag)              the tag, which says which value the union has
+//   _v()                       the type of that value, as the letter with the type's number; null: it has none
+//   getvalue(), setvalue(any)  the value
+
+bool is_union_member(uint16_t type);               // whether tags and values can have that type
+uint16_t union_member_type(const OBDATA& letter);  // for what `_v` has answered; type_void when that is no such letter
 CallOutcome call_union(ObThis*, OB_OBJECT_BASE&, std::u16string_view function, CallArguments = {});
 
 }  // namespace kx

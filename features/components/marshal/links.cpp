@@ -3,22 +3,22 @@
 
 namespace kx {
 
-// The proxy gets a free number, or a new one.
+// The proxy gets the number of one that has ended, or a new number.
 OB_OBJECT_REMOTE* ComponentLink::make_proxy(ObThis* s, Target target, OB_RUNTIME_CLASS& type) {
   if (!target.reference) return nullptr;
-  if (free_.empty()) {
-    free_.push_back(uint32_t(targets_.size()));
+  if (free_numbers_.empty()) {
+    free_numbers_.push_back(uint32_t(targets_.size()));
     targets_.emplace_back();
   }
-  const uint32_t number = free_.back();
-  free_.pop_back();
+  const uint32_t number = free_numbers_.back();
+  free_numbers_.pop_back();
   targets_[number] = std::move(target);
   return OB_OBJECT_REMOTE::create(s, shared_from_this(), number, type);
 }
 
-const ComponentLink::Target& ComponentLink::target(uint32_t handle) const {
+const ComponentLink::Target& ComponentLink::target(uint32_t number) const {
   static const Target none;
-  return handle < targets_.size() ? targets_[handle] : none;
+  return number < targets_.size() ? targets_[number] : none;
 }
 
 // The last holder of the proxy has let go; its number can be used again.
@@ -26,7 +26,7 @@ void ComponentLink::detachProxy(OB_OBJECT_REMOTE& proxy) {
   const uint32_t number = proxy.getRemoteHandle();
   if (!target(number).reference) return;
   targets_[number] = {};
-  free_.push_back(number);
+  free_numbers_.push_back(number);
 }
 
 orb::Ref component_reference(const OB_OBJECT_BASE* object) {

@@ -27,7 +27,7 @@ namespace kx {
 namespace {
 
 using orb::Octets;
-using Moment = std::array<double, 2>;
+using Moment = std::array<double, 2>;  // the day, and the fraction of it that has passed
 using Values = std::variant<Octets, std::vector<int16_t>, std::vector<int32_t>, std::vector<float>, std::vector<double>,
                             std::vector<std::string>, std::vector<Octets>, std::vector<Moment>>;
 
@@ -52,8 +52,8 @@ struct Column {
   Octets nulls;
 };
 
-// An empty list of the kind that the type has; false for an unknown type.
-bool prepare(int32_t type, Values& values) {
+// Makes an empty list for the values of a column of this SQL type; false for an unknown type.
+bool make_list(int32_t type, Values& values) {
   switch (type) {
     case sql_bit:
     case sql_tinyint: values = Octets(); break;
@@ -81,7 +81,7 @@ bool prepare(int32_t type, Values& values) {
 
 // The type that scripts see.
 uint16_t script_type(const Column& c) {
-  const bool positive = c.flags & flag_unsigned;
+  const bool is_unsigned = c.flags & flag_unsigned;
   switch (c.type) {
     case sql_longvarchar:
     case sql_char:
@@ -89,9 +89,9 @@ uint16_t script_type(const Column& c) {
     case sql_numeric:
     case sql_decimal:
     case sql_bigint: return type_decimal;
-    case sql_integer: return positive ? type_ulong : type_long;
+    case sql_integer: return is_unsigned ? type_ulong : type_long;
     case sql_smallint:
-    case sql_tinyint: return positive ? type_uint : type_integer;
+    case sql_tinyint: return is_unsigned ? type_uint : type_integer;
     case sql_float:
     case sql_double: return type_double;
     case sql_real: return type_real;
@@ -103,7 +103,7 @@ uint16_t script_type(const Column& c) {
   }
 }
 
-// 0 for types that no column has.
+// The SQL type as which a column travels; 0 for types that no column has.
 int32_t sql_type(const ResultColumn& c) {
   switch (c.type) {
     case type_integer:
@@ -130,21 +130,21 @@ class TabularResultSet final : public IKX_NativeResultSet {
   uint32_t GetRowCount() override { return rows; }
   uint32_t GetColumnCount() override { return uint32_t(columns.size()); }
   std::optional<ResultColumn> GetColumnMetaData(uint32_t column) override {
-    if (column - 1 >= columns.size()) return {};  // columns and rows count from 1
+    if (column == 0 || column > columns.size()) return {};  // they count from 1
     const Column& c = columns[column - 1];
     const uint16_t type = script_type(c);
-    const int32_t size = type == type_decimal ? c.places : c.size;
+    const int32_t size = type == type_decimal ? c.places : c.size;  // as ResultColumn has it
     return ResultColumn{to_utf16(c.name), to_utf16(c.label), type, uint32_t(size)};
   }
   std::optional<ResultCell> GetItem(uint32_t row, uint32_t column) override;
 
   bool CopyFrom(IKX_NativeResultSet&);
 
-  uint32_t rows = 0;
+  uint32_t rows = 0;  // how many
   std::vector<Column> columns;
 };
 
-// Dates have no time, and times no date.
+// The value of a date, time or timestamp. A date's `fraction` is 0, so it has no time; a time loses its date here.
 ResultCell moment(int32_t type, double day, double fraction) {
   DateTime value;
   if (!datetime_from_daynum(value, day, fraction)) return {};
@@ -156,9 +156,10 @@ ResultCell moment(int32_t type, double day, double fraction) {
   return value;
 }
 
-// Rows and columns count from 1; there is nothing beyond them.
+// Rows and columns count from 1. Nothing for a cell that doesn't exist; an empty cell for null.
 std::optional<ResultCell> TabularResultSet::GetItem(uint32_t row, uint32_t column) {
-  if (row - 1 >= rows || column - 1 >= columns.size()) return {};
+  if (row == 0 || row > rows) return {};
+  if (column == 0 || column > columns.size()) return {};
   const Column& c = columns[column - 1];
   const size_t i = row - 1;
   if (c.nulls[i]) return ResultCell();
@@ -189,14 +190,16 @@ std::optional<ResultCell> TabularResultSet::GetItem(uint32_t row, uint32_t colum
   return ResultCell(value);
 }
 
-// ---- Other result sets, in this form
+// ---- Rows of other result sets are copied into this form
 
-// Of numbers beyond the type's range the low bits remain; only those that no integer holds are cut.
+// An integer of type T. Of a number beyond the range of T the low bits remain. Only what not even int64_t holds, whose
+// range ends at 9.2e18, is cut off before.
 template <class T>
 T whole(double value) {
   return T(int64_t(std::clamp(value, -9e18, 9e18)));
 }
 
+// The text of a decimal, or of another number without its fraction.
 Octets digits(const ResultCell& cell) {
   if (const auto* decimal = std::get_if<Decimal>(&cell)) {
     const std::string text = dec_to_ascii(*decimal);
@@ -206,9 +209,9 @@ Octets digits(const ResultCell& cell) {
   return {text.begin(), text.end()};
 }
 
-// Adds a value to its column, and for null something that stands for it. False for a value of another kind than the
+// Adds a value to its column; for null an entry that only fills the place. False for a value of another kind than the
 // column's.
-bool add(Column& c, const ResultCell& cell) {
+bool add_value(Column& c, const ResultCell& cell) {
   const auto* number = std::get_if<double>(&cell);
   const auto* date = std::get_if<DateTime>(&cell);
   const bool null = std::holds_alternative<std::monostate>(cell);
@@ -252,7 +255,7 @@ bool add(Column& c, const ResultCell& cell) {
   auto& binaries = std::get<std::vector<Octets>>(c.values);
   const auto* blob = std::get_if<std::vector<uint8_t>>(&cell);
   const bool is_number = number || std::holds_alternative<Decimal>(cell);
-  if (c.type == sql_longvarbinary) {
+  if (c.type == sql_longvarbinary) {  // all others in such lists are decimals
     binaries.push_back(blob ? *blob : Octets());
     return blob || null;
   }
@@ -268,7 +271,7 @@ bool TabularResultSet::CopyFrom(IKX_NativeResultSet& source) {
     if (!about) return false;
     Column& c = columns.emplace_back();
     c.type = sql_type(*about);
-    if (!prepare(c.type, c.values)) return false;
+    if (!make_list(c.type, c.values)) return false;
     const bool is_unsigned = about->type == type_uint || about->type == type_ulong;
     c.flags = is_unsigned ? flag_unsigned : 0;
     c.size = int32_t(about->size);
@@ -277,13 +280,13 @@ bool TabularResultSet::CopyFrom(IKX_NativeResultSet& source) {
     c.label = to_utf8(about->label);
     for (uint32_t row = 1; row <= rows; ++row) {
       const std::optional<ResultCell> cell = source.GetItem(row, i);
-      if (!cell || !add(c, *cell)) return false;
+      if (!cell || !add_value(c, *cell)) return false;
     }
   }
   return true;
 }
 
-// ---- Items
+// ---- Rows to and from a stream
 
 void put(orb::Stream& to, const Moment& m) {
   to.put(m[0]);
@@ -300,7 +303,7 @@ void get(orb::Stream& from, T& value) {
 }
 void get(orb::Stream& from, Moment& m) { m = {from.get<double>(), from.get<double>()}; }
 
-// Every value takes at least as many bytes as this.
+// So many bytes at least a value takes on the stream: texts and lists of bytes begin with a length of 4.
 template <class T>
 constexpr size_t least = std::is_arithmetic_v<T> ? sizeof(T) : 4;
 
@@ -324,7 +327,7 @@ bool read_column(orb::Stream& from, Column& c, uint32_t rows) {
   c.name = from.get<std::string>();
   c.label = from.get<std::string>();
   c.type = from.get<int32_t>();
-  if (!prepare(c.type, c.values)) return false;
+  if (!make_list(c.type, c.values)) return false;
   const bool complete = std::visit([&](auto& values) { return read_values(from, values, rows); }, c.values);
   if (!complete) return false;
   c.nulls = from.get<Octets>();
@@ -333,7 +336,8 @@ bool read_column(orb::Stream& from, Column& c, uint32_t rows) {
 
 }  // namespace
 
-// Rows that have arrived from elsewhere go on as they are; others are brought into that form first.
+// Rows that have arrived from another peer are in the form that travels, and go on as they are. Others are copied into
+// it first.
 bool write_rows(orb::Stream& to, IKX_NativeResultSet& source) {
   TabularResultSet copy;
   const auto* set = dynamic_cast<TabularResultSet*>(&source);
@@ -364,7 +368,7 @@ std::shared_ptr<IKX_NativeResultSet> read_rows(orb::Stream& from) {
   auto set = std::make_shared<TabularResultSet>();
   set->rows = from.get<uint32_t>();
   const uint32_t columns = from.get<uint32_t>();
-  constexpr uint32_t least_column = 30;  // bytes of a column without names and values
+  constexpr uint32_t least_column = 30;  // no column takes fewer bytes, even without names and values
   const bool has_rows_without_columns = columns == 0 && set->rows > 0;
   bool good = columns <= from.left() / least_column && !has_rows_without_columns;
   for (uint32_t i = 0; i < columns && good; ++i) good = read_column(from, set->columns.emplace_back(), set->rows);

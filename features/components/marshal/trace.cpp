@@ -27,10 +27,10 @@ void trace_simple(SMI_TRACE* trace, bool written, const OBDATA& value) {
       if (written) return line(u"CHAR: value(%c), ordinal(%d)", char16_t(value.u), int32_t(value.u));
       return line(u"CHAR: value(%d)", int32_t(value.u));
   }
-  // Of decimals and dates, only those that arrive have a line.
+  // Of decimals, dates and times, only those that arrive have a line.
   if (written) return;
   if (value.type == type_decimal) return line(u"DECIMAL: value(%s)", to_utf16(dec_to_ascii(decimal_of(value))));
-  const DateTime t = datetime_normal(date_of(value));
+  const DateTime t = datetime_normal(date_of(value));  // its months count from 0, its years from 1900
   line(u"DATETIME: value(%d/%d/%04d %d:%d:%d.%04d)", t.month + 1, int32_t(t.day), t.year + 1900, int32_t(t.hour),
        int32_t(t.minute), int32_t(t.second), t.microseconds);
 }

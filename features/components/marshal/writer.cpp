@@ -9,7 +9,7 @@
 
 namespace kx {
 
-namespace types = ids::type;
+namespace types = ids::type;  // the built-in classes
 
 uint16_t built_in_class(ObThis* s, const OBDATA& declared) {
   const ClassPlace type = ob_find_class(s, class_handle(declared.group, declared.type));
@@ -41,10 +41,10 @@ uint16_t union_member_type(const OBDATA& letter) {
 
 namespace {
 
-constexpr DateTime default_moment = {};
+constexpr DateTime default_moment = {};  // what stands for null
 
-// A value that has the type already. False for types that don't travel, and for a character that the other side can't
-// have.
+// Puts a value that has the declared type already. False for types that don't travel, and for a character that the
+// other side can't have.
 bool put_simple(orb::Stream& to, const OBDATA& value, uint16_t type) {
   switch (type) {
     case type_void: return true;
@@ -58,7 +58,7 @@ bool put_simple(orb::Stream& to, const OBDATA& value, uint16_t type) {
     case type_objhandle: to.put(uint32_t(value.u)); return true;
     case type_longlong: to.put(int64_t(value.i)); return true;
     case type_character:
-      if (uint16_t(value.u) > 0xFF) {
+      if (uint16_t(value.u) > 0xFF) {  // a char has one byte there
         to.fail(orb::data_conversion);
         return false;
       }
@@ -66,7 +66,7 @@ bool put_simple(orb::Stream& to, const OBDATA& value, uint16_t type) {
       return true;
     case type_string: {
       std::u16string_view text = text_of(value);
-      if (text.starts_with(u'\uFEFF')) text.remove_prefix(1);
+      if (text.starts_with(u'\uFEFF')) text.remove_prefix(1);  // a byte order mark
       to.put(to_utf8(text));
       return true;
     }
@@ -83,8 +83,8 @@ bool put_simple(orb::Stream& to, const OBDATA& value, uint16_t type) {
     case type_date:
     case type_time:
     case type_datetime: {
-      double day;
-      double fraction;
+      double day;       // since 1858-11-17
+      double fraction;  // of the day
       datetime_to_daynum(datetime_normal(value.date ? *value.date : default_moment), day, fraction);
       if (type != type_time) to.put(day);
       if (type != type_date) to.put(fraction);
@@ -97,19 +97,19 @@ bool put_simple(orb::Stream& to, const OBDATA& value, uint16_t type) {
 // What stands for null where there are no null marks.
 OBDATA null_default(uint16_t type) { return type == type_character ? node_character(u' ') : node_empty(type); }
 
-// Whether the array has the declared type and as many items in each dimension. Where these begin to count is of no
-// interest to the other side.
+// Whether an array has the declared type and as many items in each dimension as declared. The number of the first item
+// doesn't matter, since it doesn't travel.
 bool same_shape(const OBDATA& value, const ValueType& declared) {
-  const ScriptArray& a = *value.array;
-  if (a.empty.type != declared.node.type || a.unbounded != declared.array->unbounded) return false;
-  if (a.unbounded) return true;
-  return std::ranges::equal(a.bounds(), declared.array->bounds, {}, &ArrayBound::extent, &ArrayBound::extent);
+  const ScriptArray& array = *value.array;
+  if (array.empty.type != declared.node.type || array.unbounded != declared.array->unbounded) return false;
+  if (array.unbounded) return true;
+  return std::ranges::equal(array.bounds(), declared.array->bounds, {}, &ArrayBound::extent, &ArrayBound::extent);
 }
 
 }  // namespace
 
-// A simple value, converted to the declared type if need be.
-bool ComponentValueWriter::simple(const OBDATA& value, uint16_t type) {
+// Writes a simple value, converted to the declared type if need be.
+bool ComponentValueWriter::write_simple(const OBDATA& value, uint16_t type) {
   if (value.is_null()) {
     const TracedValue traced(trace_, u"Write Simple: type(%d) NULL\r\n", int32_t(type));
     if (type == type_string) {
@@ -119,55 +119,55 @@ bool ComponentValueWriter::simple(const OBDATA& value, uint16_t type) {
     return put_simple(stream_, null_default(type), type);
   }
   if (value.type == type) {
-    trace_simple(trace_, true, value);
+    trace_simple(trace_, /*written=*/true, value);
     return put_simple(stream_, value, type);
   }
   // Scripts pass characters, truth values and the like as numbers.
   OT_EXPR_STACK_SLOT converted;
   converted.set(ot_own_value(session_, node_borrowed(value)));
   const bool done = ot_convert_value(session_, converted, type) && put_simple(stream_, converted.node, type);
-  if (done) trace_simple(trace_, true, converted.node);
+  if (done) trace_simple(trace_, /*written=*/true, converted.node);
   ot_free_out_node(session_, converted.node);
   return done;
 }
 
 // The declaration decides how a value travels, since that is all that the other side knows.
 bool ComponentValueWriter::write(const OBDATA& value, const ValueType& declared) {
-  if (declared.array) return array(value, declared);
+  if (declared.array) return write_array(value, declared);
   if (declared.node.is_enumerated()) return true;  // takes no room
-  if (declared.node.is_class()) return object(value, declared);
-  return simple(value, declared.node.type);
+  if (declared.node.is_class()) return write_object(value, declared);
+  return write_simple(value, declared.node.type);
 }
 
 // Structures, rows and unions travel as what is in them, all other objects as references.
-bool ComponentValueWriter::object(const OBDATA& value, const ValueType& declared) {
+bool ComponentValueWriter::write_object(const OBDATA& value, const ValueType& declared) {
   const bool has_object = value.is_object() && !value.is_null();
-  OB_OBJECT_BASE* const o = has_object ? value.object : nullptr;
-  if (o && ob_is_rtinst_autoinstantiate(*o)) return write_fields(*o);
-  if (!o && declared.node.flags & flag_autoinstantiate) return false;
+  OB_OBJECT_BASE* const object = has_object ? value.object : nullptr;
+  if (object && ob_is_rtinst_autoinstantiate(*object)) return write_fields(*object);
+  if (!object && declared.node.flags & flag_autoinstantiate) return false;  // a structure can't be missing
   uint16_t kind;
-  if (o) kind = built_in_class(session_, *o);
+  if (object) kind = built_in_class(session_, *object);
   else kind = built_in_class(session_, declared.node);
-  if (kind == types::resultset || kind == types::adoresultset) return result_set(o);
-  const auto nil = value.is_null() ? u"NULL" : u"UNDEFINED";
+  if (kind == types::resultset || kind == types::adoresultset) return write_result_set(object);
+  const char16_t* const no_object = value.is_null() ? u"NULL" : u"UNDEFINED";  // for the trace
   if (kind == types::resultsets) {
-    const TracedValue traced(trace_, o ? u"Write ResultSet:\r\n" : u"Write ResultSets: %s\r\n", nil);
-    const ScriptArray* all = o ? ob_get_array_field(o, ids::resultsets::results) : nullptr;
+    const TracedValue traced(trace_, object ? u"Write ResultSet:\r\n" : u"Write ResultSets: %s\r\n", no_object);
+    const ScriptArray* const all = object ? ob_get_array_field(object, ids::resultsets::results) : nullptr;
     stream_.put(all ? all->count : 0u);
     for (uint32_t i = 0; all && i < all->count; ++i)
-      if (!result_set(all->at(i)->object)) return false;
+      if (!write_result_set(all->at(i)->object)) return false;
     return true;
   }
-  if (kind == types::corbaunion) return o && corba_union(o);
-  orb::Ref reference = component_reference(o);
-  const char16_t* const no_reference = o ? u"Object type error" : nil;
+  if (kind == types::corbaunion) return object && write_union(*object);
+  orb::Ref reference = component_reference(object);
+  const char16_t* const no_reference = object ? u"Object type error" : no_object;
   const TracedValue traced(trace_, u"Write Object Reference: %s\r\n", reference ? u"IOR" : no_reference);
-  if (o && !reference) return false;
+  if (object && !reference) return false;  // an object of this process
   stream_.put(std::move(reference));
   return true;
 }
 
-// Each field is followed by a null mark of its own at the end of the message.
+// Writes the fields of a structure. The null mark of each is kept for write_null_marks().
 bool ComponentValueWriter::write_fields(OB_OBJECT_BASE& object, uint32_t first) {
   if (depth_ == deepest) return false;
   ++depth_;
@@ -176,7 +176,7 @@ bool ComponentValueWriter::write_fields(OB_OBJECT_BASE& object, uint32_t first) 
   bool done = true;
   for (uint32_t i = first; i < object.getNumFields() && done; ++i) {
     const OBDATA field = ob_get_field(&object, i);
-    ValueType declared{type.image()[i], {}};
+    ValueType declared{type.image()[i], {}};  // the field of a new object
     if (field.is_array()) declared = type_of_place(field);
     done = write(field, declared);
     nested_.push_back(field.is_null());
@@ -185,11 +185,12 @@ bool ComponentValueWriter::write_fields(OB_OBJECT_BASE& object, uint32_t first) 
   return done;
 }
 
-// An unbounded array has its length in front.
-bool ComponentValueWriter::array(const OBDATA& value, const ValueType& declared) {
+// Writes the items of an array, and in front of an unbounded one their number.
+bool ComponentValueWriter::write_array(const OBDATA& value, const ValueType& declared) {
   if (depth_ == deepest) return false;
   if (!value.is_array() || !value.array || !same_shape(value, declared)) {
-    // Another shape, or an array that is null: the declared one travels.
+    // The other side expects the declared shape. Arrays of another one and texts are converted; instead of null, an
+    // array without values travels.
     const OB_CLASS_HNDL item = class_handle(declared.node.group, declared.node.type);
     bool convertible = value.type == type_string && !value.is_null();
     if (value.is_array()) convertible = value.array != nullptr;
@@ -202,57 +203,57 @@ bool ComponentValueWriter::array(const OBDATA& value, const ValueType& declared)
       shaped.value = ob_init_array(session_, *declared.array, item);
     }
     const ScriptArray* const made = shaped.value.array;
-    return made && array(shaped.value, {made->empty, declared.array});
+    return made && write_array(shaped.value, {made->empty, declared.array});
   }
 
   ++depth_;
-  const ScriptArray& a = *value.array;
+  const ScriptArray& items = *value.array;
   const TracedValue traced(trace_, u"Write Array: type(%s), %s, numItems(%u)\r\n",
-                           ot_get_class_name(session_, a.empty.type, a.empty.group),
-                           a.unbounded ? u"Unbounded" : u"Bounded", a.count);
-  if (a.unbounded) stream_.put(a.count);
-  const ValueType item{a.empty, {}};
+                           ot_get_class_name(session_, items.empty.type, items.empty.group),
+                           items.unbounded ? u"Unbounded" : u"Bounded", items.count);
+  if (items.unbounded) stream_.put(items.count);
+  const ValueType item_type{items.empty, {}};
   // Structures in an array that can grow have no null marks.
-  const bool has_structures = a.empty.is_object() && a.empty.flags & flag_autoinstantiate;
-  const bool unmarked = a.unbounded && has_structures;
-  const bool done = walk_items(a, [&](uint32_t i) {
-    const bool written = write(*a.at(i), item);
-    if (!unmarked) nested_.push_back(a.at(i)->is_null());
+  const bool has_structures = items.empty.is_object() && items.empty.flags & flag_autoinstantiate;
+  const bool unmarked = items.unbounded && has_structures;
+  const bool done = walk_items(items, [&](uint32_t i) {
+    const bool written = write(*items.at(i), item_type);
+    if (!unmarked) nested_.push_back(items.at(i)->is_null());
     return written;
   });
   --depth_;
   return done;
 }
 
-// An object without rows, and none at all, are no rows and no columns.
-bool ComponentValueWriter::result_set(OB_OBJECT_BASE* object) {
+// Writes the rows of a result set. If it has none, or there is no object at all, two zeros say: no rows, no columns.
+bool ComponentValueWriter::write_result_set(OB_OBJECT_BASE* object) {
   const TracedValue traced(trace_, object ? u"Write ResultSet:\r\n" : u"Write ResultSet: NULL\r\n");
   const std::shared_ptr<IKX_NativeResultSet> rows = object ? result_set_of(session_, object) : nullptr;
   if (rows) return write_rows(stream_, *rows);
-  stream_.put(0u);
-  stream_.put(0u);
+  stream_.put(/*rows=*/0u);
+  stream_.put(/*columns=*/0u);
   return true;
 }
 
-// The tag, and the member that belongs to it. The object's class tells the types of both.
-bool ComponentValueWriter::corba_union(OB_OBJECT_BASE* o) {
-  const CallOutcome type = call_union(session_, *o, u"getdiscriminatortype");
+// Writes a union's tag, and the value that belongs to it. The object's class tells the types of both.
+bool ComponentValueWriter::write_union(OB_OBJECT_BASE& object) {
+  const CallOutcome type = call_union(session_, object, u"getdiscriminatortype");
   if (!type.succeeded()) return false;
   const uint16_t tag_type = ot_get_uint_value(type.value());
-  const CallOutcome tag = call_union(session_, *o, u"_d");
+  const CallOutcome tag = call_union(session_, object, u"_d");
   if (!tag.succeeded()) return false;
-  if (!is_union_member(tag_type) || !simple(tag.value(), tag_type)) return false;
+  if (!is_union_member(tag_type) || !write_simple(tag.value(), tag_type)) return false;
 
-  const CallOutcome kind = call_union(session_, *o, u"_v");
-  if (!kind.succeeded()) return false;
-  if (kind.value().is_null()) {
-    stream_.put(0);  // stands for no member
+  const CallOutcome letter = call_union(session_, object, u"_v");
+  if (!letter.succeeded()) return false;
+  if (letter.value().is_null()) {
+    stream_.put(0);  // as int32_t; stands for no value
     return true;
   }
-  const uint16_t member_type = union_member_type(kind.value());
+  const uint16_t member_type = union_member_type(letter.value());
   if (member_type == type_void) return false;
-  const CallOutcome member = call_union(session_, *o, u"getvalue");
-  return member.succeeded() && simple(member.value(), member_type);
+  const CallOutcome member = call_union(session_, object, u"getvalue");
+  return member.succeeded() && write_simple(member.value(), member_type);
 }
 
 void ComponentValueWriter::write_null_marks(const std::vector<bool>& top) {

@@ -10,8 +10,8 @@ namespace kx::orb {
 
 // Items to and from the ORB's own streams.
 struct StreamAccess {
-  static void send(const Stream&, cdrStream&, size_t first = 0);
-  static void take(Stream&, cdrStream&);
+  static void send(const Stream&, cdrStream&);  // what has been put
+  static void take(Stream&, cdrStream&);        // a message that arrives, to be read with get()
 };
 
 uint32_t status_of(const CORBA::SystemException&);
@@ -21,7 +21,7 @@ Ref own(CORBA::Object_ptr);  // takes the caller's reference over; null for nil
 inline CORBA::Object_ptr address_of(const Ref& object) { return object ? object.get() : CORBA::Object::_nil(); }
 CORBA::ORB_ptr the_orb();  // started if need be; throws when that fails
 
-// The transaction of the calls that this thread sends.
+// Until the end of the scope, the calls that this thread sends carry the number of a transaction; 0: of none.
 class CarriedNumber {
  public:
   explicit CarriedNumber(uint32_t);
@@ -31,14 +31,19 @@ class CarriedNumber {
  private:
   const uint32_t outer_;
 };
-uint32_t carried_number(bool within_process);  // of the call that this thread has got
-
-void prepare_tls();            // before the ORB starts
+// The number that came with the call which this thread handles. `within_process`: the caller is in this process.
+uint32_t carried_number(bool within_process);
 ssl_ctx_st* shared_context();  // with which all encrypted connections begin
-void prepare_port();
-void watch_connections();  // afterwards
-void watch_callers();
-void carry_numbers();
+
+// ---- What start() calls
+
+void prepare_tls();   // before the ORB starts
+void prepare_port();  // before, too: the ORB then opens the port of port.cpp
+// The others need an ORB that has been started.
+void watch_connections();  // compares the names in the certificates of servers
+void watch_callers();      // notes whose call a thread handles, for admit_caller()
+void carry_numbers();      // sends and receives the numbers of transactions
+
 // Whether a message names one of the objects whose keys nobody can guess.
 bool names_secret_object(std::string_view message);
 

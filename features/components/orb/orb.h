@@ -11,6 +11,7 @@
 #include <variant>
 #include <vector>
 
+// Classes of omniORB, whose headers only this folder's sources include.
 class cdrStream;
 class cdrMemoryStream;
 namespace CORBA {
@@ -19,14 +20,16 @@ class Object;
 
 namespace kx::orb {
 
-// An object anywhere; null: none.
+// A reference to an object of this process or of another one; null: to none.
 using Ref = std::shared_ptr<CORBA::Object>;
 using Octets = std::vector<uint8_t>;
-// Texts are UTF-8; the ORB agrees with each peer on a character set. A char is one byte of Latin-1.
+// One of the values that a call or its answer consists of. Texts are UTF-8; the ORB agrees with each peer on a
+// character set. A char is one byte of Latin-1.
 using Item =
     std::variant<int16_t, uint16_t, int32_t, uint32_t, int64_t, float, double, bool, char, std::string, Octets, Ref>;
 
-// How a call has ended. All from bad_context on are system exceptions.
+// How a call has ended. user_exception: the code of the called object has thrown. All from bad_context on are system
+// exceptions: the call itself has failed.
 // clang-format off
 enum Status : uint32_t {
   fine = 0, user_exception = 1, bad_context = 2, bad_inv_order = 3, bad_param = 4, bad_operation = 5,
@@ -38,46 +41,50 @@ enum Status : uint32_t {
 };
 // clang-format on
 
-// The items of one call, on either side.
+// The items of one call. Who calls puts the arguments and gets the results; the called object gets the arguments and
+// puts the results.
 class Stream {
  public:
-  // Kept as items: the ORB encodes them for each peer, and as often as they are sent.
+  // What is put stays as items: the ORB encodes them for each peer, and as often as they are sent.
   void put(Item item) { out.push_back(std::move(item)); }
-  // The next item that has arrived. Past the end, and for bytes that are no such item, the status becomes a failure and
-  // the answer is empty; so do all further ones.
+  // The next item that has arrived. If there is none, or its bytes are no T, the status becomes a failure, and from
+  // then on each answer is empty.
   template <class T>
   T get();
   uint32_t left() const;  // bytes that have arrived and aren't read: the bound for every count that a peer sends
 
-  // In place of an answer, whose items go: the exception's id and its members follow.
+  // The call is answered with a user exception instead of results: what has been put is dropped, and the exception's
+  // members are put next.
   void begin_user_exception(std::string id);
-  // In place of an answer.
+  // The call is answered with a system exception instead of results.
   void fail(Status why) {
     out.clear();
     status = why;
   }
-  // A system exception has come in place of all items. An answer has some, and so has a user exception.
+  // Whether there is a system exception, and so no item to get. A user exception has items: its members.
   bool has_failed() const { return status > user_exception; }
 
-  std::vector<Item> out;
-  uint32_t status = fine;
-  std::string exception_id;  // of a user exception; its members are the items
+  std::vector<Item> out;     // what has been put
+  uint32_t status = fine;    // a Status
+  std::string exception_id;  // of a user exception
 
  private:
   friend struct StreamAccess;
-  // Copied whole before anybody reads, so that no script runs while a connection is half read.
+  // The message that has arrived. It is copied whole before anybody reads, so that no script runs while a connection is
+  // half read.
   std::shared_ptr<cdrMemoryStream> in_;
 };
 
-// Sends what has been put and waits for the answer; called again, it sends the same again. A call is never sent twice
-// by itself. The answer is the status.
-// It carries the number of the transaction that it belongs to; 0: none.
+// Calls the target's operation with what has been put, waits for the results, and answers the stream's status. A call
+// that fails isn't repeated; the caller can do that with the same stream, which keeps what was put. `transaction`: the
+// number of the one that the call belongs to; 0: none.
 uint32_t invoke(const Ref& target, const std::string& operation, Stream&, bool one_way = false,
                 uint32_t transaction = 0);
 // The object's next calls fail when they take longer.
 void limit_calls(const Ref& target, std::chrono::milliseconds);
 
-// Asks the object unless the reference tells. `why` gets the status of a question that has failed.
+// Whether the object has this interface. It is asked, unless the reference tells. `why` gets the status of a question
+// that has failed.
 bool is_a(const Ref&, const std::string& type_id, uint32_t* why = nullptr);
 Ref from_text(const std::string&);  // "IOR:...", "corbaloc:..."; null when it is neither
 std::string to_text(const Ref&);    // "IOR:..."
@@ -85,25 +92,28 @@ std::string to_text(const Ref&);    // "IOR:..."
 // ---- Objects of this process
 
 struct Caller {                  // valid while its call is handled
-  std::string_view address;      // giop:tcp:HOST:PORT or giop:ssl:...; both empty within the process
+  std::string_view address;      // giop:tcp:HOST:PORT or giop:ssl:HOST:PORT; empty for a caller in this process
   std::string_view certificate;  // its subject; empty when the caller has shown none
-  uint32_t transaction = 0;      // that the call belongs to
+  uint32_t transaction = 0;      // the number of the one that the call belongs to; 0: none
 };
-// Reads the arguments from the stream and puts the answer there. Runs on any thread, and several at a time.
+// Carries out the calls of an object: gets the arguments from the stream and puts the results there. Runs on any
+// thread, and several at a time.
 using Handler = std::function<void(Stream&, std::string_view operation, const Caller&)>;
 
-// `type_ids`: the interfaces that the object has, the most derived first. Without a key, which others need to reach it
-// by address, it gets one that nobody can guess. Null when the ORB can't open its port.
+// Makes an object that others can call. `type_ids`: the interfaces that it has, the most derived first. `key`: its name
+// in addresses; without one it gets a key that nobody can guess, so only those reach it who were given the reference.
+// Null when the ORB can't open its port.
 Ref serve(std::vector<std::string> type_ids, Handler, std::string key = {});
 Ref served(const std::string& key);  // the object that this process serves with a key of its own; null: there is none
-// New calls find no object; the handler goes when the last call has ended.
+// Ends an object of this process: new calls don't find it any more; the handler goes when the last call has ended.
 void withdraw(const Ref&);
 // HOST:PORT of the first port that this process serves on; empty before the first object.
 std::string listening_on();
 // The addresses of all who are connected now, as callers have them.
 std::set<std::string, std::less<>> connected();
-// Whose call this thread handles has logged in. At a port of the kind "giop:port:tcp:HOST:PORT" (or ssl) others may
-// only send short messages, and soon have to go. Whoever names an object without a well-known key has logged in, too.
+// The client whose call this thread handles has logged in. At a port of the kind "giop:port:tcp:HOST:PORT" (or ssl) all
+// others may only send short messages, and soon have to go. A client who calls an object whose key nobody can guess
+// counts as logged in, too.
 void admit_caller();
 
 // ---- The ORB of this process
@@ -120,13 +130,14 @@ struct Tls {
   std::string password;   // of the key
 };
 bool set_tls(Tls);  // false: the ORB has been started already
-// Reads the files of set_tls() again, for all connections that begin from now on. Empty; or what is wrong with them,
-// and then those read before stay in use. If there are none, such as have expired must do.
+// Reads the files of set_tls() again, for all connections that begin from now on. Answers what is wrong with them, and
+// then the certificates that were read before stay in use; empty: nothing is wrong. As long as none are in use, even
+// those that have expired are taken.
 std::string read_certificates();
-bool has_certificates();  // there are some in use
+bool has_certificates();  // some are in use
 
 // Asked about a certificate that nobody known has signed, that has expired or that names another host. A client is
-// asked on the thread that calls. Without an answer such a peer is refused.
+// asked on the thread that calls. As long as nobody has set such a function, these peers are refused.
 using Trust = std::function<bool(const std::string& subject, int reason)>;  // X509_V_ERR_...
 void set_trust(Trust);
 // What has become of the connections that this thread's calls have opened; each is told about once.

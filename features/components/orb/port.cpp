@@ -29,7 +29,7 @@
 #include <list>
 #include <mutex>
 
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 #include "platform/memory/reserve.h"
 #include "platform/text/text.h"
 #include "platform/trace/log.h"

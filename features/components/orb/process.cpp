@@ -9,13 +9,13 @@
 namespace kx::orb {
 namespace {
 
-std::mutex process_mutex;
-CORBA::ORB_var running;
+std::mutex process_mutex;  // guards the next two
+CORBA::ORB_var running;    // nil before start() and after stop()
 bool stopped = false;
 
 // As it comes, omniORB 4.2.5 spins for ever after one odd message. With a pool of threads it doesn't, but then it
 // crashes now and then unless a connection has one thread at a time. A peer that stalls holds a thread, so the pool is
-// large.
+// large. Names and values take turns; the message size is in bytes.
 // clang-format off
 constexpr const char* settings[] = {
     "-ORBnativeCharCodeSet", "UTF-8", "-ORBgiopMaxMsgSize", "16777216", "-ORBthreadPerConnectionPolicy", "0",
@@ -37,7 +37,7 @@ Ref own(CORBA::Object_ptr object) {
   return {object, [](CORBA::Object_ptr o) { CORBA::release(o); }};
 }
 
-// Ours come first, so that those of the caller count.
+// The caller's options come behind our settings, so that they count where both say something.
 bool start(std::vector<std::string> options) {
   const std::lock_guard lock(process_mutex);
   if (!CORBA::is_nil(running)) return true;
@@ -45,13 +45,14 @@ bool start(std::vector<std::string> options) {
   std::vector<std::string> words{"kx"};
   words.insert(words.end(), std::begin(settings), std::end(settings));
   words.insert(words.end(), options.begin(), options.end());
-  std::vector<char*> addresses;
-  for (std::string& word : words) addresses.push_back(word.data());
-  int count = int(addresses.size());
+  // The ORB wants them like the arguments of main().
+  std::vector<char*> arguments;
+  for (std::string& word : words) arguments.push_back(word.data());
+  int count = int(arguments.size());
   try {
     prepare_tls();
     prepare_port();
-    running = CORBA::ORB_init(count, addresses.data());
+    running = CORBA::ORB_init(count, arguments.data());
     watch_connections();
     watch_callers();
     carry_numbers();
@@ -68,7 +69,7 @@ CORBA::ORB_ptr the_orb() {
   return running;
 }
 
-// Ending the ORB waits for calls, which may need the lock.
+// Ending the ORB waits for calls, which may need the lock, so it is released before.
 void stop() {
   CORBA::ORB_var orb;
   {
@@ -105,7 +106,8 @@ std::string listening_on() {
   const omni::orbServer::EndpointList& all = omni::omniObjAdapter::listMyEndpoints();
   if (!all.length()) return {};
   const std::string first = all[0].in();  // giop:tcp:HOST:PORT
-  return first.substr(first.find(':', first.find(':') + 1) + 1);
+  const size_t second_colon = first.find(':', first.find(':') + 1);
+  return first.substr(second_colon + 1);
 }
 
 }  // namespace kx::orb

@@ -1,4 +1,4 @@
-// Objects of this process that others call: all operations of one come to one handler.
+// Objects of this process that others call (CORBA's "servants"). Each has one handler, which gets all its operations.
 #include "features/components/orb/internal.h"
 
 #include <omniORB4/callHandle.h>
@@ -17,15 +17,16 @@
 namespace kx::orb {
 namespace {
 
-// The exception that a handler has put on its stream.
+// The exception that a handler has put on its stream, so that the ORB sends it. What begins with an underscore is what
+// the ORB asks of any exception.
 struct Raised : CORBA::UserException {
   explicit Raised(Stream s) : stream(std::move(s)) {
-    pd_insertToAnyFn = nullptr;
+    pd_insertToAnyFn = nullptr;  // these two come with code made from interface descriptions
     pd_insertToAnyFnNCP = nullptr;
   }
   void _raise() const override { throw *this; }
   const char* _NP_repoId(int* size) const override {
-    *size = int(stream.exception_id.size() + 1);
+    *size = int(stream.exception_id.size() + 1);  // with the zero behind the text
     return stream.exception_id.c_str();
   }
   void _NP_marshal(cdrStream& to) const override { StreamAccess::send(stream, to); }
@@ -34,32 +35,35 @@ struct Raised : CORBA::UserException {
   Stream stream;
 };
 
-// The ORB lets through only the exceptions on the operation's list, which it reads after the upcall has been unwound.
+// The ORB lets through only exceptions that are on the operation's list. Here that has one place, into which a thread
+// puts what its handler has raised. The ORB reads the list after the Upcall below has been unwound, so it isn't part of
+// that.
 thread_local std::string raised_id;
 thread_local const char* may_raise = "";
 
 // One call of an object: the ORB reads the arguments with it, runs the handler, and sends the answer.
 struct Upcall : omniCallDescriptor {
-  Upcall(const char* operation, const Handler& h, const Caller& c)
-      : omniCallDescriptor(run, operation, std::strlen(operation) + 1, false, &may_raise, 1, true), handler(h),
-        caller(c) {}
+  Upcall(const char* operation, const Handler& handler, const Caller& caller)
+      : omniCallDescriptor(run, operation, std::strlen(operation) + 1, /*oneway=*/false, &may_raise,
+                           /*n_user_excns=*/1, /*is_upcall=*/true),
+        handler(handler), caller(caller) {}
   void unmarshalArguments(cdrStream& from) override try {
-    const MemoryEmergency none(false);
+    const MemoryEmergency no_reserve(/*is_one=*/false);  // calls may not use up the memory that is put by
     StreamAccess::take(stream, from);
   } catch (const std::bad_alloc&) {
-    throw CORBA::NO_MEMORY(0, CORBA::COMPLETED_NO);
+    throw CORBA::NO_MEMORY(/*minor=*/0, CORBA::COMPLETED_NO);
   }
   void marshalReturnedValues(cdrStream& to) override { StreamAccess::send(stream, to); }
   static void run(omniCallDescriptor* descriptor, omniServant*) {
     Upcall& call = static_cast<Upcall&>(*descriptor);
     Stream& s = call.stream;
     try {
-      const MemoryEmergency none(false);
+      const MemoryEmergency no_reserve(/*is_one=*/false);
       call.handler(s, call.op(), call.caller);
     } catch (const std::bad_alloc&) {
       s.fail(no_memory);
     }
-    free_spare_block();
+    free_spare_block();  // which scripts have left to this thread for further use
     if (s.status == fine) return;
     if (s.status != user_exception) throw_system(s.status);
     raised_id = s.exception_id;
@@ -82,9 +86,12 @@ struct Servant : PortableServer::ServantBase {
     const std::string_view name = handle.operation_name();
     for (const char* own : {"_is_a", "_non_existent", "_not_existent", "_interface", "_repository_id"})
       if (name == own) return false;
-    const auto text = [](const char* s) { return s ? s : ""; };
-    Upcall call(name.data(), handler,
-                {text(handle.peeraddress()), text(handle.peeridentity()), carried_number(!handle.peeraddress())});
+    const char* const address = handle.peeraddress();  // null for a caller within this process
+    const char* const certificate = handle.peeridentity();
+    const Caller caller{.address = address ? address : "",
+                        .certificate = certificate ? certificate : "",
+                        .transaction = carried_number(/*within_process=*/!address)};
+    Upcall call(name.data(), handler, caller);
     handle.upcall(this, call);
     return true;
   }
@@ -92,7 +99,8 @@ struct Servant : PortableServer::ServantBase {
   const Handler handler;
 };
 
-// The first object opens the port. Keys are those that an address names, so that a well-known one can be reached.
+// Where the ORB looks for our objects (CORBA's "POA"). The ORB has several such adapters. With this one an address like
+// "corbaloc::HOST:PORT/KEY" leads to the object that has the key. The first object opens the port.
 PortableServer::POA_ptr adapter() {
   static std::mutex mutex;
   static PortableServer::POA_var known;
@@ -109,18 +117,19 @@ PortableServer::POA_ptr adapter() {
 // ---- Keys that nobody can guess
 
 constexpr std::string_view secret_mark = "kx-secret-";
-constexpr size_t secret_size = secret_mark.size() + 32;
+constexpr size_t key_bytes = 16;
+constexpr size_t secret_size = secret_mark.size() + 2 * key_bytes;  // a byte is written as two digits
 
-std::mutex secrets_mutex;  // guards the next one, which the port may still ask while the process ends
+std::mutex secrets_mutex;  // guards `secrets`, which is never destroyed: the port may ask while the process ends
 std::set<std::string, std::less<>>& secrets = *new std::set<std::string, std::less<>>;
 
 // The key is remembered, so that the port can tell who knows it.
 std::string new_secret() {
-  uint8_t random[16];
+  uint8_t random[key_bytes];
   if (getentropy(random, sizeof random) != 0) throw CORBA::NO_RESOURCES();
   std::string key(secret_mark);
   for (const uint8_t byte : random)
-    for (const int digit : {byte >> 4, byte & 15}) key += "0123456789abcdef"[digit];
+    for (const int digit : {byte >> 4, byte & 15}) key += "0123456789abcdef"[digit];  // two for each byte
   const std::lock_guard lock(secrets_mutex);
   secrets.insert(key);
   return key;
@@ -168,7 +177,7 @@ void withdraw(const Ref& object) try {
 // The ORB has no function for this, so its own list of connections is read under its lock.
 std::set<std::string, std::less<>> connected() {
   std::set<std::string, std::less<>> all;
-  omni::StrandList& list = omni::giopStrand::passive;
+  omni::StrandList& list = omni::giopStrand::passive;  // the connections that others have opened: a ring
   const omni_tracedmutex_lock lock(*omni::omniTransportLock);
   for (omni::StrandList* at = list.next; at != &list; at = at->next) {
     const auto* const strand = static_cast<omni::giopStrand*>(at);

@@ -100,9 +100,8 @@ struct Call : omniCallDescriptor {
 
 }  // namespace
 
-void StreamAccess::send(const Stream& stream, cdrStream& to, size_t first) {
-  for (size_t i = first; i < stream.out.size(); ++i)
-    std::visit([&](const auto& item) { encode(to, item); }, stream.out[i]);
+void StreamAccess::send(const Stream& stream, cdrStream& to) {
+  for (const Item& any : stream.out) std::visit([&](const auto& item) { encode(to, item); }, any);
 }
 
 // Copies what is left of a message, fragment by fragment. Numbers are padded to multiples of their size, counted from

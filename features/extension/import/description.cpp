@@ -20,11 +20,12 @@ struct Wrong {
   std::u16string text;
 };
 
-// In lower case, as all words are here. Chinese, Japanese and Korean signs are letters whatever the locale says.
+// Words are in lower case by now, so an ordinary letter is one that has a capital.
 bool is_letter(char16_t c) {
+  constexpr char16_t first_east_asian = 0x3040;  // from here on all count as letters, whatever the locale says
   if (to_upper(c) != c) return true;
   if (c < 0x80) return false;
-  return c >= 0x3040 || std::iswalpha(c);
+  return c >= first_east_asian || std::iswalpha(c);
 }
 
 // A name of the script language that is no word of this grammar.
@@ -41,7 +42,7 @@ bool is_name(std::u16string_view word) {
   return std::ranges::find(keywords, word) == std::end(keywords);
 }
 
-// Words in lower case, signs in angle brackets as messages show them, and last the end of the line.
+// The tokens of a line: words in lower case, signs in angle brackets ("<(>"), as messages show them, and last "<EOL>".
 std::vector<std::u16string> split(std::u16string_view line) {
   std::vector<std::u16string> tokens;
   while (!line.empty()) {
@@ -55,35 +56,38 @@ std::vector<std::u16string> split(std::u16string_view line) {
   return tokens;
 }
 
-// Sections begin with "class", "forward" or "globalfunctions", and end with "end" and that word again. Messages say
-// what was found and what was expected, in words that users' tools may look for: none of them is ever changed.
+// Reads one description, which consists of sections. Each begins with "class", "forward" or "globalfunctions", and ends
+// with "end" and that word again. Messages say what was found and what was expected, in words that users' tools may
+// look for: none of them is ever changed, odd or misspelt as some are.
 class ObZorvParser {
  public:
   explicit ObZorvParser(Description& result) : result_(result) {}
 
   // Goes on with the next line of the text. Throws at the first error.
-  void line(std::u16string_view text, int number) {
+  void read_line(std::u16string_view text, int number) {
     tokens_ = split(text);
     at_ = 0;
     line_ = number;
     if (section_.empty()) return begin_section();
     if (take(u"end")) return end_section();
-    if (next() == u"function" || next() == u"subroutine" || next() == u"event") return routine();
+    if (next() == u"function" || next() == u"subroutine" || next() == u"event") return read_routine();
     if (next() == u"forward") expected(u"forward");
     if (next() == u"globalfunctions") expected(u"globalfunctons");
     if (next() != u"class") expected(u"<start of command>");
     if (section_ != u"forward") expected(u"class");
     ++at_;
-    class_line(u"<newLine>");
+    read_class(u"<newLine>");
   }
 
  private:
+  // The token that comes next, or one further ahead; past the last one it is "<EOL>".
   const std::u16string& next(size_t ahead = 0) const { return tokens_[std::min(at_ + ahead, tokens_.size() - 1)]; }
   const std::u16string& take_next() {
     const std::u16string& token = next();
     ++at_;
     return token;
   }
+  // Goes past the token if it comes next.
   bool take(std::u16string_view token) {
     if (next() != token) return false;
     ++at_;
@@ -95,14 +99,15 @@ class ObZorvParser {
   [[noreturn]] void fail(std::u16string_view format, std::u16string_view word) const {
     throw Wrong{format_text(format, word, line_)};
   }
+  // `what`: the token as the message names it.
   void require(std::u16string_view token, std::u16string_view what) {
     if (!take(token)) expected(what);
   }
-  std::u16string name(std::u16string_view what = u"<word>") {
+  std::u16string take_name(std::u16string_view what = u"<word>") {
     if (!is_name(next())) expected(what);
     return take_next();
   }
-  int32_t number() {
+  int32_t take_number() {
     if (!std::ranges::all_of(next(), is_digit)) expected(u"<number>");
     const int64_t value = parse_longlong(next());
     if (value > INT32_MAX) expected(u"<number>");
@@ -112,7 +117,7 @@ class ObZorvParser {
 
   void begin_section() {
     const std::u16string word = next();
-    if (take(u"class")) class_line(end_of_line);
+    if (take(u"class")) read_class(end_of_line);
     else if (take(u"forward") || take(u"globalfunctions")) require(end_of_line, u"EOL");
     else expected(u"<class or globalfunctions or forward>");
     section_ = word;
@@ -126,20 +131,21 @@ class ObZorvParser {
     section_.clear();
   }
 
-  // "class NAME from PARENT". When a class is described twice, the later description holds.
-  void class_line(std::u16string_view end) {
-    ObZorvClassDT type{name(), {}, {}};
+  // "class NAME from PARENT", which begins a section, or stands in a "forward" section and only makes the class known.
+  // When a class has two sections, the later one holds. `line_end` is what a message calls the end of the line.
+  void read_class(std::u16string_view line_end) {
+    ObZorvClassDT type{.name = take_name(), .parent = {}, .routines = {}};
     require(u"from", u"<from>");
-    type.parent = name(u"<super class>");
-    require(end_of_line, end);
+    type.parent = take_name(u"<super class>");
+    require(end_of_line, line_end);
     std::vector<ObZorvClassDT>& all = result_.classes;
     class_ = size_t(std::ranges::find(all, type.name, &ObZorvClassDT::name) - all.begin());
     if (class_ == all.size()) all.push_back(type);
-    else if (section_.empty()) all[class_] = type;
+    else if (section_.empty()) all[class_] = type;  // no section is open yet, so this line begins one
   }
 
   // "function long NAME (PARAMETERS)", and so on. An event also has a short form, "event NAME SYSTEM_EVENT".
-  void routine() {
+  void read_routine() {
     const std::u16string kind = take_next();
     const bool global = section_ == u"globalfunctions";
     const bool is_out_of_place = global && kind != u"function";
@@ -150,8 +156,8 @@ class ObZorvParser {
     const bool short_form = described.event && has_two_names;
     if (short_form) described.result = u"long";
     else if (kind == u"subroutine") described.result = u"void";
-    else described.result = name();
-    described.name = name();
+    else described.result = take_name();
+    described.name = take_name();
 
     // Functions of a class may share a name, global functions and events not.
     std::vector<ObZorvRoutineDesc>& all = global ? result_.functions : result_.classes[class_].routines;
@@ -160,18 +166,18 @@ class ObZorvParser {
     if (described.event && is_known) fail(u"Duplicate event:%s in line:%d\n", described.name);
 
     if (short_form) {
-      described.system_event = name();
+      described.system_event = take_name();
       if (FN_SysEvtSrch(described.system_event) == no_system_event)
         fail(u"Invalid event token name:%s in line:%d\n", described.system_event);
     } else {
-      parameters(described.parameters);
+      read_parameters(described.parameters);
     }
     require(end_of_line, end_of_line);
     all.push_back(std::move(described));
   }
 
   // "()", or with a type and a name for each: "(ref long count, string names[])".
-  void parameters(std::vector<ObZorvParamDesc>& all) {
+  void read_parameters(std::vector<ObZorvParamDesc>& all) {
     require(u"<(>", u"<(>");
     if (take(u"<)>")) return;
     do {
@@ -179,21 +185,21 @@ class ObZorvParser {
       ObZorvParamDesc& parameter = all.emplace_back();
       if (take(u"ref")) parameter.mode = Parameter::by_reference;
       else if (take(u"readonly")) parameter.mode = Parameter::readonly;
-      parameter.type = name();
-      parameter.name = name();
-      if (take(u"<[>")) parameter.bounds = bounds();
+      parameter.type = take_name();
+      parameter.name = take_name();
+      if (take(u"<[>")) parameter.bounds = read_bounds();
     } while (take(u"<,>"));
     require(u"<)>", u"<,or)>");
   }
 
-  // Behind the opening bracket: "]", "5]", "0 to 9, 3]".
-  ArrayBounds bounds() {
+  // Behind the opening bracket: "]", "5]", "0 to 9, 3]". A number alone is the upper bound, and the lower one is 1.
+  ArrayBounds read_bounds() {
     ArrayBounds array;
     if (take(u"<]>")) return array;
     array.unbounded = false;
     do {
-      ArrayBound bound{1, number()};
-      if (take(u"to")) bound = {bound.upper, number()};
+      ArrayBound bound{.lower = 1, .upper = take_number()};
+      if (take(u"to")) bound = {.lower = bound.upper, .upper = take_number()};
       if (bound.lower > bound.upper) {
         --at_;  // back to the number, which the message shows
         expected(u"<greater number>");
@@ -205,11 +211,11 @@ class ObZorvParser {
   }
 
   Description& result_;
-  std::u16string section_;              // its keyword; empty between two
-  size_t class_ = 0;                    // the one to which the section belongs
+  std::u16string section_;              // the word that has begun the section; empty between two sections
+  size_t class_ = 0;                    // whose section it is: its place in `result_.classes`
   std::vector<std::u16string> tokens_;  // of the line
-  size_t at_ = 0;
-  int line_ = 0;
+  size_t at_ = 0;                       // the token that comes next
+  int line_ = 0;                        // its number, from 1
 };
 
 }  // namespace
@@ -221,7 +227,7 @@ Description parse_description(std::u16string_view text) {
   try {
     for (int number = 1; !text.empty(); ++number) {
       const std::u16string_view line = text.substr(0, text.find(u'\n'));
-      if (!line.empty()) parser.line(line, number);
+      if (!line.empty()) parser.read_line(line, number);
       text.remove_prefix(std::min(line.size() + 1, text.size()));
     }
   } catch (Wrong& wrong) {

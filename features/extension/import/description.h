@@ -8,18 +8,19 @@
 
 namespace kx::extension {
 
-// All names are in lower case.
+// All names are in lower case. A type can be any word: whether it exists is found out when the classes are built.
 struct ObZorvParamDesc {
   std::u16string name;
   std::u16string type;
   Parameter::Mode mode = Parameter::by_value;
-  std::optional<ArrayBounds> bounds;
+  std::optional<ArrayBounds> bounds;  // of an array
 };
 
 struct ObZorvRoutineDesc {
-  std::u16string name, result;  // "void" for a subroutine
+  std::u16string name;
+  std::u16string result;  // its type; "void" for a subroutine
   bool event = false;
-  std::u16string system_event;  // which then gives the parameters
+  std::u16string system_event;  // that runs the event, and gives it its parameters; empty: none
   std::vector<ObZorvParamDesc> parameters;
 };
 
@@ -30,9 +31,9 @@ struct ObZorvClassDT {
 };
 
 struct Description {
-  std::vector<ObZorvClassDT> classes;  // each once, where it is first named
+  std::vector<ObZorvClassDT> classes;  // each once, in the order in which they are first named
   std::vector<ObZorvRoutineDesc> functions;
-  std::u16string error;  // of the first line that is wrong; empty: none is
+  std::u16string error;  // what is wrong with the first line that is; empty: nothing
 };
 
 Description parse_description(std::u16string_view text);

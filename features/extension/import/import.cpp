@@ -26,9 +26,9 @@ void tell(std::u16string_view format, const Values&... values) {
   std::fputs(to_utf8(format_text(format, values...)).c_str(), stdout);
 }
 
-struct Refused {};  // thrown when the user has been told why
-constexpr uint16_t none = 0xFFFF;
-constexpr char16_t thrown[] = u"An exception throwed during parsing descriptions or building groups. \n";
+struct Refused {};                 // thrown when the user has been told why
+constexpr uint16_t none = 0xFFFF;  // in place of the number of a type, symbol or prototype
+constexpr char16_t building_failed[] = u"An exception throwed during parsing descriptions or building groups. \n";
 
 template <class... Values>
 [[noreturn]] void refuse(std::u16string_view format, const Values&... values) {
@@ -36,13 +36,14 @@ template <class... Values>
   throw Refused();
 }
 
-// The library gets all objects of a module, or none.
+// Makes the objects of one module, in a session of its own, and writes them into the library: all of them, or none.
+// Here a "group" is such an object, and a "symbol" the entry of a name in a table.
 class ObZorvImporter {
  public:
   ObZorvImporter(const std::u16string& library, std::u16string module)
       : s_(ob_mgr_init()), library_(library), module_(std::move(module)) {
     ob_set_liblist(s_, {&library_, 1});
-    ob_open_typedef_group(s_);
+    ob_open_typedef_group(s_);  // the built-in classes, from which those of modules descend
   }
   ~ObZorvImporter() { ob_mgr_terminate(s_); }
   ObZorvImporter(const ObZorvImporter&) = delete;
@@ -57,18 +58,19 @@ class ObZorvImporter {
       const ClassPlace type = declare(function.name, u"function_object", kind_function);
       const uint16_t symbol = declare_routine(type, function).module;
       complete(type);
-      ob_add_glbsym_func(*type.group, function.name, true, type.id(), symbol);
+      ob_add_glbsym_func(*type.group, function.name, /*declaration=*/true, type.id(), symbol);
     }
   }
 
-  // Times count in seconds, and what was compiled against the old objects must be older than the new ones.
+  // The new objects get a later time than those in whose place they come, since scripts that were compiled before must
+  // be seen to be older. Times count in seconds, so the clock alone may not tell the two apart.
   void save() {
     Library file(native_path(library_), Library::read_write);
     uint32_t now = uint32_t(std::time(nullptr));
     for (OB_GROUP_DATA* group : groups_) {
       const auto old = file.find(group->entry_name) ? ob_read_group_header(file, group->entry_name) : std::nullopt;
       if (old) now = std::max(now, old->compile_time + 1);
-      ob_make_face(*group);
+      ob_make_face(*group);  // a hash of what the object declares; all have theirs before any notes those of the others
     }
     for (OB_GROUP_DATA* group : groups_) {
       group->edit_time = now;
@@ -82,36 +84,43 @@ class ObZorvImporter {
   }
 
  private:
-  // A new object with one class of the object's name. Except for functions, it also has a variable of that name.
+  // A new object with one class of the object's name, which descends from `parent`. Except for functions, it also has a
+  // variable of that name.
   ClassPlace declare(const std::u16string& name, std::u16string_view parent, uint16_t kind) {
     OB_GROUP_DATA* const group = ob_new_group(s_, library_, ob_get_qualified_name(name, kind));
     if (!group) refuse(u"Too many objects: %s\n", name);
     groups_.push_back(group);
     const ClassPlace above = ob_find_class(s_, *group, parent);
     if (!above.is_object() || parent == name) refuse(u"Can not find parent class:%s\n", parent);
-    uint16_t id = no_class;
+    uint16_t id = no_class;  // and so it stays for the name of a built-in class or type, which is then refused
     const bool is_built_in = ob_is_a_system_class(s_, name) || ot_type_srch(name) != none;
-    if (!is_built_in) id = ob_class_declare(s_, *group, name, ob_get_local_class(s_, *group, above, 0));
+    constexpr int ancestor_level = 0;  // of a reference
+    if (!is_built_in) id = ob_class_declare(s_, *group, name, ob_get_local_class(s_, *group, above, ancestor_level));
     const ClassPlace type = ob_find_class(s_, group, id);
     if (!type) refuse(u"Can not declare class:%s\n", name);
     group->object_type = ob_get_ancestor_system_class(s_, type).id();
-    group->flags = uint16_t((group->flags & ~0x14) | 0x08);  // complete
+    constexpr uint16_t kind_bits = 7 << 2;  // see OB_GROUP_DATA::kind()
+    constexpr uint16_t complete_kind = 2 << 2;
+    group->flags = uint16_t((group->flags & ~kind_bits) | complete_kind);
     if (group->group_name() != name) group->name = add_text(group->constants, name);
-    ob_add_glbsym_class(*group, name, true, 3, group->id, id, group->object_type);
+    constexpr int no_reference = 3;  // the levels of references are lower
+    ob_add_glbsym_class(*group, name, /*declaration=*/true, no_reference, group->id, id, group->object_type);
     if (kind == kind_function) return type;
     const uint16_t variable = ob_global_var_declare(s_, *group, {.name = name, .type = id, .variable = false});
-    if (variable != none) ob_add_glbsym_var(*group, name, true, id, variable);
+    if (variable != none) ob_add_glbsym_var(*group, name, /*declaration=*/true, id, variable);
     return type;
   }
 
+  // The number that the object has for a type.
   uint16_t resolve(OB_GROUP_DATA& group, const std::u16string& name) {
     if (name == u"void") return type_void;
     const uint16_t type = ob_resolve_type_name(s_, group, name);
-    if (type == no_class) refuse(u"Undeclared type: %s \n%s", name, thrown);
+    if (type == no_class) refuse(u"Undeclared type: %s \n%s", name, building_failed);
     return type;
   }
 
-  // The module knows a routine by its place in the description, so none may be taken for an earlier one.
+  // Declares a function or event that the module carries out. The module knows it by its place in the description, so
+  // it must get the next prototype, and not share that of an equal one.
   const OB_PROTOTYPE& declare_routine(const ClassPlace& type, const ObZorvRoutineDesc& routine) {
     PrototypeDeclaration declaration{
         .name = routine.name, .event = routine.event, .return_type = resolve(*type.group, routine.result)};
@@ -119,20 +128,20 @@ class ObZorvImporter {
     declaration.library = module_;
     for (const ObZorvParamDesc& parameter : routine.parameters) {
       const uint16_t parameter_type = resolve(*type.group, parameter.type);
-      if (parameter_type == type_void) refuse(u"Undeclared type: %s \n%s", parameter.type, thrown);
+      if (parameter_type == type_void) refuse(u"Undeclared type: %s \n%s", parameter.type, building_failed);
       declaration.parameters.push_back({parameter.name, parameter_type, parameter.mode, parameter.bounds});
     }
     const size_t place = type.entry->prototypes.size();
-    const bool is_own_event = routine.system_event.empty();
+    const bool has_parameters = routine.system_event.empty();  // else an event has those of the system event
     uint16_t index = none;
-    if (routine.event) index = ob_new_event(s_, type, declaration, routine.system_event, is_own_event);
+    if (routine.event) index = ob_new_event(s_, type, declaration, routine.system_event, has_parameters);
     else index = ob_type_proto_decl(s_, type, declaration);
     if (index != place) refuse(u"Duplicate routine:%s in class:%s\n", routine.name, type.name());
     if (routine.event) ob_rout_declare(type, index);  // events run only where there is a routine
     return type.entry->prototypes[index];
   }
 
-  // Whether an ancestor that isn't built in has the event itself. The symbols of events begin with "+".
+  // Whether an ancestor that isn't built in declares the event. The names of events begin with "+" in symbols.
   bool has_ancestor_with(const ClassPlace& type, const std::u16string& event) {
     ClassPlace ancestor = ob_get_parent_class(s_, type);
     while (ancestor && !ancestor.is_system()) {
@@ -148,22 +157,27 @@ class ObZorvImporter {
 
   // The routines that the module describes, and those that every class has.
   void fill_class(const ClassPlace& type, const ObZorvClassDT& described) {
-    // Controls begin in a size that can be seen, in pixels.
+    // Controls begin in a size that can be seen.
     if (described.parent == u"userobject") {
-      ob_set_field_init_value(type, ob_type_field_redecl(s_, type, u"width"), node_integer(400));
-      ob_set_field_init_value(type, ob_type_field_redecl(s_, type, u"height"), node_integer(200));
+      constexpr int16_t width = 400;  // pixels
+      constexpr int16_t height = 200;
+      ob_set_field_init_value(type, ob_type_field_redecl(s_, type, u"width"), node_integer(width));
+      ob_set_field_init_value(type, ob_type_field_redecl(s_, type, u"height"), node_integer(height));
     }
     for (const ObZorvRoutineDesc& routine : described.routines) declare_routine(type, routine);
     // The topmost class that has "create" and "destroy" also runs the scripts of "constructor" and "destructor".
     for (const std::u16string event : {u"create", u"destroy"}) {
-      const uint16_t symbol = declare_routine(type, {event, u"void", true, {}, {}}).module;
+      const ObZorvRoutineDesc routine{
+          .name = event, .result = u"void", .event = true, .system_event = {}, .parameters = {}};
+      const uint16_t symbol = declare_routine(type, routine).module;
       const bool is_topmost = descends(type, ids::type::nonvisualobject) && !has_ancestor_with(type, event);
       if (is_topmost) type.entry->modules.entries[symbol].a |= symbol_runs_life_event;
     }
-    for (Routine& routine : type.entry->routines) ob_del_routine(routine);
+    for (Routine& routine : type.entry->routines) ob_del_routine(routine);  // empties it: the code is the module's
     complete(type);
   }
 
+  // Makes what objects of the class need: its table of functions and events, and the first values of its fields.
   void complete(const ClassPlace& type) {
     if (!ob_type_process_protos(s_, type) || !ob_build_instance_image(s_, *type.group, type.id()))
       refuse(u"Can not build class:%s\n", type.name());
@@ -171,11 +185,11 @@ class ObZorvImporter {
 
   ObThis* const s_;
   const std::u16string library_;
-  const std::u16string module_;
-  std::vector<OB_GROUP_DATA*> groups_;
+  const std::u16string module_;         // the file, as the objects name it
+  std::vector<OB_GROUP_DATA*> groups_;  // the new objects
 };
 
-// Loads the module only to ask it.
+// Asks the module what it has. It is loaded only for that.
 std::u16string read_description(const fs::path& path) {
   std::string why;
   const auto module = open_module(to_utf16(fs::absolute(path).string()), &why);
@@ -187,7 +201,7 @@ std::u16string read_description(const fs::path& path) {
     if (module->wide) text = wide_text(given);
     else text = wide_text(reinterpret_cast<const char*>(given));
   });
-  if (!read) refuse(thrown);
+  if (!read) refuse(building_failed);
   return text;
 }
 
@@ -214,7 +228,7 @@ bool import_module(const fs::path& module, const fs::path& library) {
     return true;
   } catch (const Refused&) {
   } catch (const std::exception& error) {
-    tell(u"%s\n%s", error.what(), thrown);
+    tell(u"%s\n%s", error.what(), building_failed);
   }
   return false;
 }
@@ -224,16 +238,17 @@ std::vector<std::string> matching_files(const std::string& pattern) {
   std::error_code ignored;
   if (fs::exists(pattern, ignored)) return {pattern};
   glob_t found{};
-  glob(pattern.c_str(), 0, nullptr, &found);
+  glob(pattern.c_str(), /*flags=*/0, /*errfunc=*/nullptr, &found);
   const std::vector<std::string> files(found.gl_pathv, found.gl_pathv + found.gl_pathc);
   globfree(&found);
   return files;
 }
 
-// Only a library is replaced, whatever the words name.
+// Makes a new library, or takes the one that is there if the user wants to `keep` what it has. A file of that name
+// which is no library stays as it is.
 bool prepare_library(const fs::path& library, bool keep) {
   try {
-    if (!keep) delete_library(library);
+    if (!keep) delete_library(library);  // leaves other files alone
     if (!keep && fs::exists(library)) throw LibraryError(LibraryStatus::exists, "another file has this name");
     if (!fs::exists(library)) Library::create(library);
     return true;
@@ -259,6 +274,7 @@ int32_t ob_save_dll_to_kxd(int32_t count, const char16_t* const* words) {
   const fs::path library = fs::absolute(native_path(wide_text(words[library_word])), ignored).lexically_normal();
   const bool is_new = !keep || !fs::exists(library, ignored);
   if (!prepare_library(library, keep)) return 0;
+  // Each import makes a session, which takes the thread over. This gives the caller's back at the end.
   const ThreadBinding binding(nullptr);
   bool any = false;
   for (const char16_t* pattern : std::span(words, size_t(count)).subspan(size_t(library_word) + 1)) {

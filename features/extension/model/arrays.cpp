@@ -73,7 +73,7 @@ class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession 
   }
 };
 
-// An unbounded array begins at 1, with as many items as the bounds have.
+// With `bounded` false, the new array begins at 1 and has as many items as the bounds would give it.
 KXRESULT make_array(KXIArrayBoundsList* list, OB_CLASS_HNDL item, bool bounded, KXISession* session, KXIArray** out) {
   ObThis* const s = runtime_of(session);
   const uint16_t type = handle_class(item);
@@ -91,13 +91,14 @@ KXRESULT make_array(KXIArrayBoundsList* list, OB_CLASS_HNDL item, bool bounded, 
   if (bounds.empty() || bounds.size() > UINT16_MAX) return nothing(out);
 
   ScriptArray* array;
-  if (bounded) array = ot_array_create_bounded(s, item, 0, bounds);
-  else array = ot_array_create_unbounded(s, item, 0, uint32_t(count));
+  if (bounded) array = ot_array_create_bounded(s, item, /*item_flags=*/0, bounds);
+  else array = ot_array_create_unbounded(s, item, /*item_flags=*/0, uint32_t(count));
   NativeVariable made(s, node_array(array, type, handle_group(item)));
-  if (type == type_decimal) made.value.flags |= places_mask;
+  if (type == type_decimal) made.value.flags |= places_mask;  // any number of decimal places
   return new_array(made.value, session, out);
 }
 
+// The class as a type for items. Without a class of that name it is no_class, which make_array refuses.
 OB_CLASS_HNDL class_named(KXIString* name, KXISession* session) {
   ObThis* const s = runtime_of(session);
   const std::optional<std::u16string_view> text = text_of(name);
@@ -129,17 +130,17 @@ KXRESULT CreateKXIArrayBounds(int32_t lower, int32_t upper, KXISession*, KXIArra
 }
 
 KXRESULT CreateKXIArray(KXIArrayBoundsList* bounds, int32_t kind, KXISession* session, KXIArray** out) {
-  return make_array(bounds, class_handle(no_group, type_of_kind(kind)), true, session, out);
+  return make_array(bounds, class_handle(no_group, type_of_kind(kind)), /*bounded=*/true, session, out);
 }
 KXRESULT CreateKXIUnboundedArray(KXIArrayBoundsList* bounds, int32_t kind, KXISession* session, KXIArray** out) {
-  return make_array(bounds, class_handle(no_group, type_of_kind(kind)), false, session, out);
+  return make_array(bounds, class_handle(no_group, type_of_kind(kind)), /*bounded=*/false, session, out);
 }
 KXRESULT CreateKXIArrayOfObject(KXIArrayBoundsList* bounds, KXIString* name, KXISession* session, KXIArray** out) {
-  return make_array(bounds, class_named(name, session), true, session, out);
+  return make_array(bounds, class_named(name, session), /*bounded=*/true, session, out);
 }
 KXRESULT CreateKXIUnboundedArrayOfObject(KXIArrayBoundsList* bounds, KXIString* name, KXISession* session,
                                          KXIArray** out) {
-  return make_array(bounds, class_named(name, session), false, session, out);
+  return make_array(bounds, class_named(name, session), /*bounded=*/false, session, out);
 }
 KXRESULT CreateKXIArrayRuntime(KXINode* node, KXISession* session, KXIArrayRuntime** out) {
   if (!node) return nothing(out);

@@ -1,4 +1,5 @@
-// What the model takes from automation. Most hosts need none of it, so libkxole is looked up and not linked.
+// What the object model takes from automation (features/ole). Most hosts need none of it, so that library isn't linked,
+// but looked up when something is wanted of it.
 #include <dlfcn.h>
 
 #include "features/extension/model/model.h"
@@ -10,6 +11,7 @@ namespace {
 
 constexpr char library_name[] = "libkxole.so";
 
+// A function of the library; null when the library or the function is missing.
 template <class Function>
 Function* entry(void* library, const char* name) {
   if (!library) return nullptr;
@@ -18,9 +20,10 @@ Function* entry(void* library, const char* name) {
 
 }  // namespace
 
-// Automation works on any thread without this. Only the count of its uses shows it, to a host that has the library.
+// For a host that has the library already, each start of a runtime counts as a KXROI_Init of its thread. That is all:
+// automation works on any thread without it.
 void enter_automation() {
-  void* const library = dlopen(library_name, RTLD_NOW | RTLD_NOLOAD);
+  void* const library = dlopen(library_name, RTLD_NOW | RTLD_NOLOAD);  // null unless it is loaded already
   if (const auto init = entry<int32_t()>(library, "KXROI_Init")) init();
   if (library) dlclose(library);
 }

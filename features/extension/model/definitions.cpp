@@ -26,7 +26,8 @@ KXRESULT wrap(Shared<inspect::ArrayBoundsDefinition> bounds, KXISession*, KXIArr
   return new_bounds({bounds->lower, bounds->upper}, out);
 }
 
-// What all of them are. Each keeps its session, in which further definitions are sought.
+// What the classes below have in common: a definition's face to native code, which is the interface `Main`. It keeps
+// its session, in which further definitions are sought.
 template <class Definition, class Main>
 class Face : public Counted<Main> {
  public:
@@ -38,7 +39,7 @@ class Face : public Counted<Main> {
     if (size_t(index) >= items.size()) return nothing(out);
     return wrap(items[index], session_, out);
   }
-  // All at once, in a list that belongs to the caller.
+  // All items at once, in a list that belongs to the caller.
   template <class Items, class Item, uint8_t id>
   KXRESULT list(const Items& items, KXIListOf<Item, id>** out) {
     if (create<KXIPtrList<KXIListOf<Item, id>>>(out) < 0) return fail;
@@ -147,10 +148,10 @@ struct Script final : WithProperties<Face<ScriptDefinition, KXIScriptDef>> {
   using WithProperties::WithProperties;
   KXRESULT GetName(KXIString** out) override { return answer_text(out, d->name); }
   KXRESULT GetSignature(KXIString** out) override { return answer_text(out, d->signature); }
-  KXRESULT GetKind(int32_t* out) override { return answer(out, !d->is_event); }
+  KXRESULT GetKind(int32_t* out) override { return answer(out, !d->is_event); }  // 0: an event, 1: a function
   KXRESULT GetReturnType(KXITypeDef** out) override { return wrap(d->return_type(), session_, out); }
   KXRESULT GetReturnCardinality(KXICardinalityDef** out) override {  // no function returns an array
-    return wrap(std::make_shared<VariableCardinalityDefinition>(std::nullopt), session_, out);
+    return wrap(std::make_shared<VariableCardinalityDefinition>(/*bounds=*/std::nullopt), session_, out);
   }
   KXRESULT GetVtableId(int32_t* out) override { return answer(out, d->slot); }
   KXRESULT GetSource(KXIString** out) override { return answer_text(out, d->source()); }
@@ -201,6 +202,7 @@ struct Variable final : WithProperties<Face<VariableDefinition, KXIVariableDef>>
   KXRESULT GetBoundsKind(int32_t* out) override { return answer(out, d->cardinality()->cardinality); }
 };
 
+// `Class` is the one of the classes above that fits the definition.
 template <class Class, class Definition, class Main>
 KXRESULT face_of(const Shared<Definition>& d, KXISession* session, Main** out) {
   if (!d) return share(out, nullptr);
@@ -232,16 +234,16 @@ KXRESULT look_up(Find find, KXISession* session, KXIString* name, Main** out) {
   ObThis* const s = runtime_of(session);
   const std::optional<std::u16string_view> text = text_of(name);
   if (!s || !text) return nothing(out);
-  const auto found = find(s, *text, {});
+  const auto found = find(s, *text, /*libraries=*/{});  // the session's own
   if (!found) return nothing(out);
   return wrap(found, session, out);
 }
 
-// In a session of its own, which runs nothing.
+// For callers without a session: the definition gets one of its own, which runs nothing.
 template <class Main>
 KXRESULT look_up_in(KXIString* libraries, KXIString* name, Main** out) {
   Held<KXISession> session;
-  CreateKXISession(nullptr, libraries, true, nullptr, session.out());
+  CreateKXISession(/*application=*/nullptr, libraries, /*pcode=*/true, /*context=*/nullptr, session.out());
   return find_definition(session, name, out);
 }
 
@@ -261,9 +263,15 @@ KXRESULT find_definition(KXISession* session, KXIString* name, KXIScriptDef** ou
 
 using namespace kx::model;
 
-KXRESULT CreateKXIClassDef(KXIString* name, KXIString* in, KXIClassDef** out) { return look_up_in(in, name, out); }
-KXRESULT CreateKXITypeDef(KXIString* name, KXIString* in, KXITypeDef** out) { return look_up_in(in, name, out); }
-KXRESULT CreateKXIScriptDef(KXIString* name, KXIString* in, KXIScriptDef** out) { return look_up_in(in, name, out); }
+KXRESULT CreateKXIClassDef(KXIString* name, KXIString* libraries, KXIClassDef** out) {
+  return look_up_in(libraries, name, out);
+}
+KXRESULT CreateKXITypeDef(KXIString* name, KXIString* libraries, KXITypeDef** out) {
+  return look_up_in(libraries, name, out);
+}
+KXRESULT CreateKXIScriptDef(KXIString* name, KXIString* libraries, KXIScriptDef** out) {
+  return look_up_in(libraries, name, out);
+}
 KXRESULT CreateKXIClassDefList(KXIClassDefList** out) { return create<KXIPtrList<KXIClassDefList>>(out); }
 KXRESULT CreateKXIVariableDefList(KXIVariableDefList** out) { return create<KXIPtrList<KXIVariableDefList>>(out); }
 KXRESULT CreateKXIScriptDefList(KXIScriptDefList** out) { return create<KXIPtrList<KXIScriptDefList>>(out); }

@@ -1,5 +1,5 @@
-// The registry of component generators, which turn an application's objects into components: a key for each, which
-// names the library that has it.
+// Component generators turn an application's objects into components. Each comes in a shared library. Here is their
+// registry: a key for each, which names that library.
 #include "features/extension/model/model.h"
 #include "platform/library/modules.h"
 #include "platform/settings/settings.h"
@@ -8,6 +8,7 @@
 namespace kx::model {
 namespace {
 
+// The keys have the identifiers of generators for names, and values with the names that are used below.
 constexpr char16_t all_keys[] = u"HKEY_LOCAL_MACHINE\\Software\\Heltrix\\Quarvelstone\\10.0\\CLSID";
 
 std::u16string id_text(const KXCLSID& id) { return guid_text(std::bit_cast<Guid>(id)); }
@@ -19,7 +20,8 @@ std::u16string value_of(const KXCLSID& id, std::u16string_view name) {
   return registry_text(*value);
 }
 
-// The library stays loaded once it has given a generator.
+// Null when the library can't be loaded, or has no such generator. Else the library stays loaded, since it has the
+// generator's code.
 Held<KXIUnknown> load_generator(const KXCLSID& id, std::u16string_view library) {
   const std::shared_ptr<Module> module = library.empty() ? nullptr : load_module(library);
   if (!module) return {};
@@ -62,7 +64,7 @@ class Enumerator final : public Counted<KXIGeneratorEnumerator> {
   size_t next_ = 0;
 };
 
-// What native code sees of the registry.
+// The registry as an object for native code.
 class GeneratorRegistry final : public Counted<KXIGeneratorRegistry> {
  public:
   // Nothing is written for a library that has no such generator.
@@ -73,7 +75,7 @@ class GeneratorRegistry final : public Counted<KXIGeneratorRegistry> {
     if (!generator || generator->GetDisplayName(name.out()) < 0) return fail;
     const std::pair<std::u16string_view, std::u16string> values[] = {
         {u"InProcServer32", library},
-        {u"", std::u16string(text_of(name).value_or(u""))},
+        {u"", std::u16string(text_of(name).value_or(u""))},  // the key's own value
         {u"URL", u"project://?action=new&guid=" + id_text(id)},
         {u"KXObjectType", longlong_text(kind)},
         {u"DefaultIcon", library + u",0"},

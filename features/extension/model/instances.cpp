@@ -13,24 +13,32 @@
 namespace kx::model {
 namespace {
 
-thread_local std::optional<std::u16string> error_info;  // the last error, until somebody asks for it
+thread_local std::optional<std::u16string> error_info;  // the last error, until KXUtil_GetErrorInfo asks for it
 
-// Scripts run for the model. What they throw is settled here, so that the runtime goes on.
+// As long as such an object lives, scripts may run for native code. It notes what they throw or signal, which then is
+// the failure of this one operation: the runtime goes on.
 class Running {
  public:
   explicit Running(ObThis* s) : s_(s), binding_(s), level_(s), outer_(innermost) { innermost = this; }
   ~Running() {
-    succeeded();
+    settle();
     innermost = outer_;
   }
   Running(const Running&) = delete;
 
-  static inline thread_local Running* innermost = nullptr;
+  static inline thread_local Running* innermost = nullptr;  // gets the errors that scripts signal
   void note(std::u16string_view text, int16_t number) {
     error_ = format_text(u"%s : %d :", text.empty() ? u"Unknown Signaled By Component" : text, number);
   }
   // False when a script has signalled an error, or thrown an exception that nobody has caught.
   bool succeeded() {
+    settle();
+    return !error_;
+  }
+
+ private:
+  // Takes the pending exception from the runtime, and keeps its text for KXUtil_GetErrorInfo.
+  void settle() {
     OB_OBJECT_BASE* const thrown = std::exchange(s_->engine.pending_exception, nullptr);
     if (thrown) {
       int16_t number = 96;  // "not handled", for exceptions that have no number
@@ -40,10 +48,8 @@ class Running {
       ob_let_go(s_, thrown);
     }
     if (error_) error_info = error_;
-    return !error_;
   }
 
- private:
   ObThis* const s_;
   const ThreadBinding binding_;
   const RtLevelGuard level_;
@@ -51,7 +57,7 @@ class Running {
   std::optional<std::u16string> error_;
 };
 
-// A call that hasn't come as far as the script.
+// Fails a call that hasn't come as far as the script, with the reason as an exception.
 KXRESULT refuse(KXIException** out, std::u16string_view why) {
   Held<KXIString> message;
   answer_text(message.out(), why);
@@ -59,16 +65,16 @@ KXRESULT refuse(KXIException** out, std::u16string_view why) {
   return fail;
 }
 
-// A field and the functions of one name share a record.
+// What native code can reach by a name: a field, functions, or both.
 struct Member {
   std::u16string name;
   int32_t id = 0;
-  bool readable = false;
+  bool readable = false;  // the field, and so are the next two
   bool writable = false;
-  bool method = false;
-  bool indirect = false;
-  std::u16string get = {};  // the functions behind an indirect field
-  std::u16string set = {};
+  bool indirect = false;    // it has no place in the object, but two functions:
+  std::u16string get = {};  // the name of the one that reads it
+  std::u16string set = {};  // and of the one that writes it; empty: none does
+  bool method = false;      // there are functions of this name
 };
 
 // One argument of a call.
@@ -77,7 +83,8 @@ struct Given {
   bool by_reference;
 };
 
-// An object for native code. One that it gets from outside is copied, unless the object lives elsewhere.
+// A script's object for native code: a new one, or one that exists. That is copied if others hold it, unless it belongs
+// to another session or machine ("non-local").
 class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private OfSession {
  public:
   Instance(KXISession* session, std::u16string_view class_name) : OfSession(session) {
@@ -89,11 +96,11 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
     if (!object || object->session != s) throw std::invalid_argument("no object of this runtime");
     if (object->isNonLocal()) hold(object);
     else hold(ob_copy_rtinst(s, object));
-    if (auto rows = result_set_of(s, object)) attach_result_set(s, node.object, std::move(rows));
+    if (auto rows = result_set_of(s, object)) attach_result_set(s, node.object, std::move(rows));  // a copy has none
   }
   ~Instance() override {
     if (!s) return;
-    const Running running(s);
+    const Running running(s);  // the object may die now, and its destructor is a script
     ob_clear_instance_ref(s, &node);
   }
 
@@ -130,11 +137,11 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
     const Member* const member = find(names[0]);
     if (!member) return fail;
     ids[0] = member->id;
-    for (int32_t i = 1; i < count; ++i) ids[i] = i + 2;  // the names of parameters
+    for (int32_t i = 1; i < count; ++i) ids[i] = i + 2;  // parameters get numbers, too, but no function here takes them
     return 0;
   }
 
-  // No garbage is collected between the two.
+  // Between BeginCall and EndCall no garbage is collected: that happens when the outermost call ends.
   KXRESULT BeginCall() override {
     if (!s) return fail;
     ++begun_;
@@ -143,7 +150,7 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
   }
   KXRESULT EndCall() override {
     if (!s || !begun_) return 0;
-    const Running last(s);
+    const Running last(s);  // collects the garbage at the end of this function, if no other call is left by then
     --begun_;
     --s->engine.call_level;
     return 0;
@@ -162,7 +169,7 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
   KXRESULT GetRuntimeInstance(KXIRuntimeInstance** out) override { return answer(out, outside(node.object)); }
 
  private:
-  bool alive() const { return s && node.object; }
+  bool alive() const { return s && node.object; }  // neither the runtime nor the object has ended
   ClassPlace type() const { return {node.object->getClassInfo()->group, node.object->getClassInfo()->entry}; }
   void hold(OB_OBJECT_BASE* object) {
     if (!object || !object->getClassInfo()) throw std::invalid_argument("no object");
@@ -185,13 +192,14 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
   KXRESULT invoke(const Member&, KXIArgument* const*, int32_t count, KXIValue**, KXIException**, int32_t* wrong);
   KXRESULT run(std::u16string_view name, MemberAccess, std::span<const Given>, KXIValue**, KXIException**);
 
-  std::vector<Member> members_;
+  std::vector<Member> members_;  // listed when somebody first looks for one
   std::once_flag listed_;
-  std::recursive_mutex calling_;
-  uint32_t begun_ = 0;
+  std::recursive_mutex calling_;  // one thread at a time; its scripts may call this object again
+  uint32_t begun_ = 0;            // calls of BeginCall without their EndCall
 };
 
-// The id of a field that objects have is its place there, from 1; all others follow.
+// Lists the public members but those of built-in classes. The id of a field that has a place in the object is that
+// place, from 1. Indirect fields and functions get the numbers behind the last place.
 void Instance::list_members() {
   int32_t last = int32_t(node.object->getNumFields());
   for (const FieldInfo& field : ob_get_type_field_info(s, type())) {
@@ -217,7 +225,8 @@ void Instance::list_members() {
       if (function.kind == FieldFunction::set) member.set = function.name;
     }
   }
-  for (const PrototypePlace& function : ob_get_type_proto_names(s, type(), RoutineFilter::functions, true)) {
+  for (const PrototypePlace& function :
+       ob_get_type_proto_names(s, type(), RoutineFilter::functions, /*ancestors=*/true)) {
     if (function.prototype->access() != access_public) continue;
     const std::u16string name(prototype_name(*function.owner.group, *function.prototype));
     const auto known = std::ranges::find(members_, name, &Member::name);
@@ -235,7 +244,8 @@ KXRESULT Instance::get(const Member* member, KXIValue** out) {
   if (!member || !member->readable || !out) return nothing(out);
   *out = nullptr;
   if (member->indirect) {
-    const KXRESULT status = run(member->get, MemberAccess::open, {}, out, nullptr);
+    // `open`: the function may be private, since it runs for everybody who may read the field.
+    const KXRESULT status = run(member->get, MemberAccess::open, /*given=*/{}, out, /*why=*/nullptr);
     if (status < 0 || !*out) return fail;
     return 0;
   }
@@ -248,11 +258,11 @@ KXRESULT Instance::get(const Member* member, KXIValue** out) {
 
 // An indirect field is set by a function of the class, any other is written where it lies.
 KXRESULT Instance::set(const Member* member, KXIValue* value) {
-  const Given given{node_of(value, s), false};
+  const Given given{.node = node_of(value, s), .by_reference = false};
   if (!member || !member->writable || !given.node) return fail;
   if (member->indirect) {
     if (member->set.empty()) return 0;  // nothing sets it, which is no failure
-    return run(member->set, MemberAccess::open, {&given, 1}, nullptr, nullptr);
+    return run(member->set, MemberAccess::open, {&given, 1}, /*result=*/nullptr, /*why=*/nullptr);
   }
   const std::lock_guard lock(calling_);
   Running running(s);
@@ -264,6 +274,7 @@ KXRESULT Instance::set(const Member* member, KXIValue* value) {
   return 0;
 }
 
+// Calls the function of that name which fits the arguments. `wrong` gets the number of an argument that can't be used.
 KXRESULT Instance::invoke(const Member& member, KXIArgument* const* arguments, int32_t count, KXIValue** result,
                           KXIException** why, int32_t* wrong) {
   const bool lacks_arguments = count > 0 && !arguments;
@@ -284,7 +295,7 @@ KXRESULT Instance::invoke(const Member& member, KXIArgument* const* arguments, i
     return refuse(why, u"Argument conversion failed");
   }
   const KXRESULT status = run(member.name, MemberAccess::stranger, given, result, why);
-  // What was passed by value is used up.
+  // What was passed by value is used up: the caller's values become null.
   for (int32_t i = 0; i < count; ++i)
     if (!given[i].by_reference) values[i]->SetNull(true);
   return status;
@@ -303,7 +314,7 @@ KXRESULT Instance::run(std::u16string_view name, MemberAccess access, std::span<
     type.assignable = argument.by_reference;
   }
   CallMatch match;
-  const PrototypePlace found = ob_type_proto_ref(s, type(), name, false, access, described, match);
+  const PrototypePlace found = ob_type_proto_ref(s, type(), name, /*event=*/false, access, described, match);
   if (!found) return refuse(why, no_match);
 
   CallArguments variables(s);
@@ -325,7 +336,7 @@ KXRESULT Instance::run(std::u16string_view name, MemberAccess access, std::span<
 
 }  // namespace
 
-// What a script signals comes here. Nothing is shown, and the script goes on.
+// The runtime calls this for an error that a script signals. Nothing is shown, and the script goes on.
 int32_t component_error(ObThis*, const ErrorStruct* error, int32_t& show, int32_t& action) {
   show = 0;
   action = error_go_on;

@@ -1,4 +1,5 @@
-// What the objects of the component model have in common: counting, interfaces, lists, and their tie to a runtime.
+// What the objects of kx/object_model.h ("the model") have in common: counting, interfaces, lists, and their tie to a
+// runtime.
 #pragma once
 #include <algorithm>
 #include <atomic>
@@ -10,7 +11,7 @@
 
 namespace kx::model {
 
-constexpr KXRESULT fail = KXRESULT_FAIL;
+constexpr KXRESULT fail = KXRESULT_FAIL;  // negative; 0 is success
 
 // One reference to a counted object, or null.
 template <class T>
@@ -29,7 +30,7 @@ class Held {
   }
   T* operator->() const { return object_; }
   operator T*() const { return object_; }
-  // For functions that store a counted reference.
+  // For functions that store an object here, with a reference that is counted already.
   T** out() {
     *this = Held();
     return &object_;
@@ -47,7 +48,7 @@ Held<T> query(KXIUnknown* object) {
   return face;
 }
 
-// ---- Answers
+// ---- Answers: each of these stores its result where the caller wants it, and tells whether that went well
 
 template <class T, class V>
 KXRESULT answer(T* out, const V& value) {
@@ -63,6 +64,7 @@ KXRESULT share(T** out, std::type_identity_t<T>* object, KXRESULT absent = 0) {
   *out = object;
   return object ? 0 : absent;
 }
+// Answers null, as a failure.
 template <class T>
 KXRESULT nothing(T** out) {
   return share(out, nullptr, fail);
@@ -82,7 +84,8 @@ std::optional<std::u16string_view> text_of(KXIString*);  // nothing for null, an
 
 // ---- Objects
 
-// An object with one or more interfaces, which ends with its last reference.
+// An object with one or more interfaces, which ends with its last reference. `Main` is the interface by which this code
+// passes it on.
 template <class Main, class... More>
 class Counted : public Main, public More... {
  public:
@@ -109,15 +112,17 @@ class Counted : public Main, public More... {
   virtual bool is_also(const KXIID&) const { return false; }  // a further name of the main interface
 
  private:
+  // Finds the interface `Face` of this object if it is the one that is asked for.
   template <class Face>
   void offer(const KXIID& id, void*& found) {
     if (!found && KXUtil_IsEqualKXIID(id, Face::iid)) found = static_cast<Face*>(this);
   }
 
-  std::atomic<uint32_t> count_{0};
+  std::atomic<uint32_t> count_{0};  // none yet: whoever makes the object adds the first
 };
 
-// A list for any of the interfaces KXIListOf. It has a cursor, which First, Next, Last and Prev move.
+// A list for any of the interfaces KXIListOf, which differ in the type of their items and in a byte of their
+// identifier. It has a cursor, which First, Next, Last and Prev move.
 template <class Face>
 class KXIPtrList;
 template <class Item, uint8_t id>
@@ -143,7 +148,7 @@ class KXIPtrList<KXIListOf<Item, id>> final : public Counted<KXIListOf<Item, id>
   KXRESULT Count(int32_t* out) override { return answer(out, items_.size()); }
   KXRESULT First(Item** out) override { return go(0, out); }
   KXRESULT Next(Item** out) override { return go(cursor_ == nowhere ? nowhere : cursor_ + 1, out); }
-  KXRESULT Last(Item** out) override { return go(items_.size() - 1, out); }
+  KXRESULT Last(Item** out) override { return go(items_.size() - 1, out); }  // of an empty list: `nowhere`
   KXRESULT Prev(Item** out) override { return go(cursor_ == nowhere ? nowhere : cursor_ - 1, out); }
 
  private:
@@ -165,17 +170,17 @@ std::vector<Held<Item>> items_of(KXIListOf<Item, id>& list) {
   return all;
 }
 
-// ---- What lives in a runtime. It may be held for longer: then it is left without one.
+// ---- Objects that live in a runtime, as a session is called here. Native code may hold them for longer.
 
-// The base of objects that have a value of the script language. The runtime knows them all, and takes the values back
-// when it ends.
+// The base of objects that have a value of the script language. The runtime knows them all. When it ends, it takes
+// their values back, and leaves them with a null `s`: then all that they do fails.
 class InRuntime {
  public:
   InRuntime(const InRuntime&) = delete;
   InRuntime& operator=(const InRuntime&) = delete;
 
-  ObThis* s = nullptr;
-  OBDATA node;  // its own; the collector knows of it
+  ObThis* s = nullptr;  // the runtime
+  OBDATA node;          // the value; what it refers to isn't collected as garbage
 
   void enter(ObThis*);
   void leave();
@@ -190,11 +195,13 @@ class InRuntime {
 struct SessionHolder {
   Held<KXISession> session;
 };
+// The base of objects that native code makes in a session. They hold the session, but it can be shut down all the same.
 class OfSession : public SessionHolder, public InRuntime {
  protected:
   explicit OfSession(KXISession*);  // throws when the session can't be started
 };
 
+// Native code has pointers to the machine's own data as types without members. These lead to the data, and back.
 inline ObThis* from(KXIRuntime* runtime) { return reinterpret_cast<ObThis*>(runtime); }
 inline OBDATA* from(KXINode* node) { return reinterpret_cast<OBDATA*>(node); }
 inline OB_OBJECT_BASE* from(KXIRuntimeInstance* object) { return reinterpret_cast<OB_OBJECT_BASE*>(object); }
@@ -202,28 +209,28 @@ inline KXIRuntime* outside(ObThis* s) { return reinterpret_cast<KXIRuntime*>(s);
 inline KXINode* outside(OBDATA* node) { return reinterpret_cast<KXINode*>(node); }
 inline KXIRuntimeInstance* outside(OB_OBJECT_BASE* object) { return reinterpret_cast<KXIRuntimeInstance*>(object); }
 
-ObThis* runtime_of(KXISession*);  // starts it; null when that fails
+ObThis* runtime_of(KXISession*);  // starts the session if need be; null when that fails
 
 // ---- values.cpp, arrays.cpp
 
-uint16_t type_of_kind(int32_t kind);  // of a simple one; else type_void
+uint16_t type_of_kind(int32_t kind);  // the type of the script language for KXI_LONG and so on; else type_void
 KXRESULT new_value(const OBDATA&, KXISession*, KXIValue**);
 KXRESULT new_array(const OBDATA&, KXISession*, KXIArray**);
-// Null for a value of another runtime.
+// The value in the object; null when that lives in another runtime.
 OBDATA* node_of(KXIValue*, ObThis*);
 OBDATA* node_of(KXIArray*, ObThis*);
-// To a field or item, with the conversions of an assignment. False when the types don't fit.
+// Assigns to a field or item as a script does, which may convert the value. False when the types don't fit.
 bool assign(ObThis*, OBDATA& target, const OBDATA& value);
 KXRESULT new_bounds(ArrayBound, KXIArrayBounds**);
 
 // ---- automation.cpp
 
 void enter_automation();
-KXRESULT new_recordset(ObThis*, OB_OBJECT_BASE* result_set, void** dispatch);
+KXRESULT new_recordset(ObThis*, OB_OBJECT_BASE* result_set, void** dispatch);  // answers an IDispatch
 
 // ---- instances.cpp, definitions.cpp
 
-int32_t component_error(ObThis*, const ErrorStruct*, int32_t& show, int32_t& action);
+int32_t component_error(ObThis*, const ErrorStruct*, int32_t& show, int32_t& action);  // a host_error_callback
 KXRESULT find_definition(KXISession*, KXIString* name, KXIClassDef**);
 KXRESULT find_definition(KXISession*, KXIString* name, KXITypeDef**);
 KXRESULT find_definition(KXISession*, KXIString* name, KXIScriptDef**);

@@ -1,4 +1,5 @@
-// Blobs, decimals, dates and times: small objects around the machine's own records.
+// Blobs, decimals, dates and times: small objects around the machine's own records. In those of dates the year is less
+// 1900, and months count from 0; native code gets and gives them so, too.
 #include <cstring>
 #include <functional>
 
@@ -10,8 +11,8 @@ namespace {
 // Bytes as the machine stores them: the length in front, and a zero behind.
 class Blob final : public Counted<KXIBlob, KXIBlobRuntime> {
  public:
-  Blob() = default;
-  Blob(uint32_t length, const void* bytes) : block_(size_t(length) + head + 1) {
+  Blob() = default;  // null
+  Blob(uint32_t length, const void* bytes) : block_(head + size_t(length) + 1) {
     std::memcpy(block_.data(), &length, head);
     if (bytes) std::memcpy(data(), bytes, length);
   }
@@ -38,12 +39,12 @@ class Blob final : public Counted<KXIBlob, KXIBlobRuntime> {
   KXRESULT GetRecord(const void** out) override { return answer(out, null() ? nullptr : block_.data()); }
 
  private:
-  static constexpr size_t head = sizeof(uint32_t);
+  static constexpr size_t head = sizeof(uint32_t);  // the length
   bool null() const { return block_.empty(); }
   uint32_t length() const { return uint32_t(block_.size() - head - 1); }
   uint8_t* data() { return block_.data() + head; }
   bool has(uint32_t offset, uint32_t count) const { return !null() && uint64_t(offset) + count <= length(); }
-  std::vector<uint8_t> block_;
+  std::vector<uint8_t> block_;  // empty: the blob is null
 };
 
 // A copy of the record that a caller has at that address, which may lie anywhere; nothing for null.
@@ -55,11 +56,12 @@ std::optional<Record> record_at(const void* address) {
   return record;
 }
 
-bool is_valid(const DateTime&) { return true; }  // values put right what is impossible
+bool is_valid(const DateTime&) { return true; }  // an impossible date is put right when it becomes a script's value
 bool is_valid(const Decimal& number) { return dec_valid(number); }
 
 // What decimals, dates and times have in common: a record or null, which can be copied, compared and turned into a
-// blob.
+// blob. `Self` is the class that is built on this, `Main` its interface, and `Access` the one that hands out the
+// record.
 template <class Self, class Record, class Main, class Access, class... More>
 class OfRecord : public Counted<Main, More..., Access> {
  public:
@@ -69,7 +71,7 @@ class OfRecord : public Counted<Main, More..., Access> {
   KXRESULT IsNull(int32_t* out) override { return answer(out, !record_); }
   KXRESULT GetRecord(const void** out) override { return answer(out, record_ ? &*record_ : nullptr); }
   KXRESULT ToBlob(KXIBlob** out) override {
-    if (!record_) return create<Blob>(out, 0, nullptr);
+    if (!record_) return create<Blob>(out, /*length=*/0, /*bytes=*/nullptr);
     return create<Blob>(out, sizeof(Record), &*record_);
   }
   KXRESULT FromBlob(KXIBlob* blob) override {
@@ -83,9 +85,11 @@ class OfRecord : public Counted<Main, More..., Access> {
     record_ = given;
     return 0;
   }
+  // A class below has one of these two at most.
   KXRESULT ToText(KXIString** out) override { return nothing(out); }
   KXRESULT FromText(KXIString*) override { return fail; }
 
+  // A copy of another object's record, which needn't be of a class of ours; nothing when it is null.
   static std::optional<Record> record_of(Main* other) {
     const void* address = nullptr;
     const Held<Access> access = query<Access>(other);
@@ -94,12 +98,13 @@ class OfRecord : public Counted<Main, More..., Access> {
   }
 
  protected:
-  // A member of the record, or what a function makes of the record.
+  // Answers a member of the record, or what a function makes of the record.
   template <class T, class Read>
   KXRESULT read(T* out, Read part) {
     if (!record_) return fail;
     return answer(out, std::invoke(part, *record_));
   }
+  // Answers what a function makes of this record and another one.
   KXRESULT relate(Main* other, int32_t* out, int (*relation)(const Record&, const Record&)) {
     const std::optional<Record> theirs = record_of(other);
     if (!record_ || !theirs) return fail;
@@ -115,9 +120,9 @@ class Number final : public OfRecord<Number, Decimal, KXIDecimal, KXIDecimalRunt
   KXRESULT Compare(KXIDecimal* other, int32_t* out) override { return relate(other, out, dec_compare); }
   KXRESULT ToDouble(double* out) override { return read(out, dec_to_double); }
   KXRESULT FromDouble(double number) override { return dec_from_double(record_.emplace(), number) ? 0 : fail; }
-  // What is no number becomes 0.
+  // A text that is no number gives 0.
   KXRESULT FromText(KXIString* string) override {
-    constexpr size_t too_long = 100;
+    constexpr size_t too_long = 100;  // characters
     if (!string) return fail;
     const std::u16string_view text = text_of(string).value_or(u"");
     Decimal& number = record_.emplace();
@@ -126,6 +131,7 @@ class Number final : public OfRecord<Number, Decimal, KXIDecimal, KXIDecimalRunt
   }
 };
 
+// For comparing part by part: the first difference that isn't 0 decides.
 int first_difference(std::initializer_list<int> differences) {
   for (const int difference : differences)
     if (difference != 0) return difference;
@@ -146,7 +152,7 @@ KXRESULT parse(std::optional<DateTime>& record, KXIString* string, DateKind kind
   return 0;
 }
 
-// The day of a date; the time in its record is left alone.
+// A date. Its record may have a time as well, which is left alone.
 class Date final : public OfRecord<Date, DateTime, KXIDate, KXIDateRuntime, KXIDateBlob, KXIDateText> {
  public:
   using OfRecord::OfRecord;
@@ -171,7 +177,8 @@ class Date final : public OfRecord<Date, DateTime, KXIDate, KXIDateRuntime, KXID
   }
 };
 
-// The time of a day. The conversions into blobs and texts are part of its own interface, but have identifiers too.
+// The time of a day. Its interface contains the conversions into blobs and texts, which others have as further
+// interfaces. Whoever asks for those by their identifiers gets this one.
 class Time final : public OfRecord<Time, DateTime, KXITime, KXITimeRuntime> {
  public:
   using OfRecord::OfRecord;
@@ -252,7 +259,7 @@ KXRESULT CreateKXITimeRuntime(const KXIDateRecord* record, KXITimeRuntime** out)
 KXRESULT CreateKXIDateTime(KXIDate* date, KXITime* time, KXIDateTime** out) {
   if (!date || !time) return nothing(out);
   const DateTime day = Date::record_of(date).value_or(DateTime());
-  DateTime both = Time::record_of(time).value_or(DateTime());
+  DateTime both = Time::record_of(time).value_or(DateTime());  // the time, to which the day is added
   both.year = day.year;
   both.month = day.month;
   both.day = day.day;

@@ -1,4 +1,5 @@
-// Sessions, their contexts, and the tie between a runtime and the objects that live in it.
+// Sessions, their contexts, and the tie between a runtime and the objects that live in it. Native code has a
+// KXISession, which starts its runtime, the machine's own session (`ObThis`), when something first needs it.
 #include <unordered_set>
 
 #include "features/extension/model/model.h"
@@ -16,19 +17,20 @@ namespace {
 // All objects of the model that live in one runtime. When it ends, they are left without a runtime.
 struct Residents final : FeatureState {
   std::unordered_set<InRuntime*> all;
+  // Tells the collector which objects the values refer to.
   void mark(ObThis* s) override {
     for (const InRuntime* one : all) ob_mark_value_references(s, one->node);
   }
   ~Residents() override {
     for (InRuntime* one : all) {
-      ObThis* const ended = std::exchange(one->s, nullptr);
+      ObThis* const ended = std::exchange(one->s, nullptr);  // from now on the object refuses to work
       ot_free_out_node(ended, one->node);
     }
   }
 };
 
-// ---- Contexts: through them a script gets the services of its host, by name. The model and the runtime each have
-// their own form of one, and need it in the other's.
+// ---- Contexts: through them a script gets the services of its host, by name. A service is an object. Native code and
+// the runtime each have their own form of a context (KXIHostContext, HostContext), and need it in the other's.
 
 // The host's context, as the runtime wants it.
 struct ContextOfHost final : HostContext {
@@ -58,8 +60,10 @@ class ContextOfRuntime final : public Counted<KXIHostContext> {
   const std::shared_ptr<HostContext> inner_;
 };
 
+// The context of a runtime, for native code; null when it has none.
 Held<KXIHostContext> host_context_of(ObThis* s) {
   const std::shared_ptr<HostContext> inner = ob_get_session_icontext(s);
+  // One that native code has given is handed back as it was.
   if (const auto* ours = dynamic_cast<const ContextOfHost*>(inner.get())) return ours->host;
   if (!inner) return {};
   return new ContextOfRuntime(inner);
@@ -91,7 +95,8 @@ class Context final : public Counted<KXIContext, KXIContextRuntime> {
 
 // ---- Sessions
 
-// A runtime that this object has made and ends, or one that it was given and leaves alone.
+// A runtime that this object makes and ends, or one that it was given and leaves alone. It is an InRuntime without a
+// value, and so learns when the runtime ends.
 class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRuntime>, private InRuntime {
  public:
   Session(std::u16string_view application, std::u16string_view libraries, bool pcode, KXIUnknown* context)
@@ -115,6 +120,7 @@ class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRu
       if (end > at) libraries.push_back(libraries_.substr(at, end - at));
       at = end + 1;
     }
+    // A new session takes the thread over. This gives the caller's back at the end.
     const ThreadBinding binding(nullptr);
     ObThis* const made =
         FN_RuntimeCreate({.application = application_, .libraries = libraries, .native_code = !pcode_});
@@ -129,10 +135,11 @@ class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRu
   }
   KXRESULT Shutdown() override {
     if (!s || !owner_) return 0;
-    if (s->engine.frame != s->engine.frames) return fail;
+    const bool runs_script = s->engine.frame != s->engine.frames;
+    if (runs_script) return fail;
     const ThreadBinding binding(s);
-    s->engine.call_level = 0;  // of a BeginCall without its end
-    FN_RuntimeDestroy(s);
+    s->engine.call_level = 0;  // where it isn't, an EndCall was forgotten
+    FN_RuntimeDestroy(s);      // which makes `s` null, see Residents
     return 0;
   }
   KXRESULT GetRuntime(KXIRuntime** out) override {
@@ -157,22 +164,23 @@ class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRu
     return find_definition(this, name, out);
   }
 
+  // An option is one of the bits that say what scripts may not do.
   KXRESULT GetOption(uint32_t index, int32_t* out) override {
-    if (!s || index >= options) return fail;
+    if (!s || index >= option_count) return fail;
     return answer(out, s->restrictions >> index & 1);
   }
   KXRESULT SetOption(uint32_t index, int32_t on) override {
-    if (!s || index >= options) return fail;
+    if (!s || index >= option_count) return fail;
     s->restrictions = (s->restrictions & ~(1u << index)) | uint32_t(on != 0) << index;
     return 0;
   }
 
  private:
-  static constexpr uint32_t options = 7;
+  static constexpr uint32_t option_count = 7;
   std::u16string application_;
-  std::u16string libraries_;
-  const bool owner_ = false;
-  const bool pcode_ = true;
+  std::u16string libraries_;  // with semicolons between them
+  const bool owner_ = false;  // the runtime is this object's to make and end
+  const bool pcode_ = true;   // false: it runs machine code where there is some
   const Held<KXIUnknown> context_;
 };
 
@@ -190,17 +198,16 @@ void InRuntime::enter(ObThis* runtime) {
   state_of<Residents>(s).all.insert(this);
 }
 
-// An object's destructor may run, and end the runtime.
 void InRuntime::leave() {
   if (!s) return;
   const ThreadBinding binding(s);
   ot_free_out_node(s, node);
-  if (!s) return;
+  if (!s) return;  // the value was an object, whose destructor has ended the runtime
   state_of<Residents>(s).all.erase(this);
   s = nullptr;
 }
 
-// The value, or that of the variable when it is a reference. An object is held from now on.
+// Copies the value, or that of the variable when it is a reference. An object is held from now on.
 void InRuntime::take(const OBDATA& given) {
   const OBDATA* const source = given.is_reference() ? ot_ref_place(s, *given.ref) : &given;
   if (!source) throw std::invalid_argument("no variable");
@@ -208,7 +215,7 @@ void InRuntime::take(const OBDATA& given) {
   ot_free_out_node(s, node);
   node = copy.value;
   node.flags &= uint16_t(~(flag_any | mode_mask));
-  if (node.is_object() && node.object) node.object->addHolder(&node, true, true);
+  if (node.is_object() && node.object) node.object->addHolder(&node, /*counted=*/true, /*inside=*/true);
 }
 
 OfSession::OfSession(KXISession* given) : SessionHolder{given} {

@@ -31,7 +31,8 @@ class String final : public Counted<KXIString> {
     text_->insert(before, more);
     return 0;
   }
-  // `end` is behind the last character, and must be within the text itself.
+  // `end` is the place behind the part's last character, and must be one of the text: the part never has the text's
+  // last character. Callers know it so.
   KXRESULT Substring(uint32_t start, uint32_t end, KXIString** out) override {
     if (start >= end || end >= length()) return fail;
     return answer_text(out, text_->substr(start, end - start));
@@ -41,7 +42,7 @@ class String final : public Counted<KXIString> {
   KXRESULT Compare(KXIString* other, int32_t* out) override {
     const auto theirs = text_of(other);
     if (!text_ || !other) return fail;
-    if (!theirs) return answer(out, 1);  // any text comes after null
+    if (!theirs) return answer(out, 1);  // any text is greater than null
     return answer(out, text_->compare(*theirs));
   }
 
@@ -50,15 +51,15 @@ class String final : public Counted<KXIString> {
   std::optional<std::u16string> text_;
 };
 
-// A failure with its text.
+// Why an operation has failed, as a text.
 class Exception final : public Counted<KXIException> {
  public:
   explicit Exception(KXIString* message) : message_(message ? message : new String(std::nullopt)) {}
-  // A string that the caller has there already is released.
+  // A string that `out` leads to already is released, unlike in other operations.
   KXRESULT GetMessage(KXIString** out) override {
     KXIString* const old = out ? *out : nullptr;
     const KXRESULT result = share<KXIString>(out, message_);
-    if (old) old->Release();
+    if (old) old->Release();  // only now, since it may be the message itself
     return result;
   }
   KXRESULT SetMessage(KXIString* message) override {
@@ -110,9 +111,10 @@ KXRESULT KXUtil_KXCLSIDForString(KXIString* text, KXCLSID* out) { return KXUtil_
 int32_t KXUtil_IsEqualKXCLSID(const KXCLSID& a, const KXCLSID& b) { return KXUtil_IsEqualKXIID(a, b); }
 KXRESULT KXUtil_CopyKXCLSID(KXCLSID* to, const KXCLSID& from) { return answer(to, from); }
 
+// There is only one failure.
 KXRESULT KXUtil_DescriptionFor(KXRESULT, KXIString** out) { return answer_text(out, u"KXRESULT_FAIL"); }
 
-// The files of a list, which has semicolons between them, in another folder.
+// A list of files with semicolons between them, "a/x.kxl;b/y.kxl", as if all lay in that folder.
 KXRESULT KXUtil_ReplaceLibraryPathsIn(KXIString* libraries, KXIString* folder, KXIString** out) {
   const auto list = text_of(libraries);
   if (!list || !folder) return nothing(out);

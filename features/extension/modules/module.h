@@ -1,4 +1,5 @@
-// Extension modules: shared libraries with the entry points of kx/extension.h, and the calls that go to them.
+// Extension modules: shared libraries with the entry points of kx/extension.h, and the calls that go to them. A module
+// makes a native object (IKX_Object) for each script object of its classes, which carries out the functions.
 #pragma once
 #include <functional>
 
@@ -38,22 +39,23 @@ std::shared_ptr<OBExtensionModule> module_at(const void* address);  // null unle
 Context::ModuleInUse* module_of(Context&, const ExtensionRoutine&);
 // Tells a module that the session has begun, before its first object is made. False after an error.
 bool introduce_session(Context&, Context::ModuleInUse&, std::u16string_view name);
-bool destroy_now(Context&, NativeObject&);
+bool destroy_now(Context&, NativeObject&);  // false after a fault or an exception
 // One of the calls that keep a native object is over. False when destroying the object was due, and has failed.
 inline bool end_call(Context& context, NativeObject& native) {
   --native.calls;
   if (native.calls > 0 || !native.doomed) return true;
   return destroy_now(context, native);
 }
+// Destroys the native objects whose script objects have gone; with `all`, every native object of the session.
 void destroy_orphans(Context&, bool all);
-void leave_modules(Context&);
+void leave_modules(Context&);  // tells them that the session ends
 
 // For foreign code that gets no session. False after a fault or an exception.
 bool run_without_session(const std::function<void()>&);
 
 // ---- methods.cpp
 
-// A KXXRuntimeError becomes the pending exception.
+// A call has failed: an exception of the class kxxruntimeerror, which tells where and why, becomes the pending one.
 void report(ObThis*, ErrorNumber failure, const NativeCall&, std::u16string_view module, std::u16string_view type,
             std::u16string_view routine);
 
@@ -66,7 +68,7 @@ class CallInfo : public KXCallInfo {
   CallInfo& operator=(const CallInfo&) = delete;
 
   bool add(const OBDATA& argument);       // false after a runtime error
-  bool is_complete();                     // false after a runtime error
+  bool is_complete();                     // no argument lacks; false after a runtime error
   void take_result(OT_EXPR_STACK_SLOT&);  // an object in it is held by nobody yet
 
  private:
@@ -77,7 +79,7 @@ class CallInfo : public KXCallInfo {
   const uint8_t* const parameters_;  // as the group stores them
 };
 
-// ---- proxy.cpp
+// ---- proxy.cpp: objects whose functions are all carried out by an extension, through its marshaler
 
 OB_OBJECT_BASE* new_proxy(Context&, const ClassPlace&);
 void set_marshaler(Context&, OB_OBJECT_BASE*, IKX_Marshaler*);
@@ -87,6 +89,6 @@ void discard_proxies(Context&);
 
 // ---- vm.cpp
 
-void end_host_session(Context&);
+void end_host_session(Context&);  // that CreateSession or RunApplication has made
 
 }  // namespace kx::extension

@@ -1,4 +1,4 @@
-// The door for programs that embed the machine.
+// For programs that embed the machine ("hosts"): KX_GetVM gives them an IKX_VM, which makes sessions.
 #include "features/extension/modules/module.h"
 #include "features/extension/session/operations.h"
 #include "platform/file/paths.h"
@@ -12,10 +12,11 @@
 namespace kx::extension {
 namespace {
 
-// A runtime with the application's libraries, which the host works through its session.
+// Makes a session with these libraries, which the host then uses as an extension does. No script of the application
+// runs.
 template <class Char>
 int32_t create_session(const Char* application, const Char* const* names, uint16_t count, KXSessionOf<Char>** made) {
-  const bool lacks_names = count > 0 && !names;
+  const bool lacks_names = count > 0 && !names;  // of the libraries
   if (!made || lacks_names) return KXR_NO_RUNTIME;
   try {
     std::vector<std::u16string> libraries;
@@ -40,21 +41,21 @@ int32_t create_session(const Char* application, const Char* const* names, uint16
 template <class Char>
 int32_t run_application(const Char* application, const Char* const* names, uint16_t count, const Char* command_line,
                         KXSessionOf<Char>** made) {
-  if (create_session(application, names, count, made)) return KXR_NO_RUNTIME;
+  if (create_session(application, names, count, made) != KXR_OK) return KXR_NO_RUNTIME;
   Context& context = context_of(reinterpret_cast<IKX_Session*>(*made));
   OB_OBJECT_BASE* const object = FN_GetApplicationObInst(context.s);
   const ClassPlace type = ob_get_obinst_class_hndl(object);
   constexpr KXId open = ids::application::event::open;
   if (!type || !ob_does_event_script_exist(context.s, type, open)) return KXR_NO_APPLICATION;
   KXCallInfo info;
-  if (init_call(context, Context::handle(type), open, &info)) return KXR_NO_APPLICATION;
+  if (init_call(context, Context::handle(type), open, &info) != KXR_OK) return KXR_NO_APPLICATION;
   const ThreadBinding binding(context.s);
   context.s->app_info->commandLine = wide_text(command_line);
   ValueList* const list = context.list(&info);
   store(context, list->values()[0]->place(), node_string(context.s, context.s->app_info->commandLine));
   invoke(context, type, object, open, list);
   free_call(context, &info);
-  context.settle();
+  context.settle();  // an exception that `open` has left is dealt with now, and not left to the host
   return KXR_OK;
 }
 
@@ -81,10 +82,10 @@ struct CKX_VM final : IKX_VM {
 
 }  // namespace
 
-// The application's event `close` is the host's to trigger.
+// The application's event `close` doesn't run: the host triggers it if it wants to.
 void end_host_session(Context& context) {
   ObThis* const s = context.s;
-  ObThis* const outer = rt_get_current_this();
+  ObThis* const outer = rt_get_current_this();  // the thread may be working for another session
   rt_add_task(s);
   context.renew_frame();
   context.settle();

@@ -9,8 +9,9 @@ namespace kx::extension {
 // Null when there is no such type, or the bounds make no array.
 KXArray* new_array(Context& context, OB_CLASS_HNDL item, std::span<const KXArrayBound> given) {
   const uint16_t type = handle_class(item);
-  const bool is_old_type = type >= type_integer && type <= type_datetime;
-  const bool is_simple = is_old_type || type == type_character || type == type_longlong;
+  // The numbers of simple types run from integer to datetime, but two came later and stand apart.
+  const bool is_in_row = type >= type_integer && type <= type_datetime;
+  const bool is_simple = is_in_row || type == type_character || type == type_longlong;
   const bool is_class = type >= first_class_type && ob_find_class(context.s, item);
   if (!is_simple && !is_class) return nullptr;
 
@@ -40,17 +41,20 @@ KXArrayInfo* array_info(Context& context, KXArray* handle) {
   ClassPlace type;
   if (array->empty.is_class()) type = ob_find_class(context.s, array->item_class());
   const uint16_t item_type = type ? type.id() : array->item_type();
-  const KXArrayInfo head{array->unbounded, Context::handle(type.group), item_type, array->dimensions, {}};
+  const KXArrayInfo head{.unbounded = array->unbounded,
+                         .itemGroup = Context::handle(type.group),
+                         .itemType = item_type,
+                         .dimensions = array->dimensions,
+                         .bounds = {}};
   std::string record(reinterpret_cast<const char*>(&head), offsetof(KXArrayInfo, bounds));
   for (const ArrayBound& bound : ob_get_array_info(*array)) {
-    const KXArrayBound turned{bound.upper, bound.lower};  // here, unlike in new_array, the upper bound comes first
-    record.append(reinterpret_cast<const char*>(&turned), sizeof turned);
+    const KXArrayBound dimension{.upper = bound.upper, .lower = bound.lower};
+    record.append(reinterpret_cast<const char*>(&dimension), sizeof dimension);
   }
-  record.resize(std::max(record.size(), sizeof head));
+  record.resize(std::max(record.size(), sizeof head));  // the extension may copy the structure as a whole
   return static_cast<KXArrayInfo*>(context.lend(record.data(), record.size()));
 }
 
-// With `grow`, an unbounded array becomes as large as it must for the item.
 Place item_place(Context& context, KXArray* handle, const int32_t* index, bool grow) {
   const Place whole = typed_place(context, handle, code::Array);
   ScriptArray* const array = whole ? whole.node->array : nullptr;
@@ -65,13 +69,14 @@ Place item_place(Context& context, KXArray* handle, const int32_t* index, bool g
   const int64_t number = ob_array_get_index_from_subs(*array, {index, array->dimensions});
   if (number < 0) return {};
   const Part item{token(handle), uint32_t(number)};
-  return {array->at(item.index), nullptr, item, nullptr, whole.readonly};
+  return {.node = array->at(item.index), .part = item, .readonly = whole.readonly};
 }
 
-// An array doesn't grow for a value that it refuses.
+// What can go wrong is found out first: an array doesn't grow for a value that it refuses.
 int32_t store_item(Context& context, KXArray* handle, const int32_t* index, std::optional<OBDATA> value) {
   const Place whole = typed_place(context, handle, code::Array);
-  if (!whole || !whole.node->array || !index || !value) return store(context, {}, value);
+  // Without a place, store() drops the value and answers what is wrong.
+  if (!whole || !whole.node->array || !index || !value) return store(context, /*place=*/{}, value);
   if (!fits(context, whole.node->array->empty, *value)) {
     drop(context, *value);
     return KXR_TYPE_MISMATCH;
@@ -80,10 +85,10 @@ int32_t store_item(Context& context, KXArray* handle, const int32_t* index, std:
     drop(context, *value);
     return KXR_READ_ONLY;
   }
-  const Place item = item_place(context, handle, index, true);
+  const Place item = item_place(context, handle, index, /*grow=*/true);
   if (item) return store(context, item, value);
   drop(context, *value);
-  return KXR_OK;
+  return KXR_OK;  // there is no such item, which extensions don't know as a failure
 }
 
 }  // namespace kx::extension

@@ -1,4 +1,4 @@
-// Extensions and hosts call scripts.
+// Extensions and hosts call scripts: they make a list of arguments, fill it in, and call with it.
 #include "features/extension/session/operations.h"
 #include "runtime/engine/calls/from_runtime.h"
 #include "runtime/engine/engine.h"
@@ -9,7 +9,8 @@
 namespace kx::extension {
 namespace {
 
-// A host gets to see the exception that its call leaves. If it hasn't cleared it by its next call, nobody handles it.
+// Lives as long as one call into scripts. A host gets to see the exception that its call leaves. If it hasn't cleared
+// that by its next call, nobody handles it: then Context::settle() runs the event systemerror, or ends the application.
 class Level {
  public:
   explicit Level(Context& context) : context_(context), binding_(context.s) {
@@ -26,7 +27,8 @@ class Level {
   const ThreadBinding binding_;
 };
 
-// How many parameters stand in front of an open list, or how many there are.
+// How many parameters have a declared type: all, but for an open list (`...`) at the end, which takes any further
+// arguments.
 size_t fixed_parameters(const PrototypePlace& method) {
   const int count = method.prototype->parameter_count();
   if (count == 0) return 0;
@@ -43,7 +45,8 @@ void declare_argument(ObThis* s, Value& value, const OB_GROUP_DATA& group, const
   value.own = ob_init_array(s, bounds, class_handle(value.own.group, parameter.type));
 }
 
-// Their number, and whether each `ref` parameter has a variable. The types are checked when the call is prepared.
+// Checks the number of arguments, and whether each `ref` parameter gets a variable. The types are checked when the call
+// is prepared.
 int32_t check_arguments(const PrototypePlace& method, std::span<Value* const> values) {
   const size_t fixed = fixed_parameters(method);
   const bool takes_more = fixed < size_t(method.prototype->parameter_count());
@@ -56,7 +59,8 @@ int32_t check_arguments(const PrototypePlace& method, std::span<Value* const> va
   return KXR_OK;
 }
 
-// Declared parameters get their values as variables, from which the machine copies whatever isn't `ref`.
+// The arguments for the machine. The first `fixed` ones have a declared parameter, and go as variables, from which the
+// machine copies whatever isn't `ref`.
 CallArguments arguments_of(ObThis* s, std::span<Value* const> values, size_t fixed) {
   CallArguments arguments(s);
   for (size_t i = 0; i < values.size(); ++i) {
@@ -79,11 +83,12 @@ int32_t result_code(int32_t status) {
   }
 }
 
-// The result of an extension's own method keeps its declared type, whatever is called with its arguments.
+// Puts the result of a call into the list that had its arguments. Extensions may also call with the list that they got
+// for a call of their own method ("incoming"): its result keeps the type that the method declares.
 void keep_result(Context& context, ValueList& list, OBDATA result) {
   const bool untyped = result.is_null() && result.type == type_any;
-  if (list.use == ValueList::none) drop(context, result);
-  else if (untyped) store_null(context, list.result.place());
+  if (list.use == ValueList::none) drop(context, result);      // the list was freed while the script ran
+  else if (untyped) store_null(context, list.result.place());  // null of the type that the result has already
   else if (list.use == ValueList::incoming) store(context, list.result.place(), result);
   else list.result.take(result);
 }
@@ -108,7 +113,7 @@ int32_t init_call(Context& context, KXClass* handle, KXId id, KXCallInfo* info) 
 
   KXClass* result_class = nullptr;
   if (result_type >= first_class_type) result_class = Context::handle(ob_find_class(context.s, &group, result_type));
-  *info = {&list, &list.result, result_class};
+  *info = {.args = &list, .result = &list.result, .resultClass = result_class};
   return KXR_OK;
 }
 
@@ -120,7 +125,7 @@ void free_call(Context& context, KXCallInfo* info) {
   context.end_list(*list);
 }
 
-// Adds an argument behind the declared ones. A null one still has the type of its value.
+// Adds an argument behind the declared ones. With `null` it is null, but has the type of the value.
 int32_t add_argument(Context& context, KXCallInfo* info, std::optional<OBDATA> value, bool null) {
   ValueList* const list = context.list(info);
   if (!value) return KXR_INVALID_ARGUMENT;
@@ -129,9 +134,9 @@ int32_t add_argument(Context& context, KXCallInfo* info, std::optional<OBDATA> v
     return KXR_NO_MEMORY;
   }
   Value& added = list->add();
-  added.own = node_null(type_any);
+  added.own = node_null(type_any);  // takes a value of any type
   const int32_t status = store(context, added.place(), value);
-  added.own.flags &= uint16_t(~flag_any);
+  added.own.flags &= uint16_t(~flag_any);  // and from now on keeps that type
   if (null) return store_null(context, added.place());
   return status;
 }
@@ -142,7 +147,7 @@ int32_t invoke(Context& context, const ClassPlace& type, OB_OBJECT_BASE* object,
   if (id == KX_NO_ID) return KXR_INVALID_METHOD_ID;
   ObThis* const s = context.s;
   const KeptValue receiver(s, object);
-  const Level level(context);  // may run scripts, which may destroy the object
+  const Level level(context);  // may run scripts, which may destroy the object: then `receiver` has lost it
   const PrototypePlace method = ob_type_vtable_module_srch(s, type, id);
   if (!method || receiver.value.object != object) return KXR_INVALID_ARGUMENT;
   if (const int32_t wrong = check_arguments(method, list->values())) return wrong;
@@ -154,7 +159,7 @@ int32_t invoke(Context& context, const ClassPlace& type, OB_OBJECT_BASE* object,
   OBDATA result;
   int32_t status;
   if (object && object->isNonLocal()) {
-    status = object->invokeStatic(nullptr, id, uint32_t(matched->size()), matched->begin(), result);
+    status = object->invokeStatic(/*type=*/nullptr, id, uint32_t(matched->size()), matched->begin(), result);
   } else {
     OB_RUNTIME_CLASS* const local = ob_get_runtime_class(s, type.group, type.id());
     status = local->invokeStatic(s, object, id, *matched, result);
@@ -176,20 +181,21 @@ void set_exception(Context& context, OB_OBJECT_BASE* exception) {
   context.s->engine.pending_exception = exception;
 }
 
-// False when nothing was waiting. A host that works by itself also has its windows served, which nobody else does.
+// Runs one request that waits for the session, such as a posted call; false when there was none. For a host that works
+// by itself this also serves the session's windows, since no other loop does.
 bool process_message(Context& context) {
   ObThis* const s = context.s;
   const bool pump = context.of_host && !context.call();
   if (!pump && !s->request_queue->hasRequests(ObRequestQueue::everything)) return false;
   const ThreadBinding binding(s);
   if (s->engine.pending_exception) context.settle();
-  const ReentryMark mark(s);
+  const ReentryMark mark(s);  // what the request throws doesn't reach the script that has called the extension
   FN_DispatchHandler for_windows;
   ObDispatchHandler* handler = s->dispatch_handler;
   if (pump) handler = &for_windows;
   ObDispatchHandler* const outer = ob_set_windows_dispatch_handler(s, handler);
-  bool more = false;
-  const int32_t status = ob_execute_single_message(s, false, pump, more);
+  bool more = false;  // isn't needed: the caller asks again
+  const int32_t status = ob_execute_single_message(s, /*local_only=*/false, /*allow_pump=*/pump, more);
   ob_set_windows_dispatch_handler(s, outer);
   return status != queue_idle && status != queue_failed;
 }

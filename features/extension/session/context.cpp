@@ -1,4 +1,5 @@
-// How long values live: frames, references, calls, the session.
+// How long values live. Those of a frame end together: each call of an extension has one, and may push further ones. A
+// reference keeps an object until its call or the session ends.
 #include "features/extension/session/context.h"
 
 #include <cxxabi.h>
@@ -27,12 +28,14 @@ Context::~Context() {
   end_sessions(*this);
 }
 
+// Tells the collector which objects the values refer to.
 void Context::mark(ObThis*) {
   for (const Value& value : values_)
     if (value.owner) ob_mark_value_references(s, value.own);
   mark_proxies(*this);
 }
 
+// Frames that a host has left open end with the run.
 void Context::run_ends(ObThis*) {
   while (!call_ && !frames_.empty()) {
     frames_.pop_back();
@@ -43,9 +46,10 @@ void Context::run_ends(ObThis*) {
 
 // ---- Values
 
-// Values are used again, but the oldest first, so that whoever still has one is refused for as long as possible.
+// Values that have ended are used again, the oldest first: an extension that has kept one for too long is refused until
+// then, and gets an error in place of another's value.
 Value& Context::new_value(Value::Owner owner) {
-  constexpr size_t resting = 32;  // so many have to rest before one is used again
+  constexpr size_t resting = 32;  // so many have to wait before one is used again
   Value* value;
   if (spare_values_.size() > resting) {
     value = spare_values_.front();
@@ -56,7 +60,7 @@ Value& Context::new_value(Value::Owner owner) {
   }
   value->own = node_null(type_any);
   value->owner = owner;
-  if (owner == Value::frame) framed_.push_back(value);
+  if (owner == Value::frame) framed_.push_back(value);  // the list of all values of frames, the innermost frame's last
   return *value;
 }
 
@@ -65,12 +69,14 @@ void Context::end_value(Value& value) {
   spare_values_.push_back(&value);
 }
 
+// A value object of the innermost frame, which takes the value.
 Value& Context::framed(OBDATA node) {
   Value& value = new_value(Value::frame);
   value.take(node);
   return value;
 }
 
+// The object's handle. The innermost frame keeps the object alive.
 KXObject* Context::framed(OB_OBJECT_BASE* object) {
   if (object) framed(node_of(object));
   return handle(object);
@@ -80,7 +86,7 @@ ValueList::ValueList(Context& context) : result(context.new_value(Value::nobody)
 
 void ValueList::grow() { all_.push_back(&context_.new_value(Value::nobody)); }
 
-// Lists of arguments are used again, as values are.
+// Lists of arguments are used again, too, but the last one first.
 ValueList& Context::new_list(ValueList::Use use) {
   if (spare_lists_.empty()) {
     auto made = std::make_unique<ValueList>(*this);
@@ -100,6 +106,7 @@ void Context::end_list(ValueList& list) {
   spare_lists_.push_back(&list);
 }
 
+// A copy of the bytes for the extension, until it gives them back or the session ends.
 void* Context::lend(const void* data, size_t size) {
   auto block = std::make_unique<std::byte[]>(size);
   void* const address = std::memcpy(block.get(), data, size);
@@ -113,15 +120,16 @@ void Context::give_back(const void* block) {
 
 // ---- Frames
 
-// From the last one back to `first`. Destructors run meanwhile, and may call extensions.
+// Ends values of frames, from the last one back to the one with the number `first`.
 void Context::end_framed(size_t first) {
   while (framed_.size() > first) {
     Value& last = *framed_.back();
-    framed_.pop_back();
+    framed_.pop_back();  // first, since a destructor may run now and call an extension, which has values of its own
     end_value(last);
   }
 }
 
+// Answers how deep the session is in calls now, as extensions expect.
 int32_t Context::push_frame() {
   frames_.push_back(framed_.size());
   ++s->engine.call_level;
@@ -131,7 +139,8 @@ int32_t Context::push_frame() {
 // Ends the values of the innermost frame, and outside of all calls also what they leave: garbage, and exceptions that
 // nobody handles.
 void Context::pop_frame() {
-  // A call's first frame isn't its own to end, nor are those of its callers.
+  // A call can end only frames that it has pushed. With none left it is in its first frame, whose values end all the
+  // same.
   const size_t of_others = call_ ? call_->first_frame_ : 0;
   if (frames_.size() == of_others) return renew_frame();
   const ThreadBinding binding(s);
@@ -141,6 +150,7 @@ void Context::pop_frame() {
   settle();
 }
 
+// The innermost frame is the one that was pushed last, or the call's own if the call began after that.
 void Context::renew_frame() {
   const size_t first_of_frame = frames_.empty() ? 0 : frames_.back();
   const size_t first_of_call = call_ ? call_->first_framed_ : 0;
@@ -153,6 +163,7 @@ void Context::settle() {
 
 // ---- References
 
+// Local references are those of the call, or of the host while it works by itself.
 References& Context::references(bool global) {
   if (global) return global_;
   if (!call_) return of_host_;
@@ -165,12 +176,12 @@ void Context::add_reference(KXObject* handle, bool global) {
   if (!target) return;
   auto& [value, count] = references(global)[token(handle)];
   ++count;
-  if (count > 1) return;
+  if (count > 1) return;  // the value that holds the object is there already
   value = &new_value(Value::reference);
   value->take(node_of(target));
 }
 
-// The object may have been destroyed by a script meanwhile; that is no mistake.
+// A script may have destroyed the object meanwhile, so the handle isn't checked as elsewhere.
 void Context::remove_reference(KXObject* handle, bool global) {
   References& all = references(global);
   const auto found = all.find(token(handle));
@@ -203,6 +214,7 @@ NativeCall::~NativeCall() {
   context_.call_ = outer_;
 }
 
+// Also called before the call's end, and then once more by the destructor.
 void NativeCall::release() {
   if (context_.framed_.size() > first_framed_) context_.end_framed(first_framed_);
   if (references_) context_.release(*references_);
@@ -212,7 +224,8 @@ IKX_Session* NativeCall::session() const {
   return wide ? context_.wide_session : reinterpret_cast<IKX_Session*>(context_.ansi_session);
 }
 
-// Whatever the module leaves undone, by a fault or by forgetting its frames, is put right here.
+// Runs foreign code; false after a fault or an exception, of which `mistake` then tells. Frames that the code hasn't
+// popped are forgotten.
 bool NativeCall::guarded(void (*foreign)(void*), void* argument) {
   ObThis* const s = context_.s;
   const uint32_t level = s->engine.call_level;
@@ -221,14 +234,15 @@ bool NativeCall::guarded(void (*foreign)(void*), void* argument) {
     const GuardedEnd end = run_guarded(s, foreign, argument);
     returned = end == GuardedEnd::returned;
     if (!returned && mistake.empty()) {
-      const bool deep = end == GuardedEnd::stack_overflow;
-      mistake = deep ? u"it has used up its stack" : u"it has caused a processor fault";
+      const bool is_too_deep = end == GuardedEnd::stack_overflow;
+      mistake = is_too_deep ? u"it has used up its stack" : u"it has caused a processor fault";
     }
   } catch (const abi::__forced_unwind&) {
     throw;  // the thread is being cancelled
   } catch (const std::exception& e) {
     if (mistake.empty()) mistake = to_utf16(e.what());
-  } catch (...) {}
+  } catch (...) {  // has no text
+  }
   s->engine.call_level = level;
   if (context_.frames_.size() > first_frame_) context_.frames_.resize(first_frame_);
   if (!returned) s->debug_trace.write(debug_faults, u"An extension has faulted or thrown an exception\n");
@@ -252,10 +266,10 @@ std::u16string wide_text(const char* text) {
   return result;
 }
 
-// Most texts have a form as a whole. Only in the others each character is looked at.
+// Characters that the code page lacks become "?". Most texts have none, and are converted as a whole.
 std::string multibyte_text(std::u16string_view text) {
   if (std::optional<std::string> bytes = to_ansi(text)) return *std::move(bytes);
-  // One character after the other, which may be a pair of surrogates.
+  // One character after the other. It may be a pair of surrogates: one of D800 to DBFF, and one of DC00 to DFFF.
   std::string bytes;
   while (!text.empty()) {
     const bool begins_pair = (text[0] & 0xFC00) == 0xD800;

@@ -7,19 +7,21 @@
 
 namespace kx::extension {
 
+// Gives the date, time or datetime behind the handle a new value.
 int32_t set_date(Context& context, const void* handle, uint16_t type, int year, int month, int day, int hour,
                  int minute, double second) {
   const Place place = typed_place(context, handle, type);
   const bool is_second = second >= 0 && second < 60;
   if (!place || !is_second) return KXR_INVALID_ARGUMENT;
-  // 15.000001 has no exact form, and must not lose its last microsecond.
+  // A double may be slightly less than the 15.000001 that was meant. A thousandth of a microsecond more keeps that from
+  // losing its last digit.
   const int microseconds = std::min(999'999, int((second - std::floor(second)) * 1e6 + 1e-3));
   DateTime record;
   if (!datetime_set(record, year, month, day, hour, minute, int(second), microseconds)) return KXR_INVALID_ARGUMENT;
   return store(context, place, node_date(context.s, record, place.node->type));
 }
 
-// Extensions ask only for the parts that they need.
+// Extensions ask only for the parts that they need. The record has the year less 1900, and months from 0.
 int32_t split_date(Context& context, const void* handle, const DateParts& parts) {
   const Place place = typed_place(context, handle, type_datetime);
   if (!place) return KXR_INVALID_ARGUMENT;
@@ -33,20 +35,22 @@ int32_t split_date(Context& context, const void* handle, const DateParts& parts)
   return KXR_OK;
 }
 
-// What the script function string() makes of it.
+// The text that the script function string() makes of the date.
 std::optional<std::u16string> date_text(Context& context, const void* handle, uint16_t type) {
   const ClassPlace functions = ob_find_class(context.s, context.s->typedef_group, ids::type::systemfunctions);
-  const KXId method = find_method(context, Context::handle(functions), u"string", false, u"SA", true);
+  constexpr std::u16string_view signature = u"SA";  // answers a string, and takes a value of type any
+  const KXId method =
+      find_method(context, Context::handle(functions), u"string", /*event=*/false, signature, /*public_only=*/true);
   KXCallInfo info;
   if (!handle) return {};
-  if (init_call(context, Context::handle(functions), method, &info)) return {};
+  if (init_call(context, Context::handle(functions), method, &info) != KXR_OK) return {};
   ValueList& list = *context.list(&info);
 
   // No script runs while an exception is pending, but its handler may want to tell the time.
   OB_OBJECT_BASE* const waiting = context.s->engine.pending_exception;
-  set_exception(context, nullptr);
+  set_exception(context, /*exception=*/nullptr);
   int32_t status = store(context, list.values()[0]->place(), given_handle(context, handle, type));
-  if (status == KXR_OK) status = invoke(context, functions, nullptr, method, &list);
+  if (status == KXR_OK) status = invoke(context, functions, /*object=*/nullptr, method, &list);
   std::optional<std::u16string> text;
   if (status == KXR_OK) text = text_of(list.result.own);
   if (waiting) set_exception(context, waiting);

@@ -1,4 +1,6 @@
-// The table behind handles, and the way from a handle to what it stands for.
+// The table behind handles, and the way from a handle to what it stands for. A handle (Token) has two halves. For an
+// entry of the table they are its generation, which no other handle of the session has, and the entry's number; for a
+// group or class the upper half is its own number. The lowest two bits are a Tag, which tells these apart.
 #include <algorithm>
 
 #include "features/extension/session/context.h"
@@ -8,7 +10,7 @@
 
 namespace kx::extension {
 
-// Sessions begin far apart, so that one doesn't take the handles of another.
+// The generations of sessions begin far apart, so that one session doesn't take the handles of another.
 Handles::Handles() {
   constexpr uint32_t distance = 0x9E3779B9;  // multiples of it are spread evenly over all numbers
   static std::atomic<uint32_t> last{0};
@@ -19,7 +21,7 @@ Handles::~Handles() {
   for (Entry& entry : entries_) ob_stop_watching(entry.watcher);
 }
 
-// Takes a free entry, or makes one when there is none even after a sweep.
+// Takes an unused entry, or makes one when there is none even after a sweep. Numbers count from 1.
 Handles::Entry& Handles::add(Entry::Kind kind) {
   if (unused_.empty() && entries_.size() >= sweep_at_) sweep();
   if (unused_.empty()) {
@@ -35,8 +37,9 @@ Handles::Entry& Handles::add(Entry::Kind kind) {
   return entry;
 }
 
+// Ends the handle, and leaves its entry to another.
 void Handles::drop(Entry& entry) {
-  if (entry.native.object) orphans_.push_back(entry.native);
+  if (entry.native.object) orphans_.push_back(entry.native);  // destroy_orphans() ends it later
   unused_.push_back(number_of(entry.token));
   entry = {};
 }
@@ -79,12 +82,13 @@ bool Handles::exists(Token token) {
     token = entry->part.whole;
     entry = find(token);
   }
-  if (!entry) return (token & tag_mask) == tag_group;
+  if (!entry) return (token & tag_mask) == tag_group;  // the whole is a group, which has no entry and stays
   if (entry->kind != Entry::an_object) return true;
-  return entry->watcher.object || entry->native.calls;
+  return entry->watcher.object || entry->native.calls;  // a native object stays until its calls have returned
 }
 
-// Nobody tells the table that an object has died. It looks when it has become twice as large.
+// Ends the handles whose objects have died, which nobody tells the table. It looks for them only when it has twice as
+// many entries in use as after the last time.
 void Handles::sweep() {
   for (Entry& entry : entries_)
     if (entry.kind != Entry::unused && !exists(entry.token)) drop(entry);
@@ -105,7 +109,7 @@ std::vector<NativeObject> Handles::take_orphans(bool all) {
   return std::exchange(orphans_, {});
 }
 
-// ---- For the session
+// ---- From the machine's data to handles, and back. A mistake of the foreign code is noted by Context::refuse.
 
 KXGroup* Context::handle(const OB_GROUP_DATA* group) {
   if (!group) return nullptr;
@@ -131,13 +135,13 @@ OB_OBJECT_BASE* Context::object(KXObject* handle) {
 
 OB_GROUP_DATA* Context::group(KXGroup* handle) {
   const Token number = token(handle);
-  const bool is_group = uint32_t(number) == Handles::tag_group && number >> 48 == 0;
+  const bool is_group = uint32_t(number) == Handles::tag_group && number >> 48 == 0;  // a group's number has 16 bits
   OB_GROUP_DATA* const found = is_group ? ob_group_data_srch(s, uint16_t(number >> 32)) : nullptr;
   if (!found && handle) refuse(u"it has used a group that doesn't exist");
   return found;
 }
 
-// The handle has the class's own number, and needs no entry in the table.
+// A class's handle has the number of the class itself, and needs no entry in the table.
 ClassPlace Context::type(KXClass* handle) {
   const Token number = token(handle);
   const bool is_class = uint32_t(number) == Handles::tag_class;
@@ -150,6 +154,7 @@ ClassPlace Context::type(KXClass* handle) {
 Place Context::place(Token handle) {
   const Handles::Entry* const entry = handles.find(handle);
   Place found;
+  // The part is copied: looking for a variable may run constructors, and these may change the table.
   if (entry && entry->value) found = entry->value->place();
   else if (entry && entry->kind == Handles::Entry::a_part) found = place(Part(entry->part));
   if (!found && handle) refuse(u"it has used a value that doesn't exist");
@@ -163,19 +168,19 @@ Place Context::place(const Part& part) {
     const uint16_t group = uint16_t(part.whole >> 32);
     OBDATA* const variable = ob_shared_lv(s, group, uint16_t(part.index));
     const bool exists = variable && s->group_table[group].shared[part.index].in_use();
-    return {exists ? variable : nullptr, nullptr, part};
+    return {.node = exists ? variable : nullptr, .part = part};
   }
   // A field of an object.
   const Handles::Entry* const entry = handles.find(part.whole);
-  if (entry && entry->watcher.object) return {entry->watcher.object->getFieldRef(part.index), nullptr, part};
+  if (entry && entry->watcher.object) return {.node = entry->watcher.object->getFieldRef(part.index), .part = part};
   // An item of an array.
   const Place whole = place(part.whole);
   ScriptArray* const array = whole && whole.node->is_array() ? whole.node->array : nullptr;
   if (!array || part.index >= array->count) return {};
-  return {array->at(part.index), nullptr, part, nullptr, whole.readonly};
+  return {.node = array->at(part.index), .part = part, .readonly = whole.readonly};
 }
 
-// Foreign code gives an address here, which is only compared until it is known to be that of a value.
+// Foreign code may give any address here. It is only compared, until it is known to be that of a value.
 Value* Context::value(IKX_Value* given) {
   if (all_values_.contains(given)) {
     Value* const value = static_cast<Value*>(given);

@@ -1,13 +1,17 @@
-// The session's operations that are more than a line, by topic. Texts are UTF-16 here.
+// The operations of a session (IKX_Session in kx/extension.h) that are more than a line, by topic. session.cpp has the
+// others, and turns the texts of multibyte modules into UTF-16 for these.
 #pragma once
 #include "features/extension/session/places.h"
 
 namespace kx::extension {
 
-// ---- lookups.cpp
+// ---- lookups.cpp: what isn't found is KX_NO_ID, null, -1 or an empty text
 
+// `signature` has the letters of the types, as the compiler makes them: "SA" answers a string and takes an any. An
+// empty one takes the first method of that name.
 KXId find_method(Context&, KXClass*, std::u16string_view name, bool event, std::u16string_view signature,
                  bool public_only);
+// `types` names those of the arguments, as in "long, ref string[]".
 KXId find_method_by_types(Context&, KXClass*, std::u16string_view name, bool event, std::u16string_view types);
 KXId find_event(Context&, KXClass*, std::u16string_view system_event);
 KXGroup* find_group(Context&, std::u16string_view name, int32_t kind);
@@ -17,6 +21,7 @@ std::u16string_view enum_name(Context&, std::u16string_view enumeration, int32_t
 
 // ---- variables.cpp
 
+// In the id of a field: it is an indirect one, which functions of its class get and set.
 constexpr KXId indirect_field = 0x8000;
 KXId find_field(Context&, KXClass*, std::u16string_view name);
 // The field as it is declared; type_void when there is no such field.
@@ -36,28 +41,31 @@ OBDATA declared_variable(Context&, KXGroup*, KXId);
 
 // ---- arrays.cpp
 
-// Without bounds it is unbounded.
+// Without bounds the new array is unbounded.
 KXArray* new_array(Context&, OB_CLASS_HNDL item, std::span<const KXArrayBound>);
 const ScriptArray* array_of(Context&, KXArray*);
 KXArrayInfo* array_info(Context&, KXArray*);
+// `index` has a subscript for each dimension. With `grow`, an unbounded array becomes as large as it must for the item.
 Place item_place(Context&, KXArray*, const int32_t* index, bool grow = false);
 int32_t store_item(Context&, KXArray*, const int32_t* index, std::optional<OBDATA>);
 
 // ---- calls.cpp
 
+// First init_call makes the arguments, then the extension or host fills them in, `invoke` calls, and free_call ends
+// them.
 int32_t init_call(Context&, KXClass*, KXId method, KXCallInfo*);
 void free_call(Context&, KXCallInfo*);
 int32_t add_argument(Context&, KXCallInfo*, std::optional<OBDATA>, bool null);
 int32_t invoke(Context&, const ClassPlace&, OB_OBJECT_BASE*, KXId method, ValueList*);
 KXObject* new_object(Context&, KXClass*);
 void set_exception(Context&, OB_OBJECT_BASE*);  // null: none any more
-bool process_message(Context&);
+bool process_message(Context&);                 // runs one request that waits for the session; false: there was none
 
 // ---- dates.cpp
 
 int32_t set_date(Context&, const void* handle, uint16_t type, int year, int month, int day, int hour, int minute,
                  double second);
-struct DateParts {
+struct DateParts {  // where the parts are wanted; null for those that aren't
   int16_t *year, *month, *day, *hour, *minute;
   double* second;
 };

@@ -1,4 +1,5 @@
-// The machine's result sets for extensions, and theirs for the machine.
+// The machine's result sets for extensions, and theirs for the machine. Rows and columns count from 1. For column 0 the
+// unsigned `column - 1` is the largest number, which is beyond the end, too.
 #include <algorithm>
 #include <cstring>
 
@@ -11,27 +12,33 @@ namespace {
 
 // ---- The machine's rows
 
+// `size` is in bytes.
 template <class T>
 void deliver(IKX_ItemDataReceiver& to, const T& value, uint32_t size = sizeof(T)) {
   to.SetData(size, &value);
 }
 
-// In the column's own form.
+// Result sets have all their numbers as doubles; the extension gets one in the type of the column.
 void deliver_number(IKX_ItemDataReceiver& to, uint16_t type, double number) {
   if (type == type_double) return deliver(to, number);
   if (type == type_real) return deliver(to, float(number));
   const auto whole = uint32_t(ot_get_longlong_value(node_double(number)));
   const bool is_short = type == type_integer || type == type_uint;
-  deliver(to, whole, is_short ? 2 : 4);  // of which the lower bytes come first
+  deliver(to, whole, is_short ? 2 : 4);  // the first two bytes are the lower half
 }
 
 void deliver_date(IKX_ItemDataReceiver& to, uint16_t type, const DateTime& given) {
   const DateTime record = datetime_normal(given);
-  const KXItemDateTime both{{uint16_t(record.year + 1900), uint16_t(record.month + 1), record.day, 0},
-                            {record.hour, record.minute, record.second, 0, record.microseconds}};
-  if (type == type_date) deliver(to, both.date);
-  else if (type == type_time) deliver(to, both.time);
-  else deliver(to, both);
+  const KXItemDate date{
+      .year = uint16_t(record.year + 1900), .month = uint16_t(record.month + 1), .day = record.day, .unused = 0};
+  const KXItemTime time{.hour = record.hour,
+                        .minute = record.minute,
+                        .second = record.second,
+                        .unused = 0,
+                        .microseconds = record.microseconds};
+  if (type == type_date) deliver(to, date);
+  else if (type == type_time) deliver(to, time);
+  else deliver(to, KXItemDateTime{date, time});
 }
 
 // Texts and decimals go as texts, whose size is in characters. False for a cell that has no form for extensions.
@@ -52,11 +59,11 @@ bool deliver_cell(IKX_ItemDataReceiver& to, uint16_t type, const ResultCell& cel
   if (const Decimal* const decimal = std::get_if<Decimal>(&cell)) text = dec_to_string(*decimal);
   else if (const std::u16string* const plain = std::get_if<std::u16string>(&cell)) text = *plain;
   else return false;
-  to.SetData(uint32_t(text.size() + 1), text.c_str());
+  to.SetData(uint32_t(text.size() + 1), text.c_str());  // with the zero behind it
   return true;
 }
 
-// What an extension gets for a result set of the machine.
+// A result set of the machine, as an extension reads it.
 class CKX_ResultSetAccessor final : public IKX_ResultSetAccessor {
  public:
   explicit CKX_ResultSetAccessor(std::shared_ptr<IKX_NativeResultSet> rows) : rows_(std::move(rows)) {
@@ -72,13 +79,14 @@ class CKX_ResultSetAccessor final : public IKX_ResultSetAccessor {
 
   void GetColumnMetaData(uint32_t column, char16_t* name, uint32_t* type, uint32_t* size) override {
     const ResultColumn found = column - 1 < columns_.size() ? columns_[column - 1] : ResultColumn();
-    if (name) name[found.name.copy(name, KX_COLUMN_NAME_SIZE - 1)] = 0;
+    if (name) name[found.name.copy(name, KX_COLUMN_NAME_SIZE - 1)] = 0;  // copy() answers how many characters there are
     if (type) *type = found.type;
     if (size) *size = found.size;
   }
 
   bool GetItemData(uint32_t row, uint32_t column, IKX_ItemDataReceiver* receiver) override {
     const uint16_t type = column - 1 < columns_.size() ? columns_[column - 1].type : uint16_t(type_void);
+    // Types behind datetime came later, and extensions know no form for their data.
     const bool has_form = type != type_void && type != type_any && type <= type_datetime;
     if (!receiver || !has_form) return false;
     if (type == type_blob) return true;  // blobs aren't delivered
@@ -89,18 +97,19 @@ class CKX_ResultSetAccessor final : public IKX_ResultSetAccessor {
  private:
   const std::shared_ptr<IKX_NativeResultSet> rows_;
   std::vector<ResultColumn> columns_;
-  std::atomic<uint32_t> count_{1};
+  std::atomic<uint32_t> count_{1};  // references; the first is that of the extension which asked for the rows
 };
 
 // ---- An extension's rows
 
-// Reads no more than it is given. What doesn't fit the column leaves no cell.
+// Gets one cell of a column from an extension, which calls SetNull or SetData. Data whose size doesn't fit the column's
+// type leave no cell.
 class Receiver final : public IKX_ItemDataReceiver {
  public:
   explicit Receiver(uint16_t type) : type_(type) {}
   std::optional<ResultCell> cell;
 
-  void SetNull() override { cell.emplace(); }
+  void SetNull() override { cell.emplace(); }  // a cell that is null
   void SetData(uint32_t size, const void* data) override {
     size_ = size;
     data_ = data;
@@ -132,12 +141,14 @@ class Receiver final : public IKX_ItemDataReceiver {
   }
 
  private:
+  // False when the data have another size.
   template <class T>
   bool get(T& value) const {
     if (size_ != sizeof value) return false;
     std::memcpy(&value, data_, sizeof value);
     return true;
   }
+  // The next three make the cell, or its text, of the data.
   template <class T>
   void number() {
     T value;
@@ -147,9 +158,9 @@ class Receiver final : public IKX_ItemDataReceiver {
     const auto* const first = static_cast<const char16_t*>(data_);
     return std::u16string(first, std::find(first, first + size_, 0));
   }
-  // Of a date only the day is there, and of a time only the hour and so on.
+  // For a date column only the date is given, and for a time column only the time. The other part is as it is here.
   void date() {
-    KXItemDateTime both{{1900, 1, 1, 0}, {}};
+    KXItemDateTime both{.date = {.year = 1900, .month = 1, .day = 1, .unused = 0}, .time = {}};
     bool has_size = false;
     if (type_ == type_date) has_size = get(both.date);
     else if (type_ == type_time) has_size = get(both.time);
@@ -165,24 +176,24 @@ class Receiver final : public IKX_ItemDataReceiver {
   }
 
   const uint16_t type_;
-  uint32_t size_ = 0;
+  uint32_t size_ = 0;  // in bytes; of a text in characters
   const void* data_ = nullptr;
 };
 
-// An extension's rows for the machine. They can outlive the session, so the module stays for them, and they are read
-// without a call of the session.
+// An extension's result set, as the machine reads it. It can outlive the session, so it keeps the module loaded, and
+// calls the extension without a session.
 class CKX_AccessorResultSet final : public IKX_NativeResultSet {
  public:
   explicit CKX_AccessorResultSet(IKX_ResultSetAccessor& source)
-      : source_(source), module_(module_at(*reinterpret_cast<void* const*>(&source))) {
+      : source_(source), module_(module_at(table_of(source))) {
     const uint32_t count = source.GetColumnCount();
     for (uint32_t i = 0; i < count; ++i) {
       std::u16string name(KX_COLUMN_NAME_SIZE, 0);
       uint32_t type = 0;
       uint32_t size = 0;
       source.GetColumnMetaData(i + 1, name.data(), &type, &size);
-      name.back() = 0;
-      columns_.push_back({name.c_str(), {}, uint16_t(type), size});
+      name.back() = 0;  // if the extension has filled it all
+      columns_.push_back({.name = name.c_str(), .label = {}, .type = uint16_t(type), .size = size});
     }
     source.AddRef();
   }
@@ -212,8 +223,13 @@ class CKX_AccessorResultSet final : public IKX_NativeResultSet {
   }
 
  private:
+  // An object begins with the address of its table of virtual functions, which lies in the module that has its class.
+  static const void* table_of(const IKX_ResultSetAccessor& source) {
+    return *reinterpret_cast<const void* const*>(&source);
+  }
+
   IKX_ResultSetAccessor& source_;
-  const std::shared_ptr<OBExtensionModule> module_;  // null for a host's
+  const std::shared_ptr<OBExtensionModule> module_;  // null for the rows of a host
   std::vector<ResultColumn> columns_;
 };
 

@@ -18,13 +18,14 @@ ClassPlace class_of(const OB_OBJECT_BASE& object) {
   return {type->group, type->entry};
 }
 
-// Indirect fields are numbered in this order, the ancestors' first.
+// The indirect fields of a class, the ancestors' first. The place in this list is the number in a field's id.
 std::vector<FieldInfo> indirect_fields(ObThis* s, const ClassPlace& type) {
   std::vector<FieldInfo> all = ob_get_type_field_info(s, type);
   std::erase_if(all, [](const FieldInfo& field) { return !field.indirect(); });
   return all;
 }
 
+// Answers nothing when there is no such field, which counts as a mistake of the extension.
 std::optional<FieldInfo> find_indirect(Context& context, const ClassPlace& type, KXId id) {
   const std::vector<FieldInfo> all = type ? indirect_fields(context.s, type) : std::vector<FieldInfo>();
   const size_t number = id & ~indirect_field;
@@ -33,25 +34,25 @@ std::optional<FieldInfo> find_indirect(Context& context, const ClassPlace& type,
   return {};
 }
 
-// The method that gets or sets the field.
+// The method that gets or sets the field; KX_NO_ID when there is none.
 KXId accessor(Context& context, const FieldInfo& field, FieldFunction::Kind kind) {
   return ob_find_field_function(context.s, ob_type_field_ref(context.s, field.owner, field.name), kind).slot;
 }
 
-// Calls the function that gets the field. Its answer lies in the innermost frame.
+// Calls the function that gets the field. The innermost frame has what it answers.
 Place read_indirect(Context& context, OB_OBJECT_BASE& object, KXId id) {
   const ClassPlace type = class_of(object);
   const std::optional<FieldInfo> field = find_indirect(context, type, id);
   if (!field) return {};
   const KXId get = accessor(context, *field, FieldFunction::get);
   KXCallInfo info;
-  if (init_call(context, Context::handle(type), get, &info)) return {};
+  if (init_call(context, Context::handle(type), get, &info) != KXR_OK) return {};
   ValueList* const list = context.list(&info);
   const int32_t status = invoke(context, type, &object, get, list);
   Value* value = nullptr;
   if (status == KXR_OK && !context.s->engine.pending_exception) {
-    value = &context.framed(node_borrowed(list->result.own));
-    if (handle_class(field->type) == type_any) value->own.flags |= flag_any;
+    value = &context.framed(node_borrowed(list->result.own));                 // a copy: the list is freed below
+    if (handle_class(field->type) == type_any) value->own.flags |= flag_any;  // what it holds isn't its declared type
   }
   free_call(context, &info);
   return place_of(value);
@@ -67,7 +68,7 @@ int32_t write_indirect(Context& context, OB_OBJECT_BASE& object, KXId id, OBDATA
   }
   const KXId set = accessor(context, *field, FieldFunction::set);
   KXCallInfo info;
-  if (init_call(context, Context::handle(type), set, &info)) {
+  if (init_call(context, Context::handle(type), set, &info) != KXR_OK) {
     drop(context, value);
     return KXR_READ_ONLY;  // nothing sets it
   }
@@ -78,8 +79,8 @@ int32_t write_indirect(Context& context, OB_OBJECT_BASE& object, KXId id, OBDATA
   return status;
 }
 
-// For an object that lives elsewhere, such as a proxy. The value is first tried on a copy of the field, so that it gets
-// the declared type or is refused.
+// Sets a field of an object that lives elsewhere, such as a proxy. The value is first stored in a copy of the field, so
+// that it gets the declared type or is refused.
 int32_t write_elsewhere(Context& context, OB_OBJECT_BASE& object, KXId id, OBDATA value) {
   if (id >= object.getNumFields()) {
     context.refuse(no_field);
@@ -100,11 +101,10 @@ int32_t write_elsewhere(Context& context, OB_OBJECT_BASE& object, KXId id, OBDAT
 KXId find_field(Context& context, KXClass* handle, std::u16string_view name) {
   const ClassPlace type = context.type(handle);
   const FieldPlace field = type ? ob_type_field_ref(context.s, type, to_lower(name)) : FieldPlace();
-  const bool is_indirect = field && field.slot == KX_NO_ID;
-  if (!is_indirect) return field.slot;
+  if (!field || field.slot != KX_NO_ID) return field.slot;
   const std::vector<FieldInfo> all = indirect_fields(context.s, type);
   const auto found = std::ranges::find(all, field.entry, &FieldInfo::entry);
-  if (found == all.end()) return KX_NO_ID;
+  if (found == all.end()) return KX_NO_ID;  // a constant
   return KXId(indirect_field | (found - all.begin()));
 }
 
@@ -115,7 +115,7 @@ OBDATA declared_field(Context& context, KXClass* handle, KXId id) {
   if (id & indirect_field) {
     const std::optional<FieldInfo> field = find_indirect(context, type, id);
     if (!field) return {};
-    return make_node(0, field->bounds ? flag_array : 0, handle_class(field->type));
+    return make_node(/*word=*/0, field->bounds ? flag_array : 0, handle_class(field->type));
   }
   if (id >= type.entry->image.size()) {
     context.refuse(no_field);
@@ -129,7 +129,7 @@ OBDATA declared_field(Context& context, KXClass* handle, KXId id) {
 std::u16string_view field_name(Context& context, KXClass* handle, KXId id) {
   const ClassPlace type = context.type(handle);
   if (!type) return {};
-  for (const FieldInfo& field : ob_get_type_field_info(context.s, type, true))
+  for (const FieldInfo& field : ob_get_type_field_info(context.s, type, /*slots_only=*/true))
     if (field.slot == id) return field.name;
   return {};
 }
@@ -147,7 +147,7 @@ Place field_place(Context& context, KXObject* handle, KXId id) {
   // An object that lives elsewhere is asked each time.
   const OBDATA fetched = ob_get_field(object, id);
   Value& copy = context.framed(fetched);
-  copy.own.flags |= fetched.flags & flag_any;
+  copy.own.flags |= fetched.flags & flag_any;  // which framed() takes away: the field is declared as any
   return copy.place();
 }
 
@@ -162,22 +162,23 @@ int32_t store_field(Context& context, KXObject* handle, KXId id, std::optional<O
 void clear_field(Context& context, KXObject* handle, KXId id) {
   OB_OBJECT_BASE* const object = context.object(handle);
   if (!object) return;
-  // An indirect field keeps its value: its functions know no null.
+  // An indirect field keeps its value: no function is called with null.
   if (id & indirect_field && find_indirect(context, class_of(*object), id)) return;
   if (!object->isNonLocal()) store_null(context, field_place(context, handle, id));
   else if (id < object->getNumFields()) object->setField(id, node_null(object->getClassInfo()->image()[id].type));
 }
 
-// Shows the field's new value, for example the text of a control, which storing it doesn't.
+// Makes what the object stands for take over the field's new value, for example a control its text. Storing it doesn't.
 void update_field(Context& context, KXObject* handle, KXId id) {
   OB_OBJECT_BASE* const object = context.object(handle);
   if (!object || object->isNonLocal() || id & indirect_field) return;
   if (id >= object->getNumFields()) context.refuse(no_field);
-  else if (hooks.field_update) hooks.field_update(context.s, object, id, 0);
+  else if (hooks.field_update) hooks.field_update(context.s, object, id, /*item=*/0);
 }
 
 // ---- Variables
 
+// The group of the application object, which has the global variables.
 KXGroup* application_group(Context& context) {
   OB_CLASS_HNDL application = context.s->appl_class;
   if (handle_class(application) == no_class) application = ob_get_appl_info(context.s);
@@ -190,7 +191,8 @@ KXId find_variable(Context& context, KXGroup* handle, std::u16string_view name) 
   return ob_looksym_reference(group->shared, name);
 }
 
-// The variables that are named after windows and other objects lie in groups of their own, and have no id.
+// The application's global variables. Those that are named after windows and other objects lie in the groups of these,
+// and have no id here.
 KXId find_global_variable(Context& context, std::u16string_view name) {
   const OB_GROUP_DATA* const group = context.group(application_group(context));
   const bool global = group && ob_glbsym_decl_search(*group, to_lower(name), GlobalSymbol::variable);
@@ -202,10 +204,11 @@ Place variable_place(Context& context, KXGroup* handle, KXId id) {
   if (!context.group(handle)) return {};
   Place place = context.place(Part{token(handle), id});
   if (!place) context.refuse(u"it has used a variable that doesn't exist");
-  else place.readonly = context.group(handle)->shared.entries[id].a & field_constant;
+  else place.readonly = context.group(handle)->shared.entries[id].a & field_constant;  // `a`: its attributes
   return place;
 }
 
+// The variable's value as it is now, for its type; of a variable of type any no value.
 OBDATA declared_variable(Context& context, KXGroup* handle, KXId id) {
   const Place place = variable_place(context, handle, id);
   if (!place) return {};

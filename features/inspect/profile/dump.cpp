@@ -8,7 +8,7 @@
 namespace kx::inspect {
 namespace {
 
-// Files can hold any number in place of a known one.
+// The name that belongs to a number. A damaged file can have a number without a name.
 const char* name_in(std::span<const char* const> names, uint32_t number) {
   return number < names.size() ? names[number] : "INVALID";
 }
@@ -47,13 +47,14 @@ std::string title_of(const TraceActivity& a) {
   return std::string(name_in(kinds, uint32_t(a.kind))) + " " + name_in(categories, uint32_t(a.category));
 }
 
-// The kind, the time, the words as hexadecimal numbers, then the text.
+// The kind, the time, the words as hexadecimal numbers, then the text. A title also has its length before it.
 void print_activity(const TraceActivity& a, bool timed, std::FILE* to) {
   std::fprintf(to, "%-14s ", title_of(a).c_str());
   if (timed) std::fprintf(to, "%016" PRIX64, uint64_t(a.time));
   std::fputs("   ", to);
   for (size_t i = 0; i < word_count(a.kind); ++i) std::fprintf(to, "%08X ", a.words[i]);
-  if (a.kind == Activity::begin && has_text(a)) std::fprintf(to, "%08X ", uint32_t(a.text.size()));
+  const bool has_title = a.kind == Activity::begin && has_text(a);
+  if (has_title) std::fprintf(to, "%08X ", uint32_t(a.text.size()));
   std::fprintf(to, "%s\n", to_utf8(a.text).c_str());
 }
 
@@ -82,16 +83,16 @@ std::u16string activity_text(const TraceActivity& a) {
   return to_utf16(title_of(a) + time) + details_of(a);
 }
 
-// What can be read is printed even when the tables or a record are damaged; the answer tells of it.
+// What can be read is printed even when the tables or a record are damaged, but then the result is an error.
 TraceResult dump_trace(TraceFile& file, std::FILE* to) {
   const TraceHeader& header = file.header();
   print_header(header, to);
   print_tables(file, to);
   const bool timed = header.timer != OB_TIMER_NONE;
   for (TraceActivity a; !std::ferror(to) && file.next(a);) print_activity(a, timed, to);
-  const bool foreign = header_text(header.magic) != header_text(TraceHeader().magic);
-  const bool lacks_tables = header.group_table && !file.has_whole_tables();
-  if (foreign || lacks_tables || file.damaged()) return TraceResult::read_error;
+  const bool is_trace = header_text(header.magic) == header_text(TraceHeader().magic);
+  const bool lacks_tables = header.group_table && !file.has_whole_tables();  // a trace that wasn't closed has none
+  if (!is_trace || lacks_tables || file.damaged()) return TraceResult::read_error;
   const bool written = std::fflush(to) == 0 && !std::ferror(to);
   return written ? TraceResult::success : TraceResult::write_error;
 }

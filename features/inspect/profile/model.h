@@ -1,5 +1,6 @@
-// What the classes tracefile, profiling and tracetree have in common: a trace by its name. The last two build a model
-// of it, whose nodes get script objects when they are asked for; those end with the model.
+// What the script classes tracefile, profiling and tracetree have in common: each reads a trace file, which tells what
+// an application did and when (docs/tracing.md). Profiling and tracetree build a model of the whole trace. It consists
+// of nodes, such as a routine with its times; a node gets a script object when a script first asks for it.
 #pragma once
 #include <functional>
 #include <unordered_map>
@@ -10,43 +11,46 @@
 
 namespace kx::inspect {
 
+// Behind a script's object of one of the three classes: the trace file that the script has named.
 class TraceSource : public ObNativeObject {
  public:
   TraceResult open(std::u16string_view file_name);
-  TraceResult find_names(ObThis*);  // of the open file
-  OBDATA seconds(ObThis*, int64_t ticks) const;
+  TraceResult find_names(ObThis*);               // of the open file
+  OBDATA seconds(ObThis*, int64_t ticks) const;  // ticks of this trace's timer, as a decimal
 
   std::u16string name;
   TraceFile file;
   std::unique_ptr<TraceGroupMap> names;
 };
 
+// Behind a script's object of the class profiling or tracetree.
 class TraceModel : public TraceSource, public std::enable_shared_from_this<TraceModel> {
  public:
   enum State { empty, building, built } state = empty;
 
-  // `go_on` is asked after each activity, with their number so far.
+  // Reads the whole trace. After each activity `go_on` gets their number so far, and ends the reading with false.
   TraceResult build(ObThis*, const std::function<bool(uint32_t)>& go_on);
   void unbound(ObThis*) override;
-  OB_OBJECT_BASE* instance_of(ObThis*, void* node, uint16_t script_class);  // null for no node
+  // The script object of a node, whose C++ type only the derived class knows. Null for no node.
+  OB_OBJECT_BASE* instance_of(ObThis*, void* node, uint16_t script_class);
 
   virtual bool can_be_cancelled() const = 0;
 
  private:
-  virtual void begin() = 0;
-  virtual bool add(const TraceActivity&) = 0;  // these two: as the models' own
-  virtual bool finish() = 0;
+  virtual void begin() = 0;                    // with an empty model
+  virtual bool add(const TraceActivity&) = 0;  // false: it is the exit of something else than the last entry
+  virtual bool finish() = 0;                   // false: entries had no exits
 
-  std::unordered_map<void*, OBDATA> instances_;  // holders
+  std::unordered_map<void*, OBDATA> instances_;  // the script objects of nodes, which these places keep alive
 };
 
-// Behind the script object of a node. Its class says what kind of node it is.
+// Behind the script object of a node. The class of the script object tells the C++ type of `node`.
 struct ModelNode : ObNativeObject {
   std::weak_ptr<TraceModel> model;
   void* node = nullptr;
 };
 
-// The node of the object whose native runs.
+// The node whose script object runs one of its functions.
 template <class Model, class Node>
 struct NodeOfThis {
   explicit NodeOfThis(ObThis* s) {
@@ -56,10 +60,10 @@ struct NodeOfThis {
     if (model) node = static_cast<Node*>(bound->node);
   }
   std::shared_ptr<Model> model;
-  Node* node = nullptr;  // null: it has none
+  Node* node = nullptr;  // null: the model has ended, or the object never had a node
 };
 
-// Ends a native whose first argument is an array for these nodes.
+// Ends a native whose argument `variable` is to get an array with the script objects of these nodes.
 template <class Node, class ClassOf>
 int32_t answer_list(ObThis* s, RefPackage* variable, TraceModel& model, uint16_t item_class,
                     const std::vector<Node*>& nodes, ClassOf class_of) {

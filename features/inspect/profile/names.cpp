@@ -14,7 +14,7 @@ TraceGroupMap::TraceGroupMap(ObThis* caller, const TraceFile& file)
   for (const TraceGroup& group : file.groups()) groups_[group.id] = {group.name};
 }
 
-// The group in the private session, which is looked for once.
+// The group's id in the private session. The group is looked for only once, even if it isn't found.
 uint16_t TraceGroupMap::GetGroupId(Group& group) {
   if (group.id) return *group.id;
   ObThis* const s = session_.get();
@@ -75,11 +75,11 @@ std::u16string TraceGroupMap::routine_signature(OB_CLASS_HNDL type, uint32_t slo
   std::u16string text(prototype_name(group, *found.prototype));
   text += u'(';
   for (int i = 0; i < found.prototype->parameter_count(); ++i) {
-    constexpr std::u16string_view modes[] = {u"", u"Ref ", u"...", u"ReadOnly "};
+    constexpr std::u16string_view modes[] = {u"", u"Ref ", u"...", u"ReadOnly "};  // as Parameter::mode() numbers them
     const Parameter p = get_parameter(group, *found.prototype, i);
     if (i > 0) text += u", ";
     text += modes[p.mode()];
-    if (p.mode() == Parameter::open_list) continue;
+    if (p.mode() == Parameter::open_list) continue;  // "..." stands for any further arguments
     text += type_name(p.type);
     if (p.is_array())
       text += ob_format_array_bounds(get_array_bounds(group.types.names, p.bounds).value_or(ArrayBounds()));
@@ -124,11 +124,12 @@ std::u16string_view statement_name(uint32_t code) {
 
 bool is_global_functions(OB_CLASS_HNDL type) { return handle_class(type) == ids::type::systemfunctions; }
 
-// With six places, cut.
 Decimal ob_trace_ticks_to_seconds(int64_t ticks, uint64_t ticks_per_second) {
   if (!ticks_per_second) return Decimal::make(false, 0, 0);
-  const uint64_t size = ticks < 0 ? 0 - uint64_t(ticks) : uint64_t(ticks);
-  return Decimal::make(ticks < 0, 6, uint128(size) * 1'000'000 / ticks_per_second);
+  const bool is_negative = ticks < 0;
+  const uint64_t size = is_negative ? 0 - uint64_t(ticks) : uint64_t(ticks);  // -ticks could overflow
+  const uint128 microseconds = uint128(size) * 1'000'000 / ticks_per_second;
+  return Decimal::make(is_negative, 6, microseconds);
 }
 
 }  // namespace kx::inspect

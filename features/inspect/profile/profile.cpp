@@ -5,49 +5,51 @@
 namespace kx::inspect {
 namespace {
 
-// The least time of the first hit counts as it is, since there is none to compare it with.
+// The `first` times have no earlier ones, with which their least could be compared.
 void add_times(Times& to, const Times& more, bool first) {
   to.sum += more.sum;
   to.least = first ? more.least : std::min(to.least, more.least);
   to.most = std::max(to.most, more.most);
 }
 
-// 0 when the clock went backwards.
+// `to` minus `from`. 0 if that is negative, since a clock can go backwards.
 uint64_t between(uint64_t from, uint64_t to) {
   const uint64_t time = to - from;
   return int64_t(time) < 0 ? 0 : time;
 }
 
-// The key of the routine around all others, which the trace calls by different numbers.
+// The key of the root, a routine that doesn't exist: traces have it around all others (see key_of() and add()).
 constexpr uint64_t root_key = ~uint64_t(0);
+
 // Whether the first word of an activity is a class. For a statement of SQL it is the statement's code.
 bool has_class(Activity kind) { return kind != Activity::esql && kind != Activity::collect; }
 
-// What an entry and its exit have in common, and all calls of one routine.
+// A number for each routine, by which the exit of a call is matched with its entry. The lower half is the class, or the
+// code of a statement; the upper half is the slot of a routine, or tells the kind of another activity.
 uint64_t key_of(const TraceActivity& a) {
   if (a.kind != Activity::routine) return uint64_t(a.kind) << 48 | a.words[0];
-  if (uint16_t(a.words[0]) == uint16_t(root_class)) return root_key;
+  if (uint16_t(a.words[0]) == uint16_t(root_class)) return root_key;  // the lower half of a class is its group
   return uint64_t(uint16_t(a.words[1])) << 32 | a.words[0];
 }
 
 }  // namespace
 
-// A hit's own time is what its children have left of it.
-void Figures::add_hit(uint64_t time, uint64_t children) {
-  const uint64_t own = between(children, time);
-  add({1, {own, own, own}, {time, time, time}});
+void Figures::add_hit(uint64_t total_time, uint64_t time_of_children) {
+  const uint64_t own = between(time_of_children, total_time);
+  add({.hits = 1, .self = {own, own, own}, .total = {total_time, total_time, total_time}});
 }
 
 void Figures::add(const Figures& more) {
-  add_times(self, more.self, !hits);
-  add_times(total, more.total, !hits);
+  const bool first = hits == 0;
+  add_times(self, more.self, first);
+  add_times(total, more.total, first);
   hits += more.hits;
 }
 
 double percent(uint64_t part, uint64_t whole) {
-  __extension__ using Wide = unsigned __int128;
+  __extension__ using Wide = unsigned __int128;  // the product can have more than 64 bits
   if (!whole) return 0;
-  return double(Wide(part) * 100'000 / whole) * 0.001;
+  return double(Wide(part) * 100'000 / whole) * 0.001;  // in thousandths of a percent, then in percent
 }
 
 ProfileLine& ProfileRoutine::line(uint32_t line_number) {
@@ -81,7 +83,7 @@ bool Profile::knows_group_of(const TraceActivity& a) const {
   return !has_class(a.kind) || groups_.contains(uint16_t(a.words[0]));
 }
 
-// Null when the trace doesn't tell the routine's group.
+// The routine that an entry tells of, which is made when it first runs. Null when its group isn't in the trace's table.
 ProfileRoutine* Profile::routine_of(const TraceActivity& a, uint64_t key) {
   const auto known = by_key_.find(key);
   if (known != by_key_.end()) return known->second;
@@ -90,13 +92,13 @@ ProfileRoutine* Profile::routine_of(const TraceActivity& a, uint64_t key) {
   ProfileRoutine& routine = routines_.emplace_back();
   by_key_[key] = &routine;
   routine.line(0);
-  if (key == root_key) return &routine;
+  if (key == root_key) return &routine;  // not listed: system_routine() stands for the root there
   listed_.push_back(&routine);
   routine.kind = kind_of_routine(a.kind);
   if (a.kind == Activity::collect) return &routine;
 
-  // A handle has its group in the lower half; in the upper one it gives the classes their order. The statements come
-  // first: their place is root_class + 1, which is 0.
+  // The classes are to be in the order of their groups. A handle has its group in the lower half, so the halves change
+  // places. The statements of SQL come first: for their handle, root_class, the sum is 0.
   const uint32_t handle = a.kind == Activity::esql ? root_class : a.words[0];
   routine.type = &classes_[std::rotl(handle, 16) + 1];
   routine.type->handle = handle;
@@ -106,7 +108,8 @@ ProfileRoutine* Profile::routine_of(const TraceActivity& a, uint64_t key) {
   return &routine;
 }
 
-// The edge between a line and a routine. Both ends, and the routine around the line, have it in their lists.
+// The calls from this line to this routine, as one edge of the graph of all calls. A new edge goes into the lists of
+// the line, of the routine around the line, and of the called routine.
 ProfileCall& Profile::call(ProfileLine& from, ProfileRoutine& called) {
   ProfileCall*& edge = edges_[{&from, &called}];
   if (edge) return *edge;
@@ -118,7 +121,7 @@ ProfileCall& Profile::call(ProfileLine& from, ProfileRoutine& called) {
   return *edge;
 }
 
-// Ends the time of the line that ran until now. A line that is told again goes on.
+// The innermost routine comes to a line, so the time of its last line ends. If both are the same line, that goes on.
 void Profile::reach_line(uint32_t number, uint64_t time) {
   if (running_.empty() || running_.back().line->number == number) return;
   Running& now = running_.back();
@@ -128,11 +131,12 @@ void Profile::reach_line(uint32_t number, uint64_t time) {
   now.line_children = 0;
 }
 
-// Counts what has run up to now, and its caller goes on.
+// The innermost call ends: it is counted, and its caller goes on.
 void Profile::leave(uint64_t time) {
   const Running ended = running_.back();
   running_.pop_back();
   ended.line->add_hit(between(ended.line_began, time), ended.line_children);
+  // Never less than its children took, even when the clock went backwards.
   const uint64_t total = std::max(between(ended.began, time), ended.children);
   --ended.routine->depth;
   if (ended.key != root_key) {
@@ -151,7 +155,8 @@ void Profile::leave(uint64_t time) {
   }
 }
 
-// What is running counts for nothing; what it has called does.
+// Gives up the calls that are running, since their exits won't come. They count for nothing, unlike those within them
+// that have ended.
 void Profile::abandon() {
   for (const Running& one : running_) one.routine->depth = 0;
   running_.clear();
@@ -179,7 +184,9 @@ bool Profile::add(const TraceActivity& a) {
     return true;
   }
 
-  // The exit of the root ends whatever is innermost, and any exit ends the root.
+  // The root's entry is written within the call of `tracebegin`, whose exit then ends it; and the root's exit ends the
+  // call of `traceend`, within which it is written. So the exit of the root ends whatever is innermost, and any exit
+  // ends the root.
   if (running_.empty()) return true;
   const uint64_t innermost = running_.back().key;
   const bool is_root = key == root_key || innermost == root_key;
@@ -187,13 +194,13 @@ bool Profile::add(const TraceActivity& a) {
     leave(time);
     return true;
   }
-  if (!knows_group_of(a)) return true;  // like its entry
+  if (!knows_group_of(a)) return true;  // its entry was left out, too
   abandon();
   return false;
 }
 
-// A routine's figures are the sum of the calls of it. Its total time leaves out calls within its own ones, which would
-// count the same time twice.
+// A routine's figures are the sum of all calls that lead to it. Its total time leaves out what a recursive routine has
+// called of itself, since the outermost call has that time already.
 bool Profile::finish() {
   const bool whole = running_.empty();
   abandon();
@@ -218,8 +225,8 @@ std::vector<ProfileClass*> Profile::classes() {
   return list;
 }
 
-// The first call of a routine stands in the list itself. A second one from another line puts a sum in its place, which
-// is an edge without a line.
+// A routine that is called from one line only has its edge in the list. When the edge of a second line is met, both are
+// replaced by their sum: a new edge, which has no line.
 const std::vector<ProfileCall*>& Profile::outgoing_by_routine(ProfileRoutine& routine) {
   if (routine.outgoing_by_routine) return *routine.outgoing_by_routine;
   std::vector<ProfileCall*>& list = routine.outgoing_by_routine.emplace();

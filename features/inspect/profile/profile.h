@@ -1,6 +1,6 @@
 // A trace summed up: for each routine how often it ran and how long, by its lines and by the lines that called it.
-// Statements of SQL, creations, destructions and collections count as routines. Its size is that of the program,
-// however long the trace.
+// Statements of SQL, creations and destructions of objects, and runs of the collector count as routines. A profile
+// grows with the size of the program, not with the length of the trace.
 #pragma once
 #include <deque>
 #include <map>
@@ -13,33 +13,35 @@
 
 namespace kx::inspect {
 
-// Sums are unsigned, so that the times of a damaged trace wrap around.
+// In ticks of the trace's timer. Sums are unsigned, so that those of a damaged trace may wrap around.
 struct Times {
   uint64_t sum = 0;
   uint64_t least = 0;
   uint64_t most = 0;
 };
 
+// How often a routine, line or call ran, and how long.
 struct Figures {
   uint64_t hits = 0;
-  Times self;
-  Times total;
+  Times self;   // without what was called meanwhile, the children
+  Times total;  // with the children
 
   void add_hit(uint64_t total_time, uint64_t time_of_children);
   void add(const Figures&);
 };
 
-// The part in percent, with three places, cut; 0 of nothing.
+// How many percent of the whole the part is, cut to three decimal places. 0 if the whole is 0.
 double percent(uint64_t part, uint64_t whole);
 
 struct ProfileRoutine;
 struct ProfileLine;
 
 struct ProfileClass {
-  uint32_t handle = 0;  // as the trace has it; root_class: the statements of SQL
-  std::map<uint32_t, ProfileRoutine*> routines = {};
+  uint32_t handle = 0;                                // as the trace has it; root_class: the statements of SQL
+  std::map<uint32_t, ProfileRoutine*> routines = {};  // by their numbers
 };
 
+// All calls of one routine from one line.
 struct ProfileCall : Figures {
   ProfileRoutine* called = nullptr;
   ProfileRoutine* calling = nullptr;
@@ -62,10 +64,10 @@ struct ProfileRoutine : Figures {
   std::map<uint32_t, ProfileLine> lines;
   std::vector<ProfileCall*> incoming;
   std::vector<ProfileCall*> outgoing;
-  std::optional<std::vector<ProfileCall*>> outgoing_by_routine;
-  uint32_t depth = 0;  // of its calls within each other, while the trace is read
+  std::optional<std::vector<ProfileCall*>> outgoing_by_routine;  // made when somebody first asks the profile for it
+  uint32_t depth = 0;  // how many of its calls are running, within each other, while the trace is read
 
-  ProfileLine& line(uint32_t number);
+  ProfileLine& line(uint32_t number);  // makes it when there is none
 };
 
 class Profile {
@@ -74,27 +76,30 @@ class Profile {
   Profile(const Profile&) = delete;
   Profile& operator=(const Profile&) = delete;
 
-  bool add(const TraceActivity&);  // false: it is the exit of something else than the last entry
-  bool finish();                   // false: entries had no exits
+  bool add(const TraceActivity&);  // the next one; false: it is the exit of something else than the last entry
+  bool finish();                   // after the last one; false: entries had no exits
 
-  const std::vector<ProfileRoutine*>& routines() const { return listed_; }  // as they were met, the root first
+  // In the order in which they first ran, behind the root, which stands for the system.
+  const std::vector<ProfileRoutine*>& routines() const { return listed_; }
   std::vector<ProfileClass*> classes();
   ProfileRoutine& system_routine() { return *listed_.front(); }
   uint64_t total() const { return total_; }
-  // With the calls between two routines as one.
+  // What a routine calls, and what calls it. The calls between the same two routines are summed up, whatever the lines.
   const std::vector<ProfileCall*>& outgoing_by_routine(ProfileRoutine&);
   std::vector<ProfileCall*> incoming_by_routine(ProfileRoutine&);
 
  private:
+  // A call that has an entry and no exit yet.
   struct Running {
-    uint64_t key;
+    uint64_t key;  // of the routine: see key_of()
     ProfileRoutine* routine;
-    ProfileLine* line;
-    uint64_t began;
-    uint64_t line_began;
-    uint64_t line_children = 0;
-    uint64_t children = 0;
+    ProfileLine* line;           // which runs now
+    uint64_t began;              // the time of the entry
+    uint64_t line_began;         // when that line was reached
+    uint64_t line_children = 0;  // the time of all that the line has called
+    uint64_t children = 0;       // the time of all that the routine has called
   };
+  // Calls are found by where they lead from and to.
   struct EdgeHash {
     size_t operator()(const std::pair<ProfileLine*, ProfileRoutine*>& edge) const {
       return uintptr_t(edge.first) * 31 + uintptr_t(edge.second);
@@ -108,15 +113,16 @@ class Profile {
   void leave(uint64_t time);
   void abandon();
 
-  std::unordered_set<uint16_t> groups_;
+  std::unordered_set<uint16_t> groups_;  // whose names the trace has
+  // Deques, since everything here points at routines and calls, which therefore must never move.
   std::deque<ProfileRoutine> routines_;
   std::deque<ProfileCall> calls_;
   std::map<uint32_t, ProfileClass> classes_;  // in the order of their groups
   std::vector<ProfileRoutine*> listed_;
   std::unordered_map<uint64_t, ProfileRoutine*> by_key_;
   std::unordered_map<std::pair<ProfileLine*, ProfileRoutine*>, ProfileCall*, EdgeHash> edges_;
-  std::vector<Running> running_;
-  uint64_t total_ = 0;
+  std::vector<Running> running_;  // the innermost last
+  uint64_t total_ = 0;            // the time of all calls that lie in no other one
 };
 
 }  // namespace kx::inspect

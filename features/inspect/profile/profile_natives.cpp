@@ -23,9 +23,9 @@ constexpr uint16_t class_of(const ProfileRoutine*) { return ids::type::profilero
 constexpr uint16_t class_of(const ProfileLine*) { return ids::type::profileline; }
 constexpr uint16_t class_of(const ProfileCall*) { return ids::type::profilecall; }
 
-// ---- What nodes tell, as a script's values. Without a model it is asked for the type of a null.
+// ---- What nodes tell, as a script's values. Without a model, only the type of the value counts: it becomes a null.
 
-struct Ticks {
+struct Ticks {  // a time, which scripts get in seconds; a plain number is a count
   uint64_t count = 0;
 };
 OBDATA value_of(ObThis*, Profiling*, uint64_t count) { return node_long(int32_t(count)); }
@@ -45,20 +45,23 @@ OBDATA value_of(ObThis* s, Profiling* model, Node* node) {
   return object_value(s, class_of(node), object);
 }
 
+// Ends a native with what `get` finds in the script object's node. Without a node that is a null of the same type.
 template <class Node, class Get>
 int32_t tell(ObThis* s, Get get) {
   const NodeOfThis<Profiling, Node> self(s);
-  if (!self.node) return answer(s, as_null(value_of(s, nullptr, decltype(get(*self.model, *self.node)){})));
+  using Found = decltype(get(*self.model, *self.node));
+  if (!self.node) return answer(s, as_null(value_of(s, nullptr, Found{})));
   return answer(s, value_of(s, self.model.get(), get(*self.model, *self.node)));
 }
 
+// Ends a native with a list of nodes, all of one script class.
 template <class Item>
 int32_t give_list(ObThis* s, RefPackage* variable, Profiling& model, const std::vector<Item*>& items) {
   const uint16_t type = class_of(static_cast<Item*>(nullptr));
   return answer_list(s, variable, model, type, items, [type](const Item&) { return type; });
 }
 
-// `get` may read further arguments.
+// Ends a native whose first argument is an array for the nodes that `get` finds. It may read further arguments.
 template <class Node, class Get>
 int32_t tell_list(ObThis* s, Get get) {
   Arguments in(s);
@@ -138,7 +141,8 @@ int32_t prof_SystemRoutine(ObThis* s, uint32_t) {
   return answer_result(s, TraceResult::success);
 }
 
-// ---- Nodes: `n` is the node, `model` its model
+// ---- Nodes. Each row is a native: its name, the type of its nodes, and what it answers. There `n` is the node, and
+// `model` its model.
 
 // clang-format off
 #define TELLS_OF(native, Node, value)      \

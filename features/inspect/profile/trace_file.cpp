@@ -26,7 +26,7 @@ std::u16string_view header_text(const char16_t (&field)[32]) { return {field, st
 
 // ---- Bytes
 
-// From now on only this part of the file is read, as if it ended there.
+// From now on only the part of the file between these places is read, as if the file ended there.
 void TraceFile::limit_to(uint64_t from, uint64_t to) {
   end_ = std::min(to, size_);
   filled_to_ = std::min(from, end_);
@@ -34,7 +34,7 @@ void TraceFile::limit_to(uint64_t from, uint64_t to) {
   filled_ = 0;
 }
 
-// Makes sure that the buffer has so many bytes that are still to be read.
+// Makes sure that the buffer has at least so many unread bytes: moves those that it has to its start, and fills it up.
 bool TraceFile::fill(size_t least) {
   std::memmove(buffer_.data(), buffer_.data() + used_, filled_ - used_);
   filled_ -= used_;
@@ -43,7 +43,7 @@ bool TraceFile::fill(size_t least) {
     const size_t wanted = size_t(std::min<uint64_t>(buffer_.size() - filled_, end_ - filled_to_));
     const ssize_t count = pread(file_, buffer_.data() + filled_, wanted, off_t(filled_to_));
     if (count < 0 && errno == EINTR) continue;
-    if (count <= 0) return false;
+    if (count <= 0) return false;  // an error, or the end of the part
     filled_ += size_t(count);
     filled_to_ += uint64_t(count);
   }
@@ -105,7 +105,7 @@ TraceResult TraceFile::open_unchecked(const std::string& path) {
     return TraceResult::open_error;
   }
   size_ = uint64_t(status.st_size);
-  buffer_.resize(1 << 16);
+  buffer_.resize(64 << 10);
   groups_.clear();
   libraries_.clear();
   limit_to(0, sizeof header_);
@@ -127,7 +127,7 @@ TraceResult TraceFile::open(const std::string& path) {
   const bool has_groups = header_.groups && whole_tables_;
   if (is_trace && same_version && has_groups) return TraceResult::success;
   close();
-  header_ = {};
+  header_ = {};  // scripts can ask for it, and must find nothing of a refused file
   return TraceResult::invalid_format;
 }
 
@@ -143,7 +143,7 @@ void TraceFile::rewind() {
   damaged_ = false;
 }
 
-// A record is its kind, its category, the time unless the trace has none, its words, and for some kinds a text.
+// A record has its kind, its category, the time unless the trace has none, its words, and for some kinds a text.
 bool TraceFile::next(TraceActivity& a) {
   if (damaged_ || !left()) return false;
   damaged_ = true;  // until the record has been read

@@ -8,22 +8,25 @@
 
 namespace kx::inspect {
 
+// A record of the trace: something that began, ended or happened at a time.
 struct TraceActivity {
   Activity kind = Activity::routine;
   TraceCategory category = TraceCategory::atomic;
-  int64_t time = 0;
-  // Routine: class, slot, object. Creation and destruction: class, object. Else a line, a statement's code or a value.
+  int64_t time = 0;  // in ticks, of which the header tells how many make a second; 0 in a trace without times
+  // What the words are depends on the kind. Routine: class, slot, object. Creation and destruction: class, object. Else
+  // a line, the code of an SQL statement, or the value that a script has given.
   uint32_t words[3] = {};
   std::u16string text;
 };
 
+// A group of the traced application. Activities know it only by its id; a table behind them has the names.
 struct TraceGroup {
   uint16_t id = 0;
-  uint32_t edit_time = 0;
+  uint32_t edit_time = 0;  // when its source was last changed, in seconds since 1970
   std::u16string name;
 };
 
-size_t word_count(Activity);
+size_t word_count(Activity);  // how many of the words a record of that kind has
 bool has_text(const TraceActivity&);
 
 class TraceFile {
@@ -33,17 +36,18 @@ class TraceFile {
   TraceFile(const TraceFile&) = delete;
   TraceFile& operator=(const TraceFile&) = delete;
 
-  TraceResult open(const std::string& path);  // only one that was closed, and whose tables are whole
-  // Whatever has a header; the tables are read as far as they go.
+  // Opens a trace that was closed in order. One that was cut short, or isn't of our version, is refused.
+  TraceResult open(const std::string& path);
+  // Opens whatever is long enough for a header, and reads its tables as far as they go.
   TraceResult open_unchecked(const std::string& path);
   void close();
   bool is_open() const { return file_ >= 0; }
 
   void rewind();
   bool next(TraceActivity&);                 // false at the end, or at something that is no record
-  bool damaged() const { return damaged_; }  // there was such a thing
+  bool damaged() const { return damaged_; }  // next() has met something that is no record
 
-  // These stay when it is closed.
+  // What the file says of itself stays here when it is closed.
   const TraceHeader& header() const { return header_; }
   const std::vector<TraceGroup>& groups() const { return groups_; }
   const std::vector<std::u16string>& libraries() const { return libraries_; }
@@ -51,20 +55,20 @@ class TraceFile {
 
  private:
   void limit_to(uint64_t from, uint64_t to);
+  // The bytes that are still to be read: those in the file, and those in the buffer.
   uint64_t left() const { return end_ - filled_to_ + (filled_ - used_); }
   bool fill(size_t least);
   bool read(void* to, size_t size);
   bool read_text(std::u16string&);
   bool read_tables();
 
-  int file_ = -1;
-  // Places in the file:
+  int file_ = -1;  // the descriptor
   uint64_t size_ = 0;
-  uint64_t filled_to_ = 0;
-  uint64_t end_ = 0;  // of the part that is read
+  uint64_t filled_to_ = 0;  // up to this place of the file, its bytes have come into the buffer
+  uint64_t end_ = 0;        // where the part ends that is read now: see limit_to()
   std::vector<uint8_t> buffer_;
-  size_t used_ = 0;
-  size_t filled_ = 0;
+  size_t used_ = 0;    // so many bytes of the buffer were read
+  size_t filled_ = 0;  // so many it has
   bool damaged_ = false;
   bool whole_tables_ = false;
   TraceHeader header_;

@@ -6,9 +6,11 @@
 namespace kx::inspect {
 namespace {
 
+// The root is a routine that doesn't exist: a trace has it around all others. Its class has the group 0xFFFF.
 bool is_root(const uint32_t (&words)[3]) { return uint16_t(words[0]) == uint16_t(root_class); }
 
-// Whether an exit belongs to that entry. The root is called under different numbers.
+// Whether an exit belongs to that entry. The root's entry pairs with the exit of `tracebegin`, within which it is
+// written, and the entry of `traceend` with the root's exit.
 bool matches(const TraceTreeNode& node, const TraceActivity& exit) {
   if (node.kind != exit.kind) return false;
   if (node.kind != Activity::routine) return true;
@@ -19,12 +21,13 @@ bool matches(const TraceTreeNode& node, const TraceActivity& exit) {
 }  // namespace
 
 bool TraceTree::leave(const TraceActivity& exit) {
-  if (open_.empty()) return true;
+  if (open_.empty()) return true;  // its entry was dropped after a fault
   TraceTreeNode& node = *open_.back();
   if (!matches(node, exit)) {
     open_.clear();
     return false;
   }
+  // The pair of the root's entry and the exit of `tracebegin` shows as a call of `tracebegin`.
   if (node.kind == Activity::routine && is_root(node.words)) std::ranges::copy(exit.words, node.words);
   node.exit_time = exit.time;
   open_.pop_back();

@@ -1,5 +1,5 @@
-// A trace with its nesting: every activity is a node, and what happened between an entry and its exit lies below it.
-// Nodes lie side by side, so that neither building nor freeing depends on the depth.
+// A trace as a tree: every activity is a node, and what happened between an entry and its exit lies below that node.
+// All nodes are in one list and only point at each other, so that neither building nor freeing depends on the depth.
 #pragma once
 #include <deque>
 
@@ -8,13 +8,13 @@
 namespace kx::inspect {
 
 struct TraceTreeNode {
-  Activity kind = Activity::begin;  // so has the root alone
+  Activity kind = Activity::begin;  // only the root is of this kind
   uint32_t words[3] = {};           // as in the entry; of a message, the last is the number of its text
-  int64_t enter_time = 0;
+  int64_t enter_time = 0;           // both times in ticks
   int64_t exit_time = 0;
   TraceTreeNode* parent = nullptr;
   TraceTreeNode* last_child = nullptr;
-  TraceTreeNode* previous = nullptr;
+  TraceTreeNode* previous = nullptr;  // the child of the same parent before this one
 };
 
 class TraceTree {
@@ -36,7 +36,7 @@ class TraceTree {
   TraceTreeNode root_;
   std::deque<TraceTreeNode> nodes_;
   std::vector<std::u16string> texts_;
-  std::vector<TraceTreeNode*> open_;
+  std::vector<TraceTreeNode*> open_;  // entries that have no exit yet, the innermost last
 };
 
 }  // namespace kx::inspect

@@ -1,6 +1,9 @@
-// Descriptions of types, scripts and variables, for scripts (natives.cpp) and for native code. What is plain stands in
-// fields; what leads to further definitions is a function, and kept once it has been asked for. A definition belongs
-// to its session's thread. After the end of the run its fields stay, and its functions find nothing more.
+// Descriptions of types, scripts and variables, for scripts (natives.cpp) and for native code. A definition has plain
+// facts as fields. Functions lead to further definitions, which are made when they are first asked for, and then kept.
+// Only the session's thread may use a definition. After the end of the run its fields stay, and its functions find
+// nothing more.
+//
+// Each definition comes from a context: a list of libraries in which names are looked up (context.h).
 #pragma once
 #include <optional>
 #include <string>
@@ -28,16 +31,16 @@ enum class Access : uint16_t { is_private, is_public, is_protected, is_system };
 enum class Convention : uint16_t { by_reference, by_value, readonly, open_list };
 enum class Cardinality : uint16_t { scalar, unbounded, bounded };
 
-// A class or enumeration in the session that a context looks through. It keeps the group in memory.
+// A class or enumeration as the session of a context knows it. The reference keeps its group in memory.
 class ClassReference {
  public:
   ClassReference() = default;
   ClassReference(std::shared_ptr<TypeInfoContext>, const ClassPlace&);
 
   ObThis* session() const;   // null when the run has ended
-  ClassPlace place() const;  // none then, and when the session has another version of the class by now
+  ClassPlace place() const;  // none when the run has ended, or the session has another version of the class by now
   const std::shared_ptr<TypeInfoContext>& context() const { return context_; }
-  PropertySet properties(PropertyOwner) const;
+  PropertySet properties(PropertyOwner) const;  // texts that tools have attached: see runtime/classes/properties.h
 
  private:
   std::shared_ptr<TypeInfoContext> context_;
@@ -45,30 +48,32 @@ class ClassReference {
   ClassPlace place_;
 };
 
+// What all definitions have in common: the class that they describe or belong to, and their script object.
 class ClassDefinitionObject : public ObNativeObject, public std::enable_shared_from_this<ClassDefinitionObject> {
  public:
-  // The script object that stands for it, made when there is none; null after an error. The described class stays
-  // loaded as long as that object lives.
+  // The script object that stands for this definition, made when there is none; null after an error. As long as that
+  // object lives, nobody can change the file of the class.
   OB_OBJECT_BASE* getInstance(ObThis*);
   void unbound(ObThis*) override;
 
  protected:
   ClassDefinitionObject(uint16_t script_class, ClassReference where)
       : where_(std::move(where)), script_class_(script_class) {}
-  const ClassReference where_;  // the class that it is, or that declares it
+  const ClassReference where_;  // the class that is described, or that declares what is described
 
  private:
   const uint16_t script_class_;
   OB_OBJECT_BASE* instance_ = nullptr;
-  uint16_t locked_group_ = no_group;
+  uint16_t locked_group_ = no_group;  // whose file is locked as long as `instance_` lives
 };
 
 // ---- Types
 
+// What is known of any type: a simple one, an enumeration, a class or a structure.
 class TypeDefinition : public ClassDefinitionObject {
  public:
   std::u16string name;                         // OUTER`INNER for a class within another one's file
-  std::optional<std::u16string> library_name;  // none: it stands for no type
+  std::optional<std::u16string> library_name;  // none: this stands for the lack of a type, such as a missing result
   std::u16string data_type;                    // of a class: its first built-in ancestor
   TypeCategory category = TypeCategory::simple;
   bool is_variable_length = false;
@@ -76,7 +81,7 @@ class TypeDefinition : public ClassDefinitionObject {
   bool is_structure = false;
   std::optional<bool> is_system;
 
-  std::shared_ptr<ClassDefinition> data_type_class() const;  // null unless it is a class
+  std::shared_ptr<ClassDefinition> data_type_class() const;  // of `data_type`; null unless the type is a class
 
  protected:
   TypeDefinition(uint16_t script_class, ClassReference);
@@ -97,7 +102,7 @@ class EnumerationItemDefinition final : public ClassDefinitionObject {
 class EnumerationDefinition final : public TypeDefinition {
  public:
   explicit EnumerationDefinition(ClassReference);
-  List<EnumerationItemDefinition> items;  // by value
+  List<EnumerationItemDefinition> items;  // in the order of their values
 };
 
 class ClassDefinition final : public TypeDefinition {
@@ -106,7 +111,7 @@ class ClassDefinition final : public TypeDefinition {
 
   bool is_autoinstantiate = false;
   std::shared_ptr<ClassDefinition> ancestor() const;
-  std::shared_ptr<ClassDefinition> parent_class() const;  // the one around it
+  std::shared_ptr<ClassDefinition> parent_class() const;  // the class around this one, such as a control's window
   // All definitions of a class share these lists.
   const List<VariableDefinition>& variables() const;
   const List<ScriptDefinition>& scripts() const;  // functions, then events
@@ -114,7 +119,7 @@ class ClassDefinition final : public TypeDefinition {
   // Arguments are written as "ref string", "long[2 to 5, 3]".
   std::shared_ptr<ScriptDefinition> FindMatchingFunction(std::u16string_view name,
                                                          std::span<const std::u16string> arguments) const;
-  std::u16string binary_text() const;  // of the entry NAME.bin beside it
+  std::u16string binary_text() const;  // what the library has in the entry NAME.bin beside the class
   PropertySet properties() const { return where_.properties({}); }
 
  private:
@@ -123,9 +128,10 @@ class ClassDefinition final : public TypeDefinition {
 
 // ---- Scripts
 
+// A function or event of a class.
 class ScriptDefinition final : public ClassDefinitionObject {
  public:
-  // As the class `inspected` has it.
+  // `inspected` is the class whose scripts are listed. It can have inherited this one.
   ScriptDefinition(const std::shared_ptr<TypeInfoContext>&, const PrototypePlace&, const ClassPlace& inspected);
 
   std::u16string name;
@@ -135,15 +141,15 @@ class ScriptDefinition final : public ClassDefinitionObject {
   std::u16string external_library;  // of an external function
   std::u16string system_library;    // of a native
   Access access = Access::is_public;
-  int32_t event_id = -1;
+  int32_t event_id = -1;  // of the system event that runs it; -1: none
   uint16_t slot = 0xFFFF;
   uint8_t exception_count = 0;
   bool is_event = false;
   bool is_rpc = false;
   bool is_external_event = false;
-  bool is_scripted = true;
-  bool is_locally_scripted = false;
-  bool is_locally_defined = true;
+  bool is_scripted = true;           // false: an event for which neither the class nor an ancestor has a script
+  bool is_locally_scripted = false;  // the inspected class has a script of its own
+  bool is_locally_defined = true;    // the inspected class declares the event
 
   std::u16string source() const;  // empty in a library without sources
   std::shared_ptr<TypeDefinition> return_type();
@@ -155,7 +161,7 @@ class ScriptDefinition final : public ClassDefinitionObject {
   const OB_PROTOTYPE* prototype() const;  // null when the class is gone
   const Routine* routine() const;
 
-  const uint16_t index_;
+  const uint16_t index_;  // of its prototype in the class
   std::shared_ptr<TypeDefinition> return_type_;
   std::optional<List<VariableDefinition>> arguments_;
   std::optional<List<VariableDefinition>> locals_;
@@ -184,7 +190,7 @@ class VariableDefinition final : public ClassDefinitionObject {
   VariableDefinition(ClassReference, VariableKind, const SymbolTable&, const LookupEntry&);
   // An argument of the class's routine in that slot.
   VariableDefinition(ClassReference, std::u16string_view name, const Parameter&, uint16_t slot, uint32_t index);
-  void redeclare(ClassReference by, const LookupEntry&);  // a descendant gives it another first value
+  void redeclare(ClassReference by, const LookupEntry&);  // the descendant `by` gives it another first value
 
   std::u16string name;
   VariableKind kind;
@@ -192,10 +198,10 @@ class VariableDefinition final : public ClassDefinitionObject {
   Access write_access = Access::is_public;
   Convention convention = Convention::by_reference;
   bool is_constant = false;
-  bool is_control = false;
+  bool is_control = false;  // it holds a control, or another object that can be seen
   bool is_user_defined = true;
   bool overrides_ancestor_value = false;
-  bool has_application_class = false;  // of a field
+  bool has_application_class = false;  // the type of this field is a class of the application, not a built-in one
   std::optional<ArrayBounds> declared_bounds;
 
   std::shared_ptr<TypeDefinition> type();  // null when its class can't be had
@@ -203,19 +209,20 @@ class VariableDefinition final : public ClassDefinitionObject {
   // A value of the given session, which owns it. A null any for arguments, local variables, arrays and properties.
   OBDATA initial_value(ObThis*) const;
   PropertySet properties() const { return property_owner_ ? where_.properties(*property_owner_) : PropertySet(); }
-  // Whether it has that simple type, or else that class.
+  // Whether the variable has that class; without a class, whether it has that simple type.
   bool has_type(uint16_t simple, const ClassPlace&) const;
 
  private:
-  uint16_t type_id_ = type_void;  // as its group names it
+  uint16_t type_id_ = type_void;  // a number that means something only in the group that declares the variable
   std::optional<PropertyOwner> property_owner_;
-  ClassReference value_owner_;
-  std::optional<OBDATA> stored_value_;
+  ClassReference value_owner_;          // the class that gives the variable its first value
+  std::optional<OBDATA> stored_value_;  // the first value, as that class has it
   std::shared_ptr<TypeDefinition> type_;
   std::shared_ptr<VariableCardinalityDefinition> cardinality_;
 };
 
-// ---- Finding them: along the session's own library list, or along the given one. Null when there is none.
+// ---- Finding definitions by name: along the session's own library list, or along the given one. Null when there is no
+// such thing.
 
 using Libraries = std::span<const std::u16string>;
 std::shared_ptr<ClassDefinition> find_class_definition(ObThis*, std::u16string_view name, Libraries = {});

@@ -15,14 +15,15 @@ std::u16string_view text_at(const ConstPool& pool, uint32_t offset) {
   return offset == no_offset ? std::u16string_view() : pool.text(offset);
 }
 
-// One side of a field, reading or writing, can be narrower than the field, never wider.
+// Who may read a field, and who may write it, can each be narrower than the access of the field, but never wider.
 Access narrowed(int access, int side) {
   if (side == access_public) return access_of(access);
   if (side == access_protected && access != access_public) return access_of(access);
   return access_of(side);
 }
 
-// The value of an enumeration as the asking session knows it; its number when that has no such type.
+// The value of an enumeration of the session `from`, as the asking session `s` knows it. If that has no such
+// enumeration, it gets the number.
 OBDATA enumerated_for(ObThis* s, ObThis* from, const ClassPlace& type, uint16_t value) {
   ClassPlace own = type;
   if (s != from) own = ob_find_class(s, type.name());
@@ -30,7 +31,7 @@ OBDATA enumerated_for(ObThis* s, ObThis* from, const ClassPlace& type, uint16_t 
   return node_enumerated(value, own.id(), own.group->id);
 }
 
-// A copy with a payload of the session's own: that of a constant lives only as long as its group.
+// A copy that belongs to the session. The text or other payload of a constant lives only as long as its group.
 OBDATA copy_for(ObThis* s, const OBDATA& value) {
   if (value.is_null()) return node_null(value.type);
   switch (value.type) {
@@ -61,8 +62,8 @@ bool has_first_value(uint16_t type) {
 
 // ---- Scripts
 
-// Functions are scripted and defined where they stand. Of an event, a descendant can have a script of its own, so that
-// the class that is looked at counts too.
+// A function has its script where it is declared. An event can be declared by one class and have a script in any of its
+// descendants, so for events it matters which class is inspected.
 ScriptDefinition::ScriptDefinition(const std::shared_ptr<TypeInfoContext>& context, const PrototypePlace& found,
                                    const ClassPlace& inspected)
     : ClassDefinitionObject(ids::type::scriptdefinition, {context, found.owner}), index_(found.index) {
@@ -84,12 +85,12 @@ ScriptDefinition::ScriptDefinition(const std::shared_ptr<TypeInfoContext>& conte
   is_external_event = p.state & state_external;
   is_locally_scripted = found.owner == inspected;
   if (!is_event) return;
-  if (p.event_id != 0xFFFF) {
+  if (p.event_id != no_entry) {
     event_id = p.event_id;
     event_id_name = FN_SysEvtName(p.event_id);
   }
   is_locally_defined = found.owner == inspected;
-  is_locally_scripted &= ob_does_event_script_exist(context->session(), inspected, slot, false);
+  is_locally_scripted &= ob_does_event_script_exist(context->session(), inspected, slot, /*inherited=*/false);
   is_scripted = ob_does_event_script_exist(context->session(), inspected, slot);
 }
 
@@ -103,7 +104,7 @@ const OB_PROTOTYPE* ScriptDefinition::prototype() const {
 // Null for what has no compiled script.
 const Routine* ScriptDefinition::routine() const {
   const OB_PROTOTYPE* p = prototype();
-  if (!p || p->routine == 0xFFFF) return nullptr;
+  if (!p || p->routine == no_entry) return nullptr;
   const Routine* found = ob_fetch_routine(*where_.place().entry, p->routine);
   if (!found || !found->kind) return nullptr;
   return found;
@@ -115,7 +116,8 @@ std::u16string ScriptDefinition::source() const {
   const auto bytes = ob_read_beside(where_.session(), type.group->id, ob_src_entry_name(type.group->entry_name));
   if (bytes.empty() || !ob_load_compiler()) return {};
 
-  // Routines lie in the order of their scripts, which tells those of one name apart.
+  // Scripts that share a name are told apart by counting. The numbers of routines follow the order of the scripts in
+  // the source, so those with a lower number come before this one.
   SourceKey key{SourceKind::script, type.name(), name, is_event};
   for (const OB_PROTOTYPE& other : type.entry->prototypes) {
     if (other.is_event() != is_event || other.routine >= prototype()->routine) continue;
@@ -124,7 +126,7 @@ std::u16string ScriptDefinition::source() const {
 
   const ObjectText text(decode({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, Encoding::utf16le));
   const SourceBlock* block = text.find(key);
-  if (!block && type.entry->header.ancestor == ids::type::function_object) {
+  if (!block && type.entry->header.ancestor == ids::type::function_object) {  // a global function, in no class there
     key.owner = {};
     block = text.find(key);
   }
@@ -164,7 +166,7 @@ const List<VariableDefinition>& ScriptDefinition::local_variables() {
   if (!script) return list;
   for (size_t i = size_t(prototype()->parameter_count()); i < script->locals.entries.size(); ++i) {
     const LookupEntry& entry = script->locals.entries[i];
-    if (!entry.in_use() || entry.reference_kind() == 1) continue;
+    if (!entry.in_use() || entry.reference_kind() == refers_to_symbol) continue;
     if (is_internal(script->locals.name(uint16_t(i)))) continue;
     list.push_back(std::make_shared<VariableDefinition>(where_, VariableKind::local, script->locals, entry));
   }
@@ -202,10 +204,12 @@ VariableDefinition::VariableDefinition(ClassReference where, VariableKind kind, 
     stored_value_.reset();  // it gets its value when the script runs
     return;
   }
-  read_access = narrowed(entry.node.flags >> access_shift, entry.a >> 4 & 3);
-  write_access = narrowed(entry.node.flags >> access_shift, entry.a >> 6 & 3);
+  const int access = entry.node.flags >> access_shift;
+  read_access = narrowed(access, entry.a >> 4 & 3);  // bits 4 and 5 say who may read, 6 and 7 who may write
+  write_access = narrowed(access, entry.a >> 6 & 3);
   if (kind != VariableKind::instance || !owner) return;
-  property_owner_ = PropertyOwner{PropertyOwner::field, uint32_t(&entry - table.entries.data())};
+  const auto index = uint32_t(&entry - table.entries.data());
+  property_owner_ = PropertyOwner{PropertyOwner::field, index};
   has_application_class = class_kind(type_id_) == ClassKind::group;
   const bool is_object = entry.node.is_class() && !(entry.node.flags & flag_variable);
   if (!is_object) return;
@@ -269,8 +273,10 @@ OBDATA VariableDefinition::initial_value(ObThis* s) const {
     return enumerated_for(s, from, type, uint16_t(value.u));
   }
 
+  // The value is stored in a declaration, so flags of the variable are left out. If a text, blob or the like isn't a
+  // constant, its word is no pointer but tells something else, such as the length of a blob.
   value.flags &= flag_null | places_mask | style_mask;
-  if (held_by_pointer(value.type) && value.style() != style_constant) value.u = 0;  // such as the length of a blob
+  if (held_by_pointer(value.type) && value.style() != style_constant) value.u = 0;
   return copy_for(s, ot_resolve_const(from, owner.group->constants, value));
 }
 

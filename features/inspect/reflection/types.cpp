@@ -11,20 +11,22 @@
 namespace kx::inspect {
 namespace {
 
-// Whether the class's file has its name.
+// Whether this is the main class of its file, which has the name of the file. Others are within that file.
 bool is_primary(const ClassPlace& type) { return same_name(type.name(), type.group->group_name()); }
 
-// Adds the variables that the file of a class declares for all its objects, or for the application.
+// Adds the variables that the file of a class declares: shared ones, which all objects of the class have in common, and
+// in the file of the application's class the global ones.
 void add_group_variables(const ClassReference& where, const ClassPlace& type, List<VariableDefinition>& list) {
   const SymbolTable& table = type.group->shared;
-  const bool application = descends_from(where.session(), type, ids::type::application);
+  const bool is_application = descends_from(where.session(), type, ids::type::application);
   for (const LookupEntry& entry : table.entries) {
     const std::u16string_view name = table.names.text(entry.name);
-    if (!entry.in_use() || entry.reference_kind()) continue;
-    if (is_internal(name) || same_name(name, type.name())) continue;
-    const bool global = ob_glbsym_decl_search(*type.group, name, GlobalSymbol::variable);
-    if (global && !application) continue;
-    const VariableKind kind = global ? VariableKind::global : VariableKind::shared;
+    if (!entry.in_use() || entry.reference_kind()) continue;  // the latter stand for variables of other files
+    if (is_internal(name) || same_name(name, type.name()))
+      continue;  // each object has a variable that is named like it
+    const bool is_global = ob_glbsym_decl_search(*type.group, name, GlobalSymbol::variable);
+    if (is_global && !is_application) continue;
+    const VariableKind kind = is_global ? VariableKind::global : VariableKind::shared;
     list.push_back(std::make_shared<VariableDefinition>(where, kind, table, entry));
   }
 }
@@ -40,15 +42,17 @@ void add_classes_within(TypeInfoContext& context, const ClassPlace& outer, List<
 
 // ---- Arguments as texts
 
-// An argument as a script describes it to find a function. Its type is a simple one, or else a class.
+// A script can look for a function by the types of its arguments, such as "ref string". This is one of them. The type
+// is a simple one or, if `type` is set, a class or enumeration.
 struct WantedArgument {
   bool by_reference = false;
   uint16_t simple = type_void;
   ClassPlace type;
-  std::optional<std::vector<ArrayBound>> bounds;  // of an array; empty when it is unbounded
+  std::optional<std::vector<ArrayBound>> bounds;  // none: no array; empty: an unbounded one
 };
 
-// Each of these takes what it finds at the start of the text, with the blanks behind it.
+// The functions that begin with `take` remove what they find at the start of the text, with the blanks behind it. This
+// one answers whether the text began so.
 bool take(std::u16string_view& text, std::u16string_view start) {
   if (!text.starts_with(start)) return false;
   text = trimmed(text.substr(start.size()));
@@ -72,12 +76,12 @@ std::optional<int32_t> take_number(std::u16string_view& text) {
   return int32_t(value);
 }
 
-// The bounds, from behind the opening bracket.
+// The bounds of an array, from behind the opening bracket to the closing one. None when they are wrong.
 std::optional<std::vector<ArrayBound>> read_bounds(std::u16string_view text) {
   std::vector<ArrayBound> bounds;
   while (text != u"]") {
     if (!bounds.empty() && !take(text, u",")) return {};
-    std::optional<int32_t> lower = 1;
+    std::optional<int32_t> lower = 1;  // unless both are given: "5" is "1 to 5"
     std::optional<int32_t> upper = take_number(text);
     if (take(text, u"to")) {
       lower = upper;
@@ -103,7 +107,7 @@ std::optional<WantedArgument> read_argument(ObThis* s, OB_GROUP_DATA& group, std
   }
   const std::u16string_view name = trimmed(text.substr(0, bracket));
   const uint16_t simple = ot_type_srch(name);
-  if (simple != 0xFFFF) {
+  if (simple != no_entry) {
     wanted.simple = simple;
     return wanted;
   }
@@ -112,7 +116,7 @@ std::optional<WantedArgument> read_argument(ObThis* s, OB_GROUP_DATA& group, std
   return wanted;
 }
 
-// Readonly arguments are looked for like those by value.
+// Whether the parameter is declared as wanted. Nobody can look for readonly parameters only: they count as by value.
 bool fits(const VariableDefinition& parameter, const WantedArgument& wanted) {
   const bool by_reference = parameter.convention == Convention::by_reference;
   if (by_reference != wanted.by_reference) return false;
@@ -125,7 +129,8 @@ bool fits(const VariableDefinition& parameter, const WantedArgument& wanted) {
                             [](ArrayBound a, ArrayBound b) { return a.lower == b.lower && a.upper == b.upper; });
 }
 
-// An open list takes all arguments from there on.
+// Whether a function with these parameters can be called with the arguments. An open list, "...", takes all that are
+// left.
 bool takes(const List<VariableDefinition>& parameters, const std::vector<WantedArgument>& arguments) {
   for (size_t i = 0; i < parameters.size(); ++i) {
     if (parameters[i]->convention == Convention::open_list) return true;
@@ -228,7 +233,8 @@ const List<VariableDefinition>& ClassDefinition::variables() const {
   return list;
 }
 
-// Functions, then events. What a descendant declares again stays in its first place.
+// Functions, then events, each in order of declaration. A routine that a descendant declares again replaces the
+// ancestor's in its place of the list.
 const List<ScriptDefinition>& ClassDefinition::scripts() const {
   if (lists_->scripts) return *lists_->scripts;
   List<ScriptDefinition>& list = lists_->scripts.emplace();
@@ -236,8 +242,8 @@ const List<ScriptDefinition>& ClassDefinition::scripts() const {
   if (!type) return list;
   std::map<uint16_t, size_t> place_of_slot;
   for (const RoutineFilter sort : {RoutineFilter::functions, RoutineFilter::events}) {
-    for (const PrototypePlace& one : ob_get_type_proto_names(where_.session(), type, sort, true)) {
-      if (!one || one.slot == 0xFFFF) continue;
+    for (const PrototypePlace& one : ob_get_type_proto_names(where_.session(), type, sort, /*ancestors=*/true)) {
+      if (!one || one.slot == no_entry) continue;
       const auto [known, first] = place_of_slot.try_emplace(one.slot, list.size());
       if (first) list.emplace_back();
       list[known->second] = std::make_shared<ScriptDefinition>(where_.context(), one, type);
@@ -246,7 +252,7 @@ const List<ScriptDefinition>& ClassDefinition::scripts() const {
   return list;
 }
 
-// Those within the class, then the structures of its file, then what its ancestors have within them.
+// First the classes within this one, then the structures of its file, then the classes within its ancestors.
 const List<ClassDefinition>& ClassDefinition::nested_classes() const {
   if (lists_->nested) return *lists_->nested;
   List<ClassDefinition>& list = lists_->nested.emplace();

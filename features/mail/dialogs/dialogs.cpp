@@ -1,4 +1,4 @@
-// What mail asks of a person: a password, recipients, which of several is meant.
+// The dialogs of mail: they ask a person for a password, for recipients, or which of several people a name means.
 #include "features/mail/mail.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/dialogs/dialog.h"
@@ -10,7 +10,9 @@ namespace {
 using mail::Recipient;
 using ui::Dialog, ui::Ref;
 
+// Dialog::run() answers the place of the button that was pressed. Any other than the first one has cancelled.
 const std::vector<std::u16string> ok_cancel = {u"OK", u"Cancel"};
+constexpr int32_t ok = 0;
 
 // How a recipient stands in a list or field, and is found again by resolve_name().
 std::u16string line_of(const Recipient& who) {
@@ -19,6 +21,7 @@ std::u16string line_of(const Recipient& who) {
   return to_utf16(who.name + " <" + who.address + ">");
 }
 
+// Adds a list of people to the dialog, with the first one selected.
 Ref<ui::ListBox> add_list(Dialog& dialog, const std::vector<Recipient>& people) {
   const auto list = std::make_shared<ui::ListBox>();
   list->set_border(ui::Border::lowered);
@@ -26,11 +29,11 @@ Ref<ui::ListBox> add_list(Dialog& dialog, const std::vector<Recipient>& people) 
   list->set_accessible(u"Address book", {});
   for (const Recipient& who : people) list->add(line_of(who));
   list->set_current(0);
-  dialog.add_row({}, list, {420, 160});
+  dialog.add_row(/*label=*/{}, list, {.width = 420, .height = 160});
   return list;
 }
 
-// A line of recipients, separated by semicolons.
+// An edit in which the person writes recipients of one kind, separated by semicolons.
 struct Field {
   Recipient::Kind kind;
   Ref<ui::Edit> edit;
@@ -41,13 +44,14 @@ struct Field {
     edit->set_text(line + line_of(who));
   }
 
-  // False, with the text selected, when a name means nobody or several.
+  // Adds the recipients to `people`. False when a name means nobody or several; it is selected then, to be corrected.
   bool read(std::vector<Recipient>& people) const {
     const std::u16string text = edit->text();
     size_t end = 0;
     for (size_t begin = 0; begin < text.size(); begin = end + 1) {
       end = std::min(text.find(u';', begin), text.size());
-      if (text.find_first_not_of(u' ', begin) >= end) continue;
+      const bool is_blank = text.find_first_not_of(u' ', begin) >= end;
+      if (is_blank) continue;
       const std::vector<Recipient> meant = resolve_name(to_utf8(text.substr(begin, end - begin)));
       if (meant.size() != 1) {
         edit->focus();
@@ -60,7 +64,6 @@ struct Field {
   }
 };
 
-// The first button is always the one that accepts, so a dialog that ends with another number was cancelled.
 class Dialogs final : public MailDialogs {
   std::optional<std::string> ask_password(const std::string& user) override {
     const auto dialog = std::make_shared<Dialog>(u"Mail");
@@ -68,7 +71,7 @@ class Dialogs final : public MailDialogs {
     else dialog->add_text(u"The mail server asks for the password of " + to_utf16(user) + u".");
     const Ref<ui::Edit> password = dialog->add_edit(u"&Password");
     password->set_password(true);
-    if (dialog->run(ok_cancel) != 0) return {};
+    if (dialog->run(ok_cancel) != ok) return {};
     return to_utf8(password->text());
   }
 
@@ -81,23 +84,25 @@ class Dialogs final : public MailDialogs {
       dialog->run({u"Close"});
       return result;
     }
-    const Field fields[] = {{Recipient::to, dialog->add_edit(u"&To")}, {Recipient::cc, dialog->add_edit(u"&Cc")}};
+    const Field to{Recipient::to, dialog->add_edit(u"&To")};
+    const Field cc{Recipient::cc, dialog->add_edit(u"&Cc")};
     for (const Recipient& who : *chosen) {
-      if (who.kind <= Recipient::cc) fields[who.kind].add(who);
+      if (who.kind == Recipient::to) to.add(who);
+      if (who.kind == Recipient::cc) cc.add(who);
     }
-    const auto take = [&](const Field& field) {
+    const auto add_current = [&](const Field& field) {
       if (list->has(list->current())) field.add(book[size_t(list->current())]);
     };
-    dialog->add_button(u"&Add to To", [&] { take(fields[0]); });
-    dialog->add_button(u"A&dd to Cc", [&] { take(fields[1]); });
+    dialog->add_button(u"&Add to To", [&] { add_current(to); });
+    dialog->add_button(u"A&dd to Cc", [&] { add_current(cc); });
     dialog->on_command = [&](ui::Widget& field, int32_t code) {
-      if (&field == list.get() && code == ui::ListBox::double_clicked) take(fields[0]);
+      if (&field == list.get() && code == ui::ListBox::double_clicked) add_current(to);
     };
-    dialog->may_finish = [&](int32_t) {
+    dialog->may_finish = [&](int32_t) {  // "OK" leaves the dialog open until all names are known
       result.clear();
-      return fields[0].read(result) && fields[1].read(result);
+      return to.read(result) && cc.read(result);
     };
-    if (dialog->run(ok_cancel) != 0) return {};
+    if (dialog->run(ok_cancel) != ok) return {};
     // Recipients of blind copies have no field here, and stay.
     for (const Recipient& who : *chosen) {
       if (who.kind == Recipient::bcc) result.push_back(who);
@@ -110,9 +115,9 @@ class Dialogs final : public MailDialogs {
     dialog->add_text(u"Whom does \"" + to_utf16(name) + u"\" mean?");
     const Ref<ui::ListBox> list = add_list(*dialog, people);
     dialog->on_command = [&](ui::Widget&, int32_t code) {
-      if (code == ui::ListBox::double_clicked) dialog->finish(0);
+      if (code == ui::ListBox::double_clicked) dialog->finish(ok);
     };
-    if (dialog->run(ok_cancel) != 0 || !list->has(list->current())) return {};
+    if (dialog->run(ok_cancel) != ok || !list->has(list->current())) return {};
     return people[size_t(list->current())];
   }
 
@@ -121,7 +126,7 @@ class Dialogs final : public MailDialogs {
     const Ref<ui::Edit> address = dialog->add_edit(u"&Address", to_utf16(who.address));
     address->set_read_only(!may_change);
     dialog->may_finish = [&](int32_t) { return !may_change || mail::is_address(to_utf8(address->text())); };
-    if (dialog->run(ok_cancel) != 0) return {};
+    if (dialog->run(ok_cancel) != ok) return {};
     return Recipient{who.kind, who.name, to_utf8(address->text())};
   }
 };

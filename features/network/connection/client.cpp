@@ -1,5 +1,5 @@
-// How a client connects, sends requests, and disconnects. Whatever fails goes through the script's event `error`, which
-// may want another attempt.
+// How a client connects, sends requests, and disconnects. The transport is the link to the server, over which all
+// messages go. Whatever fails, the script's event `error` is told, which may want another attempt.
 #include "features/network/connection/client.h"
 
 #include "features/network/session/service.h"
@@ -17,7 +17,7 @@
 namespace kx {
 namespace {
 
-constexpr uint32_t no_session_id = 0xFFFFFFFF;
+constexpr uint32_t no_id = 0xFFFFFFFF;  // of a session or object that the server hasn't made yet
 
 }  // namespace
 
@@ -33,17 +33,17 @@ uint32_t handle_connection_error(ObThis* s, OB_OBJECT_BASE* script, const SmiErr
       script && ob_does_event_script_exist(s, ob_find_class(s, script->getClassInfo()->handle()), slot);
   if (has_event) {
     CallArguments about(s, {node_uint(error.number), node_string(s, error.text)});
-    about.add(node_null(type_string));  // names and a line, which only errors of this side have
+    // The object, its script and the line, which only errors of this side have.
+    about.add(node_null(type_string));
     about.add(node_null(type_string));
     about.add(node_null(type_uint));
     NativeVariable result(s, node_null(type_any));
     const std::optional<int16_t> answer = rt_run_error_event(s, script, slot, std::move(about), result);
     action = answer.value_or(exceptionfail);
-    if (answer) raise = true;
+    if (answer) raise = true;  // an event that answers exceptionfail wants a runtime error
     if (action == exceptionsubstitutereturnvalue && substitute) *substitute = result.take();
   }
-  // What the event has answered.
-  switch (action) {
+  switch (action) {  // with exceptionfail the failure stands
     case exceptionretry: retry = true; return smi_done;
     case exceptionignore: return smi_ignored;
     case exceptionsubstitutereturnvalue:
@@ -72,16 +72,17 @@ uint32_t DKX_ClientConnection::handleError(ObThis* s, const SmiError& error, boo
   return handle_connection_error(s, script, error, retry, substitute, raise);
 }
 
-// Repeats the work until it succeeds or the script's event gives up. An error that the event ignores keeps its text.
+// Repeats the work until it succeeds or the script's event gives up. An error that the event ignores is no failure any
+// more, but keeps its text.
 SmiError DKX_ClientConnection::attempt(ObThis* s, const std::function<SmiError()>& work) {
-  const auto self = shared_from_this();
+  const auto self = shared_from_this();  // scripts that run meanwhile may end the connection
   for (;;) {
     ++waits_;
     SmiError error = work();
     --waits_;
     bool retry = false;
     if (!error.failed()) return error;
-    const uint32_t code = handleError(s, error, retry, nullptr, /*raise=*/false);
+    const uint32_t code = handleError(s, error, retry, /*substitute=*/nullptr, /*raise=*/false);
     if (!retry) {
       error.code = code;
       return error;
@@ -93,22 +94,22 @@ SmiError DKX_ClientConnection::attempt(ObThis* s, const std::function<SmiError()
 
 // Sends a request, waits for the reply and reads it.
 SmiError DKX_ClientConnection::call(const SMIMSG& message, const Read& read) {
-  const auto transport = transport_;
   MessagePtr reply;
-  SmiError error = transport->send(message, true);
-  if (!error.failed()) error = transport->waitForReply(message.getSequenceNumber(), reply);
+  SmiError error = transport_->send(message, /*synchronous=*/true);
+  if (!error.failed()) error = transport_->waitForReply(message.getSequenceNumber(), reply);
   if (error.failed()) return error;
   return read(reply);
 }
 
+// Whether the connection can do what a request needs.
 SmiError DKX_ClientConnection::check(Needs needs) const {
   const bool lacks_server = needs >= a_server && transport_->isLocal();
   const bool lacks_right = needs == an_administrator && privilege_ != connectwithadminprivilege;
   SmiError error;
-  if (lacks_server) error = smi_error(smi_local_driver);
+  if (lacks_server) error = smi_error(smi_local_driver);  // connected with itself, by the driver "Local"
   else if (!remote_) error = smi_error(smi_not_connected);
   else if (lacks_right) error = smi_error(smi_administrators_only);
-  return transport_->failed(std::move(error));
+  return transport_->failed(std::move(error));  // which traces the failure, if there is one
 }
 
 // A whole request, with as many attempts as the script wants.
@@ -120,7 +121,7 @@ SmiError DKX_ClientConnection::request(ObThis* s, Needs needs, const Write& writ
     write(message);
     return call(message, read);
   });
-  disconnectAtLast(s);
+  disconnectAtLast(s);  // if a script wanted that while the request was waiting
   return answer;
 }
 
@@ -148,13 +149,14 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
     transport_->user = weak_from_this();
     dkx_session_service(*transport_).attachSession(s);
   }
-  report(SMI_TRACE::object_calls, smi_begins, 0);
-  uint32_t session_id = no_session_id;
+  report(SMI_TRACE::object_calls, smi_begins, /*code=*/0);
+  uint32_t session_id = no_id;
   SmiError error = attempt(s, [&]() -> SmiError {
-    if (remote_ && transport_->isAccepting()) return transport_->failed(smi_error(smi_already_connected));
+    const bool has_link = remote_ && transport_->isAccepting();  // a lost link accepts nothing
+    if (has_link) return transport_->failed(smi_error(smi_already_connected));
     finish(s);  // what is left of a link that was lost
     SmiError failure = transport_->connect();
-    privilege_ = connectprivilege;
+    privilege_ = connectprivilege;  // also without a server, which would decide it
 
     // The login, to which the server answers with a session or a refusal.
     if (!failure.failed() && !transport_->isLocal()) {
@@ -165,7 +167,7 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
           call(message, [&](const MessagePtr& reply) { return dkx_read_session_reply(reply, session_id, privilege_); });
       if (!failure.failed() && privilege_ == noconnectprivilege)
         failure = transport_->failed(smi_error(smi_refused, user));
-      if (failure.failed()) {
+      if (failure.failed()) {  // the server ends the link now
         transport_->expectEnd();
         transport_->waitForDisconnect();
       }
@@ -182,10 +184,12 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
   return error;
 }
 
-// A call back may ask to end the very connection that it came by. Then the end has to wait for the answers.
+// While a request waits for its answer, the server can call an object of ours, and its script may disconnect. Then the
+// end has to wait until the answer has come. True if it does.
 bool DKX_ClientConnection::postpone() {
-  if (isBusy()) leaving_ = shared_from_this();
-  return isBusy();
+  if (!isBusy()) return false;
+  leaving_ = shared_from_this();
+  return true;
 }
 
 // Carries out a postponed end, if nothing waits for an answer any more.
@@ -195,7 +199,7 @@ void DKX_ClientConnection::disconnectAtLast(ObThis* s) {
   if (remote_) (void)disconnect(s);
 }
 
-// The answer may hold an object that ends with the connection, so it is kept meanwhile.
+// A call has got its answer. That may be an object, which is kept alive while the connection ends.
 void DKX_ClientConnection::callEnded(ObThis* s, OBDATA& answer) {
   if (!leaving_ || isBusy()) return;
   const KeptValue keep(s, answer);
@@ -203,7 +207,7 @@ void DKX_ClientConnection::callEnded(ObThis* s, OBDATA& answer) {
   answer = keep.value;
 }
 
-// Ends the proxies of the server's objects, and lets go of the objects that the server was given.
+// The end of a session: ends the proxies of the server's objects, and lets go of the objects that the server was given.
 void DKX_ClientConnection::finish(ObThis* s) {
   const std::shared_ptr<DKX_RemoteSession> remote = std::exchange(remote_, nullptr);
   if (!remote) return;
@@ -242,11 +246,11 @@ void DKX_ClientConnection::close(ObThis* s) {
 
 void DKX_ClientConnection::connectionLost(ObThis* s, const SmiError& error) {
   const auto self = shared_from_this();
-  if (!remote_) return;  // it has ended meanwhile
+  if (!remote_) return;  // the script has disconnected meanwhile
   finish(s);
   transport_->waitForDisconnect();
   bool retry;  // there is no request that could be repeated
-  handleError(s, error, retry, nullptr, /*raise=*/false);
+  handleError(s, error, retry, /*substitute=*/nullptr, /*raise=*/false);
 }
 
 // ---- Objects
@@ -254,8 +258,8 @@ void DKX_ClientConnection::connectionLost(ObThis* s, const SmiError& error) {
 SmiError DKX_ClientConnection::createInstance(ObThis* s, std::optional<std::u16string_view> given,
                                               std::u16string_view proxy, OB_OBJECT_BASE*& made) {
   const std::u16string_view name = given.value_or(proxy);
-  if (!remote_ || !transport_->isLocal()) {
-    // The object is of the server's class if that is known here, too. Else it looks like one of the variable's class.
+  if (!remote_ || !transport_->isLocal()) {  // createRemote() also tells that there is no connection
+    // The proxy is of the server's class if that is known here, too. Else it is of the class `proxy`.
     const bool known = ob_find_class(s, to_lower(name)).is_object();
     return createRemote(s, name, known ? name : proxy, made);
   }
@@ -269,10 +273,11 @@ SmiError DKX_ClientConnection::createInstance(ObThis* s, std::optional<std::u16s
   return error;
 }
 
+// Lets the server make an object of its class `name`, and makes a proxy of our class `proxy` for it.
 SmiError DKX_ClientConnection::createRemote(ObThis* s, std::u16string_view name, std::u16string_view proxy,
                                             OB_OBJECT_BASE*& made) {
-  uint32_t instance = no_session_id;
-  const uint32_t session = remote_ ? remote_->session_id : no_session_id;
+  uint32_t instance = no_id;
+  const uint32_t session = remote_ ? remote_->session_id : no_id;
   trace_->traceMessage(SMI_TRACE::object_calls, line_create, session, name, instance, smi_begins, 0);
   SmiError error;
   OB_RUNTIME_CLASS* const type = proxy_class(s, proxy, error);
@@ -313,7 +318,8 @@ SmiError DKX_ClientConnection::remoteStopConnection(ObThis* s, std::u16string_vi
 SmiError DKX_ClientConnection::remoteStopListening(ObThis* s) {
   trace_->traceMessage(SMI_TRACE::object_calls, line_ask_stop_server, transport_->id, smi_begins, 0);
   SmiError error = request(
-      s, an_administrator, [&](SMIMSG& message) { dkx_write_stop_server(s, message, false); }, dkx_read_ok_reply);
+      s, an_administrator, [&](SMIMSG& message) { dkx_write_stop_server(s, message, /*force=*/false); },
+      dkx_read_ok_reply);
   trace_->traceMessage(SMI_TRACE::connection, line_ask_stop_server, transport_->id, smi_outcome(error.code),
                        error.code);
   return error;
@@ -323,7 +329,7 @@ SmiError DKX_ClientConnection::remoteStopListening(ObThis* s) {
 SmiError DKX_ClientConnection::getConnectionInfo(ObThis* s, std::vector<DKX_ConnectionInfo>& found) {
   trace_->traceMessage(SMI_TRACE::object_calls, line_connection_info, transport_->id, smi_begins, 0);
   SmiError error = request(
-      s, a_server, [](SMIMSG& message) { dkx_write_get_connection_info(message, true); },
+      s, a_server, [](SMIMSG& message) { dkx_write_get_connection_info(message, /*all=*/true); },
       [&](const MessagePtr& reply) { return dkx_read_connection_info_reply(reply, found); });
   trace_->traceMessage(SMI_TRACE::connection, line_connection_info, transport_->id, smi_outcome(error.code),
                        error.code);

@@ -19,15 +19,16 @@ namespace kx {
 namespace {
 
 constexpr uint16_t general_failure = smi_general_number;
-constexpr int line_error = 26308;  // of the trace
+constexpr int line_error = 26308;  // the number of the trace's line for an error
 
-// The connection objects of a session. The script's object has the number of its one in a field, which scripts can
-// copy; so a number only counts in the very object that it was given to.
+// What stands behind the script objects of a session that can connect, each by its number. A script object has its
+// number in a public field, which scripts can change, so nothing here relies on that.
 struct Connections : FeatureState {
   std::unordered_map<uint32_t, std::shared_ptr<ObConnectObject>> all;
-  uint32_t last = 0;
+  uint32_t last = 0;  // the last number that was given
 
-  void run_ends(ObThis* s) override { leaves_others(s); }  // destructors may have made further ones
+  // This comes after leaves_others(). Destructors may have made further connections since.
+  void run_ends(ObThis* s) override { leaves_others(s); }
   void leaves_others(ObThis* s) override {
     for (const auto& [number, object] : std::exchange(all, {})) {
       object->script = nullptr;
@@ -59,12 +60,13 @@ int32_t read_property(ObThis* s, std::u16string_view name) {
 
 int32_t answer_number(Arguments& arguments, int32_t number) { return arguments.answer(node_long(number)); }
 
-// Keeps an error for the properties errcode and errtext, and answers its number. Our own transports have traced their
-// errors themselves.
+// Keeps an error for the properties errcode and errtext, and answers its number. Connections of our own transports have
+// written their errors into the trace themselves, others haven't.
 uint16_t keep_error(ObConnectObject& object, const ObConnection* connection, SmiError error) {
   const bool is_traced = dynamic_cast<const DKX_ClientConnection*>(connection) != nullptr;
   if (error.failed() && !error.number) error.number = general_failure;
-  if (error.failed() && !is_traced) object.trace->traceMessage(SMI_TRACE::any, line_error, 0, error.text, error.code);
+  if (error.failed() && !is_traced)
+    object.trace->traceMessage(SMI_TRACE::any, line_error, /*connection=*/0, error.text, error.code);
   object.error = error;
   return error.number;
 }
@@ -79,7 +81,7 @@ uint16_t with_connection(ObThis* s, Work&& work) {
   return keep_error(*object, connection.get(), work(*connection));
 }
 
-// Runs what only our own transports can do.
+// Runs what only connections of our own transports can do. Answers the number of the error, or 0.
 template <class Work>
 uint16_t with_client(ObThis* s, Work&& work) {
   uint16_t number = general_failure;
@@ -95,32 +97,34 @@ uint16_t with_client(ObThis* s, Work&& work) {
 
 constexpr std::u16string_view components_library = u"libkxcomponents.so";
 
+// A connection to the application server Tamrix. Null when the library for it can't be loaded.
 std::shared_ptr<ObConnection> tamrix_connection(ObThis* s, const std::shared_ptr<ObConnectObject>& object) {
   const auto entry = reinterpret_cast<TamrixEntry>(lasting_function(components_library, "kx_tamrix_connection"));
   if (!entry) return nullptr;
   return entry(s, object);
 }
 
-// The driver is known, but its library is missing, or another one that this needs.
+// The error when the library for Tamrix can't be loaded: it is missing, or another one that it needs.
 SmiError missing_components() {
   SmiError error = smi_error(smi_no_driver, u"Tamrix");
   error.text = format_message(err_external_library, missing_library(components_library));
   return error;
 }
 
-// The driver decides at the first connect that succeeds. "CORBA" only prepares the ORB's own functions.
+// The property `driver` decides what kind of connection this is. After the first success the connection is kept, and
+// the driver can't change any more. With "CORBA" there is nothing to connect, and that counts as success.
 uint16_t connect(ObThis* s, const std::shared_ptr<ObConnectObject>& object) {
   const std::u16string driver = object->properties->getString(u"__DriverName");
   std::shared_ptr<ObConnection> connection = object->connection;
   if (!connection && same_name(driver, u"CORBA")) return keep_error(*object, nullptr, {});
   if (!connection) {
-    const bool tamrix = same_name(driver, u"Tamrix") || same_name(driver, u"Tamrix_DKX");
-    if (tamrix) connection = tamrix_connection(s, object);
+    const bool is_tamrix = same_name(driver, u"Tamrix") || same_name(driver, u"Tamrix_DKX");
+    if (is_tamrix) connection = tamrix_connection(s, object);
     else connection = std::make_shared<DKX_ClientConnection>(object);
   }
   if (!connection) return keep_error(*object, nullptr, missing_components());
   const SmiError error = connection->connect(s);
-  if (!error.failed() && object->script) object->connection = connection;
+  if (!error.failed() && object->script) object->connection = connection;  // unless the script's object has gone
   return keep_error(*object, connection.get(), error);
 }
 
@@ -131,7 +135,8 @@ std::u16string class_of(ObThis* s, const RefPackage* variable) {
   return std::u16string(place.name());
 }
 
-bool building(ObThis* s) { return ob_get_mode(s) == SessionMode::building; }
+// Whether the session only compiles or edits libraries.
+bool is_building(ObThis* s) { return ob_get_mode(s) == SessionMode::building; }
 
 }  // namespace
 
@@ -161,7 +166,7 @@ int32_t DKXPasswordSet(ObThis* s, uint32_t) { return put_property(s, u"__Passwor
 int32_t DKXPasswordGet(ObThis* s, uint32_t) { return read_property(s, u"__Password"); }
 // clang-format on
 
-// Among the options is the name of a file, which is written anew.
+// The options can name a file for the trace, which is then written anew.
 int32_t DKXTraceSet(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view options = arguments.text();
@@ -192,10 +197,10 @@ int32_t DKXDriverErrorCodeGet(ObThis* s, uint32_t) {
 // ---- connection
 
 int32_t DKXCreateConnectObject(ObThis* s, uint32_t) {
-  if (!building(s)) {
+  if (!is_building(s)) {
     OB_OBJECT_BASE* const script = ot_get_curr_obinst_expr(s);
     Connections& state = state_of<Connections>(s);
-    do ++state.last;  // the next free number
+    do ++state.last;  // to the next free number; 0 is none
     while (state.last == 0 || state.all.contains(state.last));
     const auto object = std::make_shared<ObConnectObject>();
     object->script = script;
@@ -206,10 +211,12 @@ int32_t DKXCreateConnectObject(ObThis* s, uint32_t) {
   return 1;
 }
 
-// The script's object ends, and with it the connection.
+// The script's object ends, and with it the connection. There can be several, if a script has called createobject()
+// again.
 int32_t DKXDestroyConnectObject(ObThis* s, uint32_t) {
-  if (const auto object = connect_object(s)) {
-    state_of<Connections>(s).all.erase(ob_get_ulong_field(object->script, ids::connection::__connection));
+  const OB_OBJECT_BASE* const script = ot_get_curr_obinst_expr(s);
+  while (const auto object = connect_object_of(s, script)) {
+    std::erase_if(state_of<Connections>(s).all, [&](const auto& known) { return known.second == object; });
     if (const auto connection = object->connection) connection->close(s);
     object->script = nullptr;
     object->connection = nullptr;
@@ -222,8 +229,8 @@ int32_t DKXConnectToRemote(ObThis* s, uint32_t) {
   Arguments none(s);
   const std::shared_ptr<ObConnectObject> object = connect_object(s);
   // With the driver "Local" the objects live in the application itself.
-  const bool leaves = object && !same_name(object->properties->getString(u"__DriverName"), u"Local");
-  if (leaves && refused_when_secured(s, u"ConnectToServer")) return 0;
+  const bool leaves_application = object && !same_name(object->properties->getString(u"__DriverName"), u"Local");
+  if (leaves_application && refused_when_secured(s, u"ConnectToServer")) return 0;
   if (!object) return answer_number(none, general_failure);
   return answer_number(none, connect(s, object));
 }
@@ -255,14 +262,15 @@ int32_t DKXCreateInstanceFromProxy(ObThis* s, uint32_t) {
   Arguments arguments(s);
   OB_OBJECT_BASE* const proxy = arguments.object();
   if (!proxy) {
-    arguments.null = true;
+    arguments.null = true;  // so the answer is null, too
     return answer_number(arguments, 0);
   }
   return answer_number(arguments,
                        with_connection(s, [&](ObConnection& c) { return c.createInstanceFromProxy(s, *proxy); }));
 }
 
-// The third argument is the component's home for this call only.
+// (variable [, name [, home]]): finds a component. The home counts for this call only, although connections read it
+// from the properties.
 int32_t DKXLookup(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   RefPackage* const variable = arguments.place();
@@ -270,7 +278,7 @@ int32_t DKXLookup(ObThis* s, uint32_t count) {
   if (arguments.more()) name = arguments.text();
   std::u16string home;
   if (arguments.more()) {
-    arguments.null = false;
+    arguments.null = false;  // with a home, the name can be null
     home = arguments.text();
   }
 
@@ -337,7 +345,7 @@ int32_t DKXGetConnectionInfo(ObThis* s, uint32_t) {
   return answer_number(arguments, int32_t(found.size()));
 }
 
-// ---- remoteobject: proxies of a time when each had functions of its own
+// ---- remoteobject: proxies as they once were, each with functions of its own. They aren't supported any more.
 
 int32_t KXOBJI_oldProxyError(ObThis* s, uint32_t) {
   rt_error(s, err_old_proxy);

@@ -1,15 +1,16 @@
-// The link of the proxies whose objects are at the other end of a connection.
+// DKX_RemoteSession: what a proxy needs of the session at the other end of a connection, where its object is.
 #include "features/network/connection/connection.h"
 #include "features/network/session/messages.h"
 
 namespace kx {
 
+// A channel writes one call into a message, and reads the answer.
 std::shared_ptr<OB_MARSHALING> DKX_RemoteSession::createChannel(ObThis* s, RemoteCall call) {
   if (closing_) return nullptr;
   return dkx_create_channel(s, std::move(call), shared_from_this());
 }
 
-// A post expects no reply. Nor does a call after the end, which isn't sent at all.
+// Sends a call. A posted one expects no reply, nor does a call after the end, which dkx_send_call() refuses.
 int32_t DKX_RemoteSession::addRequest(const RequestPtr& request) {
   OB_MARSHALING& channel = *static_cast<ObInprocRequest&>(*request).channel;
   if (channel.call.reply_wanted && !closing_) connection->expectReply();
@@ -27,7 +28,7 @@ void DKX_RemoteSession::detachProxy(OB_OBJECT_REMOTE& proxy) {
 }
 
 void DKX_RemoteSession::closeAll(ObThis* s) {
-  closing_ = true;
+  closing_ = true;  // first, so that the proxies that end now send nothing any more
   ob_discard_proxies(s, *this);
 }
 

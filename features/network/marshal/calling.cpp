@@ -1,5 +1,9 @@
 // DKX_MARSHALING: a call of an object at the other end of a connection, from the caller's side. It goes by names and by
 // the signature of the routine, so that the two programs only have to agree on what their classes declare.
+//
+// Three things are called connection: the link to the other process (SMI_CONNECTION), the script's object that has made
+// it (DKX_Connection, the link's `user`), and the session behind the link whose objects are called (DKX_RemoteSession,
+// here `peer`).
 #include <algorithm>
 
 #include "features/network/marshal/values.h"
@@ -21,7 +25,7 @@ DKX_Request request_kind(const RemoteCall& call) {
   }
 }
 
-// The name of a class or enumeration, "" for simple types.
+// The name of a class or enumeration, "" for simple types. (ot_get_class_name also has names for those, as "long".)
 std::u16string_view class_name(ObThis* s, const DeclaredType& type) {
   if (type.type < first_class_type) return {};
   return ob_class_name(s, class_handle(type.group, type.type));
@@ -103,6 +107,7 @@ SmiError DKX_MARSHALING::writeField(ObThis* s, const ClassPlace& type, std::span
   const auto field = std::ranges::find(fields, call.number, &FieldInfo::slot);
   if (field == fields.end()) return smi_error(smi_internal);
   declared_ = {handle_class(field->type), handle_group(field->type), bool(field->bounds)};
+  // The peer compares the type's name with that of its own field, also for a simple type.
   const std::u16string_view as = ot_get_class_name(s, declared_.type, declared_.group);
   const bool set = call.kind == RemoteCall::set_field;
   message_.writeString(field->name);
@@ -117,10 +122,10 @@ SmiError DKX_MARSHALING::writeField(ObThis* s, const ClassPlace& type, std::span
   return writer.error;
 }
 
-// Writes the message: what is wanted, of which object, and the arguments.
+// Writes the message: what is wanted, who waits for it, the object, and the arguments.
 int32_t DKX_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> arguments) {
   dkx_write_request_header(message_, request_kind(call));
-  dkx_write_queue_id(s, message_);
+  dkx_write_queue_id(s, message_);  // by which our session knows the server's calls back while it waits
   message_.writeULong(call.target);
   const ClassPlace type = ob_find_class(s, call.type);
   SmiError error;
@@ -140,19 +145,18 @@ int32_t DKX_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> argumen
 }
 
 // Only now is the number known by which the answer finds its request, so that is put into the finished message.
-//
-// When a script's error event connects again and asks for another try, the object is gone: in the new session its
-// number may mean any other object.
 int32_t DKX_MARSHALING::send() {
   message_.replaceULong(sequence_place, sequence);
   if (call.reply_wanted && !waiting_) {
     waiting_ = true;
     ++peer_->calls;
   }
+  // This may be another try, after the script's event `error` has connected again. Then the object is gone: in the new
+  // session its number may mean any other object.
   if (peer_->isClosed()) not_sent_ = smi_error(smi_no_instance);
   else not_sent_ = peer_->connection->send(message_);
   if (!not_sent_.failed()) return call_done;
-  if (!call.reply_wanted) dkx_raise(session_, not_sent_);
+  if (!call.reply_wanted) dkx_raise(session_, not_sent_);  // else receiveReply() tells of it
   return call_failed;
 }
 
@@ -165,7 +169,7 @@ int32_t DKX_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr
   SmiError error;
   if (status == queue_aborted) {
     error = peer_->connection->unanswered();
-    // The other side is still at it, and would take leave only afterwards.
+    // Our application ends. The server would only answer a polite farewell when it has finished this call.
     if (s->engine.halt_flag()) peer_->connection->disconnect();
   } else if (status < 0) {
     error = not_sent_.failed() ? not_sent_ : smi_error(smi_aborted);
@@ -193,7 +197,8 @@ void DKX_MARSHALING::ended(ObThis* s, OBDATA& result) {
 SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<const OBDATA> arguments, OBDATA& result) {
   const SmiTraceBlock traced(trace(), u"Read Invoke Reply:\r\n");
 
-  // The result must be of the type that the routine declares.
+  // The result must be of the type that the routine declares. `arrivals` hold the objects that come with the answer
+  // until somebody else does.
   Arrivals arrivals(s);
   ValueReader reader(s, *peer_, service_->exports, in, arrivals);
   if (!reader.read(result)) return reader.error;
@@ -208,7 +213,8 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
     result = null_value(s, declared_);
   }
 
-  // The variables follow in their order. All are read first, so that an answer counts as a whole or not at all.
+  // The variables that were passed by reference follow in their order. An answer may leave out the last ones, but not
+  // have more than there are. All are read first, so that it counts as a whole or not at all.
   const uint32_t count = error.failed() ? 0 : in.readULong();
   if (!error.failed() && in.failed()) error = smi_read_error(in.error());
   trace().traceFormat(SMI_TRACE::dump_args, u"Read Returned Reference Args: (%u)\r\n", count);
@@ -238,7 +244,7 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
     drop_value(s, result);
     result = node_null(type_any);
   } else {
-    arrivals.handOver(result);
+    arrivals.handOver(result);  // its object must outlive them
   }
   return error;
 }
@@ -253,7 +259,7 @@ int32_t DKX_MARSHALING::failed(ObThis* s, const SmiError& error, OBDATA& result)
   bool retry = false;
   const uint32_t code = user->handleError(s, error, retry, &result, /*raise=*/true);
   if (retry) return queue_retry;
-  if (int32_t(code) < 0) return call_failed;
+  if (is_smi_failure(code)) return call_failed;
   if (code == smi_ignored) {
     result = null_value(s, declared_);
     return call_done;

@@ -3,6 +3,7 @@
 #pragma once
 #include <memory>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "runtime/objmgr/sessions/process.h"
@@ -11,10 +12,11 @@ namespace kx {
 
 class DKX_Exports {
  public:
-  // The peer's own objects come back to it under their own number and this bit, so that it can tell them.
+  // An object of the peer's that goes back to the peer has the number that it has there, and this bit. So the peer
+  // knows that it is one of its own.
   static constexpr uint32_t of_peer = 0x80000000;
 
-  // The peer gives an object back as often as it was given one.
+  // The peer gives an object back as often as it was given it: give() counts up, and takeBack() down.
   void give(uint32_t id, std::shared_ptr<ObExport> object) {
     Given& given = all_[id];
     given.object = std::move(object);
@@ -25,7 +27,8 @@ class DKX_Exports {
     if (found == all_.end()) return;
     --found->second.times;
     if (found->second.times > 0) return;
-    const auto last = all_.extract(found);  // the object's end may run scripts, so it is out of the list by then
+    // The object may end here, and run scripts. By then it is out of the list.
+    const auto last = all_.extract(found);
   }
   // Notes that the peer has given an object back. It may have posted calls for the object before, which come first.
   void takeBackLater(uint32_t id) {

@@ -1,4 +1,5 @@
-// Reads values out of messages. What comes from outside is checked against the classes that are known here.
+// Reads values out of messages; values.h describes their form. What comes from outside is checked against the classes
+// that are known here.
 #include <algorithm>
 
 #include "features/network/marshal/tags.h"
@@ -10,8 +11,9 @@
 namespace kx {
 namespace {
 
-constexpr int most_dimensions = 8;
+constexpr int most_dimensions = 8;  // that an array in a message can have
 
+// For the lines of the trace.
 std::u16string_view null_prefix(bool null) { return null ? u"NULL " : u""; }
 
 bool same_shape(const ScriptArray& a, const ScriptArray& b) {
@@ -19,6 +21,7 @@ bool same_shape(const ScriptArray& a, const ScriptArray& b) {
   return a.unbounded == b.unbounded && std::ranges::equal(a.bounds(), b.bounds(), same);
 }
 
+// Whether a place is declared as any, whatever it holds now.
 bool takes_any(const OBDATA& place) {
   const bool is_any = place.type == type_any && !place.is_array();
   return is_any || (place.flags & flag_any);
@@ -30,13 +33,14 @@ OBDATA null_value(ObThis* s, const DeclaredType& type) {
   if (type.array) return node_array(nullptr, type.type, type.group);
   if (type.type == type_void) return node_null(type_any);
   OBDATA value = ot_init_node_for_type(s, class_handle(type.group, type.type));
-  value.flags = uint16_t((value.flags & ~flag_autoinstantiate) | flag_null);
+  value.flags = uint16_t((value.flags & ~flag_autoinstantiate) | flag_null);  // a null makes no object of its own
   return value;
 }
 
 bool convert_result(ObThis* s, const DeclaredType& type, OBDATA& value) {
   OBDATA given = std::exchange(value, null_value(s, type));
-  if (type.type == type_void || given.is_null()) {
+  const bool wants_none = type.type == type_void;
+  if (wants_none || given.is_null()) {
     drop_value(s, given);
     return true;
   }
@@ -47,21 +51,22 @@ bool convert_result(ObThis* s, const DeclaredType& type, OBDATA& value) {
   return ot_set_lvalue(s, value, given) && !s->engine.pending_exception;
 }
 
-bool fits_place(ObThis* s, const DeclaredType& place, const OBDATA& v) {
+bool fits_place(ObThis* s, const DeclaredType& place, const OBDATA& value) {
   if (place.type == type_any && !place.array) return true;
-  if (v.is_null() && !v.is_array()) return true;
-  if (place.array != v.is_array()) return false;
+  if (value.is_null() && !value.is_array()) return true;
+  if (place.array != value.is_array()) return false;
 
   // Simple types. Handles travel as numbers.
-  if (place.type < first_class_type || !v.is_class()) {
-    const bool is_handle = place.type == type_objhandle && v.type == type_ulong;
-    return place.type == v.type || is_handle;
+  if (place.type < first_class_type || !value.is_class()) {
+    const bool is_handle = place.type == type_objhandle && value.type == type_ulong;
+    return place.type == value.type || is_handle;
   }
 
   const OB_CLASS_HNDL type = class_handle(place.group, place.type);
-  if (v.is_array() || v.is_enumerated()) return ot_class_compare(s, type, class_handle(v.group, v.type));
-  if (ob_is_type_enum(s, type)) return false;
-  return !v.object || object_is_a(s, v.object, type);
+  if (value.is_array() || value.is_enumerated())
+    return ot_class_compare(s, type, class_handle(value.group, value.type));
+  if (ob_is_type_enum(s, type)) return false;  // the value is an object
+  return !value.object || object_is_a(s, value.object, type);
 }
 
 // The first failure counts.
@@ -107,7 +112,7 @@ bool ValueReader::content(uint8_t tag, OBDATA& out) {
       if (failed()) return false;
       const ClassPlace type = ob_find_class(s_, name);
       if (!type) return fail(smi_error(smi_no_class, name));
-      return structure(type, out, nullptr);
+      return structure(type, out, /*ready=*/nullptr);
     }
     case tag_enumerated | tag_null:
       trace(u"Read Enum: NULL\r\n");
@@ -130,7 +135,7 @@ bool ValueReader::simple(uint8_t tag, OBDATA& out) {
   const bool null = tag & tag_null;
   const uint8_t type = tag & ~tag_null;
   const std::u16string_view prefix = null_prefix(null);
-  const bool traced = peer_.connection->trace->isOn(SMI_TRACE::dump_args);
+  const bool traced = peer_.connection->trace->isOn(SMI_TRACE::dump_args);  // else dates and decimals need no text
   out = node_null(type);
   switch (type) {
     case type_void:
@@ -208,6 +213,7 @@ bool ValueReader::enumerated(OBDATA& out) {
   trace(u"Read Enum: name(%s), value(%d)\r\n", name, value);
   const ClassPlace type = ob_find_class(s_, name);
   if (!type.is_enum()) return fail(smi_error(smi_no_enumeration, name));
+  // Variables begin with 0, whether the enumeration has it or not.
   if (value && ob_get_enum_value_name(s_, type.handle(), value).empty()) return refuse();
   out = node_enumerated(uint16_t(value), type.id(), type.group->id);
   return true;
@@ -215,13 +221,14 @@ bool ValueReader::enumerated(OBDATA& out) {
 
 // ---- Arrays
 
-// The class of an array's items. Built-in types have only their number, others a name, too.
+// Reads the class of an array's items. A simple type is told by the tag alone; for classes and enumerations names
+// follow.
 bool ValueReader::itemClass(uint8_t tag, std::u16string_view shape, OB_CLASS_HNDL& out) {
   const bool named = tag == tag_structure || tag == tag_enumerated || tag == tag_object;
   if (!named) {
     trace(u"Read Array: type(%d), %s\r\n", tag, shape);
     if (!can_travel(tag) || tag == type_void) return fail(smi_error(smi_internal));
-    const uint16_t type = tag == type_objhandle ? uint16_t(type_ulong) : uint16_t(tag);
+    const uint16_t type = tag == type_objhandle ? uint16_t(type_ulong) : uint16_t(tag);  // handles travel as numbers
     out = class_handle(no_group, type);
     return true;
   }
@@ -235,7 +242,7 @@ bool ValueReader::itemClass(uint8_t tag, std::u16string_view shape, OB_CLASS_HND
   if (!type) type = ob_find_class(s_, declared);
   if (!type) return fail(smi_error(smi_no_class, declared.empty() ? name : declared));
 
-  // It must be of the kind that the tag has told.
+  // The tag has told whether it is an enumeration, a structure or another class.
   const bool by_value = type.is_object() && type.entry->descriptor.autoinstantiate();
   const bool is_same_kind = type.is_enum() == (tag == tag_enumerated) && by_value == (tag == tag_structure);
   if (!is_same_kind) return fail(smi_error(smi_no_object, name));
@@ -268,32 +275,33 @@ bool ValueReader::array(OBDATA& out) {
   }
 
   // Bounds and count must agree, before any memory is taken for the items.
-  const uint32_t count = in_.readCount(structures ? sizeof(uint32_t) : 1);
-  uint64_t room = 1;
+  const size_t smallest_item = structures ? sizeof(uint32_t) : 1;  // the number of its fields, or a tag
+  const uint32_t count = in_.readCount(smallest_item);
+  uint64_t room = 1;  // how many items the bounds hold, but no more than 32 bits, so that this can't overflow
   for (const ArrayBound& bound : bounds) room = std::min<uint64_t>(room * bound.extent(), UINT32_MAX);
   if (failed()) return false;
   if (bounded && room != count) return refuse();
   trace(u"NumItems(%u)\r\n", count);
   ScriptArray* made = nullptr;
-  if (bounded) made = ot_array_create_bounded(s_, items_type, 0, bounds);
-  else made = ot_array_create_unbounded(s_, items_type, 0, count);
+  if (bounded) made = ot_array_create_bounded(s_, items_type, /*item_flags=*/0, bounds);
+  else made = ot_array_create_unbounded(s_, items_type, /*item_flags=*/0, count);
   if (!made) return fail(smi_error(smi_no_memory, u"array"));
   out = node_array(made, made->item_type(), made->empty.group);
   return items(*made, structures);
 }
 
-// Reads the items into an array that has its size. Structures have no tags in arrays, only their fields.
-bool ValueReader::items(ScriptArray& a, bool structures) {
+// Reads the items into an array that has the right size already. Structures have no tags in arrays, only their fields.
+bool ValueReader::items(ScriptArray& list, bool structures) {
   ClassPlace type;
-  if (structures) type = ob_find_class(s_, a.item_class());
-  for (uint32_t i = 0; i < a.count; ++i) {
-    OBDATA& item = *a.at(i);
+  if (structures) type = ob_find_class(s_, list.item_class());
+  for (uint32_t i = 0; i < list.count; ++i) {
+    OBDATA& item = *list.at(i);
     if (!structures) {
       if (!readInto(item)) return refuse();
       continue;
     }
     OBDATA value;
-    if (!structure(type, value, item.object)) return false;
+    if (!structure(type, value, /*ready=*/item.object)) return false;
     const bool is_in_place = value.object == item.object;
     if (!is_in_place && !put(item, value)) return false;
   }
@@ -306,35 +314,36 @@ bool ValueReader::items(ScriptArray& a, bool structures) {
 bool ValueReader::structure(const ClassPlace& type, OBDATA& out, OB_OBJECT_BASE* ready) {
   if (!type.is_object() || !type.entry->descriptor.autoinstantiate())
     return fail(smi_error(smi_no_object, type.name()));
-  const uint32_t fields = in_.readCount(1);
+  const uint32_t fields = in_.readCount(/*smallest=*/1);
   if (failed()) return false;
   if (depth_ == deepest_value) return refuse();
-  const bool usable = ready && ready->getClassInfo()->handle() == type.handle();
-  OB_OBJECT_BASE* o = ready;
-  if (!usable) o = arrivals_.keep(ob_create_object(s_, type.handle()));
-  if (!o) return fail(smi_error(smi_no_object, type.name()));
-  if (o->getNumFields() != fields) return fail(smi_error(smi_field_count, type.name(), fields, o->getNumFields()));
+  const bool is_usable = ready && ready->getClassInfo()->handle() == type.handle();
+  OB_OBJECT_BASE* instance = ready;
+  if (!is_usable) instance = arrivals_.keep(ob_create_object(s_, type.handle()));
+  if (!instance) return fail(smi_error(smi_no_object, type.name()));
+  if (instance->getNumFields() != fields)
+    return fail(smi_error(smi_field_count, type.name(), fields, instance->getNumFields()));
   trace(u"Read Structure: name(%s), numFields(%u)\r\n", type.name(), fields);
   const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
   for (uint32_t i = 0; i < fields; ++i) {
-    OBDATA* const place = o->getFieldRef(i);
+    OBDATA* const place = instance->getFieldRef(i);
     if (!place || !readInto(*place)) return fail(smi_error(smi_bad_field, i, type.name()));
   }
-  out = node_object(o, type.id(), type.group->id);
+  out = node_object(instance, type.id(), type.group->id);
   return true;
 }
 
 // An object that stays where it is: one of ours, or one of the peer's, for which there is a proxy here.
 bool ValueReader::object(OBDATA& out) {
-  in_.readBoolean();
+  in_.readBoolean();  // means nothing here
   const uint32_t session = in_.readULong();
   const uint32_t id = in_.readULong();
   const std::u16string name = in_.readText();
   const std::u16string declared = in_.readText();
   if (failed()) return false;
   trace(u"Read Object Reference: class(%s), asClass(%s), id(%u), session(%u)\r\n", name, declared, id, session);
-  OB_OBJECT_BASE* o = own(session, id);
-  if (!o) {
+  OB_OBJECT_BASE* instance = own(session, id);
+  if (!instance) {
     // The proxy's class is the object's own, if that is known here, else the one that the variable was declared with.
     ClassPlace type = ob_find_class(s_, name);
     if (!type.is_object()) type = ob_find_class(s_, declared);
@@ -342,26 +351,27 @@ bool ValueReader::object(OBDATA& out) {
         type.is_object() && !type.entry->descriptor.autoinstantiate() && ob_may_be_shared(s_, type);
     if (!can_be_proxy) return fail(smi_error(smi_no_class, name));
     OB_RUNTIME_CLASS* const runtime = ob_get_runtime_class(s_, type.group, type.id());
-    o = OB_OBJECT_REMOTE::find(s_, peer_, id, *runtime);
-    if (o) giveBack(id);
-    else o = OB_OBJECT_REMOTE::create(s_, peer_.shared_from_this(), id, *runtime);
+    instance = OB_OBJECT_REMOTE::find(s_, peer_, id, *runtime);
+    if (instance) giveBack(id);
+    else instance = OB_OBJECT_REMOTE::create(s_, peer_.shared_from_this(), id, *runtime);
   }
-  out = node_object(arrivals_.keep(o), o->getClassInfo()->id, o->getClassInfo()->group->id);
+  out = node_object(arrivals_.keep(instance), instance->getClassInfo()->id, instance->getClassInfo()->group->id);
   return true;
 }
 
-// An object that comes home is itself again. Null for an object of the peer's.
+// An object of ours that the peer sends back: here it is itself again, not a proxy. Null for an object of the peer's.
 OB_OBJECT_BASE* ValueReader::own(uint32_t session, uint32_t id) {
-  const bool addressed = session == peer_.connection->id || peer_.connection->isLocal();
-  if (!addressed || !(id & DKX_Exports::of_peer)) return nullptr;
+  const bool is_for_us = session == peer_.connection->id || peer_.connection->isLocal();
+  if (!is_for_us || !(id & DKX_Exports::of_peer)) return nullptr;
   const std::shared_ptr<ObExport> known = exports_.find(id & ~DKX_Exports::of_peer);
   if (!known) return nullptr;
-  OB_OBJECT_BASE* const o = known->home->findObject(known->stamp);
-  if (o) giveBack(id);
-  return o;
+  OB_OBJECT_BASE* const object = known->home->findObject(known->stamp);
+  if (object) giveBack(id);
+  return object;
 }
 
-// The peer counts how often it has sent an object, and needn't keep it for this time.
+// The peer counts how often it has sent an object, and keeps the object until it was given back as often. Whoever knows
+// an object already gives it back at once.
 void ValueReader::giveBack(uint32_t id) {
   SMIMSG message;
   dkx_write_release_instance(s_, message, id);
@@ -377,22 +387,23 @@ bool ValueReader::readInto(OBDATA& place) {
 
 // Stores a value in a place, if it fits there. The value is used up in any case.
 bool ValueReader::put(OBDATA& place, OBDATA& value) {
-  const bool any = takes_any(place);
+  const bool is_any = takes_any(place);
   bool fits = true;
-  if (!any) {
+  if (!is_any) {
     fits = fits_place(s_, DeclaredType(place), value);
     const ScriptArray* const old = place.is_array() ? place.array : nullptr;
     const ScriptArray* const given = value.is_array() ? value.array : nullptr;
-    if (fits && old && given) fits = same_shape(*old, *given);
+    if (fits && old && given) fits = same_shape(*old, *given);  // an array can't get other bounds
   }
   if (!fits) {
     drop_value(s_, value);
     return false;
   }
 
-  const bool fixed_length = place.type == type_blob && place.places();
-  if (fixed_length || place.type == type_objhandle) return ot_set_lvalue(s_, place, value);
-  if (!value.is_null() || any) return Arrivals::store(s_, place, value);
+  // These two need a conversion: to the length of the place, and from a number.
+  const bool is_fixed_blob = place.type == type_blob && place.places();
+  if (is_fixed_blob || place.type == type_objhandle) return ot_set_lvalue(s_, place, value);
+  if (!value.is_null() || is_any) return Arrivals::store(s_, place, value);
 
   // A null takes the type of its place.
   drop_value(s_, value);
@@ -402,7 +413,8 @@ bool ValueReader::put(OBDATA& place, OBDATA& value) {
   return ot_set_lvalue(s_, place, null);
 }
 
-// Behind the tag of a variable stand its declared class, its flags and its value.
+// An argument by reference has the tag of a variable, its declared class, its flags and its value. Here a variable is
+// made for it, which the call may change.
 bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
   const uint8_t tag = in_.readByte();
   if (tag != tag_variable && !wanted) return value(tag, argument);
@@ -422,7 +434,7 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
     else first = ot_init_node_for_type(s_, type);
     NativeVariable& variable = arrivals_.makeVariable(first);
     argument = variable.reference();
-    if (!wanted->type.array) ot_init_var_node(s_, variable.value);
+    if (!wanted->type.array) ot_init_var_node(s_, variable.value);  // a structure gets its object
     return readInto(variable.value) || refuse();
   }
 

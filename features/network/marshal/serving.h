@@ -1,16 +1,16 @@
-// Serving calls: see serving.cpp.
+// Serving calls that come from the other end of a connection: see serving.cpp.
 #pragma once
 #include "features/network/session/service.h"
 #include "runtime/classes/classes.h"
 
 namespace kx {
 
-// Carries out what one of the kinds delete_instance to set_property asks for, and answers. `in` stands behind the id of
-// the caller's queue. On the session's thread.
+// Carries out a request of one of the kinds delete_instance to set_property, and sends the answer. `in` has the rest of
+// the message, behind the id of the caller's queue. Only the session's thread calls this.
 void dkx_serve_call(ObThis*, const std::shared_ptr<DKX_SESSION_SERVICE>&, DKX_Request, uint32_t sequence,
                     SMIMSG_READER& in);
 
-// Whether somebody outside may call a routine.
+// Whether the other end may call a routine.
 bool dkx_may_call(const PrototypePlace&);
 
 }  // namespace kx

@@ -11,7 +11,7 @@ enum ValueTag : uint8_t {
 };
 // clang-format on
 constexpr uint8_t bounded_items = 0x80;  // added to the items' tag of an array with bounds
-constexpr int deepest_value = 64;
+constexpr int deepest_value = 64;        // how many values can lie within each other
 
 // Simple types that a message can hold.
 constexpr bool can_travel(uint16_t type) {

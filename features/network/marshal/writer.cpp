@@ -1,4 +1,4 @@
-// Writes values into messages.
+// Writes values into messages, in the form that values.h describes.
 #include "features/network/marshal/tags.h"
 #include "features/network/marshal/values.h"
 #include "platform/text/errors.h"
@@ -26,211 +26,216 @@ bool ValueWriter::fail(SmiError why) {
   return false;
 }
 
-bool ValueWriter::write(const OBDATA& n, std::u16string_view declared) {
+// Values can lie within each other, so this calls itself through the functions below.
+bool ValueWriter::write(const OBDATA& value, std::u16string_view declared) {
   if (depth_ == deepest_value) return fail(smi_error(smi_bad_format, uint32_t(smi_bad_value)));
-  const auto write_it = [&] {
-    if (n.is_reference()) return variable(n, declared);
-    if (n.is_array() && n.array) return array(n, declared);
-    if (!n.is_class()) return simple(n);
-    if (n.is_enumerated()) return enumerated(n);
-    return object(n, declared);
+  const auto write_content = [&] {
+    if (value.is_reference()) return variable(value, declared);
+    if (value.is_array() && value.array) return array(value, declared);  // one that was never made is a null below
+    if (!value.is_class()) return simple(value);
+    if (value.is_enumerated()) return enumerated(value);
+    return object(value, declared);
   };
   ++depth_;
-  const bool written = write_it();
+  const bool written = write_content();
   --depth_;
   return written;
 }
 
 // A variable travels with the value that it has now; the answer to the call brings the new one.
-bool ValueWriter::variable(const OBDATA& n, std::u16string_view declared) {
+bool ValueWriter::variable(const OBDATA& value, std::u16string_view declared) {
   trace(u"Write Reference:\r\n");
   const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
-  const OBDATA* place = ot_ref_place(s_, *n.ref);
+  const OBDATA* place = ot_ref_place(s_, *value.ref);
   if (!place) return fail(smi_error(smi_internal));
   message_.writeByte(tag_variable);
   message_.writeString(declared);
-  message_.writeUShort(place->flags);
+  message_.writeUShort(place->flags);  // our own readers skip these
   return write(*place, declared);
 }
 
 // A tag with the type's number, and the value in the form that all machines share.
-bool ValueWriter::simple(const OBDATA& n) {
-  if (n.is_null() || n.is_array()) {
-    trace(u"Write Simple: type(%d) NULL\r\n", n.type);
-    message_.writeByte(uint8_t(n.type | tag_null));
+bool ValueWriter::simple(const OBDATA& value) {
+  if (value.is_null() || value.is_array()) {
+    trace(u"Write Simple: type(%d) NULL\r\n", value.type);
+    message_.writeByte(uint8_t(value.type | tag_null));
     return true;
   }
-  message_.writeByte(uint8_t(n.type));
-  switch (n.type) {
+  message_.writeByte(uint8_t(value.type));
+  switch (value.type) {
     case type_void: trace(u"Write NO TYPE:\r\n"); return true;
     case type_any: trace(u"Write ANY: (EMPTY)\r\n"); return true;
     case type_integer:
-      trace(u"Write INT: value(%d)\r\n", int16_t(n.u));
-      message_.writeShort(int16_t(n.u));
+      trace(u"Write INT: value(%d)\r\n", int16_t(value.u));
+      message_.writeShort(int16_t(value.u));
       return true;
     case type_uint:
-      trace(u"Write UINT: value(%u)\r\n", uint16_t(n.u));
-      message_.writeUShort(uint16_t(n.u));
+      trace(u"Write UINT: value(%u)\r\n", uint16_t(value.u));
+      message_.writeUShort(uint16_t(value.u));
       return true;
     case type_long:
-      trace(u"Write LONG: value(%d)\r\n", int32_t(n.u));
-      message_.writeLong(int32_t(n.u));
+      trace(u"Write LONG: value(%d)\r\n", int32_t(value.u));
+      message_.writeLong(int32_t(value.u));
       return true;
     case type_ulong:
     case type_objhandle:
-      trace(u"Write ULONG: value(%u)\r\n", uint32_t(n.u));
-      message_.writeULong(uint32_t(n.u));
+      trace(u"Write ULONG: value(%u)\r\n", uint32_t(value.u));
+      message_.writeULong(uint32_t(value.u));
       return true;
     case type_real:
       trace(u"Write FLOAT:\r\n");
-      message_.writeFloat(n.real());
+      message_.writeFloat(value.real());
       return true;
     case type_double:
       trace(u"Write DOUBLE:\r\n");
-      message_.writeDouble(n.d);
+      message_.writeDouble(value.d);
       return true;
     case type_decimal: {
-      const Decimal value = decimal_of(n);
+      const Decimal number = decimal_of(value);
       if (peer_.connection->trace->isOn(SMI_TRACE::dump_args))
-        trace(u"Write DECIMAL: value(%s)\r\n", dec_to_string(value));
-      message_.writeDecimal(value);
+        trace(u"Write DECIMAL: value(%s)\r\n", dec_to_string(number));
+      message_.writeDecimal(number);
       return true;
     }
     case type_string:
-      trace(u"Write STRING: value(%.30s)\r\n", text_of(n));
-      message_.writeString(text_of(n));
+      trace(u"Write STRING: value(%.30s)\r\n", text_of(value));
+      message_.writeString(text_of(value));
       return true;
     case type_boolean:
-      trace(u"Write BOOL: value(%s)\r\n", n.u ? u"TRUE" : u"FALSE");
-      message_.writeBoolean(n.u);
+      trace(u"Write BOOL: value(%s)\r\n", value.u ? u"TRUE" : u"FALSE");
+      message_.writeBoolean(value.u);
       return true;
     case type_blob:
-      trace(u"Write BLOB: length(%ld)\r\n", uint32_t(bytes_of(n).size()));
-      message_.writeBlob(bytes_of(n));
+      trace(u"Write BLOB: length(%ld)\r\n", uint32_t(bytes_of(value).size()));
+      message_.writeBlob(bytes_of(value));
       return true;
     case type_date:
     case type_time:
     case type_datetime: {
-      const DateTime value = date_of(n);
+      const DateTime moment = date_of(value);
       if (peer_.connection->trace->isOn(SMI_TRACE::dump_args))
-        trace(u"Write DATETIME: value(%s)\r\n", date_for_trace(value));
-      message_.writeDateTime(value);
+        trace(u"Write DATETIME: value(%s)\r\n", date_for_trace(moment));
+      message_.writeDateTime(moment);
       return true;
     }
     case type_character:
-      trace(u"Write CHAR: value(%c), ordinal(%d)\r\n", char16_t(n.u), int(n.u));
-      message_.writeChar(char16_t(n.u));
+      trace(u"Write CHAR: value(%c), ordinal(%d)\r\n", char16_t(value.u), int(value.u));
+      message_.writeChar(char16_t(value.u));
       return true;
   }
-  return fail(unknown_there(s_, n.type));
+  return fail(unknown_there(s_, value.type));
 }
 
 // An enumerated value goes with the name of its enumeration, whose number may be another one there.
-bool ValueWriter::enumerated(const OBDATA& n) {
-  if (n.is_null() || n.is_array()) {
+bool ValueWriter::enumerated(const OBDATA& value) {
+  if (value.is_null() || value.is_array()) {
     trace(u"Write Enum: NULL\r\n");
     message_.writeByte(tag_enumerated | tag_null);
     return true;
   }
-  const std::u16string_view name = ob_class_name(s_, class_handle(n.group, n.type));
+  const std::u16string_view name = ob_class_name(s_, class_handle(value.group, value.type));
   if (name.empty()) return fail(smi_error(smi_no_enumeration, name));
-  trace(u"Write Enum: name(%s), value(%d)\r\n", name, int16_t(n.u));
+  trace(u"Write Enum: name(%s), value(%d)\r\n", name, int16_t(value.u));
   message_.writeByte(tag_enumerated);
   message_.writeString(name);
-  message_.writeShort(int16_t(n.u));
+  message_.writeShort(int16_t(value.u));
   return true;
 }
 
 // The type of the items, the bounds, and the items one after the other.
-bool ValueWriter::array(const OBDATA& n, std::u16string_view declared) {
-  const ScriptArray& a = *n.array;
+bool ValueWriter::array(const OBDATA& value, std::u16string_view declared) {
+  const ScriptArray& list = *value.array;
 
   // The items' type: a number for the simple ones, a name for classes.
-  const bool named = a.item_type() >= first_class_type;
-  uint8_t items = uint8_t(a.item_type());
+  const bool named = list.item_type() >= first_class_type;
+  uint8_t items = uint8_t(list.item_type());
   std::u16string_view name;
   if (named) {
-    const ClassPlace type = ob_find_class(s_, a.item_class());
+    const ClassPlace type = ob_find_class(s_, list.item_class());
     if (!type) return fail(smi_error(smi_no_class, declared));
     if (type.is_enum()) items = tag_enumerated;
     else if (type.entry->descriptor.autoinstantiate()) items = tag_structure;
     else items = tag_object;
     name = type.name();
     trace(u"Write Array: type(%s), asType(%s), %s, numItems(%u)\r\n", name, declared,
-          a.unbounded ? u"Unbounded" : u"Bounded", a.count);
+          list.unbounded ? u"Unbounded" : u"Bounded", list.count);
   } else if (!can_travel(items)) {
     return fail(unknown_there(s_, items));
   } else {
-    trace(u"Write Array: type(%d), %s, numItems(%u)\r\n", items, a.unbounded ? u"Unbounded" : u"Bounded", a.count);
+    trace(u"Write Array: type(%d), %s, numItems(%u)\r\n", items, list.unbounded ? u"Unbounded" : u"Bounded",
+          list.count);
   }
 
   const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
   message_.writeByte(tag_array);
-  message_.writeByte(a.unbounded ? items : uint8_t(items | bounded_items));
+  message_.writeByte(list.unbounded ? items : uint8_t(items | bounded_items));
   if (named) {
     message_.writeString(name);
     message_.writeString(declared);
   }
+  // The flags of an item. In those of a class, the bits for decimal places mean something else.
   const auto sent_flags = named ? style_mask : style_mask | places_mask;
-  message_.writeUShort(uint16_t((a.empty.flags & sent_flags) | flag_in_use));
-  if (!a.unbounded) message_.writeShort(int16_t(a.dimensions));
+  message_.writeUShort(uint16_t((list.empty.flags & sent_flags) | flag_in_use));
+  if (!list.unbounded) message_.writeShort(int16_t(list.dimensions));
   int dimension = 0;
-  for (const ArrayBound& bound : a.bounds()) {
+  for (const ArrayBound& bound : list.bounds()) {
     trace(u"Dimension[%d]: low(%d), high(%d)\r\n", dimension, bound.lower, bound.upper);
     message_.writeLong(bound.lower);
     message_.writeLong(bound.upper);
     ++dimension;
   }
 
-  message_.writeULong(a.count);
-  for (uint32_t i = 0; i < a.count; ++i) {
-    const OBDATA& item = *a.at(i);
+  message_.writeULong(list.count);
+  for (uint32_t i = 0; i < list.count; ++i) {
+    const OBDATA& item = *list.at(i);
     if (items != tag_structure) {
       if (!write(item, declared)) return false;
     } else if (item.object) {
-      if (!structure(*item.object, false)) return false;
+      if (!structure(*item.object, /*named=*/false)) return false;
     } else {  // the reader expects the fields of each item, also of one that has never been used
       Arrivals fresh(s_);
-      OB_OBJECT_BASE* const empty = fresh.keep(ob_create_object(s_, a.item_class()));
+      OB_OBJECT_BASE* const empty = fresh.keep(ob_create_object(s_, list.item_class()));
       if (!empty) return fail(smi_error(smi_no_object, name));
-      if (!structure(*empty, false)) return false;
+      if (!structure(*empty, /*named=*/false)) return false;
     }
   }
   return true;
 }
 
 // A structure travels with its fields. Any other object stays here, and the peer gets its number.
-bool ValueWriter::object(const OBDATA& n, std::u16string_view declared) {
-  const bool null = n.is_null() || n.is_array();
-  if (null || !n.object) {
+bool ValueWriter::object(const OBDATA& value, std::u16string_view declared) {
+  const bool null = value.is_null() || value.is_array();
+  if (null || !value.object) {
     trace(u"Write Object Reference: %s\r\n", null ? u"NULL" : u"UNDEFINED");
     message_.writeByte(null ? tag_nothing | tag_null : tag_nothing);
     return true;
   }
-  OB_OBJECT_BASE& o = *n.object;
-  const OB_RUNTIME_CLASS* const type = o.getClassInfo();
-  if (ob_is_rtinst_autoinstantiate(o)) {
+  OB_OBJECT_BASE& instance = *value.object;
+  const OB_RUNTIME_CLASS* const type = instance.getClassInfo();
+  if (ob_is_rtinst_autoinstantiate(instance)) {
     message_.writeByte(tag_structure);
-    message_.writeString(o.getClassName());
-    return structure(o, true);
+    message_.writeString(instance.getClassName());
+    return structure(instance, /*named=*/true);
   }
 
   // Objects that show something can't be called from elsewhere.
   if (!type || !ob_may_be_shared(s_, {type->group, type->entry})) {
-    SmiError refused = smi_error(smi_no_object, o.getClassName());
+    SmiError refused = smi_error(smi_no_object, instance.getClassName());
     refused.number = uint16_t(rt_normalize_error_id(err_not_nonvisual));
     refused.text = message_text(err_not_nonvisual);
     return fail(std::move(refused));
   }
 
   // The peer's own objects go back to it by the numbers that they have there.
-  const auto* const proxy = dynamic_cast<OB_OBJECT_REMOTE*>(&o);
+  const auto* const proxy = dynamic_cast<OB_OBJECT_REMOTE*>(&instance);
   const bool is_of_peer = proxy && proxy->getRemoteInterface().get() == &peer_;
-  const bool home = is_of_peer && !(proxy->getRemoteHandle() & DKX_Exports::of_peer);
-  const std::shared_ptr<ObExport> object = ob_get_session_object(s_)->getObjectWrapper(o);
+  // If an object of ours came back after its end, it became a proxy, too. Its number has the bit already, and the peer
+  // has no such object.
+  const bool goes_home = is_of_peer && !(proxy->getRemoteHandle() & DKX_Exports::of_peer);
+  const std::shared_ptr<ObExport> object = ob_get_session_object(s_)->getObjectWrapper(instance);
   uint32_t session = 0;
   uint32_t id = 0;
-  if (home) {
+  if (goes_home) {
     session = peer_.session_id;
     id = DKX_Exports::of_peer | proxy->getRemoteHandle();
   } else {
@@ -240,28 +245,28 @@ bool ValueWriter::object(const OBDATA& n, std::u16string_view declared) {
   exports_.give(id, object);
   given_.push_back(id);
   message_.writeByte(tag_object);
-  message_.writeBoolean(false);
+  message_.writeBoolean(false);  // our own readers skip this
   message_.writeULong(session);
   message_.writeULong(id);
-  message_.writeString(o.getClassName());
+  message_.writeString(instance.getClassName());
   message_.writeString(declared);
-  trace(u"Write Object Reference: class(%s), asClass(%s), id(%u), session(%u)\r\n", o.getClassName(), declared, id,
-        session);
+  trace(u"Write Object Reference: class(%s), asClass(%s), id(%u), session(%u)\r\n", instance.getClassName(), declared,
+        id, session);
   return true;
 }
 
 // The fields of a structure, each with the class that it was declared with.
-bool ValueWriter::structure(OB_OBJECT_BASE& o, bool named) {
-  const uint32_t count = o.getNumFields();
-  if (named) trace(u"Write Structure: name(%s), numFields(%u)\r\n", o.getClassName(), count);
+bool ValueWriter::structure(OB_OBJECT_BASE& instance, bool named) {
+  const uint32_t count = instance.getNumFields();
+  if (named) trace(u"Write Structure: name(%s), numFields(%u)\r\n", instance.getClassName(), count);
   else trace(u"Write Structure: numFields(%u)\r\n", count);
   const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
   message_.writeULong(count);
-  const OBDATA* const declared = o.getClassInfo()->image();
+  const OBDATA* const declared = instance.getClassInfo()->image();  // the fields as the class declares them
   for (uint32_t i = 0; i < count; ++i) {
-    std::u16string_view as;
-    if (declared[i].is_class()) as = ob_class_name(s_, class_handle(declared[i].group, declared[i].type));
-    if (!write(ob_get_field(&o, i), as)) return false;
+    std::u16string_view type;
+    if (declared[i].is_class()) type = ob_class_name(s_, class_handle(declared[i].group, declared[i].type));
+    if (!write(ob_get_field(&instance, i), type)) return false;
   }
   return true;
 }

@@ -12,13 +12,15 @@
 namespace kx {
 namespace {
 
-constexpr uint16_t header_length = 12;
+constexpr uint16_t header_length = 12;  // bytes of the second header, see messages.h
 constexpr std::string_view service_name = "SESNSRVC";
 constexpr uint8_t stream_version = 0;
-constexpr uint32_t bad_length = 0x80042065;  // this and the next are reasons within smi_bad_format
+// What may be wrong with the second header. Traces and scripts see these numbers as the reason within smi_bad_format.
+constexpr uint32_t bad_length = 0x80042065;
 constexpr uint32_t bad_name = 0x80042066;
-constexpr uint8_t newest_info = 1;
-constexpr size_t smallest_info = 39;  // null texts, the numbers and two times
+// Lists of a server's clients: the newest form, and the fewest bytes that one client takes in any form.
+constexpr uint8_t newest_info_version = 1;
+constexpr size_t smallest_info = 39;  // three null texts, a boolean, a number and two times
 
 void write_body_header(SMIMSG& message, uint8_t kind) {
   message.writeUShort(header_length);
@@ -27,7 +29,7 @@ void write_body_header(SMIMSG& message, uint8_t kind) {
   message.writeByte(kind);
 }
 
-void begin(ObThis* s, SMIMSG& message, DKX_Request kind) {
+void begin_request(ObThis* s, SMIMSG& message, DKX_Request kind) {
   dkx_write_request_header(message, kind);
   dkx_write_queue_id(s, message);
 }
@@ -80,7 +82,7 @@ DKX_BodyHeader dkx_read_body_header(SMIMSG_READER& reader) {
 
 void dkx_write_create_session(ObThis* s, SMIMSG& message, std::u16string_view user, std::u16string_view password,
                               std::u16string_view connect_string, uint32_t session) {
-  begin(s, message, create_session);
+  begin_request(s, message, create_session);
   message.secret = true;
   message.writeString(computer_name());
   message.writeString(user_name());
@@ -90,15 +92,15 @@ void dkx_write_create_session(ObThis* s, SMIMSG& message, std::u16string_view us
   message.writeULong(session);
 }
 
-void dkx_write_disconnect(ObThis* s, SMIMSG& message) { begin(s, message, disconnect_session); }
+void dkx_write_disconnect(ObThis* s, SMIMSG& message) { begin_request(s, message, disconnect_session); }
 
 void dkx_write_create_instance(ObThis* s, SMIMSG& message, std::u16string_view class_name) {
-  begin(s, message, create_instance);
+  begin_request(s, message, create_instance);
   message.writeString(class_name);
 }
 
 void dkx_write_release_instance(ObThis* s, SMIMSG& message, uint32_t instance) {
-  begin(s, message, release_instance);
+  begin_request(s, message, release_instance);
   message.writeULong(instance);
 }
 
@@ -108,13 +110,13 @@ void dkx_write_get_connection_info(SMIMSG& message, bool all) {
 }
 
 void dkx_write_stop_connect(ObThis* s, SMIMSG& message, std::u16string_view client) {
-  begin(s, message, stop_connect);
+  begin_request(s, message, stop_connect);
   message.writeString(client);
-  message.writeBoolean(false);
+  message.writeBoolean(false);  // part of the message, though our servers don't read it
 }
 
 void dkx_write_stop_server(ObThis* s, SMIMSG& message, bool force) {
-  begin(s, message, stop_server);
+  begin_request(s, message, stop_server);
   message.writeBoolean(force);
 }
 
@@ -139,6 +141,7 @@ SmiError read_error(SMIMSG_READER& reader) {
 SmiError dkx_read_reply(const MessagePtr& message, SMIMSG_READER& reader, DKX_Reply expected) {
   SMIMSG::Header header;
   if (const uint32_t reason = message->readHeader(header)) return smi_error(smi_bad_header, reason);
+  // A server that is busy, for example, answers without the second header.
   if (SmiError error = smi_reply_error(*message); error.failed()) return error;
   const DKX_BodyHeader body = dkx_read_body_header(reader);
   if (reader.failed() || !header.reply) return smi_error(smi_internal);
@@ -176,7 +179,7 @@ SmiError dkx_read_connection_info_reply(const MessagePtr& message, std::vector<D
   SMIMSG_READER reader(message);
   if (SmiError error = dkx_read_reply(message, reader, reply_connections); error.failed()) return error;
   const uint8_t version = reader.readByte();
-  if (version > newest_info) return smi_error(smi_bad_version, version);
+  if (version > newest_info_version) return smi_error(smi_bad_version, version);
   const uint32_t count = reader.readCount(smallest_info);
   for (uint32_t i = 0; i < count && !reader.failed(); ++i) {
     DKX_ConnectionInfo& info = all.emplace_back();
@@ -187,7 +190,7 @@ SmiError dkx_read_connection_info_reply(const MessagePtr& message, std::vector<D
     info.calls = reader.readLong();
     info.connected = reader.readDateTime();
     info.last_call = reader.readDateTime();
-    if (version < newest_info) continue;
+    if (version < newest_info_version) continue;  // an old server doesn't tell the rest
     info.connect_user = reader.readText();
     info.connect_string = reader.readText();
   }
@@ -196,7 +199,7 @@ SmiError dkx_read_connection_info_reply(const MessagePtr& message, std::vector<D
 }
 
 void dkx_write_connection_info(SMIMSG& message, const std::vector<DKX_ConnectionInfo>& all) {
-  message.writeByte(newest_info);
+  message.writeByte(newest_info_version);
   message.writeULong(uint32_t(all.size()));
   for (const DKX_ConnectionInfo& info : all) {
     message.writeString(info.client_id);

@@ -1,8 +1,8 @@
 // The messages of the session service: a client asks for a session, its objects and their calls; a server answers, and
 // may call the client's objects in turn.
 //
-// Behind the transport's header each message has a second one of 12 bytes: u16 12, "SESNSRVC", a version 0, and the
-// kind. Calls and their answers are in features/network/marshal.
+// Behind the transport's header each message has a second one of 12 bytes: its length (u16), "SESNSRVC", the version 0,
+// and the kind of the request or reply. Calls and their answers are in features/network/marshal.
 #pragma once
 #include <memory>
 #include <vector>
@@ -15,6 +15,7 @@ namespace kx {
 class DKX_RemoteSession;    // features/network/connection
 class DKX_SESSION_SERVICE;  // service.h
 
+// The kinds of requests. `invoke_async` is a posted call, which nobody answers; `exec_web_kx` comes from a web server.
 // clang-format off
 enum DKX_Request : uint8_t {
   connect_session = 0, create_session = 1, disconnect_session = 2, create_instance = 3, delete_instance = 4,
@@ -31,7 +32,8 @@ enum DKX_Reply : uint8_t {
 // What an application's event `connectionbegin` answers; the values of the enumeration `connectprivilege`.
 enum DKX_Privilege : uint8_t { noconnectprivilege, connectprivilege, connectwithadminprivilege };
 
-constexpr uint32_t smi_reported = 0x80042135;  // the failure is the other side's, and so are its number and text
+// The code of a failure that the other side reports: its number and text are those of a script's error there.
+constexpr uint32_t smi_reported = 0x80042135;
 
 // One client of a server, as `getserverinfo` tells.
 struct DKX_ConnectionInfo {
@@ -50,28 +52,31 @@ struct DKX_ConnectionInfo {
 
 void dkx_write_request_header(SMIMSG&, DKX_Request, uint32_t sequence = 0);  // 0: a new number
 void dkx_write_reply_header(SMIMSG&, DKX_Reply, uint32_t sequence);
-void dkx_write_queue_id(ObThis*, SMIMSG&);  // by which the server's calls back are told from others
+// Each request tells the id of the queue in which its session waits. Calls back carry the same id, so the session knows
+// them from other calls and runs them while it waits.
+void dkx_write_queue_id(ObThis*, SMIMSG&);
 struct DKX_BodyHeader {
   uint8_t kind = 0xFF;
   uint8_t version = 0xFF;
 };
 DKX_BodyHeader dkx_read_body_header(SMIMSG_READER&);
 
-// ---- Requests of a client. Each begins the message.
+// ---- Requests of a client. These functions write the whole message.
 
-// `session` is the number of the connection at this end.
+// `session` is the number of the client's connection. The server repeats it beside objects that go back to the client.
 void dkx_write_create_session(ObThis*, SMIMSG&, std::u16string_view user, std::u16string_view password,
                               std::u16string_view connect_string, uint32_t session);
 void dkx_write_disconnect(ObThis*, SMIMSG&);
 void dkx_write_create_instance(ObThis*, SMIMSG&, std::u16string_view class_name);
 void dkx_write_release_instance(ObThis*, SMIMSG&, uint32_t instance);  // no answer
 void dkx_write_get_connection_info(SMIMSG&, bool all);
-void dkx_write_stop_connect(ObThis*, SMIMSG&, std::u16string_view client);
+void dkx_write_stop_connect(ObThis*, SMIMSG&, std::u16string_view client);  // the `client_id` of a DKX_ConnectionInfo
 void dkx_write_stop_server(ObThis*, SMIMSG&, bool force);
 
-// ---- Their answers. An error is the server's own, or says what is wrong with the message.
+// ---- The server's answers. An error is the server's own, or says what is wrong with the message.
 
-// What all answers begin with. The reader then stands behind the header of a reply of that kind.
+// Reads what all answers begin with. Without an error, the reader then stands behind both headers, and the reply is of
+// the expected kind.
 SmiError dkx_read_reply(const MessagePtr&, SMIMSG_READER&, DKX_Reply expected);
 SmiError dkx_read_session_reply(const MessagePtr&, uint32_t& session, DKX_Privilege&);
 SmiError dkx_read_instance_reply(const MessagePtr&, uint32_t& instance);
@@ -81,14 +86,18 @@ void dkx_write_connection_info(SMIMSG&, const std::vector<DKX_ConnectionInfo>&);
 
 // ---- Calls of objects at the other end
 
+// A channel carries one call and its answer.
 std::shared_ptr<OB_MARSHALING> dkx_create_channel(ObThis*, RemoteCall, std::shared_ptr<DKX_RemoteSession>);
-// The request of such a channel. What goes wrong, the channel remembers for the call, or makes an error of it.
+// Sends the request of such a channel. If that fails, a call that waits for an answer learns of it when it asks for
+// that; for a posted call it is a runtime error at once.
 int32_t dkx_send_call(OB_MARSHALING&);
-// The failure as a runtime error of the session's script.
+// Makes the failure a runtime error of the session's script.
 void dkx_raise(ObThis*, const SmiError&);
 
-// ---- The service. Every connection has one after this; a server calls it before it listens.
+// ---- The service
 
+// From now on each new connection gets a DKX_SESSION_SERVICE. So this comes before a client connects or a server
+// listens.
 void dkx_register_session_service();
 DKX_SESSION_SERVICE& dkx_session_service(SMI_CONNECTION&);
 

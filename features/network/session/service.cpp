@@ -1,4 +1,5 @@
-// What happens on the connection's reading thread. It runs no script and waits for nobody.
+// What happens on the connection's reading thread: each request is looked at, and answered at once or queued for the
+// session. This thread runs no script and waits for nobody.
 #include "features/network/session/service.h"
 
 #include "features/network/session/requests.h"
@@ -19,7 +20,8 @@ std::u16string_view kind_name(uint8_t kind) {
   return names[kind];
 }
 
-// Replies go through the session's queue, so that its thread serves calls back while it waits.
+// The peer's replies go through the session's queue. So the session's thread, which waits for them there, can serve the
+// peer's calls meanwhile.
 class DKX_SessionReplyWaiter final : public SMI_REPLY_WAITER {
  public:
   DKX_SessionReplyWaiter(std::shared_ptr<ObSession> session, const SMI_CONNECTION& connection)
@@ -78,7 +80,7 @@ std::shared_ptr<DKX_RemoteSession> DKX_SESSION_SERVICE::remote() const {
 void DKX_SESSION_SERVICE::attach(std::shared_ptr<ObSession> session, std::shared_ptr<DKX_RemoteSession> remote) {
   connection_.setReplyWaiter(std::make_shared<DKX_SessionReplyWaiter>(session, connection_));
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_use_session, connection_.id,
-                                  smi_outcome(smi_done), 0);
+                                  smi_outcome(smi_done), /*code=*/0);
   const std::lock_guard lock(mutex_);
   session_ = std::move(session);
   remote_ = std::move(remote);
@@ -92,9 +94,10 @@ void DKX_SESSION_SERVICE::attachSession(ObThis* s) {
 
 void DKX_SESSION_SERVICE::setRemoteSession(std::shared_ptr<DKX_RemoteSession> remote) {
   const std::lock_guard lock(mutex_);
-  remote_.swap(remote);
+  remote_.swap(remote);  // the old one ends with the parameter, when the lock is free again
 }
 
+// An object that this session has given to the peer. Null when the peer has given it back, or a script has ended it.
 OB_OBJECT_BASE* DKX_SESSION_SERVICE::findObject(uint32_t id) const {
   const std::shared_ptr<ObExport> object = exports.find(id);
   if (!object) return nullptr;
@@ -127,7 +130,7 @@ SmiError DKX_SESSION_SERVICE::handleRequest(const MessagePtr& message) {
 SmiError DKX_SESSION_SERVICE::process(const MessagePtr& message, uint8_t kind, SMIMSG_READER& in) {
   const uint32_t sequence = message->getSequenceNumber();
   switch (kind) {
-    case connect_session:
+    case connect_session:  // always refused
       if (session()) return smi_error(smi_second_session);
       return smi_error(smi_internal);
     case create_session: return createSession(message, in);
@@ -135,7 +138,7 @@ SmiError DKX_SESSION_SERVICE::process(const MessagePtr& message, uint8_t kind, S
     case get_session_info: return sendSessions(sequence, in);
     case stop_connect: return stopConnection(sequence, in);
     case stop_server: return stopServer(sequence, in);
-    case was_forced_disconnect:
+    case was_forced_disconnect:  // the server has sent this client away
       connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_forced, connection_.id);
       connection_.noteLeave();
       connectionLost(smi_forced_off);
@@ -144,11 +147,12 @@ SmiError DKX_SESSION_SERVICE::process(const MessagePtr& message, uint8_t kind, S
       if (!connection_.listener) return smi_error(smi_internal);
       return dkx_execute_web_request(connection(), message, in);
   }
-  if (kind > set_property) return smi_error(smi_internal);
+  if (kind > set_property) return smi_error(smi_internal);  // no such kind, or one that nobody serves
   return queue(message, DKX_Request(kind), in);
 }
 
-// A client's own requests are for those whom the application has let in. Calls back need no such thing.
+// Queues the request for the session. A server does that only for clients whom the application has let in; a client
+// takes all calls of its server.
 SmiError DKX_SESSION_SERVICE::queue(const MessagePtr& message, DKX_Request kind, SMIMSG_READER& in) {
   const std::shared_ptr<ObSession> session = this->session();
   if (!session || !remote()) return smi_error(smi_no_session);
@@ -171,14 +175,14 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
   for (std::u16string* text :
        {&client.location, &client.user, &client.connect_user, &client.password, &client.connect_string})
     *text = in.readText();
-  const uint32_t reference = in.readULong();
+  const uint32_t client_session = in.readULong();  // by which the client knows its own objects
   const auto report = [&](uint32_t flag, std::u16string_view result, uint32_t code) {
-    const bool has_begun = flag == SMI_TRACE::connection && code == 0;
+    const bool has_begun = flag == SMI_TRACE::connection && code == 0;  // only then the trace shows a session's number
     connection_.trace->traceMessage(flag, line_client_connects, connection_.id, client.user, client.location,
                                     client.connect_user, client.connect_string, has_begun ? connection_.id : UINT32_MAX,
                                     result, code);
   };
-  report(SMI_TRACE::smi_calls, smi_begins, 0);
+  report(SMI_TRACE::smi_calls, smi_begins, /*code=*/0);
 
   std::shared_ptr<ObSession> made;
   const bool may_begin = !in.failed() && !session() && connection_.listener;
@@ -186,11 +190,11 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
     if (SmiError full = connection_.enter(client.connect_user); full.failed()) return full;
     made = connection_.listener->createSession();
     const uint32_t code = made ? smi_done : smi_failed;
-    connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_made_session, 0, connection_.id, smi_outcome(code),
-                                    code);
+    connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_made_session, /*listener=*/0, connection_.id,
+                                    smi_outcome(code), code);
   }
   if (made) {
-    attach(made, std::make_shared<DKX_RemoteSession>(connection(), reference));
+    attach(made, std::make_shared<DKX_RemoteSession>(connection(), client_session));
     {
       const std::lock_guard lock(mutex_);
       client_ = client;
@@ -201,9 +205,9 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
     if (made->addRequest(request) < 0) made = nullptr;
   }
 
-  if (may_begin && !made) connection_.turnAway();
+  if (may_begin && !made) connection_.turnAway();  // gives the place back
   SmiError error;
-  if (!made) error = smi_error(smi_session_failed, u"dkxsess");
+  if (!made) error = smi_error(smi_session_failed, /*file=*/u"dkxsess");
   report(SMI_TRACE::connection, smi_outcome(error.code), error.code);
   return error;
 }
@@ -219,7 +223,7 @@ void DKX_SESSION_SERVICE::sendDone(uint32_t sequence) {
 // Answers a request that has failed, and traces why, unless a script's error is the reason.
 void DKX_SESSION_SERVICE::sendError(uint32_t sequence, const SmiError& error) {
   if (error.code != smi_reported) (void)connection_.failed(error);
-  if (!sequence) return;
+  if (!sequence) return;  // nobody has asked
   SMIMSG reply;
   dkx_write_reply_header(reply, reply_failed, sequence);
   reply.writeString(error.text);
@@ -240,16 +244,18 @@ void DKX_SESSION_SERVICE::connectionLost(uint32_t reason) {
     session->addRequest(std::make_shared<DKX_ConnectionLostRequest>(connection(), remote(), reason));
 }
 
+// The link is down. True: a session still has to end, and closes the connection when it does.
 bool DKX_SESSION_SERVICE::onDisconnected() {
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_lost, connection_.id);
   connectionLost(smi_lost);
   if (!connection_.listener) return false;
   if (!leaves_) abandoned_ = true;
-  return queueEnd({}) || !web_session_.load().expired();
+  const bool session_ends = queueEnd(/*requester=*/{});
+  return session_ends || !web_session_.load().expired();
 }
 
-// The session ends when it has done its work. Without a session the connection is closed at once, unless it still has a
-// request that may finish.
+// The client has to go, because an administrator wants that (`requester`) or for another reason. Its session ends when
+// that has done its work. Without a session the connection is closed at once, unless a request of it may still finish.
 void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   forced_ = true;
   if (!requester.empty()) abandoned_ = true;
@@ -261,7 +267,8 @@ void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   if (isIdle() || !may_finish) connection_.close();
 }
 
-// A script that goes on for ever would keep its session, though the client has long gone.
+// Called every few seconds. A script that goes on for ever would keep its session, though the client has long gone; so
+// it is halted in the end.
 void DKX_SESSION_SERVICE::hurry() {
   if (!abandoned_) return;
   std::shared_ptr<ObSession> session = this->session();
@@ -273,8 +280,9 @@ void DKX_SESSION_SERVICE::hurry() {
 bool DKX_SESSION_SERVICE::queueEnd(std::u16string_view requester) {
   const std::shared_ptr<ObSession> session = this->session();
   if (!session) return false;
+  const SMIMSG_READER nothing{std::span<const uint8_t>()};
   const auto request = std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), disconnect_session,
-                                                            nullptr, SMIMSG_READER(std::span<const uint8_t>()));
+                                                            /*message=*/nullptr, nothing);
   request->id = parse_guid(requester).value_or(RequestId());
   return session->addRequest(request) >= 0;
 }

@@ -1,8 +1,8 @@
 // DKX_SESSION_SERVICE: what one end of a connection does for the other. A server makes a session for a client that logs
 // in, and both ends let the other one call the objects that they have given it.
 //
-// The connection's reading thread only looks at requests and queues them; scripts run on the session's own thread. That
-// thread alone uses the functions of the last group and `exports`.
+// The connection's reading thread only looks at requests and queues them (service.cpp). The session's own thread
+// carries them out (requests.cpp) and runs the scripts; it alone uses `exports` and the functions that take an ObThis.
 #pragma once
 #include "features/network/connection/connection.h"
 #include "features/network/marshal/exports.h"
@@ -19,7 +19,7 @@ class DKX_ReplyRequest final : public ObDataRequest {
   const MessagePtr message;
 };
 
-// What a client tells of itself.
+// What a client tells of itself when it logs in.
 struct DKX_Client {
   std::u16string location;
   std::u16string user;
@@ -49,7 +49,8 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   void hurry() override;
   bool isIdle() override { return !pending_; }
   void serveWeb(const std::shared_ptr<ObSession>& session) { web_session_ = session; }
-  void countWork(int change) { pending_ += uint32_t(change); }  // of a request that is done with elsewhere
+  // For requests of web servers, which are no DKX_SessionRequest: 1 when one begins, -1 when it ends.
+  void countWork(int change) { pending_ += uint32_t(change); }
 
   // ---- For a client's session that waits for a reply
 
@@ -64,13 +65,13 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   void sendDone(uint32_t sequence);
   void sendError(uint32_t sequence, const SmiError&);
 
-  // `answer` is the number of the request; 0: nobody has asked.
-  void begin(ObThis*, uint32_t answer);  // may the client come in? The application decides
+  // `answer` is the sequence number of the request, which the answer repeats; 0: nobody has asked.
+  void begin(ObThis*, uint32_t answer);  // has the application decide whether the client may come in
   void end(ObThis*, uint32_t answer);
   void createInstance(ObThis*, uint32_t answer, SMIMSG_READER&);
   void traceMemory(ObThis*);
 
-  DKX_Exports exports;
+  DKX_Exports exports;  // the objects that the peer was given
 
  private:
   friend class DKX_SessionRequest;
@@ -102,7 +103,7 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   std::atomic<uint32_t> last_call_{0};                 // in milliseconds, as tick_count() has it
   std::atomic<uint8_t> privilege_{noconnectprivilege};
   std::atomic<bool> forced_{false};  // the client has to go, and hears of it
-  // The client has gone without a word, or an administrator has sent it away: what still runs for it is halted in the
+  // The client has gone without a word, or an administrator has sent it away. What still runs for it is halted in the
   // end.
   std::atomic<bool> abandoned_{false};
   std::atomic<bool> leaves_{false};  // the client has taken leave, and what it has posted is still done

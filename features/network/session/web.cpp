@@ -1,8 +1,9 @@
-// Calls for web servers: a gateway names a class, a function and texts, and gets a text or the parts of a blob. Each
-// request has a session and a connection of its own, which end with it.
+// Calls for web servers. A program there, the gateway, passes on what a visitor's browser has sent: it names a class, a
+// function and texts, and gets a text or the parts of a blob. Each request has a session and a connection of its own,
+// which end with it.
 //
-// The gateway's user gives the parameters by name. Those without a name go to the arguments in order; what is left
-// comes from the variables of the gateway itself.
+// The gateway's user, the visitor, gives the parameters by name. Those without a name go to the arguments in order;
+// what is left comes from the variables of the gateway itself.
 //
 // Request: the class, the function; a count (32 bits) and so many pairs of texts, name and value, from the user; the
 // same from the gateway. There is no login. Answers: a byte, then a text (F0), a part of a blob (F1; an empty one comes
@@ -26,15 +27,16 @@ namespace kx {
 namespace {
 
 enum Answer : uint8_t { answer_text = 0xF0, answer_part = 0xF1, answer_error = 0xF2 };
-constexpr size_t longest_error = 511;
+constexpr size_t longest_error = 511;  // characters
 
 // The parameters from the gateway's user, or those from the gateway itself. A name may have several values.
 class Parameters {
  public:
   static constexpr uint32_t most = 10'000;  // a page has some hundred
 
+  // `line` is the number of the trace's line that tells how many there are.
   void read(SMIMSG_READER& in, SMI_TRACE& trace, int line) {
-    const uint32_t count = in.readCount(2 * sizeof(uint32_t));
+    const uint32_t count = in.readCount(/*smallest=*/2 * sizeof(uint32_t));  // the lengths of two texts
     trace.traceMessage(SMI_TRACE::web_kx, line, count);
     too_many = count > most;
     if (too_many) return in.fail();
@@ -42,6 +44,7 @@ class Parameters {
       const std::u16string name = in.readText();
       const std::u16string value = in.readText();
       trace.traceMessage(SMI_TRACE::web_kx, line_parameter, name.empty() ? u"<noName>" : name, value);
+      // Each parameter without a name is one of its own. Equal names are one parameter with several values.
       const auto [known, is_new] = places_.try_emplace(name, all_.size());
       if (is_new || name.empty()) all_.push_back({value});
       else all_[known->second].push_back(value);
@@ -54,8 +57,8 @@ class Parameters {
     return &all_[found->second];
   }
   bool too_many = false;
-  // The value at a position, for an argument that nobody has named. The position, which moves on, counts all
-  // parameters.
+  // The next values, for an argument that no parameter names. `position` moves on, and counts parameters with a name,
+  // too. Null at the end, and if all parameters have names.
   const std::vector<std::u16string>* next(size_t& position) const {
     if (!unnamed_ || position >= all_.size()) return nullptr;
     const std::vector<std::u16string>* const values = &all_[position];
@@ -69,11 +72,11 @@ class Parameters {
   bool unnamed_ = false;
 };
 
-// A text as a value of that type, or a null if it is none.
+// The text as a value of that type; a null if it can't be read as one.
 OBDATA value_of(ObThis* s, uint16_t type, std::u16string_view text) {
   if (text.empty()) return node_null(type);
   const auto moment = [&](DateKind kind) {
-    DateTime date;
+    DateTime date;  // read in the same way whatever the server's country
     if (!datetime_parse(date, text, kind, DateOrder::anybody)) return node_null(type);
     return node_date(s, date, type);
   };
@@ -94,7 +97,7 @@ OBDATA value_of(ObThis* s, uint16_t type, std::u16string_view text) {
     default: break;
   }
 
-  // All others are numbers.
+  // All other types are read as numbers.
   if (!is_number(text)) return node_null(type);
   const int64_t whole = parse_longlong(text);
   switch (type) {
@@ -147,7 +150,7 @@ class WebRequest final : public ObRequest {
 
   const std::shared_ptr<SMI_CONNECTION> connection_;
   const std::shared_ptr<DKX_SESSION_SERVICE> service_;
-  const uint32_t answered_;
+  const uint32_t answered_;  // the request's sequence number, which all answers repeat
   std::u16string class_;
   std::u16string method_;
   Parameters user_;
@@ -209,7 +212,8 @@ CallArguments WebRequest::arguments(ObThis* s, const PrototypePlace& method) con
     if (!given) given = user_.next(position);
     if (!given) given = gateway_.find(name);
 
-    const OB_CLASS_HNDL type = class_handle(p.type < first_class_type ? no_group : group.id, p.type);
+    const bool is_simple = p.type < first_class_type;  // no class, and so in no group
+    const OB_CLASS_HNDL type = class_handle(is_simple ? no_group : group.id, p.type);
     OBDATA argument;
     if (p.is_array()) {
       argument = ob_init_array(s, get_array_bounds(group.types.names, p.bounds).value_or(ArrayBounds()), type);
@@ -220,7 +224,7 @@ CallArguments WebRequest::arguments(ObThis* s, const PrototypePlace& method) con
         OBDATA* const item = ot_array_index(s, array, uint32_t(k));
         if (item) ot_set_lvalue(s, *item, value_of(s, p.type, (*given)[k]));
       }
-    } else if (given && p.type < first_class_type && !by_reference) {
+    } else if (given && is_simple && !by_reference) {
       argument = value_of(s, p.type, given->front());
     } else {
       argument = null_value(s, {p.type, group.id});
@@ -231,11 +235,12 @@ CallArguments WebRequest::arguments(ObThis* s, const PrototypePlace& method) con
   return all;
 }
 
-// Calls the function and sends what it returns. A function that returns blobs is called until it has no more.
+// Calls the function and sends what it returns. A function that returns blobs is called again and again, until it
+// returns an empty one. False after a failure, of which the gateway has been told.
 bool WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
   const OB_RUNTIME_CLASS& type = *object.getClassInfo();
   PrototypePlace method;
-  const int32_t found = ob_find_method_by_name(s, {type.group, type.entry}, method_, true, method);
+  const int32_t found = ob_find_method_by_name(s, {type.group, type.entry}, method_, /*public_only=*/true, method);
   if (found == call_overloaded)
     return refuse(u"Multiple versions of remote method '%s' in object '%s'", method_, class_);
   if (!method || !dkx_may_call(method))
@@ -285,9 +290,10 @@ int32_t WebRequest::execute(ObThis* s) {
       refuseClass();
     } else {
       const bool called = call(s, *made.value.object);
-      if (made.value.object) made.value.object->destroy(true);
-      DKX_Privilege nothing;
-      if (called) (void)dkx_run_connection_event(s, ids::application::event::connectionend, {}, nothing);
+      const bool still_exists = made.value.object != nullptr;  // the function may have ended its own object
+      if (still_exists) made.value.object->destroy(/*even_on_failure=*/true);
+      DKX_Privilege unused;
+      if (called) (void)dkx_run_connection_event(s, ids::application::event::connectionend, {}, unused);
     }
   }
   leave(s);
@@ -302,6 +308,8 @@ void WebRequest::leave(ObThis*) {
 
 }  // namespace
 
+// On the connection's reading thread: reads the request, takes one of the server's places and queues the call for a new
+// session. An error is only answered for want of a place; the gateway has been told of all others.
 SmiError dkx_execute_web_request(std::shared_ptr<SMI_CONNECTION> connection, const MessagePtr& message,
                                  SMIMSG_READER& in) {
   const auto request = std::make_shared<WebRequest>(connection, message);

@@ -1,9 +1,9 @@
 // One end of a conversation: sending, the thread that reads, and the way to the end.
+#include "features/network/transport/connection.h"
+
 #include <algorithm>
 #include <deque>
 #include <map>
-
-#include "features/network/transport/connection.h"
 
 #include "features/network/transport/sockets.h"
 #include "platform/memory/reserve.h"
@@ -17,7 +17,7 @@ class PendingReplies final : public SMI_REPLY_WAITER {
  public:
   void expectReply(uint32_t sequence) override {
     const std::lock_guard lock(mutex_);
-    waits_[sequence];
+    waits_[sequence];  // makes the entry
   }
   void dropReply(uint32_t sequence) override {
     const std::lock_guard lock(mutex_);
@@ -67,7 +67,8 @@ class Incoming final : public SMI_INCOMING {
   explicit Incoming(const SMI_CONNECTION& connection) : connection_(connection) {}
   uint8_t* add(size_t size) override {
     if (!fits(size)) return nullptr;
-    const MemoryEmergency is_short(bytes.size() + size <= SmiLimits::before_login);
+    // When others have used up the memory, a message no longer than a login still gets some from the reserve.
+    const MemoryEmergency emergency(/*is_one=*/bytes.size() + size <= SmiLimits::before_login);
     bytes.resize(bytes.size() + size);
     return bytes.data() + bytes.size() - size;
   }
@@ -77,7 +78,7 @@ class Incoming final : public SMI_INCOMING {
     return !too_long;
   }
   std::vector<uint8_t> bytes;
-  mutable bool too_long = false;
+  mutable bool too_long = false;  // why the message was refused
 
  private:
   const SMI_CONNECTION& connection_;
@@ -89,7 +90,7 @@ class Incoming final : public SMI_INCOMING {
 // this end waits for a reply itself, the thread reads on, since the reply may stand behind requests; but not for ever.
 class SmiBacklog : public std::enable_shared_from_this<SmiBacklog> {
  public:
-  // Counts a request until the last copy of the ticket has gone.
+  // Counts a request until the last copy of the ticket has gone. A ticket points to nothing: only its end matters.
   std::shared_ptr<void> ticket(size_t size) {
     const std::lock_guard lock(mutex_);
     ++requests_;
@@ -104,12 +105,12 @@ class SmiBacklog : public std::enable_shared_from_this<SmiBacklog> {
   // False when the link has ended, or there is no room though a reply is awaited.
   bool waitForRoom(size_t most_bytes) {
     std::unique_lock lock(mutex_);
-    const auto below = [&](size_t times) {
+    const auto has_room = [&](size_t times) {  // so many times the usual limits
       return requests_ < SmiLimits::requests * times && bytes_ < most_bytes * times;
     };
-    changed_.wait(lock, [&] { return ended_ || awaited_ > 0 || below(1); });
+    changed_.wait(lock, [&] { return ended_ || awaited_ > 0 || has_room(1); });
     if (ended_) return false;
-    return below(awaited_ > 0 ? patience : 1);
+    return has_room(awaited_ > 0 ? patience : 1);
   }
   bool hasEnded() {
     const std::lock_guard lock(mutex_);
@@ -119,7 +120,7 @@ class SmiBacklog : public std::enable_shared_from_this<SmiBacklog> {
     const std::lock_guard lock(mutex_);
     return !ended_ && requests_ < SmiLimits::requests && bytes_ < most_bytes;
   }
-  // This end waits for one more reply, or for one less.
+  // This end waits for one more reply (1), or for one less (-1).
   void awaited(int change) {
     const std::lock_guard lock(mutex_);
     awaited_ = std::max(awaited_ + change, 0);
@@ -141,11 +142,12 @@ class SmiBacklog : public std::enable_shared_from_this<SmiBacklog> {
   bool ended_ = false;
 };
 
-// A thread can't wait for its own end, so it is kept in a list. The next call waits for those in the list.
+// The destructor of a std::jthread waits for the thread's end. A thread can't do that for itself, so it is kept in a
+// list. The next call waits for those in the list.
 void smi_end_thread(std::jthread thread) {
   static std::mutex mutex;
   static std::vector<std::jthread> ended;
-  std::vector<std::jthread> others;  // which are waited for when this function returns
+  std::vector<std::jthread> others;  // waited for at the end of this function, when the lock is free again
   const std::lock_guard lock(mutex);
   for (std::jthread& other : ended)
     if (other.get_id() != std::this_thread::get_id()) others.push_back(std::move(other));
@@ -169,12 +171,12 @@ SmiError smi_driver_error(const SMI_DRIVER_ERROR& error) {
 SmiError smi_reply_error(const SMIMSG& reply) {
   SMIMSG::Header header;
   if (const uint32_t reason = reply.readHeader(header)) return smi_error(smi_bad_header, reason);
-  if (header.service != SMIMSG::no_service) return {};
+  if (header.service != SMIMSG::no_service) return {};  // the service reads its own replies
   SMIMSG_READER reader(reply.bytes().subspan(SMIMSG::header_size));
   const uint32_t code = reader.readULong();
   const std::u16string text = reader.readText();
   if (reader.failed()) return smi_read_error(reader.error());
-  SmiError error = smi_error(int32_t(code) < 0 ? code : uint32_t(smi_internal));
+  SmiError error = smi_error(is_smi_failure(code) ? code : uint32_t(smi_internal));
   if (!text.empty()) error.text = text;
   return error;
 }
@@ -191,12 +193,12 @@ SMI_CONNECTION::SMI_CONNECTION(std::shared_ptr<SmiProperties> properties, std::s
     : id(new_connection_id()), properties(std::move(properties)), trace(std::move(trace)),
       listener(std::move(listener)), backlog_(std::make_shared<SmiBacklog>()),
       waiter_(std::make_shared<PendingReplies>()), last_activity_(tick_count()), begun_(last_activity_) {
-  this->trace->traceMessage(SMI_TRACE::ref_count, line_add_ref, u"SMI_CONNECTION", id, 1);
+  this->trace->traceMessage(SMI_TRACE::ref_count, line_add_ref, u"SMI_CONNECTION", id, /*references=*/1);
 }
 
 SMI_CONNECTION::~SMI_CONNECTION() {
   close();
-  trace->traceMessage(SMI_TRACE::ref_count, line_release, u"SMI_CONNECTION", id, 0);
+  trace->traceMessage(SMI_TRACE::ref_count, line_release, u"SMI_CONNECTION", id, /*references=*/0);
 }
 
 SMI_CONNECTION::Driver SMI_CONNECTION::driver() const {
@@ -204,12 +206,13 @@ SMI_CONNECTION::Driver SMI_CONNECTION::driver() const {
   return driver_;
 }
 
-// Asking for the thread's number takes longer than all else that a message needs here.
+// Traces a message that was sent or received. Without a trace this returns at once: asking for the thread's number
+// would take longer than all else that a message needs here.
 void SMI_CONNECTION::traceBlock(bool sent, std::span<const uint8_t> bytes, bool secret) {
-  const uint32_t size = sent ? SMI_TRACE::send_count : SMI_TRACE::recv_count;
+  const uint32_t count = sent ? SMI_TRACE::send_count : SMI_TRACE::recv_count;
   const uint32_t data = sent ? SMI_TRACE::send_data : SMI_TRACE::recv_data;
-  if (!trace->isOn(size | data)) return;
-  trace->traceMessage(size, sent ? line_sent : line_read, uint32_t(bytes.size()), uint32_t(::gettid()));
+  if (!trace->isOn(count | data)) return;
+  trace->traceMessage(count, sent ? line_sent : line_read, uint32_t(bytes.size()), uint32_t(::gettid()));
   if (secret) return;
   trace->traceMessage(data, sent ? line_sent_data : line_read_data);
   trace->hexDump(data, bytes);
@@ -228,12 +231,12 @@ SmiError SMI_CONNECTION::connect() {
   const auto report = [&](std::u16string_view result, uint32_t code) {
     trace->traceMessage(SMI_TRACE::smi_calls, line_connect, id, location, application, name, result, code);
   };
-  report(smi_begins, 0);
+  report(smi_begins, /*code=*/0);
   properties->trace(*trace);
   waitForDisconnect();
 
   SmiError error;
-  if (same_name(name, u"Local")) {
+  if (same_name(name, u"Local")) {  // no link: send() processes each message itself
     local_ = true;
     accepting_ = true;
   } else {
@@ -253,7 +256,7 @@ bool SMI_CONNECTION::attachDriver(Driver made) {
   const std::lock_guard lock(mutex_);
   driver_ = std::move(made);
   const auto socket = std::dynamic_pointer_cast<SocketConnection>(driver_);
-  if (socket && listener) peer_ = socket->peer();
+  if (socket && listener) peer_ = socket->peer();  // for the server's log
   backlog_ = std::make_shared<SmiBacklog>();
   longest_message_ = uint32_t(
       std::max<int32_t>(properties->getLong(u"MaxMessage", SmiLimits::default_message), SmiLimits::before_login));
@@ -263,7 +266,7 @@ bool SMI_CONNECTION::attachDriver(Driver made) {
   auto read = [self = shared_from_this(), link = driver_, backlog = backlog_](std::stop_token) mutable {
     self->readMessages(link, *backlog);
     link.reset();
-    self.reset();
+    self.reset();  // may be the connection's end, on its own thread: see smi_end_thread()
   };
   try {
     reader_ = start_thread("connection", std::move(read));
@@ -280,11 +283,12 @@ bool SMI_CONNECTION::attachDriver(Driver made) {
 SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
   SMIMSG::Header header;
   if (const uint32_t reason = message.readHeader(header)) return failed(smi_error(smi_bad_header, reason));
+  // Traces call the message itself by its sequence number, too.
   const auto report = [&](std::u16string_view result, uint32_t code) {
     trace->traceMessage(SMI_TRACE::smi_calls, line_send, id, header.reply ? u"Reply " : u"", header.sequence,
                         header.sequence, synchronous ? u"Synchronous" : u"Asynchronous", result, code);
   };
-  report(smi_begins, 0);
+  report(smi_begins, /*code=*/0);
 
   // The reply may come before send() returns, so it is expected now.
   const Driver link = driver();
@@ -296,7 +300,7 @@ SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
   }
 
   SmiError error;
-  if (local_) {
+  if (local_) {  // the message arrives here, as a copy
     const auto bytes = message.bytes();
     (void)processMessage(std::make_shared<SMIMSG>(std::vector(bytes.begin(), bytes.end())));
   } else {
@@ -314,7 +318,7 @@ SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
       ++listener->statistics.messages_sent;
       listener->statistics.bytes_sent += message.size();
     }
-    traceBlock(true, message.bytes(), message.secret);
+    traceBlock(/*sent=*/true, message.bytes(), message.secret);
   }
   last_activity_ = tick_count();
   report(smi_outcome(error.code), error.code);
@@ -326,7 +330,7 @@ SmiError SMI_CONNECTION::waitForReply(uint32_t sequence, MessagePtr& reply) {
   const uint32_t code = replyWaiter()->waitForReply(sequence, reply);
   trace->traceMessage(SMI_TRACE::smi_calls, line_reply, id, sequence, sequence, smi_outcome(code), code);
   if (code == smi_wait_aborted) return failed(unanswered());
-  if (int32_t(code) < 0) return failed(smi_error(code));
+  if (is_smi_failure(code)) return failed(smi_error(code));
   if (!reply) return {};
   return failed(smi_reply_error(*reply));
 }
@@ -356,7 +360,7 @@ std::shared_ptr<SmiBacklog> SMI_CONNECTION::backlog() const {
 
 // ---- Receiving
 
-// What the reading thread does until the link ends.
+// What the reading thread does until the link ends. `room`: the backlog has let it read on.
 void SMI_CONNECTION::readMessages(const Driver& link, SmiBacklog& backlog) {
   bool room = true;
   bool more = true;
@@ -368,7 +372,7 @@ void SMI_CONNECTION::readMessages(const Driver& link, SmiBacklog& backlog) {
   } catch (const std::bad_alloc&) {
     // Only this client's connection ends, whoever has used up the memory.
   }
-  const MemoryEmergency emergency;
+  const MemoryEmergency emergency;  // the end needs some memory, too
   if (!room && !backlog.hasEnded()) (void)failed(smi_error(smi_no_memory, u"requests that nobody carries out"));
   link->disconnect();
   linkIsDown(link);
@@ -393,18 +397,19 @@ bool SMI_CONNECTION::readMessage(SMI_DRIVER_CONNECTION& link, SmiBacklog& backlo
     listener->statistics.bytes_received += size;
   }
   const bool may_be_login = listener && !admitted_;  // with a password in it
-  traceBlock(false, incoming.bytes, may_be_login);
+  traceBlock(/*sent=*/false, incoming.bytes, may_be_login);
 
   const auto message = std::make_shared<SMIMSG>(std::move(incoming.bytes));
   SMIMSG::Header header;
   const bool has_header = message->readHeader(header) == smi_done;
   if (has_header && !header.reply) message->ticket = backlog.ticket(message->size());
   const uint32_t code = processMessage(message).code;
-  // Where the message after a damaged one begins is anybody's guess.
+  // Where the message after a damaged one begins is anybody's guess. And who has found the server full has to go.
   return code != smi_bad_header && code != smi_busy;
 }
 
-// Answers the descriptor to wait for, or -1 when the reading thread has to read.
+// The session's thread wants to read in place of the reading thread. Answers the descriptor to wait for, or -1 when the
+// reading thread has to read: another transport than TCP, or too many requests that aren't done with.
 int SMI_CONNECTION::beginReading() {
   auto link = std::dynamic_pointer_cast<SharedConnection>(driver());
   if (!link || !backlog()->hasRoom(longest_message_)) return -1;
@@ -413,21 +418,22 @@ int SMI_CONNECTION::beginReading() {
   return descriptor;
 }
 
-// Deals with what has arrived. If the link has ended, the reading thread sees to the rest.
+// Deals with what has arrived while the session's thread was reading. If the link has ended, the reading thread sees to
+// the rest.
 void SMI_CONNECTION::endReading(bool arrived) {
   const std::shared_ptr<SharedConnection> link = std::move(turn_);
   const std::shared_ptr<SmiBacklog> backlog = this->backlog();
   struct Turn {
     SharedConnection& link;
     ~Turn() { link.endTurn(); }
-  } const turn{*link};  // ends whatever happens
+  } const turn{*link};  // gives the turn back however this function ends
   while (arrived && link->hasMessage()) {
     if (!readMessage(*link, *backlog)) return link->disconnect();
-    if (link->held().empty()) return;
+    if (link->held().empty()) return;  // no further message has come with this one
   }
 }
 
-// Replies go to whoever waits for them, requests to their service.
+// Replies go to whoever waits for them, requests to their service. One for a service that isn't there is ignored.
 SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
   SMIMSG::Header header;
   SmiError error;
@@ -439,7 +445,7 @@ SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
   } else if (!accepting_) {
     error = shuttingDown();
   } else if (const std::shared_ptr<SMI_SERVICE> service = getService(header.service)) {
-    if (header.service != session_service_id) error = enter();
+    if (header.service != session_service_id) error = enter();  // the session service does that at the login
     if (!error.failed()) error = service->handleRequest(message);
   }
   trace->traceMessage(SMI_TRACE::smi_calls, line_process, id, header.reply ? u"reply" : u"request", header.sequence,
@@ -498,7 +504,7 @@ void SMI_CONNECTION::turnAway() {
 }
 
 std::u16string SMI_CONNECTION::who(std::u16string_view user) const {
-  constexpr size_t longest = 100;
+  constexpr size_t longest = 100;  // characters of a name that a stranger has sent
   return format_text(u"%s, from %s,", user.empty() ? u"Somebody" : user.substr(0, longest),
                      peer_.empty() ? u"here" : peer_);
 }
@@ -518,8 +524,8 @@ void SMI_CONNECTION::hurry() {
 void SMI_CONNECTION::linkIsDown(const Driver& link) {
   {
     const std::lock_guard lock(mutex_);
-    if (driver_ != link) return;
-    accepting_ = false;  // first, since whoever finds no driver may connect anew at once
+    if (driver_ != link) return;  // this end has ended the link itself, and may have a new one
+    accepting_ = false;           // first, since whoever finds no driver may connect anew at once
     driver_ = nullptr;
   }
   replyWaiter()->abortWaits();
@@ -529,7 +535,7 @@ void SMI_CONNECTION::linkIsDown(const Driver& link) {
       if (service->onDisconnected()) more_to_do = true;
     }
   }
-  if (!more_to_do && listener) close();
+  if (!more_to_do && listener) close();  // a client's connection may be used again
 }
 
 // Ends the link, if there is one, and perhaps waits for the reading thread.
@@ -553,15 +559,15 @@ void SMI_CONNECTION::end(bool wait) {
 }
 
 void SMI_CONNECTION::disconnect() {
-  trace->traceMessage(SMI_TRACE::smi_calls, line_disconnect, id, smi_begins, 0);
-  end(false);
-  trace->traceMessage(SMI_TRACE::smi_calls, line_disconnect, id, smi_outcome(smi_done), 0);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_disconnect, id, smi_begins, /*code=*/0);
+  end(/*wait=*/false);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_disconnect, id, smi_outcome(smi_done), /*code=*/0);
 }
 
 void SMI_CONNECTION::waitForDisconnect() {
-  trace->traceMessage(SMI_TRACE::smi_calls, line_wait_for_disconnect, id, smi_begins, 0);
-  end(true);
-  trace->traceMessage(SMI_TRACE::smi_calls, line_wait_for_disconnect, id, smi_outcome(smi_done), 0);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_wait_for_disconnect, id, smi_begins, /*code=*/0);
+  end(/*wait=*/true);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_wait_for_disconnect, id, smi_outcome(smi_done), /*code=*/0);
 }
 
 // Only the first call does anything.
@@ -571,7 +577,7 @@ void SMI_CONNECTION::close() {
     if (closed_) return;
     closed_ = true;
   }
-  end(true);
+  end(/*wait=*/true);
 
   // Services aren't ended under the lock, since they may use the connection.
   std::vector<std::shared_ptr<SMI_SERVICE>> services;

@@ -1,19 +1,22 @@
+#include "features/network/transport/errors.h"
+
 #include <algorithm>
 
-#include "features/network/transport/errors.h"
 #include "platform/text/errors.h"
 
 namespace kx {
 namespace {
 
-constexpr int service_error = err_distributed;  // around one of the texts E01 to E24
-constexpr int general_error = 26006;
+// Texts, by their numbers in platform/text/.
+constexpr int service_error =
+    err_distributed;  // "Distributed Service Error: %s", around one of E01 to E24, which are 26001 to 26024
+constexpr int general_error = 26006;  // E06, which only tells the code
 
-// The text of a code, and another text within that; 0 when there is none.
+// What a script reads when an operation has ended with this code.
 struct Row {
   uint32_t code;
-  int message;
-  int detail;
+  int message;  // the number of the text
+  int detail;   // that of the text within it; 0: there is none
 };
 constexpr Row rows[] = {
     {smi_internal, service_error, 26001},
@@ -58,7 +61,7 @@ SmiError smi_error_with(uint32_t code, std::span<const FormatValue> values) {
   SmiError error{.code = code};
   if (!error.failed()) return error;
 
-  // Codes without a row are told by their number.
+  // A code without a row is shown as a number.
   const Row* row = std::ranges::find(rows, code, &Row::code);
   const bool known = row != std::end(rows);
   const int message = known ? row->message : service_error;

@@ -35,35 +35,41 @@ enum SmiCode : uint32_t {
 
 constexpr uint16_t smi_general_number = 50;  // what scripts see for a failure without a number of its own
 
-// How something has ended. It isn't a failure while nothing is set.
+// The codes of failures have the highest bit.
+constexpr bool is_smi_failure(uint32_t code) { return int32_t(code) < 0; }
+
+// How an operation has ended. Without a code it has succeeded.
 struct [[nodiscard]] SmiError {
   uint32_t code = smi_done;
   uint16_t number = 0;  // as scripts see it
   std::u16string text = {};
-  // Where a script of the other side has failed.
+  // Where a script of the other side has failed, if one has.
   uint16_t line = 0;
   std::u16string group = {};
   std::u16string object = {};
   std::u16string routine = {};
 
-  bool failed() const { return int32_t(code) < 0; }
+  bool failed() const { return is_smi_failure(code); }
 };
 
-// Where a failure was noticed. Its text ends with that line's number.
+// A failure's code, and the line of our source that has noticed it: that of the caller, which the compiler fills in.
+// Most texts of failures end with the line's number.
 struct SmiPlace {
   SmiPlace(uint32_t code, uint32_t line = __builtin_LINE()) : code(code), line(line) {}
   uint32_t code;
   uint32_t line;
 };
 
+// Makes a failure of its code. `values` are those that the code's text asks for: the name of a server, a class or a
+// user, a reason.
 SmiError smi_error_with(uint32_t code, std::span<const FormatValue> values);
-// `values` are those that the code's text asks for: the name of a server, a class or a user, a reason.
 template <class... Values>
 SmiError smi_error(SmiPlace place, const Values&... values) {
   const FormatValue list[] = {FormatValue(values)..., FormatValue(place.line)};
   return smi_error_with(place.code, list);
 }
-// What a reader of a message has met: smi_cut_short or smi_bad_format.
+// Makes a failure of what the reader of a message has met: smi_cut_short if the message ends too early, else
+// smi_bad_format with the reason.
 SmiError smi_read_error(SmiPlace reason);
 
 }  // namespace kx

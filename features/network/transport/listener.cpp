@@ -1,7 +1,9 @@
-// Waiting for peers, and looking after their connections until the server ends.
+// Waiting for peers, and looking after their connections until the server ends. A peer is a stranger until it asks for
+// a session; then it is a client, if the server has a place for one more.
+#include "features/network/transport/connection.h"
+
 #include <algorithm>
 
-#include "features/network/transport/connection.h"
 #include "platform/memory/reserve.h"
 #include "platform/trace/log.h"
 #include "platform/thread/thread.h"
@@ -10,6 +12,7 @@
 namespace kx {
 namespace {
 
+constexpr uint32_t listener_id = 0;               // in traces, where listeners have no numbers of their own
 constexpr std::chrono::seconds scan_interval{5};  // for connections that are idle or don't log in
 // How long sessions have when the server ends. Scripts are halted a little earlier, so that the clients still hear of
 // it.
@@ -25,9 +28,9 @@ SmiError SMI_LISTENER::startListening() {
   const std::u16string location = properties->getString(u"__Location");
   const std::u16string application = properties->getString(u"__ApplicationName");
   const auto report = [&](std::u16string_view result, uint32_t code) {
-    trace->traceMessage(SMI_TRACE::smi_calls, line_start, 0, location, application, name, result, code);
+    trace->traceMessage(SMI_TRACE::smi_calls, line_start, listener_id, location, application, name, result, code);
   };
-  report(smi_begins, 0);
+  report(smi_begins, /*code=*/0);
   properties->trace(*trace);
 
   std::shared_ptr<SMI_DRIVER_LISTENER> made;
@@ -39,12 +42,12 @@ SmiError SMI_LISTENER::startListening() {
     error = smi_driver_error(reason);
   report(smi_outcome(error.code), error.code);
   if (error.failed()) {
-    trace->traceMessage(SMI_TRACE::any, line_listener_error, 0, error.text, error.code);
+    trace->traceMessage(SMI_TRACE::any, line_listener_error, listener_id, error.text, error.code);
     return error;
   }
 
   most_connections_ = size_t(std::max(properties->getLong(u"MaxConnections", SmiLimits::default_connections), 1));
-  idle_time_ = uint32_t(std::max(properties->getLong(u"IdleTimeOut", 0), 0)) * 1000;
+  idle_time_ = uint32_t(std::max(properties->getLong(u"IdleTimeOut", /*otherwise=*/0), 0)) * 1000;  // it is in seconds
   driver_ = made;
   accepting_ = start_thread("listener", [this, made](std::stop_token) { acceptPeers(*made); });
   watching_ = start_thread("watcher", [this](std::stop_token stop) { watch(stop); });
@@ -59,11 +62,11 @@ void SMI_LISTENER::stopListening() {
     driver.swap(driver_);
   }
   if (!driver) return;
-  trace->traceMessage(SMI_TRACE::smi_calls, line_stop, 0, smi_begins, 0);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_stop, listener_id, smi_begins, /*code=*/0);
   driver->stopListening();
   accepting_.join();
-  watching_ = {};
-  trace->traceMessage(SMI_TRACE::smi_calls, line_stop, 0, smi_outcome(smi_done), 0);
+  watching_ = {};  // asks the thread to stop, and waits for it
+  trace->traceMessage(SMI_TRACE::smi_calls, line_stop, listener_id, smi_outcome(smi_done), /*code=*/0);
 }
 
 std::u16string SMI_LISTENER::getAddress() const {
@@ -80,19 +83,20 @@ void SMI_LISTENER::acceptPeers(SMI_DRIVER_LISTENER& driver) {
     size_t open;
     {
       const std::lock_guard lock(mutex_);
-      open = connections_.size();
       connections_.push_back(connection);
+      open = connections_.size();
     }
     const bool attached = connection->attachDriver(std::move(peer));
     if (attached) ++statistics.connections_opened;
     else connection->close();
     const uint32_t code = attached ? smi_done : smi_no_memory;
-    trace->traceMessage(SMI_TRACE::smi_calls, line_open, 0, connection->id, uint32_t(open + 1), smi_outcome(code),
+    trace->traceMessage(SMI_TRACE::smi_calls, line_open, listener_id, connection->id, uint32_t(open), smi_outcome(code),
                         code);
   }
 }
 
 // Strangers have few places, but time enough to log in: when a thousand clients come at once, they come in one by one.
+// So this waits until one of them has logged in or left. If the oldest has had his time, he has to go.
 void SMI_LISTENER::awaitRoomForStranger() {
   std::shared_ptr<SMI_CONNECTION> oldest;
   {
@@ -160,6 +164,7 @@ void SMI_LISTENER::closeConnection(SMI_CONNECTION& connection) {
 
 // Whoever doesn't log in, and whoever has been idle for too long, has to go.
 void SMI_LISTENER::watch(std::stop_token stop) {
+  // Between two rounds the thread sleeps. Nobody signals this condition, but a request to stop ends the wait at once.
   std::mutex nothing;
   std::condition_variable_any pause;
   std::unique_lock lock(nothing);
@@ -181,19 +186,19 @@ void SMI_LISTENER::watch(std::stop_token stop) {
 
 // Clients end in order, each behind what its session still has to do. Whoever isn't ready in time is cut off.
 void SMI_LISTENER::closeAllConnections() {
-  trace->traceMessage(SMI_TRACE::smi_calls, line_close, 0, smi_begins, 0);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_close, listener_id, smi_begins, /*code=*/0);
   for (const auto& connection : connections()) connection->stopAccepting();
   for (const auto& connection : connections()) {
-    trace->traceMessage(SMI_TRACE::smi_calls, line_closing, 0, connection->id);
+    trace->traceMessage(SMI_TRACE::smi_calls, line_closing, listener_id, connection->id);
     if (connection->isAdmitted()) connection->forceDisconnect();
     else connection->close();
   }
   std::unique_lock lock(mutex_);
-  const bool gone = changed_.wait_for(lock, time_to_end, [this] { return connections_.empty(); });
+  const bool all_gone = changed_.wait_for(lock, time_to_end, [this] { return connections_.empty(); });
   lock.unlock();
-  if (!gone)
+  if (!all_gone)
     for (const auto& connection : connections()) connection->close();
-  trace->traceMessage(SMI_TRACE::smi_calls, line_close, 0, smi_outcome(smi_done), 0);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_close, listener_id, smi_outcome(smi_done), /*code=*/0);
 }
 
 }  // namespace kx

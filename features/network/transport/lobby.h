@@ -4,13 +4,15 @@
 #include <chrono>
 #include <list>
 
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 
 namespace kx {
 
+// The guests of one listening socket, and the thread that looks after all of them.
 class Lobby {
  public:
-  // Waits for the next peer whose message is whole. Nothing when the listening socket has been shut down.
+  // Waits for the next guest whose message is whole, and answers his socket: an empty one when the listening socket has
+  // been shut down.
   FileDescriptor next(int listening);
 
  private:
@@ -21,14 +23,14 @@ class Lobby {
     bool has_begun = false;  // the length of his message is known
   };
   void open(int listening);
-  bool letIn(int listening);  // false: nobody will come any more
+  bool letIn(int listening);  // false: the listening socket has been shut down
   FirstMessage lookAt(Guest&);
   void sendAway(std::list<Guest>::iterator, std::u16string_view why);
   void endLateOnes();
 
   FileDescriptor watched_;    // an epoll set with the listening socket and all guests
   std::list<Guest> waiting_;  // who has waited for longest comes first
-  size_t most_ = 0;           // guests at a time
+  size_t most_ = 0;           // so many guests at a time
 };
 
 }  // namespace kx

@@ -1,8 +1,8 @@
 // Writes and reads the bytes of messages.
+#include "features/network/transport/message.h"
+
 #include <algorithm>
 #include <cstring>
-
-#include "features/network/transport/message.h"
 
 #include "platform/thread/thread.h"
 
@@ -13,9 +13,10 @@ constexpr uint8_t magic[] = {'S', 'M', 'I', 'M', 'S', 'G'};
 constexpr uint8_t flag_reply = 1;
 constexpr uint8_t flag_success = 2;
 constexpr uint8_t flag_more = 4;
-constexpr size_t decimal_words = 7;  // the eighth is always 0
+constexpr size_t decimal_words = 7;  // of 16 bits; a Decimal has an eighth, which is always 0
 
-// Whether a record is empty, or has a day of the calendar and a time. Either part may be marked as missing.
+// Whether the values are in their ranges: a time, and a day of the calendar or no date at all. Either part may be
+// marked as missing.
 bool plausible(const DateTime& v) {
   if (v.has_time()) {
     if (v.hour >= 24 || v.minute >= 60 || v.second >= 60) return false;
@@ -23,8 +24,8 @@ bool plausible(const DateTime& v) {
   }
   const bool is_empty = !v.year && !v.month && !v.day;
   if (is_empty || !v.has_date()) return true;
-  DateTime same;
-  return datetime_set(same, v.year + 1900, v.month + 1, v.day);
+  DateTime unused;
+  return datetime_set(unused, v.year + 1900, v.month + 1, v.day);
 }
 
 }  // namespace
@@ -42,7 +43,7 @@ uint32_t SMIMSG::new_sequence() {
 // Writes the header, of which message.h has the layout.
 void SMIMSG::begin(Header header) {
   bytes_.clear();
-  bytes_.reserve(256);
+  bytes_.reserve(256);  // a longer message makes room for itself
   uint8_t flags = 0;
   if (header.reply) flags |= flag_reply;
   if (header.success) flags |= flag_success;
@@ -62,7 +63,7 @@ void SMIMSG::initReply(uint8_t service, bool success, uint32_t sequence, bool mo
   begin({.reply = true, .success = success, .more = more, .service = service, .sequence = sequence});
 }
 
-// The length counts a last character 0, which is written, too.
+// A text is its length in characters, then these. A last character 0 is written and counted, too.
 void SMIMSG::writeString(std::u16string_view text) {
   writeULong(uint32_t(text.size() + 1));
   const size_t at = bytes_.size();
@@ -149,7 +150,7 @@ std::span<const uint8_t> SMIMSG_READER::take(size_t size) {
   return taken;
 }
 
-// The count includes a last character 0. A value of the script language ends at its first one.
+// Fails unless the last character is 0, as writeString has it. A text of the script language ends at its first 0.
 std::optional<std::u16string> SMIMSG_READER::readString() {
   const uint32_t count = readULong();
   if (count == SMIMSG::null_text) return std::nullopt;

@@ -1,11 +1,12 @@
 // The transport "NamedPipes": sockets in the file system, for programs of one machine.
 //
 // Everything that passes is a block: 24 bytes that tell what it is, then, in a data block, a message. Whoever wants to
-// end the connection asks the other end, which answers when it isn't sending any more.
+// end the connection asks the other end, which answers when it isn't sending any more. All numbers have the low byte
+// first.
 //
 //   0  u32  bytes that follow; 0 in a control block      12  u32  token of a request to disconnect, as in its answer
 //   4  u32  1 data, 0 control                            16  u32  0
-//   8  u32  1 request to disconnect, 2 its answer        20  u32  0, and the low byte is always the first
+//   8  u32  1 request to disconnect, 2 its answer        20  u32  0
 //
 // Pipes lie in a folder that is the user's own. With the property PipeFolder at both ends they lie there, and whoever
 // may use that folder may connect.
@@ -27,11 +28,12 @@
 namespace kx {
 namespace {
 
+// The first 24 bytes of a block, as above.
 struct Block {
   uint32_t size = 0;
-  uint32_t type = 0;
-  uint32_t control = 0;
-  uint32_t token = 0;
+  uint32_t type = 0;     // is_data, or 0
+  uint32_t control = 0;  // ask or answer
+  uint32_t token = 0;    // 1 if this end waits for the answer to its request
   uint32_t unused[2] = {};
   enum : uint32_t { is_data = 1, ask = 1, answer = 2 };
 };
@@ -62,23 +64,25 @@ std::string own_folder() {
   return "/tmp/kx-" + std::to_string(::geteuid()) + "/PIPE";
 }
 
-// Nobody else may have made the folder to receive our users' passwords.
+// Whether the folder is this user's, or isn't there yet. Somebody else could have made it to receive our users'
+// passwords.
 bool is_own(const std::string& folder) {
   struct stat found;
-  if (::lstat(folder.c_str(), &found) != 0) return true;  // there is none yet
+  if (::lstat(folder.c_str(), &found) != 0) return true;
   return found.st_uid == ::geteuid() && S_ISDIR(found.st_mode);
 }
 
-// The path of a pipe's socket. False for a name that is none or is too long, and for a folder of somebody else's.
-bool find_socket(const std::u16string& folder, const SMI_ADDRESS& address, sockaddr_un& found) {
+// Finds the path of a pipe's socket. `given_folder` is the property PipeFolder, or empty. False if the pipe's name
+// can't be that of a file or is too long, and if the usual folder is somebody else's.
+bool find_socket(const std::u16string& given_folder, const SMI_ADDRESS& address, sockaddr_un& found) {
   const std::string name = to_utf8(address.service);
-  std::string place = to_utf8(folder);
-  if (folder.empty()) place = own_folder();
-  const std::string path = place + "/" + name;
-  if (folder.empty()) {
-    const std::string above = place.substr(0, place.rfind('/'));
-    if (!is_own(place) || !is_own(above)) return false;
+  std::string folder = to_utf8(given_folder);
+  if (given_folder.empty()) {
+    folder = own_folder();
+    const std::string above = folder.substr(0, folder.rfind('/'));
+    if (!is_own(folder) || !is_own(above)) return false;
   }
+  const std::string path = folder + "/" + name;
   found = {.sun_family = AF_UNIX};
   if (name.find('/') != name.npos || name == "." || name == "..") return false;
   if (path.size() >= sizeof found.sun_path) return false;
@@ -103,6 +107,7 @@ class PipeConnection final : public SocketConnection {
       return true;
     }
 
+    // EAGAIN: the server is there, but hasn't let anybody in for a minute.
     if (errno == ENOENT || errno == ECONNREFUSED) set_error(error, SMI_DRIVER_ERROR::not_found, pipe_name(address));
     else if (errno == EAGAIN) set_error(error, SMI_DRIVER_ERROR::busy, pipe_name(address));
     else set_system_error(error, errno);
@@ -116,7 +121,7 @@ class PipeConnection final : public SocketConnection {
   }
 
   bool receive(SMI_INCOMING& message, SMI_DRIVER_ERROR&) override {
-    reader_ = std::this_thread::get_id();
+    reader_ = std::this_thread::get_id();  // for disconnect()
     Block head;
     if (!read(&head, sizeof head)) return over();
     if (head.size && head.type == Block::is_data) return readInto(message, head.size) || over();
@@ -125,19 +130,19 @@ class PipeConnection final : public SocketConnection {
       SMI_DRIVER_ERROR ignored;
       const std::lock_guard lock(sending_);
       left_ = true;
-      head.control = Block::answer;
+      head.control = Block::answer;  // with the token of the request
       write({{&head, sizeof head}}, ignored);
     }
-    return over();  // an answer, or nothing that we know
+    return over();  // the other end has asked to part, or has answered; or it has sent something that we don't know
   }
 
   // The end that leaves first asks the other one, and waits for its answer unless this is the reading thread, which
   // would have to receive that.
   void disconnect() override {
     const bool is_first = !left_.exchange(true);
-    if (is_first && waitForSender()) {
+    if (is_first && waitForSender()) {  // which has locked `sending_`
       const bool wait = std::this_thread::get_id() != reader_;
-      const Block request{.control = Block::ask, .token = wait};
+      const Block request{.control = Block::ask, .token = wait ? 1u : 0u};
       SMI_DRIVER_ERROR ignored;
       const bool asked = write({{&request, sizeof request}}, ignored);
       sending_.unlock();
@@ -157,7 +162,7 @@ class PipeConnection final : public SocketConnection {
     }
     return sending_.try_lock();
   }
-  // Nothing more will be received.
+  // Nothing more will be received. False, for receive() to answer.
   bool over() {
     over_.set();
     return false;
@@ -167,7 +172,7 @@ class PipeConnection final : public SocketConnection {
   std::mutex sending_;
   std::atomic<std::thread::id> reader_{};
   std::atomic<bool> left_{false};  // one end has asked to disconnect
-  Event over_;
+  Event over_;                     // set when nothing more will be received
 };
 
 class PipeListener final : public SocketListener {
@@ -181,7 +186,8 @@ class PipeListener final : public SocketListener {
     if (!has_service(address, error)) return false;
     if (!find_socket(folder_, address, path_)) return set_error(error, SMI_DRIVER_ERROR::not_found, pipe_name(address));
 
-    // The usual folder is the user's alone. One from the settings must be there, and tells itself who may use it.
+    // The usual folder is made if need be, for this user alone. The folder from the property PipeFolder must be there,
+    // and its own rights tell who may connect.
     std::error_code ignored;
     const std::filesystem::path folder = std::filesystem::path(path_.sun_path).parent_path();
     if (folder_.empty()) {
@@ -189,7 +195,8 @@ class PipeListener final : public SocketListener {
       ::chmod(folder.c_str(), S_IRWXU);
     }
 
-    // What a server that was killed has left behind can be taken over.
+    // If there is a socket to which nobody listens, a server that was killed has left it behind: this one takes its
+    // place.
     const auto* const path = reinterpret_cast<const sockaddr*>(&path_);
     FileDescriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (::connect(socket.get(), path, sizeof path_) != 0 && errno == ECONNREFUSED) ::unlink(path_.sun_path);
@@ -197,7 +204,7 @@ class PipeListener final : public SocketListener {
     socket = FileDescriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (::bind(socket.get(), path, sizeof path_) != 0 || ::listen(socket.get(), SOMAXCONN) != 0)
       return set_system_error(error, errno);
-    if (!folder_.empty()) ::chmod(path_.sun_path, 0666);
+    if (!folder_.empty()) ::chmod(path_.sun_path, 0666);  // everybody whom the folder lets in
     socket_ = std::move(socket);
     address_ = u"pipe:" + std::u16string(address.service);
     return true;

@@ -1,7 +1,7 @@
 // Reads, checks and keeps settings.
-#include <algorithm>
-
 #include "features/network/transport/properties.h"
+
+#include <algorithm>
 
 #include "features/network/transport/trace.h"
 
@@ -99,17 +99,16 @@ bool SmiProperties::setList(std::u16string_view name, std::u16string_view value)
 }
 
 void SmiProperties::trace(SMI_TRACE& trace) const {
-  constexpr int property_line = 26306;
   if (!trace.isOn(SMI_TRACE::smi_properties)) return;
   const std::lock_guard lock(mutex_);
   for (const auto& [name, value] : pairs_) {
     const bool is_secret = same_name(name, u"__Password");
     const std::u16string_view shown = is_secret ? std::u16string_view(u"***") : std::u16string_view(value);
-    trace.traceMessage(SMI_TRACE::smi_properties, property_line, name, shown);
+    trace.traceMessage(SMI_TRACE::smi_properties, line_property, name, shown);
   }
 }
 
-// The ORB takes its settings in the form of a command line.
+// The ORB, which connects with application servers over CORBA, takes its settings in the form of a command line.
 std::vector<std::u16string> SmiProperties::getOrbArguments() const {
   const std::lock_guard lock(mutex_);
   std::vector<std::u16string> arguments;

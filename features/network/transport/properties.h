@@ -1,4 +1,4 @@
-// What configures a connection: names and texts. Letter case doesn't matter in names.
+// What configures a connection or a server: properties, each a name and a text. Letter case doesn't matter in names.
 #pragma once
 #include <functional>
 #include <list>
@@ -15,17 +15,18 @@ namespace kx {
 
 class SMI_TRACE;
 
-// Reads `Name=value, Other='its value'`. False for a wrong text; `found` has then got what stands before the fault.
+// Reads `Name=value, Other='its value'` and calls `found` for each setting. False for a wrong text, of which `found`
+// has got what stands before the fault.
 bool parse_settings(std::u16string_view, const std::function<void(std::u16string_view name, const TextToken&)>& found);
 
-// The names of the settings that a server has.
+// The names of the settings that a server has, by what their values are.
 struct KnownSettings {
   std::initializer_list<std::u16string_view> counts;  // numbers that are never 0
   std::initializer_list<std::u16string_view> numbers;
   std::initializer_list<std::u16string_view> texts;
 };
 // For whoever starts a server: the first setting that has another name than these, or no number where one belongs.
-// Empty: there is none.
+// Empty when all are right.
 std::u16string find_wrong_setting(std::u16string_view settings, const KnownSettings&);
 
 // The properties of a connection or listener, which all of its threads may use at once.
@@ -43,7 +44,7 @@ class SmiProperties final : public SMI_SETTINGS {
   // the old value go. False for a wrong text; what stands before the fault is set.
   bool setList(std::u16string_view name, std::u16string_view value);
   void trace(SMI_TRACE&) const;
-  // "-ORBName", "value" for each property "ORBName".
+  // "-ORBName", "value" for each property "ORBName": the settings of the library for CORBA.
   std::vector<std::u16string> getOrbArguments() const;
 
   // What drivers call. The text is good until the property changes, so each driver gets a copy of the properties.

@@ -1,5 +1,5 @@
-// What the transports of this system are made of: a stream socket that carries one message after the other. TCP puts
-// the length in front of each, 4 bytes, the high one first; pipes have blocks of their own (pipes.cpp).
+// What the transports are made of: a stream socket that carries one message after the other. TCP puts the length in
+// front of each, 4 bytes, the high one first; pipes have blocks of their own (pipes.cpp).
 #pragma once
 #include <condition_variable>
 #include <mutex>
@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "include/kx/transport.h"
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 
 namespace kx {
 
@@ -26,18 +26,20 @@ class SocketConnection : public SMI_DRIVER_CONNECTION {
 
  protected:
   bool write(std::initializer_list<std::pair<const void*, size_t>> parts, SMI_DRIVER_ERROR&);
-  bool read(void* to, size_t size);  // all of it
+  bool read(void* to, size_t size);  // so many bytes; false: the link has ended before
   bool readInto(SMI_INCOMING&, size_t size);
-  // What listens there may be no server of ours, and say nothing for ever.
+  // From now on the first answer must come within two minutes: what listens there may be no server of ours, and say
+  // nothing for ever.
   void limitFirstAnswer();
   std::span<const uint8_t> held() const { return {ahead_.data() + taken_, held_ - taken_}; }  // after the last message
   void lookAhead();  // takes in what has arrived, as far as there is room, without waiting
 
   FileDescriptor socket_;
-  bool limited_ = false;  // until the first answer has come
+  bool limited_ = false;  // the first answer hasn't come yet, and has to come in time
 
  private:
   size_t take(void* to, size_t most);
+
   std::vector<uint8_t> ahead_;  // its part from taken_ to held_ is received, but not yet taken
   size_t taken_ = 0;
   size_t held_ = 0;
@@ -63,7 +65,7 @@ class SharedConnection final : public SocketConnection {
  private:
   enum Turn : uint8_t { nobody, reading_thread, session };
   bool awaitTurn();
-  void free();
+  void free();  // gives the turn back
   void wakeReader(uint32_t on);
 
   FileDescriptor readable_;  // an epoll set, in which the reading thread waits unless it's the other one's turn
@@ -90,8 +92,8 @@ class SocketListener : public SMI_DRIVER_LISTENER {
 
 // Describes a failure. Both functions answer false, which their callers pass on.
 bool set_error(SMI_DRIVER_ERROR&, SMI_DRIVER_ERROR::Reason, std::u16string_view text);
-// For files and sockets: "Connection refused", for example.
-bool set_system_error(SMI_DRIVER_ERROR&, int number);
+bool set_system_error(SMI_DRIVER_ERROR&, int number);  // an errno, as "Connection refused" for example
+// Whether a script has said which port or pipe it means. If not, that is the error.
 bool has_service(const SMI_ADDRESS&, SMI_DRIVER_ERROR&);
 void limit_waiting(int socket);  // no send takes longer than a minute
 void raise_descriptor_limit();   // as far as we may: each client needs one

@@ -9,14 +9,17 @@
 #include <string>
 #include <utility>
 
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 #include "platform/text/text.h"
 
 namespace kx {
 
-// What a line says of the step that it tells about.
+// Most steps have two lines: one when the step begins, and one that says how it has ended.
 inline constexpr std::u16string_view smi_begins = u"...";
-constexpr std::u16string_view smi_outcome(uint32_t code) { return int32_t(code) < 0 ? u"FAILED" : u"SUCCEEDED"; }
+constexpr std::u16string_view smi_outcome(uint32_t code) {
+  const bool is_failure = int32_t(code) < 0;  // as is_smi_failure() in errors.h has it
+  return is_failure ? u"FAILED" : u"SUCCEEDED";
+}
 
 // clang-format off
 enum TraceLine {
@@ -35,16 +38,19 @@ enum TraceLine {
   line_sent_part = 25333, line_sent_error = 25334,
   // Messages on either side
   line_add_ref = 26300, line_release = 26301, line_sent = 26302, line_sent_data = 26303, line_read = 26304,
-  line_read_data = 26305, line_connection_error = 26308, line_send = 26309, line_wait = 26312, line_reply = 26313,
-  line_process = 26314, line_connect = 26315, line_disconnect = 26316, line_wait_for_disconnect = 26317,
+  line_read_data = 26305, line_property = 26306, line_connection_error = 26308, line_send = 26309, line_wait = 26312,
+  line_reply = 26313, line_process = 26314, line_connect = 26315, line_disconnect = 26316,
+  line_wait_for_disconnect = 26317,
   // A server's port
   line_closing = 26310, line_listener_error = 26318, line_start = 26319, line_stop = 26320, line_open = 26321,
   line_close = 26323
 };
 // clang-format on
 
+// The trace of one connection, or of a server with all its connections.
 class SMI_TRACE {
  public:
+  // Which lines are wanted, by what they tell of; and where they go: console, log. Each flag is an option (trace.cpp).
   // clang-format off
   enum Flag : uint32_t {
     memory = 0x2, connection = 0x4, object_life = 0x8, object_calls = 0x10, ref_count = 0x20, smi_calls = 0x40,
@@ -54,13 +60,14 @@ class SMI_TRACE {
   };
   // clang-format on
 
-  // Answers what is wrong with the options, or nothing. The others count all the same.
+  // Answers what is wrong with the options, or an empty text. Those that are right count all the same.
   std::u16string setOptions(std::u16string_view);
   std::u16string getOptions() const;
 
   // The one test that a connection without a trace pays for.
   bool isOn(uint32_t mask) const { return flags_.load(std::memory_order_relaxed) & mask; }
 
+  // Both write a line if one of the flags in `mask` is on. `message` is a TraceLine.
   template <class... Values>
   void traceFormat(uint32_t mask, std::u16string_view format, const Values&... values) {
     if (isOn(mask)) write(format_text(format, values...));
@@ -77,8 +84,8 @@ class SMI_TRACE {
   void write(std::u16string_view line);
 
   std::atomic<uint32_t> flags_{0};
-  std::atomic<int> depth_{0};
-  mutable std::mutex mutex_;  // guards what follows
+  std::atomic<int> depth_{0};  // how far lines are indented, in steps
+  mutable std::mutex mutex_;   // guards what follows
   std::u16string options_;
   FileDescriptor log_;
 };
@@ -93,7 +100,7 @@ class SmiTraceScope {
 
  private:
   SMI_TRACE& trace_;
-  const int steps_;
+  const int steps_;  // 1, or 0 while such lines aren't wanted
 };
 
 // Traces the values of a message: a line that says what they belong to, and below it the values, indented.
@@ -109,6 +116,7 @@ class SmiTraceBlock {
   ~SmiTraceBlock() { end(); }
   SmiTraceBlock(const SmiTraceBlock&) = delete;
   SmiTraceBlock& operator=(const SmiTraceBlock&) = delete;
+  // Ends the block early; the destructor then does nothing more. The heading has taken one step, the values another.
   void end() { trace_.depth_ -= 2 * std::exchange(step_, 0); }
 
  private:

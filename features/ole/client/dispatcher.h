@@ -8,22 +8,24 @@
 
 namespace kx::ole {
 
-// What connecting answers to scripts.
+// What connecting answers to scripts. `of_a_control`: the object belongs to a control, and only that connects it.
 // clang-format off
 enum Connected : int16_t {
-  connected = 0, of_a_control = -1, no_such_class = -2, not_created = -3, not_callable = -4, not_running = -5, no_such_file = -6,
-  file_without_object = -7, takes_no_files = -8, other_connect_failure = -9, no_host_name = -11, host_unavailable = -14,
-  no_transaction_context = -15, not_for_transactions = -16
+  connected = 0, of_a_control = -1, no_such_class = -2, not_created = -3, not_callable = -4, not_running = -5,
+  no_such_file = -6, file_without_object = -7, takes_no_files = -8, other_connect_failure = -9, no_host_name = -11,
+  host_unavailable = -14, no_transaction_context = -15, not_for_transactions = -16
 };
 // clang-format on
 
-// The connection. Its members are remembered, since asking for a number takes as long as a call.
+constexpr LCID system_locale = 2048;
+
+// The connection. The component's members are remembered, since asking for a number takes as long as a call.
 class Dispatcher {
  public:
-  enum Access { method, get, put };
+  enum Access { method, get, put };  // what a script does with a member
   struct Member {
     DISPID id;
-    Ref<ITypeInfo> type = {};            // keeps the next one
+    Ref<ITypeInfo> type = {};            // keeps `function` alive
     const FUNCDESC* function = nullptr;  // null: its parameters aren't known
   };
 
@@ -40,27 +42,27 @@ class Dispatcher {
   // For items with several subscripts: our own components take them in the order of the script under "NAME[]".
   std::optional<Member> LookUpItems(Access, const std::u16string& name);
 
-  // The object of a control, or one that came from it: it stays with its component, and its failures run the control's
-  // events.
+  // Says that the oleobject is that of a control, or came from it. It then stays with its component, and its failures
+  // run the control's events. Null ends that.
   void belong_to(OB_OBJECT_BASE* control);
-  bool fixed() const { return fixed_; }
+  bool fixed() const { return fixed_; }                        // scripts can't connect it with anything else
   OB_OBJECT_BASE* control() const { return control_.object; }  // null when there is none, or it has gone
-  LCID locale = 2048;
-  Ref<ITransactionContextEx> transaction;
+  LCID locale = system_locale;                                 // the language in which scripts name the members
+  Ref<ITransactionContextEx> transaction;  // of an oletxnobject; null until it has made its first object
 
  private:
   Connected connect(IUnknown*);
   Connected load(const CLSID&, std::u16string_view file, Connected without_object);
 
   Ref<IDispatch> object_;
-  OBDATA control_;  // watched
+  OBDATA control_;  // watched, so it is null once the control has gone
   bool fixed_ = false;
-  std::unordered_map<std::u16string, Member, NameHash, NameEqual> members_[3];
-  std::unordered_set<std::u16string, NameHash, NameEqual> foreign_items_;  // without such a member
+  std::unordered_map<std::u16string, Member, NameHash, NameEqual> members_[3];  // by Access
+  std::unordered_set<std::u16string, NameHash, NameEqual> foreign_items_;       // names without a member "NAME[]"
 };
 
-// Scripts get numbers in place of addresses, which KXOLE_NativePointer understands until they are given back. Both
-// functions answer 0, or -1 when there is none.
+// Scripts get numbers in place of addresses. KXOLE_NativePointer finds the object of such a number until the script
+// gives it back. `variable` is the script's, for the number. Both functions answer 0, or -1 without an object.
 int16_t lend_pointer(ObThis*, IUnknown*, RefPackage* variable);
 int16_t give_back_pointer(ObThis*, RefPackage* variable);
 

@@ -1,4 +1,4 @@
-// Connections that a host has without an oleobject: the second half of include/kx/automation.h.
+// Connections that a host program has to components without an oleobject: the second half of include/kx/automation.h.
 #include "features/ole/client/dispatcher.h"
 #include "platform/memory/lent.h"
 
@@ -7,12 +7,12 @@ using namespace kx::ole;
 
 namespace {
 
-// A connection may outlive its session, and then does nothing any more.
+// One such connection. It may outlive its session, and then does nothing any more.
 struct Connection {
   ObThis* session;
   Dispatcher dispatcher;
 
-  // `way` says whether the member is called, read or written: one of the DISPATCH_ numbers.
+  // `way` says whether the member is called, read or written: one of the DISPATCH_ numbers. `out` may be null.
   int32_t call(const char16_t* name, uint16_t way, std::span<const VARIANT> given, VARIANT* out) {
     const Ref object(dispatcher.object());
     if (!object) return RPC_E_DISCONNECTED;
@@ -31,7 +31,7 @@ struct Connection {
   }
 };
 
-// Never destroyed: a program may end with connections.
+// All of them, by the handles that hosts have. Never destroyed, since a program may end with connections.
 LentObjects<KXDispatcher, Connection>& connections() {
   static auto* const all = new LentObjects<KXDispatcher, Connection>;
   return *all;
@@ -55,7 +55,7 @@ void KXROI_DispatcherDestroy(KXDispatcher* handle) { connections().end(handle); 
 int32_t KXROI_DispatcherOpenNew(KXDispatcher* handle, const char16_t* class_name) {
   const auto connection = find(handle);
   if (!connection || !class_name) return no_such_class;
-  return connection->dispatcher.OpenNew(class_name, false);
+  return connection->dispatcher.OpenNew(class_name, /*in_transaction=*/false);
 }
 int32_t KXROI_DispatcherOpen(KXDispatcher* handle, const char16_t* file, const char16_t* class_name) {
   const auto connection = find(handle);

@@ -1,5 +1,5 @@
-// The functions of omobject and oletxnobject. The field `__handle` has the number under which the session keeps the
-// object's dispatcher.
+// The functions of omobject, which oleobject and others descend from, and of oletxnobject. An object's field `__handle`
+// has the number under which the session keeps its Dispatcher, the connection to a component.
 #include <unistd.h>
 
 #include <map>
@@ -25,18 +25,19 @@ struct Dispatchers : FeatureState {
   ~Dispatchers() override {
     while (!lent.empty()) give_back(*lent.begin());
   }
+  // Ends a handle with the reference that it has. False: it isn't one of these.
   bool give_back(uint32_t handle) {
     if (!lent.erase(handle)) return false;
     static_cast<IUnknown*>(handle_free(HandleKind::object, handle))->Release();
     return true;
   }
   std::map<uint32_t, std::shared_ptr<Dispatcher>> all;
-  uint32_t last = 0;
+  uint32_t last = 0;        // the number that was given last
   std::set<uint32_t> lent;  // handles that scripts have got in place of addresses
 };
 
-// Answers what `work` does for the object whose function this is; `failure` when an argument was null or the component
-// has faulted.
+// Ends a native: has `work` done for the object whose function this is, and answers its result to the script; `failure`
+// if there is no connection or the component has faulted. When an argument was null, so is the answer.
 template <class Work>
 int32_t answer(ObThis* s, Arguments& arguments, int16_t failure, Work&& work) {
   const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, ot_get_curr_obinst_expr(s));
@@ -47,28 +48,30 @@ int32_t answer(ObThis* s, Arguments& arguments, int16_t failure, Work&& work) {
 
 bool in_transaction(ObThis* s) { return is_a(s, ot_get_curr_obinst_expr(s), ids::type::oletxnobject); }
 
-// Only this machine can be reached.
+// Whether components of this host can be reached: `connected` if it is this machine, else the answer to the script.
 Connected check_host(ObThis* s, std::u16string_view host) {
   char own[256] = "";
   gethostname(own, sizeof own - 1);
   if (in_transaction(s)) return not_for_transactions;
   if (host.empty()) return no_host_name;
-  if (host.starts_with(u"\\\\")) host.remove_prefix(2);
+  if (host.starts_with(u"\\\\")) host.remove_prefix(2);  // as in \\machine
   const bool here = host == u"." || host == u"127.0.0.1" || same_name(host, u"localhost");
   if (here || same_name(host, to_utf16(own))) return connected;
   return host_unavailable;
 }
 
-// Where a script uses a component as a text, the runtime asks here.
+// Where a script uses a component as a text, the runtime calls this function, which it knows once the library is
+// loaded.
 std::u16string component_text(ObThis* s, OB_OBJECT_BASE* object) { return default_text(s, object).value_or(u""); }
-[[maybe_unused]] const bool known = [] {
+[[maybe_unused]] const bool text_is_offered = [] {
   hooks.component_text = component_text;
   return true;
 }();
 
+// Commits the transaction or takes it back: 1, or -1 on failure.
 int32_t end_transaction(ObThis* s, HRESULT (ITransactionContextEx::*how)()) {
   Arguments arguments(s);
-  return answer(s, arguments, -1, [how](Dispatcher& dispatcher) {
+  return answer(s, arguments, /*failure=*/-1, [how](Dispatcher& dispatcher) {
     if (!dispatcher.transaction) return -1;
     return (dispatcher.transaction.get()->*how)() == S_OK ? 1 : -1;
   });
@@ -109,7 +112,7 @@ std::optional<std::u16string> ole::default_text(ObThis* s, OB_OBJECT_BASE* objec
   Variant value;
   DISPPARAMS none{};
   guarded(s, [&] {
-    component->Invoke(DISPID_VALUE, &IID_NULL, 2048, DISPATCH_PROPERTYGET, &none, &value, nullptr, nullptr);
+    component->Invoke(DISPID_VALUE, &IID_NULL, system_locale, DISPATCH_PROPERTYGET, &none, &value, nullptr, nullptr);
   });
   const VARIANT text = com::plain(value);
   if (text.vt != VT_BSTR) return {};
@@ -140,7 +143,7 @@ int32_t KXROI_Create_Object(ObThis* s, uint32_t) {
 
 int32_t KXROI_Destroy_Object(ObThis* s, uint32_t) {
   auto gone = state_of<Dispatchers>(s).all.extract(ob_get_ulong_field(ot_get_curr_obinst_expr(s), handle_field));
-  guarded(s, [&] { const auto ends = std::move(gone); });
+  guarded(s, [&] { const auto ends = std::move(gone); });  // the component may fault when it is let go of
   ot_no_return_val(s);
   return 1;
 }
@@ -172,7 +175,7 @@ int32_t KXROI_New_RemoteObject(ObThis* s, uint32_t) {
   if (!type.empty()) reached = check_host(s, host);
   return answer(s, arguments, not_created, [&](Dispatcher& dispatcher) {
     if (reached != connected) return reached;
-    return dispatcher.OpenNew(type, false);
+    return dispatcher.OpenNew(type, /*in_transaction=*/false);
   });
 }
 
@@ -181,6 +184,7 @@ int32_t KXROI_Open_RemoteObject(ObThis* s, uint32_t count) {
   const std::u16string_view host = arguments.text();
   const std::u16string_view file = arguments.text();
   const std::u16string_view type = arguments.more() ? arguments.text() : u"";
+  // An object in a transaction hears of that first: check_host() refuses it.
   const bool has_no_file = file.empty() && !in_transaction(s);
   Connected reached = no_such_file;
   if (!has_no_file) reached = check_host(s, host);
@@ -192,7 +196,7 @@ int32_t KXROI_Open_RemoteObject(ObThis* s, uint32_t count) {
 
 int32_t KXROI_Clear_Object(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  return answer(s, arguments, -1, [](Dispatcher& dispatcher) {
+  return answer(s, arguments, /*failure=*/-1, [](Dispatcher& dispatcher) {
     if (dispatcher.fixed()) return of_a_control;
     dispatcher.Attach({});
     return connected;
@@ -201,8 +205,8 @@ int32_t KXROI_Clear_Object(ObThis* s, uint32_t) {
 
 int32_t KXROI_DispatchersysSetAutomationPointer(ObThis* s, uint32_t) {
   const std::shared_ptr<Dispatcher> source = dispatcher_of(s, Arguments(s).object());
-  Arguments none(s);
-  return answer(s, none, -1, [&](Dispatcher& dispatcher) {
+  Arguments none(s);  // so that a null object is answered with -1, not with null
+  return answer(s, none, /*failure=*/-1, [&](Dispatcher& dispatcher) {
     if (!source || !source->object()) return -1;
     dispatcher.Attach(source->object());
     return 0;
@@ -226,7 +230,7 @@ int32_t KXROI_IsAlive(ObThis* s, uint32_t) {
 int32_t KXROI_DispatchersysSetAutomationTimeOut(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const int32_t milliseconds = arguments.whole();
-  return answer(s, arguments, -1, [&](Dispatcher&) {
+  return answer(s, arguments, /*failure=*/-1, [&](Dispatcher&) {
     CoSetCallTimeout(milliseconds);
     return 0;
   });
@@ -235,9 +239,9 @@ int32_t KXROI_DispatchersysSetAutomationTimeOut(ObThis* s, uint32_t) {
 int32_t KXROI_DispatchersysSetLocale(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const uint16_t language = arguments.choice();
-  const uint16_t order = arguments.more() ? arguments.choice() : 0;
-  return answer(s, arguments, -1, [&](Dispatcher& dispatcher) {
-    dispatcher.locale = LCID(order) << 16 | language;
+  const uint16_t sort_order = arguments.more() ? arguments.choice() : 0;
+  return answer(s, arguments, /*failure=*/-1, [&](Dispatcher& dispatcher) {
+    dispatcher.locale = LCID(sort_order) << 16 | language;
     return 0;
   });
 }
@@ -245,14 +249,14 @@ int32_t KXROI_DispatchersysSetLocale(ObThis* s, uint32_t count) {
 int32_t KXROI_DispatchersysGetNativePointer(ObThis* s, uint32_t) {
   Arguments arguments(s);
   RefPackage* const variable = arguments.place();
-  return answer(s, arguments, -1,
+  return answer(s, arguments, /*failure=*/-1,
                 [&](Dispatcher& dispatcher) { return lend_pointer(s, dispatcher.object().get(), variable); });
 }
 
 int32_t KXROI_DispatchersysReleaseNativePointer(ObThis* s, uint32_t) {
   Arguments arguments(s);
   RefPackage* const variable = arguments.place();
-  return answer(s, arguments, -1, [&](Dispatcher&) { return give_back_pointer(s, variable); });
+  return answer(s, arguments, /*failure=*/-1, [&](Dispatcher&) { return give_back_pointer(s, variable); });
 }
 
 int32_t KXROI_ClientTxnCommit(ObThis* s, uint32_t) { return end_transaction(s, &ITransactionContextEx::Commit); }

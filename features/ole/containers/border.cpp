@@ -127,7 +127,7 @@ void Component::place_bars() {
     if (!strip) {
       strip = std::make_shared<Strip>(shared_from_this(), border);
       strip->begin(frame_of(*window)->widget.get());
-      strip->place_behind(nullptr);
+      strip->place_on_top();
       strip->set_visible(true);
     }
     strip->set_bounds(place);

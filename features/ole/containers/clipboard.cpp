@@ -1,5 +1,5 @@
-// Copying and pasting. The clipboard gets the component's whole storage, its own forms and its picture, so that
-// another program of ours can take the component and any program the rest.
+// Copying and pasting. The clipboard gets the component in several forms: its whole storage, from which another program
+// of this system makes the component anew; its own forms and its picture, which any program can use.
 #include "features/ole/containers/component.h"
 #include "features/ole/containers/dialogs/dialogs.h"
 #include "features/ole/containers/transfer.h"
@@ -11,7 +11,7 @@
 namespace kx::ole {
 namespace {
 
-// Data of another program, asked for one form at a time.
+// Data that another program offers. Each form, a type such as "image/png", is read only when somebody asks for it.
 class Offered final : public com::Object<IDataObject> {
  public:
   Offered(std::vector<std::string> types, Reader read) : types_(std::move(types)), read_(std::move(read)) {}
@@ -34,9 +34,10 @@ class Offered final : public com::Object<IDataObject> {
   const Reader read_;
 };
 
-// What scripts are answered.
+// What scripts are answered when they copy,
 constexpr int16_t empty = -1;
 constexpr int16_t not_copied = -2;
+// and when they paste.
 constexpr int16_t nothing_there = -1;
 constexpr int16_t not_done = -9;
 constexpr int16_t was_cancelled = 1;
@@ -64,8 +65,8 @@ namespace {
 int16_t ClipboardPasteSpecial(OleRecord& record) {
   const Ref<IDataObject> data = clipboard_data();
   const std::shared_ptr<KXOLEIP> control = record.control;
-  const bool whole = accepts(*control, data.get(), false);
-  const bool link = accepts(*control, data.get(), true);
+  const bool whole = accepts(*control, data.get(), /*link=*/false);
+  const bool link = accepts(*control, data.get(), /*link=*/true);
   if (!whole && !link) return nothing_there;
   const std::optional<PasteChoice> choice = ask_how_to_paste(data.get(), whole, link);
   if (!choice) return was_cancelled;
@@ -84,7 +85,7 @@ Ref<IDataObject> clipboard_data() { return offered_data(ui::clipboard_types(), u
 
 bool accepts(const KXOLEIP& control, IDataObject* data, bool link) {
   using namespace ids::omcontentsallowed;
-  const uint16_t only_the_other = link ? containsembeddedonly : containslinkedonly;
+  const uint16_t only_the_other = link ? containsembeddedonly : containslinkedonly;  // refuses this kind
   if (control.contents_allowed == only_the_other) return false;
   return OleQueryCreateFromData(data, link) == S_OK;
 }
@@ -96,16 +97,17 @@ HRESULT put_in(KXOLEIP& control, IDataObject* data, bool link) {
 }
 
 Ref<IDataObject> data_of_component(KXOLEIP& control) {
+  constexpr int own_name = 8009;  // the text by which other programs know where the data comes from
   const std::shared_ptr<Component> component = control.component();
   Ref<IDataObject> data;
   if (!component) return {};
   const HRESULT made =
-      component->ask([&] { return OleGetData(component->object.get(), message_text(8009).data(), data.out()); });
+      component->ask([&] { return OleGetData(component->object.get(), message_text(own_name).data(), data.out()); });
   if (FAILED(made)) return {};
   return data;
 }
 
-// Other programs get at least a picture of the control.
+// All forms of the data. Without a picture among them, other programs get one of the control as it is shown.
 std::vector<display::Clip> clips_of(const OleRecord& record, IDataObject* data) {
   std::vector<display::Clip> clips;
   BSTR type;
@@ -124,6 +126,8 @@ std::vector<display::Clip> clips_of(const OleRecord& record, IDataObject* data) 
 
 }  // namespace kx::ole
 
+// The functions of scripts. `method` (features/windows/method.h) finds the control's record; without one the answer is
+// `not_shown`.
 namespace kx {
 
 using ole::OleRecord, ole::not_shown;
@@ -144,11 +148,11 @@ int32_t fnOLECut(ObThis* s, uint32_t) {
 }
 int32_t fnOLEPaste(ObThis* s, uint32_t) {
   return method<int32_t>(
-      s, [](OleRecord& record) { return int32_t(ole::paste(record, false)); }, not_shown);
+      s, [](OleRecord& record) { return int32_t(ole::paste(record, /*link=*/false)); }, not_shown);
 }
 int32_t fnPasteLink(ObThis* s, uint32_t) {
   return method<int16_t>(
-      s, [](OleRecord& record) { return ole::paste(record, true); }, not_shown);
+      s, [](OleRecord& record) { return ole::paste(record, /*link=*/true); }, not_shown);
 }
 int32_t fnPasteSpecial(ObThis* s, uint32_t) {
   return method<int16_t>(

@@ -1,7 +1,7 @@
 // One component in a control: the interfaces that it has, and the sites through which it reaches its control.
 //
-// The component may keep references to its sites for ever. They only know the Component weakly, and once that has been
-// closed they answer E_FAIL and do nothing.
+// The component may keep references to its sites for ever. A site only has a weak pointer to the Component; once that
+// has been closed, the site answers E_FAIL and does nothing.
 #pragma once
 #include "features/ole/containers/control.h"
 #include "features/windows/window.h"
@@ -9,8 +9,8 @@
 
 namespace kx::ole {
 
-class ClientSite;
-class EventSink;
+class ClientSite;  // sites.h: gets the component's calls
+class EventSink;   // and its events
 
 inline bool is_mouse(uint32_t message) { return message >= WM_MOUSEMOVE && message <= WM_MOUSEHWHEEL; }
 
@@ -28,15 +28,15 @@ class Component final : public std::enable_shared_from_this<Component> {
 
   // Calls into the component. E_UNEXPECTED when it has faulted or thrown; it may be closed afterwards.
   HRESULT ask(const std::function<HRESULT()>&);
-  // Calls one of its interfaces, which stays until the call has returned. S_FALSE without that interface. A fault loses
-  // what the function itself holds, so that should be nothing.
+  // Calls one of its interfaces, which stays until the call has returned. S_FALSE without that interface. A fault jumps
+  // out of `call` without a destructor, so `call` should hold nothing that has to be freed.
   template <class Interface, class Call>
   HRESULT ask(const Ref<Interface>& member, const Call& call) {
     Ref<Interface> target = member;
     if (!target) return S_FALSE;
     const HRESULT result = ask([&] { return call(*target.get()); });
     ask([&] {
-      target = {};
+      target = {};  // guarded, too: with its last reference the component runs code
       return S_OK;
     });
     return result;
@@ -62,18 +62,20 @@ class Component final : public std::enable_shared_from_this<Component> {
 
   // ---- Activity in place
 
-  Ref<IOleInPlaceObject> in_place;         // while it takes input
-  Ref<IOleInPlaceActiveObject> ui_object;  // while it has given the frame one
-  ui::Ref<const Guest> guest;              // what its window knows of it meanwhile, and of its menus
+  // A component is active in place when people work with it right in its control; when it is also `ui_active`, the
+  // window around the control, its frame, may show menus and bars of the component.
+  Ref<IOleInPlaceObject> in_place;         // null unless it is active in place
+  Ref<IOleInPlaceActiveObject> ui_object;  // hears of the frame's commands; null unless the component has named it
+  ui::Ref<const Guest> guest;              // what the frame knows of the component meanwhile, and of its menus
   bool ui_active = false;
-  bool blocks_window = false;
-  bool InPlaceDeactivate();  // false: it refuses
+  bool blocks_window = false;  // it has had its window disabled
+  bool InPlaceDeactivate();    // false: it refuses
   void UIDeactivate();
   bool OnMessage(uint32_t message, uint32_t wparam, int32_t lparam);  // true: used up
   void SizeChanged(SIZE);
   void Show(ui::Canvas&, SIZE, const ui::Font&);
 
-  // ---- Its bars at the edges of the frame (border.cpp)
+  // ---- Its bars at the edges of the frame (border.cpp). `border` is one of the numbers BORDER_.
 
   ui::Size BorderArea() const;
   bool RequestBorderSpace(ui::Insets) const;
@@ -85,15 +87,16 @@ class Component final : public std::enable_shared_from_this<Component> {
 
   // ---- For the sites
 
-  bool drawing = false;        // nothing may run a script now
-  int32_t in_place_locks = 0;  // the component wants to stay active
-  bool deactivation_waits = false;
+  bool drawing = false;             // nothing may run a script now
+  int32_t in_place_locks = 0;       // how often the component has asked to stay active
+  bool deactivation_waits = false;  // until the last of these locks has gone
   void ReadControlInfo();
   HRESULT DispatchEvent(DISPID, DISPPARAMS*, VARIANT* result, EXCEPINFO*);
-  HRESULT PropertyNotice(DISPID, bool asks);
+  HRESULT PropertyNotice(DISPID, bool asks);  // a property has changed; `asks`: may it change?
   bool is_event_interface(const IID& id) const { return id == event_interface_; }
 
  private:
+  // An event of the component, and the script's that it runs.
   struct Event {
     DISPID id;
     uint16_t slot;
@@ -101,7 +104,7 @@ class Component final : public std::enable_shared_from_this<Component> {
   };
   void InitOCX();
   void BuildOCXEventMap(ITypeInfo&);
-  uint16_t event_for(std::u16string_view name, const FUNCDESC&) const;
+  uint16_t event_taking(std::u16string_view name, const FUNCDESC&) const;
   uint16_t event_named(std::u16string_view name, size_t arguments) const;
   HRESULT error_event(DISPPARAMS*);
   void unadvise(const IID&, uint32_t& cookie);
@@ -114,13 +117,15 @@ class Component final : public std::enable_shared_from_this<Component> {
   std::vector<Event> events_;
   std::vector<std::pair<DISPID, std::u16string>> properties_;
   IID event_interface_ = IID_NULL;
+  // The numbers under which the component has noted whom it tells of changes, events and properties; 0: it tells
+  // nobody.
   uint32_t advised_ = 0;
   uint32_t events_advised_ = 0;
   uint32_t properties_advised_ = 0;
-  Ref<IOleInPlaceBars> bars_;  // who paints and works them
-  ui::Insets border_;
-  std::array<ui::Ref<ui::Widget>, 4> strips_;  // that show them, by BORDER_
-  bool faulty_view_ = false;
+  Ref<IOleInPlaceBars> bars_;                  // the component's side of its bars: paints them and gets the mouse
+  ui::Insets border_;                          // how wide they are
+  std::array<ui::Ref<ui::Widget>, 4> strips_;  // the widgets that show them, by BORDER_
+  bool faulty_view_ = false;                   // it has faulted while it painted, and isn't asked to again
 };
 
 }  // namespace kx::ole

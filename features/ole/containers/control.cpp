@@ -18,10 +18,10 @@
 namespace kx::ole {
 namespace {
 
-constexpr int16_t other = -9;  // what scripts are answered when no other code fits
-constexpr const OLECHAR* view_stream = u"\x03KXActiveXDocStream";
+constexpr int16_t other = -9;                                      // what scripts are answered when no other code fits
+constexpr const OLECHAR* view_stream = u"\x03KXActiveXDocStream";  // the member that tells how a document was scrolled
 
-// False also when the file system refuses, or a file is damaged.
+// Does the work and answers its result. False also when the file system refuses, or a file is damaged.
 template <class Work>
 bool attempt(Work&& work) {
   try {
@@ -31,7 +31,7 @@ bool attempt(Work&& work) {
   }
 }
 
-// The form of GetBinary; null when it is damaged.
+// Reads what GetBinary has answered, as the tree of storages and streams in it; null when it is damaged.
 std::shared_ptr<com::Element> tree_of(std::span<const uint8_t> stored) {
   uint32_t size = 0;
   if (stored.size() < sizeof size) return nullptr;
@@ -47,6 +47,7 @@ std::shared_ptr<com::Element> tree_of(std::span<const uint8_t> stored) {
   return tree;
 }
 
+// For Replace: makes the component that is stored there.
 KXOLEIP::Make loading(const std::shared_ptr<com::Element>& tree) {
   return [tree](IOleClientSite* site, IOleObject** out) { return OleLoad(com::storage_on(tree).get(), site, out); };
 }
@@ -81,7 +82,7 @@ HRESULT KXOLEIP::Replace(const Make& make) {
     if (FAILED(made)) return made;
     return E_UNEXPECTED;  // the window has been closed meanwhile
   }
-  settle({});
+  settle({});  // the new component has no home yet
   view_state_ = nullptr;
   icon_.reset();
   class_icon_.reset();
@@ -112,7 +113,8 @@ void KXOLEIP::Clear() {
   if (site_ && !component_) site_->replaced();
 }
 
-// The script's way to the component has to end while the site is still there.
+// Whoever shows the component ends. UpdateDispatcher() ends the script's way to the component, and needs the site for
+// that.
 void KXOLEIP::site_ends() {
   settle({});
   const auto last = std::exchange(component_, nullptr);
@@ -128,7 +130,8 @@ KXOLEIP::~KXOLEIP() {
   site_ends();
 }
 
-// A storage knows the controls that are saved in it.
+// Gives the component another home, the place to which Save writes; {}: none. A storage knows the controls that are
+// saved in it.
 void KXOLEIP::settle(Home home) {
   if (home_.storage) std::erase(home_.storage->controls, static_cast<StoredControl*>(this));
   home_ = std::move(home);
@@ -140,17 +143,19 @@ bool KXOLEIP::is_at_home_in(const std::u16string& file) const {
 }
 
 int16_t KXOLEIP::InsertClass(const std::u16string& type) {
+  constexpr int16_t unknown_class = -1;
   CLSID id;
-  if (FAILED(CLSIDFromProgID(type.c_str(), &id))) return -1;
-  const HRESULT made = Replace([&](IOleClientSite* s, IOleObject** out) { return OleCreate(&id, s, out); });
+  if (FAILED(CLSIDFromProgID(type.c_str(), &id))) return unknown_class;
+  const HRESULT made = Replace([&](IOleClientSite* site, IOleObject** out) { return OleCreate(&id, site, out); });
   return FAILED(made) ? other : 0;
 }
 
 int16_t KXOLEIP::InsertFile(const std::u16string& file) {
-  if (!names_file(file)) return -1;
+  constexpr int16_t no_such_file = -1;
+  if (!names_file(file)) return no_such_file;
   const std::u16string path = to_utf16(native_path(file));
   const HRESULT made =
-      Replace([&](IOleClientSite* s, IOleObject** out) { return OleCreateFromFile(path.c_str(), s, out); });
+      Replace([&](IOleClientSite* site, IOleObject** out) { return OleCreateFromFile(path.c_str(), site, out); });
   return FAILED(made) ? other : 0;
 }
 
@@ -159,12 +164,12 @@ int16_t KXOLEIP::LinkTo(const std::u16string& file, const std::u16string& item) 
   constexpr int16_t no_source = -1;
   constexpr int16_t no_item = -2;
   if (!names_file(file)) return no_source;
-  const HRESULT linked = Replace([&](IOleClientSite* s, IOleObject** out) {
+  const HRESULT linked = Replace([&](IOleClientSite* site, IOleObject** out) {
     Ref<IMoniker> source;
     const std::u16string path = to_utf16(native_path(file));
     const HRESULT named = CreateFileMoniker(path.c_str(), item.empty() ? nullptr : item.c_str(), source.out());
     if (FAILED(named)) return named;
-    return OleCreateLink(source.get(), s, out);
+    return OleCreateLink(source.get(), site, out);
   });
   if (SUCCEEDED(linked)) return 0;
   return item.empty() ? no_source : no_item;
@@ -187,11 +192,11 @@ int16_t KXOLEIP::Open(const std::u16string& file) {
   }
   if (FAILED(Replace(loading(document->root)))) return other;
   take_with_it(*document->root);
-  settle({document, nullptr, file});
+  settle({.document = document, .storage = nullptr, .name = file});
   return 0;
 }
 
-// The member becomes the control's home.
+// The member of the storage becomes the control's home.
 int16_t KXOLEIP::Open(const std::shared_ptr<KXROISTORAGE>& storage, const std::u16string& member) {
   constexpr int16_t not_open = -2;
   if (!storage || !storage->element()) return not_open;
@@ -199,7 +204,7 @@ int16_t KXOLEIP::Open(const std::shared_ptr<KXROISTORAGE>& storage, const std::u
   if (!found || !found->is_storage) return other;
   if (FAILED(Replace(loading(found)))) return other;
   take_with_it(*found);
-  settle({nullptr, storage, member});
+  settle({.document = nullptr, .storage = storage, .name = member});
   return 0;
 }
 
@@ -211,7 +216,8 @@ std::shared_ptr<com::Element> KXOLEIP::SaveToStorage() {
   if (!component) return nullptr;
   auto tree = std::make_shared<com::Element>();
   const Ref<IStorage> storage = com::storage_on(tree);
-  const HRESULT saved = component->ask([&] { return OleSave(component->object.get(), storage.get(), 1); });
+  const HRESULT saved =
+      component->ask([&] { return OleSave(component->object.get(), storage.get(), /*clear_dirty=*/1); });
   if (FAILED(saved)) return nullptr;
   if (component->pages) {
     Ref<IStream> state;
@@ -220,9 +226,10 @@ std::shared_ptr<com::Element> KXOLEIP::SaveToStorage() {
   }
   if (icon_) save_icon(*tree, *icon_);
 
-  // A component without a size of its own stands for a file, or for a class that isn't there.
+  // The picture (see icon.h). A component without a size of its own has none: it stands for a file, or for a class that
+  // isn't there.
   SIZE size{};
-  component->ask(component->object, [&](auto& it) { return it.GetExtent(&size); });
+  component->ask(component->object, [&](auto& object) { return object.GetExtent(&size); });
   const bool has_size = size.width > 0 && size.height > 0;
   if (has_size && site_ && !component->drawing) {
     const ui::Size shown{std::min(size.width, largest_look.width), std::min(size.height, largest_look.height)};
@@ -293,7 +300,7 @@ int16_t KXOLEIP::SaveAs(const std::u16string& file) {
     return document != nullptr;
   });
   if (!written) return other;
-  settle({document, nullptr, file});
+  settle({.document = document, .storage = nullptr, .name = file});
   return 0;
 }
 
@@ -307,7 +314,7 @@ int16_t KXOLEIP::SaveAs(const std::shared_ptr<KXROISTORAGE>& storage, const std:
   if (!com::is_member_name(member)) return bad_name;
   if (!storage->writable() || !put_into(*storage->element(), member)) return other;
   storage->document()->changed = true;
-  settle({nullptr, storage, member});
+  settle({.document = nullptr, .storage = storage, .name = member});
   return 0;
 }
 
@@ -366,7 +373,7 @@ int16_t KXOLEIP::Activate(int32_t verb) {
   if (!component) return other;
   if (component->control) verb = OLEIVERB_PROPERTIES;  // a control is active already
   const RECT position = area();
-  HRESULT done = component->ask(component->object, [&](auto& it) { return it.DoVerb(verb, &position); });
+  HRESULT done = component->ask(component->object, [&](auto& object) { return object.DoVerb(verb, &position); });
   if (FAILED(done) && component->control) done = ShowPropertyFrame();
   if (verb == OLEIVERB_PROPERTIES && SUCCEEDED(done) && site_) site_->notify(kxm_omnsave);
   switch (done) {
@@ -381,10 +388,10 @@ int16_t KXOLEIP::Activate(int32_t verb) {
 void KXOLEIP::DoVerb(int32_t verb) {
   const RECT position = area();
   const auto component = component_;
-  if (component) component->ask(component->object, [&](auto& it) { return it.DoVerb(verb, &position); });
+  if (component) component->ask(component->object, [&](auto& object) { return object.DoVerb(verb, &position); });
 }
 
-// The component names the classes of its pages, which are shown in one sheet.
+// Shows the pages on which people set the component's properties, in one window. The component names their classes.
 HRESULT KXOLEIP::ShowPropertyFrame() {
   const auto component = component_;
   std::vector<CLSID> pages;
@@ -397,7 +404,8 @@ HRESULT KXOLEIP::ShowPropertyFrame() {
     return S_OK;
   });
   if (FAILED(asked)) return asked;
-  const bool shown = KXPropertySheet(component->session(), message_text(8010), component->object.get(), pages);
+  constexpr int title = 8010;  // the number of its text
+  const bool shown = KXPropertySheet(component->session(), message_text(title), component->object.get(), pages);
   return shown ? S_OK : E_FAIL;
 }
 
@@ -423,7 +431,7 @@ void KXOLEIP::SetLinkUpdateOptions(uint16_t option) {
   if (!component || !component->link) return;
   const bool by_hand = option == ids::omlinkupdateoptions::linkupdatemanual;
   const uint32_t when = by_hand ? OLEUPDATE_ONCALL : OLEUPDATE_ALWAYS;
-  component->ask(component->link, [&](auto& it) { return it.SetUpdateOptions(when); });
+  component->ask(component->link, [&](auto& link) { return link.SetUpdateOptions(when); });
 }
 
 void KXOLEIP::SetSizeMode(uint16_t mode) {
@@ -435,8 +443,9 @@ void KXOLEIP::SetDisplayName(const std::u16string& name) {
   display_name_ = name;
   const auto component = component_;
   if (!component || !site_) return;
-  component->ask(component->object,
-                 [&](auto& it) { return it.SetHostNames(site_->application_name().c_str(), display_name_.c_str()); });
+  component->ask(component->object, [&](auto& object) {
+    return object.SetHostNames(site_->application_name().c_str(), display_name_.c_str());
+  });
 }
 
 void KXOLEIP::SizeChanged() {
@@ -483,7 +492,7 @@ void KXOLEIP::UpdateDispatcher() {
   const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, own);
   if (!dispatcher) return;
   dispatcher->belong_to(script);
-  // Of a link, scripts reach the object in the file.
+  // If the control has a link, scripts reach the object in the linked file.
   Ref<IDispatch> members;
   const auto component = component_;
   if (component) {
@@ -500,7 +509,7 @@ void KXOLEIP::UpdateDispatcher() {
 std::u16string KXOLEIP::UserClassName(uint32_t form) const {
   BSTR name = nullptr;
   const auto component = component_;
-  if (component) component->ask(component->object, [&](auto& it) { return it.GetUserType(form, &name); });
+  if (component) component->ask(component->object, [&](auto& object) { return object.GetUserType(form, &name); });
   return com::take_text(name);
 }
 

@@ -12,10 +12,10 @@
 namespace kx::ole {
 namespace {
 
-constexpr std::u16string_view other_prefix = u"OCX_";
+constexpr std::u16string_view clash_prefix = u"OCX_";
 
-// The control's events as it describes them; null when it has none. The descriptions are the component's own, so this
-// runs under a guard.
+// The control's events as it describes them; null when it has none. The descriptions are objects of the component, so
+// the caller guards this.
 Ref<ITypeInfo> event_description(IUnknown* object) {
   constexpr uint16_t event_flags = IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE;
   const Ref provider = com::query<IProvideClassInfo>(object);
@@ -23,10 +23,10 @@ Ref<ITypeInfo> event_description(IUnknown* object) {
   Ref<ITypeInfo> type;
   if (FAILED(provider->GetClassInfo(type.out())) || !type) return {};
   const TYPEATTR& about = *type->GetTypeAttr();
-  for (const IMPLDESC& face : std::span(about.rgImplTypes, about.cImplTypes)) {
-    if ((face.flags & event_flags) != event_flags) continue;
+  for (const IMPLDESC& interface_of_class : std::span(about.rgImplTypes, about.cImplTypes)) {
+    if ((interface_of_class.flags & event_flags) != event_flags) continue;
     Ref<ITypeInfo> events;
-    type->GetRefTypeInfo(face.hreftype, events.out());
+    type->GetRefTypeInfo(interface_of_class.hreftype, events.out());
     if (events) return events;
   }
   return {};
@@ -34,11 +34,13 @@ Ref<ITypeInfo> event_description(IUnknown* object) {
 
 // What the control is told when the script's event has ended with an exception.
 HRESULT script_failed(EXCEPINFO* exception, std::u16string_view source) {
-  constexpr int failed = 6;  // its text is 18006
   if (!exception) return DISP_E_EXCEPTION;
-  *exception = {
-      1000 + failed,   com::new_text(source), com::new_text(message_text(18000 + failed)), com::new_text(u""), 0,
-      DISP_E_EXCEPTION};
+  *exception = {.wCode = 1006,  // as clients of script objects get it (server/inbound.cpp)
+                .bstrSource = com::new_text(source),
+                .bstrDescription = com::new_text(message_text(18006)),  // "An unexpected error ..."
+                .bstrHelpFile = com::new_text(u""),
+                .dwHelpContext = 0,
+                .scode = DISP_E_EXCEPTION};
   return DISP_E_EXCEPTION;
 }
 
@@ -48,6 +50,7 @@ HRESULT script_failed(EXCEPINFO* exception, std::u16string_view source) {
 void Component::InitOCX() {
   ReadControlInfo();
   const Ref points = com::query<IConnectionPointContainer>(object.get());
+  // From now on `sink` gets the calls of this interface; `cookie` is the number by which that can be ended.
   const auto advise = [&](const IID& id, IUnknown* sink, uint32_t& cookie) {
     if (!points) return;
     Ref<IConnectionPoint> point;
@@ -73,7 +76,7 @@ void Component::InitOCX() {
   advise(IPropertyNotifySink::iid, static_cast<IPropertyNotifySink*>(sites_.get()), properties_advised_);
 }
 
-// The script's event with that many arguments, whatever their types.
+// The slot of the script's event with that many arguments, whatever their types.
 uint16_t Component::event_named(std::u16string_view name, size_t arguments) const {
   const CallReceiver script{site() ? site()->script() : nullptr, {}};
   if (!script.instance) return no_slot;
@@ -86,8 +89,9 @@ uint16_t Component::event_named(std::u16string_view name, size_t arguments) cons
   return no_slot;
 }
 
-// An event of the script's that takes what the control gives.
-uint16_t Component::event_for(std::u16string_view name, const FUNCDESC& event) const {
+// The slot of the script's event of that name that takes what the control gives with its `event`. To find it, a null
+// value stands for each argument.
+uint16_t Component::event_taking(std::u16string_view name, const FUNCDESC& event) const {
   CallArguments arguments(s_);
   for (const ELEMDESC& parameter : std::span(event.rgParams, event.cParams)) {
     const TYPEDESC& given = parameter.tdesc;
@@ -96,12 +100,12 @@ uint16_t Component::event_for(std::u16string_view name, const FUNCDESC& event) c
     uint16_t type = KXOLE_VarTypeToType(kind);
     if (!type) type = type_any;
     OBDATA value = node_null(type);
-    if (type == ids::type::oleobject) value.group = s_->typedef_group_id;
+    if (type == ids::type::oleobject) value.group = s_->typedef_group_id;  // that of the built-in classes
     const bool reference = given.vt == VT_PTR || given.vt & VT_BYREF;
     if (reference) arguments.add_variable(value);
     else arguments.add(value);
   }
-  return rtRoutineSearch(s_, {site()->script(), {}}, name, arguments, true);
+  return rtRoutineSearch(s_, {site()->script(), {}}, name, arguments, /*is_event=*/true);
 }
 
 // Only events for which there is a script are noted.
@@ -109,27 +113,27 @@ void Component::BuildOCXEventMap(ITypeInfo& events) {
   const TYPEATTR& about = *events.GetTypeAttr();
   if (!site() || !site()->script()) return;
   for (const FUNCDESC& event : std::span(about.rgFuncs, about.cFuncs)) {
-    uint16_t slot = event_for(event.name, event);
-    if (slot == no_slot) slot = event_for(std::u16string(other_prefix) + event.name, event);
+    uint16_t slot = event_taking(event.name, event);
+    if (slot == no_slot) slot = event_taking(std::u16string(clash_prefix) + event.name, event);
     if (slot == no_slot) continue;
     std::optional<RT_ROUTINE_INFO> routine = rtRoutineInfo(s_, {site()->script(), {}}, slot);
     if (routine) events_.push_back({event.memid, slot, std::move(*routine)});
   }
 }
 
-// Runs the script's event with the control's arguments, which come with the last one first. Those by reference, and
-// what the event returns, go back to the control.
+// Runs the script's event with the control's arguments, which come with the last one first. What the script has made of
+// those by reference, and what the event returns, go back to the control.
 HRESULT Component::DispatchEvent(DISPID id, DISPPARAMS* given, VARIANT* result, EXCEPINFO* exception) {
-  if (drawing) return S_OK;
+  if (drawing) return S_OK;  // painting runs no script
   const auto found = std::ranges::find(events_, id, &Event::id);
   if (found == events_.end()) {
     if (id == DISPID_ERROREVENT) return error_event(given);
     return DISP_E_MEMBERNOTFOUND;
   }
-  const Event event = *found;  // the script may take this component away
+  const Event event = *found;  // a copy, since the script may take this component away
   const size_t count = event.routine.arguments.size();
   if (given->cArgs != count) return DISP_E_BADPARAMCOUNT;
-  const std::u16string source = owner_->UserClassName(USERCLASSTYPE_FULL);
+  const std::u16string source = owner_->UserClassName(USERCLASSTYPE_FULL);  // for a failure, when it may have gone
 
   CallArguments arguments(s_);
   for (size_t i = 0; i < count; ++i) {
@@ -145,7 +149,7 @@ HRESULT Component::DispatchEvent(DISPID id, DISPPARAMS* given, VARIANT* result, 
   for (size_t i = 0; i < count; ++i) {
     VARIANT& place = given->rgvarg[count - 1 - i];
     if (!event.routine.arguments[i].is_reference() || !(place.vt & VT_BYREF)) continue;
-    std::optional<Variant> changed = KXOLE_ObDataToVariant(s_, arguments[i], true);
+    std::optional<Variant> changed = KXOLE_ObDataToVariant(s_, arguments[i], /*wrap=*/true);
     if (!changed || FAILED(com::store_through(place, std::move(*changed)))) return DISP_E_TYPEMISMATCH;
   }
   if (result && returned) *result = returned->take();
@@ -153,46 +157,47 @@ HRESULT Component::DispatchEvent(DISPID id, DISPPARAMS* given, VARIANT* result, 
 }
 
 // The event by which controls report failures: Number, Description, Scode, Source, HelpFile, HelpContext and
-// CancelDisplay. Scripts get it as `externalexception`.
+// CancelDisplay. Scripts get it as `externalexception`, whose eight arguments stand in another order.
 HRESULT Component::error_event(DISPPARAMS* given) {
-  enum From { cancel_display, help_context, help_file, source, scode, description, number };
+  enum Given { cancel_display, help_context, help_file, source, scode, description, number };  // the last one first
   constexpr size_t arguments = 8;
   const uint16_t slot = event_named(u"externalexception", arguments);
   if (slot == no_slot) return DISP_E_MEMBERNOTFOUND;
-  const auto at = [&](From place, VARTYPE type) -> std::optional<Variant> {
-    if (place >= given->cArgs) return {};
-    return com::changed(given->rgvarg[place], type);
+  const auto value_of = [&](Given which, VARTYPE type) -> std::optional<Variant> {
+    if (which >= given->cArgs) return {};
+    return com::changed(given->rgvarg[which], type);
   };
-  const auto whole = [&](From place, uint32_t otherwise) {
-    const std::optional<Variant> value = at(place, VT_I4);
+  const auto whole = [&](Given which, uint32_t otherwise) {
+    const std::optional<Variant> value = value_of(which, VT_I4);
     return node_ulong(value ? value->ulVal : otherwise);
   };
-  const auto text = [&](From place) {
-    const std::optional<Variant> value = at(place, VT_BSTR);
+  const auto text = [&](Given which) {
+    const std::optional<Variant> value = value_of(which, VT_BSTR);
     if (!value) return node_string(s_, u"");
     return node_string(s_, com::text_of(value->bstrVal));
   };
-  constexpr uint32_t unknown = uint16_t(DISPID_ERROREVENT);
+  constexpr uint32_t unknown = uint16_t(DISPID_ERROREVENT);  // for a control that gives no number
   CallArguments about(s_, {whole(scode, unknown), whole(number, unknown), text(source), text(description),
-                           text(help_file), whole(help_context, 0)});
-  const OBDATA nothing = node_enumerated(0, ids::type::exceptionaction, s_->typedef_group_id);
-  const NativeVariable& action = about.add_variable(nothing);
+                           text(help_file), whole(help_context, /*otherwise=*/0)});
+  const OBDATA no_action = node_enumerated(0, ids::type::exceptionaction, s_->typedef_group_id);
+  const NativeVariable& action = about.add_variable(no_action);
   const NativeVariable& answer = about.add_variable(node_null(type_any));
   FN_TriggerVtableEvent(s_, site()->script(), slot, about);
-  // Only a script that gives a result says whether the control shows the error itself.
+  // A script that sets the action so gives an answer: whether the control is kept from showing the error itself.
   const bool has_answer = uint16_t(action.value.u) == ids::exceptionaction::exceptionsubstitutereturnvalue;
   if (!has_answer || !given->cArgs) return DISP_E_EXCEPTION;
   const bool cancels = !answer.value.is_null() && ot_get_long_value(answer.value);
   return com::store_through(given->rgvarg[cancel_display], Variant::boolean(cancels));
 }
 
-// A property has changed; or the control asks whether it may, which the script can refuse.
+// A property has changed; or, with `asks`, the control wants to know whether it may change, which the script can
+// refuse.
 HRESULT Component::PropertyNotice(DISPID id, bool asks) {
   const auto property = std::ranges::find(properties_, id, [](const auto& known) { return known.first; });
   if (drawing || property == properties_.end()) return S_OK;
   uint16_t slot = no_slot;
-  if (asks) slot = event_named(u"propertyrequestedit", 2);
-  else slot = event_named(u"propertychanged", 1);
+  if (asks) slot = event_named(u"propertyrequestedit", /*arguments=*/2);
+  else slot = event_named(u"propertychanged", /*arguments=*/1);
   if (slot == no_slot) return S_OK;
   CallArguments arguments(s_, {node_string(s_, property->second)});
   NativeVariable refused(s_, node_boolean(false));
@@ -210,9 +215,9 @@ HRESULT EventSink::QueryInterface(const IID* id, void** out) {
   return Object::QueryInterface(wants_events ? &IID_IDispatch : id, out);
 }
 
-HRESULT EventSink::Invoke(DISPID id, const IID* null, LCID, uint16_t, DISPPARAMS* given, VARIANT* result,
+HRESULT EventSink::Invoke(DISPID id, const IID* reserved, LCID, uint16_t, DISPPARAMS* given, VARIANT* result,
                           EXCEPINFO* exception, uint32_t*) {
-  if (null && *null != IID_NULL) return E_INVALIDARG;
+  if (reserved && *reserved != IID_NULL) return E_INVALIDARG;
   if (!given) return E_INVALIDARG;
   if (given->cArgs > 0 && !given->rgvarg) return E_INVALIDARG;
   const std::shared_ptr<Component> component = link_.lock();

@@ -12,9 +12,10 @@
 namespace kx::ole {
 namespace {
 
+// The message that the view posts to itself once it is shown, to run the verb.
 constexpr uint32_t begin_work = WM_USER + 1;
 
-// Shows the component in the dialog, where no script hears of it.
+// Shows the component in the dialog. It has no script object, so no events run.
 class ItemView final : public ui::Widget, public ControlSite {
  public:
   ItemView(ObThis* s, int16_t verb) : s_(s), verb_(verb) { takes_focus = true; }
@@ -25,7 +26,7 @@ class ItemView final : public ui::Widget, public ControlSite {
   OB_OBJECT_BASE* script() const override { return nullptr; }
   int32_t notify(SystemEvent) override { return 0; }
   void replaced() override { invalidate(); }
-  void place_changed(ui::Rect) override {}  // the dialog has its size
+  void place_changed(ui::Rect) override {}  // the component wants another size, but the dialog keeps its own
   com::Variant ambient(DISPID id) const override {
     if (id != DISPID_AMBIENT_USERMODE) return Variant();
     return Variant::boolean(true);
@@ -33,7 +34,8 @@ class ItemView final : public ui::Widget, public ControlSite {
   std::u16string application_name() const override { return std::u16string(message_text(8009)); }
 
  private:
-  // In front of the widget, since a component gets messages as they are.
+  // Gets the view's messages before the widget does. A component takes input as messages, not as the calls into which
+  // the widget unpacks them.
   struct Input final : ui::Filter {
     explicit Input(ItemView& view) : view(view) {}
     int32_t procedure(const Message& m) override {
@@ -46,9 +48,9 @@ class ItemView final : public ui::Widget, public ControlSite {
       const bool is_key = m.message >= WM_KEYDOWN && m.message <= WM_SYSCHAR;
       const bool is_focus = m.message == WM_SETFOCUS || m.message == WM_KILLFOCUS;
       const bool is_input = is_key || is_focus || is_mouse(m.message);
-      if (is_input && component && component->OnMessage(m.message, m.wparam, m.lparam)) return 1;
+      if (is_input && component && component->OnMessage(m.message, m.wparam, m.lparam)) return 1;  // used up
       if (view.ended()) return 0;
-      return view.behave(m);
+      return view.behave(m);  // what the widget itself does with the message
     }
     ItemView& view;
   };
@@ -69,33 +71,35 @@ class ItemView final : public ui::Widget, public ControlSite {
   const int16_t verb_;
 };
 
-// Applications have stored objects as `objectdata` gives them, with the size in front, or the file alone. The answer
-// has the size.
+// A stored component is a compound file with its size in front, in four bytes, as the field `objectdata` gives it.
+constexpr size_t size_length = 4;
+
+// Some applications have stored the file alone. This puts the size in front, if it isn't there.
 std::vector<uint8_t> stored_form(db::Bytes bytes) {
   std::vector<uint8_t> stored;
   const std::span<const std::byte> all = std::as_bytes(bytes);
   const bool is_file = com::has_signature(com::Source(std::vector(all.begin(), all.end())));
   if (is_file) {
-    const auto size = std::bit_cast<std::array<uint8_t, 4>>(uint32_t(bytes.size()));
+    const auto size = std::bit_cast<std::array<uint8_t, size_length>>(uint32_t(bytes.size()));
     stored.assign(size.begin(), size.end());
   }
   stored.insert(stored.end(), bytes.begin(), bytes.end());
   return stored;
 }
 
-// What the compound file has; null when it is damaged.
+// The members of the compound file; null when it is damaged.
 std::shared_ptr<com::Element> tree_in(db::Bytes bytes) {
   const std::vector<uint8_t> stored = stored_form(bytes);
   const std::string_view all(reinterpret_cast<const char*>(stored.data()), stored.size());
-  const std::string_view file = all.substr(std::min<size_t>(all.size(), 4));  // behind the size
+  const std::string_view file = all.substr(std::min(all.size(), size_length));
   const Variant array(com::byte_array(file));
   Ref<IStorage> storage;
   if (FAILED(StgOpenBytes(array.parray, storage.out()))) return nullptr;
   return com::element_of(storage.get());
 }
 
-// The icon that a person has chosen, else how the component looked, else its name. Nothing of the component runs: the
-// rows may come from anywhere.
+// Draws the icon that a person has chosen, else how the component looked, else its name. No code of the component runs,
+// since the rows may come from anywhere.
 void draw_stored(const com::Element& tree, ui::Canvas& canvas, ui::Size size, const ui::Font& font) {
   const std::optional<Icon> icon = load_icon(tree);
   if (icon) return draw_icon(canvas, size, *icon, font, ui::look::ink);
@@ -108,7 +112,8 @@ void draw_stored(const com::Element& tree, ui::Canvas& canvas, ui::Size size, co
   com::draw_name(painter, {size.width, size.height}, tree);
 }
 
-// Whether two are the same apart from how they looked, which depends on the room that they had.
+// Whether two stored components are the same, apart from the picture of how they looked: that depends on the size in
+// which they were shown.
 bool same_component(const std::vector<uint8_t>& a, const std::vector<uint8_t>& b) {
   const auto contents = [](db::Bytes bytes) -> std::vector<std::byte> {
     const std::shared_ptr<com::Element> tree = tree_in(bytes);
@@ -122,7 +127,8 @@ bool same_component(const std::vector<uint8_t>& a, const std::vector<uint8_t>& b
 }  // namespace
 }  // namespace kx::ole
 
-// For the grid. False: the item has no such component, or the person doesn't want to keep what has been done.
+// Shows the item's component in a dialog, where it does what the verb says (an OLEIVERB_), and stores it afterwards.
+// The grid finds this function by its name. False: the item has no component, or the person has cancelled.
 extern "C" bool kx_ole_activate_item(kx::RavelinObject& rows, kx::ObThis* s, int32_t row, int column, int verb) {
   using namespace kx;
   using namespace kx::ole;
@@ -130,7 +136,7 @@ extern "C" bool kx_ole_activate_item(kx::RavelinObject& rows, kx::ObThis* s, int
   const auto* const bytes = std::get_if<db::Bytes>(&value);
   if (!bytes || s->restrictions || !ui::desktop().has_user()) return false;
   const std::vector<uint8_t> before = stored_form(*bytes);
-  const int32_t id = rows.row_id(row);
+  const int32_t id = rows.row_id(row);  // stays, while the row's number may change
   const auto view = std::make_shared<ItemView>(s, int16_t(verb));
   if (!view->control->SetBinary(before) || !view->control->component()) return false;
 
@@ -138,22 +144,23 @@ extern "C" bool kx_ole_activate_item(kx::RavelinObject& rows, kx::ObThis* s, int
   SIZE size{};
   view->control->component()->ask([&] { return view->control->object()->GetExtent(&size); });
   view->set_border(ui::Border::lowered);
-  dialog->add_row({}, view, {std::clamp(size.width, 320, 900), std::clamp(size.height, 60, 600)});
+  dialog->add_row(/*label=*/{}, view, {std::clamp(size.width, 320, 900), std::clamp(size.height, 60, 600)});
   std::vector<uint8_t> after;
   dialog->may_finish = [&](int32_t) {
     after = view->control->GetBinary();
     return !after.empty();
   };
-  const bool accepted = dialog->run({u"OK", u"Cancel"}, ui::Dialog::none) == 0;  // Enter is the component's
-  if (!accepted || !rows.attached()) return false;
-  const int32_t row_now = rows.row_of_id(id);  // rows may have been added or sorted meanwhile
+  constexpr int32_t ok = 0;
+  const int32_t button = dialog->run({u"OK", u"Cancel"}, /*preferred=*/ui::Dialog::none);  // Enter is the component's
+  if (button != ok || !rows.attached()) return false;  // or a script has taken the rows away
+  const int32_t row_now = rows.row_of_id(id);
   if (row_now == 0) return false;
   if (same_component(after, before)) return true;
   return rows.set_item(row_now, column, db::Bytes(after));
 }
 
-// The component as it was when it was saved, in a cell of this size. A grid paints often, so pictures are kept. False:
-// it is damaged.
+// Draws a stored component into a cell of a grid, which finds this function by its name. A grid paints often, so the
+// pictures are kept, by a hash of the bytes and their number, and the size of the cell. False: the bytes are damaged.
 extern "C" bool kx_ole_draw_item(const kx::db::Bytes& bytes, kx::ui::Canvas& canvas, kx::ui::Rect box) {
   using namespace kx;
   using namespace kx::ole;
@@ -172,7 +179,8 @@ extern "C" bool kx_ole_draw_item(const kx::db::Bytes& bytes, kx::ui::Canvas& can
       draw_stored(*tree, own, box.size(), ui::look::font());
     }
     if (pictures.size() >= most_pictures) pictures.clear();
-    found = pictures.emplace(key, tree ? surface.image() : nullptr).first;
+    const draw::ImageRef picture = tree ? surface.image() : nullptr;  // null: damaged
+    found = pictures.emplace(key, picture).first;
   }
   if (!found->second) return false;
   canvas.image(*found->second, box);

@@ -12,7 +12,7 @@ namespace {
 constexpr int32_t side = 32;  // of the picture, in pixels
 constexpr int32_t gap = 4;    // between the picture and the label
 
-// The members of a component's storage that have them.
+// Where they are in the storage of a component: the icon that a person has chosen, and the look (icon.h).
 constexpr const OLECHAR* picture_stream = u"KXICON";
 constexpr const OLECHAR* label_stream = u"KXICONLABEL";
 constexpr const OLECHAR* look_stream = u"KXLOOK";
@@ -32,6 +32,7 @@ draw::ImageRef picture_in(const std::optional<std::u16string>& path) {
 
 namespace {
 
+// A picture of the desktop's.
 draw::ImageRef themed(std::string_view name) {
   const draw::ImageRef found = draw::Image::themed(name, side);
   if (found) return found;
@@ -51,7 +52,7 @@ Icon icon_of_class(const CLSID& id, std::u16string_view label) {
 }
 
 Icon icon_of_file(const std::u16string& path) {
-  CLSID id = com::CLSID_EmbeddedFile;
+  CLSID id = com::CLSID_EmbeddedFile;  // unless the file is of another class
   GetClassFile(path.c_str(), &id);
   return icon_of_class(id, last_part(path));
 }

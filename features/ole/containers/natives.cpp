@@ -13,9 +13,10 @@ namespace {
 
 using namespace ole;
 
-// A storage is given as an object and the name of its member. The control's field keeps it for as long as that counts.
-struct Place {
-  explicit Place(ObThis* s, Arguments& arguments) : object(arguments.object()), storage(storage_of(s, object)) {
+// Where a script wants a component to be stored, or has it: an omstorage, and the name of a member in it. It reads
+// these two arguments.
+struct StoragePlace {
+  explicit StoragePlace(ObThis* s, Arguments& arguments) : object(arguments.object()), storage(storage_of(s, object)) {
     arguments.null |= !object;
     member = arguments.text();
   }
@@ -24,10 +25,10 @@ struct Place {
   std::u16string member;
 };
 
-// Answers what `work` does for the control, unless the control isn't shown or an argument was null. After a success,
-// the place is the control's.
+// Answers the code that `work` gives for the control, unless the control isn't shown or an argument was null. When that
+// is 0, the control's field `parentstorage` gets the storage object, and keeps it alive.
 template <class Work>
-int32_t answer(ObThis* s, Arguments& arguments, const std::optional<Place>& place, Work&& work) {
+int32_t answer(ObThis* s, Arguments& arguments, const std::optional<StoragePlace>& place, Work&& work) {
   const auto record = std::dynamic_pointer_cast<OleRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));
   int16_t code = not_shown;
   if (record && !arguments.null) {
@@ -39,19 +40,22 @@ int32_t answer(ObThis* s, Arguments& arguments, const std::optional<Place>& plac
   return arguments.answer(node_integer(code));
 }
 
-// Inserts, and lets what is in now live in the storage.
+// As `answer`, for `work` that inserts a component. With a place, the component is also saved there, and later saves go
+// to it.
 template <class Work>
-int32_t insert(ObThis* s, Arguments& arguments, const std::optional<Place>& place, Work&& work) {
+int32_t insert(ObThis* s, Arguments& arguments, const std::optional<StoragePlace>& place, Work&& work) {
+  constexpr int16_t other_failure = -9;
   return answer(s, arguments, place, [&](KXOLEIP& control) -> int16_t {
     const int16_t code = work(control);
     if (code || !place) return code;
-    return control.SaveAs(place->storage, place->member) ? -9 : 0;
+    return control.SaveAs(place->storage, place->member) ? other_failure : 0;
   });
 }
 
-std::optional<Place> place_after(ObThis* s, Arguments& arguments) {
+// The last two arguments, which scripts may leave out.
+std::optional<StoragePlace> storage_place(ObThis* s, Arguments& arguments) {
   if (!arguments.more()) return {};
-  return Place(s, arguments);
+  return StoragePlace(s, arguments);
 }
 
 // A text of the control whose function runs; empty when its window is closed.
@@ -65,7 +69,7 @@ int32_t text_answer(ObThis* s, Work&& work) {
 
 // ---- Data under a name, which is a MIME type or one of the enumeration clipboardformat
 
-// Empty for formats that components don't give.
+// The MIME type; empty for formats that components don't give. An empty text stands for plain text.
 std::u16string type_of(const OBDATA& format) {
   using namespace ids::clipboardformat;
   if (format.type == type_string && !text_of(format).empty()) return std::u16string(text_of(format));
@@ -87,7 +91,7 @@ int32_t get_data(ObThis* s, bool as_text) {
   Arguments arguments(s);
   const std::u16string type = type_of(arguments.any());
   RefPackage* const variable = arguments.place();
-  return answer(s, arguments, {}, [&](KXOLEIP& control) -> int16_t {
+  return answer(s, arguments, /*place=*/{}, [&](KXOLEIP& control) -> int16_t {
     const auto component = control.component();
     if (!component) return -1;
     std::optional<std::string> bytes;
@@ -114,7 +118,7 @@ int32_t set_data(ObThis* s, bool as_text) {
     const Bytes given = arguments.blob();
     bytes.assign(given.begin(), given.end());
   }
-  return answer(s, arguments, {}, [&](KXOLEIP& control) -> int16_t {
+  return answer(s, arguments, /*place=*/{}, [&](KXOLEIP& control) -> int16_t {
     const auto component = control.component();
     if (!component) return -1;
     const Variant array(com::byte_array(bytes));
@@ -134,20 +138,20 @@ int32_t set_data(ObThis* s, bool as_text) {
 int32_t fnInsertClass(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string type(arguments.text());
-  const std::optional<Place> place = place_after(s, arguments);
+  const std::optional<StoragePlace> place = storage_place(s, arguments);
   return insert(s, arguments, place, [&](KXOLEIP& control) { return control.InsertClass(type); });
 }
 
 int32_t fnInsertFile(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string file(arguments.text());
-  const std::optional<Place> place = place_after(s, arguments);
+  const std::optional<StoragePlace> place = storage_place(s, arguments);
   return insert(s, arguments, place, [&](KXOLEIP& control) { return control.InsertFile(file); });
 }
 
 int32_t fnInsertObject(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
-  const std::optional<Place> place = place_after(s, arguments);
+  const std::optional<StoragePlace> place = storage_place(s, arguments);
   return insert(s, arguments, place, [](KXOLEIP& control) { return InsertObject(control); });
 }
 
@@ -158,7 +162,7 @@ int32_t fnLinkTo(ObThis* s, uint32_t count) {
   const bool names_item = count == 2 || count == 4;
   std::u16string item;
   if (names_item) item = arguments.text();
-  const std::optional<Place> place = place_after(s, arguments);
+  const std::optional<StoragePlace> place = storage_place(s, arguments);
   return insert(s, arguments, place, [&](KXOLEIP& control) { return control.LinkTo(file, item); });
 }
 
@@ -167,7 +171,7 @@ int32_t fnOpenOle(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   std::u16string file;
   if (count == 1) file = arguments.text();
-  const std::optional<Place> place = place_after(s, arguments);
+  const std::optional<StoragePlace> place = storage_place(s, arguments);
   return answer(s, arguments, place, [&](KXOLEIP& control) {
     if (place) return control.Open(place->storage, place->member);
     return control.Open(file);
@@ -179,14 +183,15 @@ int32_t fnOLESaveAs(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   std::u16string file;
   if (count == 1) file = arguments.text();
-  const std::optional<Place> place = place_after(s, arguments);
+  const std::optional<StoragePlace> place = storage_place(s, arguments);
   return answer(s, arguments, place, [&](KXOLEIP& control) {
     if (place) return control.SaveAs(place->storage, place->member);
     return control.SaveAs(file);
   });
 }
 
-// Saving or clearing runs the component, which may close the window. So the control is held meanwhile.
+// Saving, clearing and verbs run the component, which may close the window. So each function holds the control, by a
+// shared_ptr of its own, until it is done.
 int32_t fnOLESave(ObThis* s, uint32_t) {
   return method<int16_t>(
       s, [](OleRecord& record) { return std::shared_ptr(record.control)->Save(); }, not_shown);
@@ -267,22 +272,24 @@ int32_t KXROI_ControlsysSetObjectData(ObThis* s, uint32_t) {
   return 1;
 }
 
+// Scripts get a number in place of the component's address, for external functions.
 int32_t KXROI_ControlsysGetNativePointer(ObThis* s, uint32_t) {
   Arguments arguments(s);
   RefPackage* const variable = arguments.place();
-  return answer(s, arguments, {}, [&](KXOLEIP& control) { return lend_pointer(s, control.object().get(), variable); });
+  return answer(s, arguments, /*place=*/{},
+                [&](KXOLEIP& control) { return lend_pointer(s, control.object().get(), variable); });
 }
 int32_t KXROI_ControlsysReleaseNativePointer(ObThis* s, uint32_t) {
   Arguments arguments(s);
   RefPackage* const variable = arguments.place();
-  return answer(s, arguments, {}, [&](KXOLEIP&) { return give_back_pointer(s, variable); });
+  return answer(s, arguments, /*place=*/{}, [&](KXOLEIP&) { return give_back_pointer(s, variable); });
 }
 
 // ---- Data
 
-int32_t KXROI_ControlsysGetDataString(ObThis* s, uint32_t) { return get_data(s, true); }
-int32_t KXROI_ControlsysGetDataBinary(ObThis* s, uint32_t) { return get_data(s, false); }
-int32_t KXROI_ControlsysSetDataString(ObThis* s, uint32_t) { return set_data(s, true); }
-int32_t KXROI_ControlsysSetDataBinary(ObThis* s, uint32_t) { return set_data(s, false); }
+int32_t KXROI_ControlsysGetDataString(ObThis* s, uint32_t) { return get_data(s, /*as_text=*/true); }
+int32_t KXROI_ControlsysGetDataBinary(ObThis* s, uint32_t) { return get_data(s, /*as_text=*/false); }
+int32_t KXROI_ControlsysSetDataString(ObThis* s, uint32_t) { return set_data(s, /*as_text=*/true); }
+int32_t KXROI_ControlsysSetDataBinary(ObThis* s, uint32_t) { return set_data(s, /*as_text=*/false); }
 
 }  // namespace kx

@@ -12,11 +12,13 @@ namespace kx::ole {
 
 constexpr int16_t not_shown = -99;
 
-// The control's window, with messages and events as any other control has them, and the component in it.
+// An olecontrol or olecustomcontrol that is shown: between its widget, its script object and the component in it. Like
+// every record it gets the widget's messages first, and runs events.
 class OleRecord : public CtlData, public ControlSite {
  public:
-  // What has to wait its turn. lparam: kxm_omndatachange runs that event, kxm_omnrename asks a person where a link's
-  // file is, 0 shows the pages of a document.
+  // Posted to the control's widget, for work that has to wait until the running call has returned. lparam:
+  // kxm_omndatachange runs that event, kxm_omnrename asks a person where a link's file is, 0 shows the pages of a
+  // document.
   static constexpr uint32_t notice_message = WM_USER + 0x101;
   // A component has refused to be deactivated and is asked again. wparam: the window, lparam: a message that the window
   // gets if that works.
@@ -24,7 +26,8 @@ class OleRecord : public CtlData, public ControlSite {
   static constexpr uint32_t component_timer = 21;
 
   const std::shared_ptr<KXOLEIP> control = std::make_shared<KXOLEIP>(*this);
-  std::u16string missing_class;  // which the window names for this control; shown as long as nothing is in it
+  std::u16string
+      missing_class;  // stored with the control, but not registered here; its name shows while the control is empty
   bool shows_focus = false;
   bool activates_on_focus = false;
   bool activates_on_double_click = false;

@@ -1,4 +1,5 @@
-// What a component asks of its control, and tells it.
+// What a component asks of its control, and tells it. Each function begins with `link_.lock()`: the component may call
+// long after it has been closed, and then gets E_FAIL.
 #include "features/ole/containers/sites.h"
 
 #include "features/ole/containers/record.h"
@@ -12,7 +13,7 @@ namespace {
 
 constexpr uint16_t no_field = 0xFFFF;
 
-// The components of one window, as each of them sees the others.
+// All components in the window of a component, which asks for them one by one. It is among them itself.
 class Neighbours final : public com::Object<IOleContainer> {
  public:
   explicit Neighbours(const std::shared_ptr<Component>& component) : link_(component) {}
@@ -40,7 +41,7 @@ class Neighbours final : public com::Object<IOleContainer> {
   const ComponentLink link_;
 };
 
-// What the application knows of the component's control: its name, place and size, which the component can read and
+// The control as a component: its name, place and size as the script has them, which the component in it can read and
 // set.
 class ExtendedControl final : public com::Members {
  public:
@@ -53,7 +54,7 @@ class ExtendedControl final : public com::Members {
                                              u"left", u"y",       u"top",    u"width",  u"height",  u"hwnd"};
     return all;
   }
-  // The field of the script's object that has the property.
+  // The field of the script's object that has the property. Enter and Escape only press an olecustomcontrol (`custom`).
   static uint16_t field_of(DISPID id, bool custom) {
     switch (id) {
       case visible: return ids::omcustomcontrol::visible;
@@ -111,16 +112,17 @@ HRESULT ClientSite::QueryInterface(const IID* id, void** out) {
 
 // ---- IAdviseSink
 
-// The script hears of it in its turn, not in the middle of what the component does.
+// The script hears of the change when the message arrives, not in the middle of what the component does.
 void ClientSite::OnDataChange() {
   if (const auto component = link_.lock())
-    component->site()->shown_on().post(OleRecord::notice_message, 0, kxm_omndatachange);
+    component->site()->shown_on().post(OleRecord::notice_message, /*wparam=*/0, kxm_omndatachange);
 }
 
 void ClientSite::OnViewChange() {
   const auto component = link_.lock();
   if (!component || component->drawing) return;
-  if (component->site()->notify(kxm_omnviewchange) >= 0) Invalidate(nullptr);
+  const bool refused = component->site()->notify(kxm_omnviewchange) < 0;  // by the script
+  if (!refused) Invalidate(/*part=*/nullptr);
 }
 
 void ClientSite::OnRename() {
@@ -152,10 +154,10 @@ HRESULT ClientSite::GetContainer(IOleContainer** out) {
   return S_OK;
 }
 
-HRESULT ClientSite::ShowObject() { return Invalidate(nullptr); }
-HRESULT ClientSite::OnShowWindow(int32_t) { return Invalidate(nullptr); }
+HRESULT ClientSite::ShowObject() { return Invalidate(/*part=*/nullptr); }
+HRESULT ClientSite::OnShowWindow(int32_t) { return Invalidate(/*part=*/nullptr); }
 
-// The component wants another size, which it tells when it is asked.
+// The component wants another size: the one that its GetExtent answers.
 HRESULT ClientSite::RequestNewObjectLayout() {
   const auto component = link_.lock();
   if (!component || !component->object) return E_FAIL;
@@ -175,6 +177,7 @@ HRESULT ClientSite::GetWindow(uint32_t* handle) {
   return S_OK;
 }
 
+// S_FALSE: the component is to open a window instead, as for links and icons.
 HRESULT ClientSite::CanInPlaceActivate() {
   const auto component = link_.lock();
   if (!component || component->site()->shown_on().ended()) return E_FAIL;
@@ -194,7 +197,7 @@ HRESULT ClientSite::OnUIActivate() {
   const auto component = link_.lock();
   if (!component || !component->in_place) return E_FAIL;
   component->ui_active = true;
-  if (!component->control) enter_frame(component, {});
+  if (!component->control) enter_frame(component, /*menus=*/{});  // it has none until the document gives some
   return component->site() ? S_OK : E_FAIL;
 }
 
@@ -214,7 +217,7 @@ HRESULT ClientSite::OnUIDeactivate() {
   if (!component) return E_FAIL;
   component->ui_active = false;
   leave_frame(*component);
-  return Invalidate(nullptr);
+  return Invalidate(/*part=*/nullptr);
 }
 
 // The component has left its place, and takes its menus, its caret and its bars along.
@@ -226,8 +229,8 @@ HRESULT ClientSite::OnInPlaceDeactivate() {
   component->in_place = {};
   component->ui_object = {};
   if (const Ref view = component->pages) {
-    view->Show(0);
-    view->UIActivate(0);
+    view->Show(/*show=*/0);
+    view->UIActivate(/*active=*/0);
   }
   ui::Widget& widget = component->site()->shown_on();
   widget.set_caret({});
@@ -305,7 +308,8 @@ HRESULT ClientSite::OnControlInfoChanged() {
   return S_OK;
 }
 
-// The locks count. A deactivation that was refused because of them follows after the last one.
+// While it is locked, the component stays active in place. Locks are counted, and a deactivation that was refused
+// meanwhile follows when the last one has gone.
 HRESULT ClientSite::LockInPlaceActive(int32_t lock) {
   const auto component = link_.lock();
   if (!component) return E_FAIL;
@@ -349,13 +353,13 @@ HRESULT ClientSite::ShowPropertyFrame() {
 HRESULT ClientSite::OnChanged(DISPID id) {
   const auto component = link_.lock();
   if (!component) return E_FAIL;
-  component->PropertyNotice(id, false);
+  component->PropertyNotice(id, /*asks=*/false);
   return S_OK;
 }
 HRESULT ClientSite::OnRequestEdit(DISPID id) {
   const auto component = link_.lock();
   if (!component) return E_FAIL;
-  return component->PropertyNotice(id, true);
+  return component->PropertyNotice(id, /*asks=*/true);
 }
 
 // ---- IOleDocumentSite
@@ -376,17 +380,17 @@ HRESULT ClientSite::ActivateMe(IOleDocumentView* given) {
   component->pages = view;
   const ui::Rect area = component->site()->shown_on().client();
   const RECT whole{0, 0, area.width, area.height};
-  view->UIActivate(1);
+  view->UIActivate(/*active=*/1);
   view->SetRect(&whole);
-  view->Show(1);
+  view->Show(/*show=*/1);
   return S_OK;
 }
 
-// ---- The ambient properties
+// ---- IDispatch: the ambient properties, by which a component fits in with its surroundings. They can only be read.
 
-HRESULT ClientSite::Invoke(DISPID id, const IID* null, LCID, uint16_t flags, DISPPARAMS*, VARIANT* result, EXCEPINFO*,
-                           uint32_t*) {
-  if (null && *null != IID_NULL) return E_INVALIDARG;
+HRESULT ClientSite::Invoke(DISPID id, const IID* reserved, LCID, uint16_t flags, DISPPARAMS*, VARIANT* result,
+                           EXCEPINFO*, uint32_t*) {
+  if (reserved && *reserved != IID_NULL) return E_INVALIDARG;
   if (flags & DISPATCH_METHOD || !result) return DISP_E_MEMBERNOTFOUND;
   const auto component = link_.lock();
   if (!component) return E_FAIL;

@@ -5,12 +5,13 @@
 
 namespace kx::ole {
 
+// Data that somebody offers in these MIME types. The reader fetches their bytes when they are asked for. Never null.
 using Reader = std::function<std::optional<std::string>(const std::string& type)>;
-Ref<IDataObject> offered_data(std::vector<std::string> types, Reader);  // never null
-Ref<IDataObject> clipboard_data();                                      // what lies there now; never null
+Ref<IDataObject> offered_data(std::vector<std::string> types, Reader);
+Ref<IDataObject> clipboard_data();  // what lies there now; never null
 // Whether a component, or a link to one, can be made of the data in this control.
 bool accepts(const KXOLEIP&, IDataObject*, bool link);
-// In place of what the control has, which stays after a failure.
+// Puts in the component, or a link to it, in place of what the control has. After a failure that stays.
 HRESULT put_in(KXOLEIP&, IDataObject*, bool link);
 Ref<IDataObject> data_of_component(KXOLEIP&);  // null after a failure
 // All forms of the data, and the control's picture, for other programs.

@@ -9,7 +9,7 @@ namespace kx::ole {
 namespace {
 
 class Factory;
-thread_local std::vector<Factory*> factories;  // that somebody holds: one for each class
+thread_local std::vector<Factory*> factories;  // those that somebody holds, one for each class
 
 // Makes the objects of one class. Each gets a session of its own.
 class Factory final : public com::Object<IClassFactory> {
@@ -25,7 +25,7 @@ class Factory final : public com::Object<IClassFactory> {
     const Ref session(new Session);
     if (id == CLSID_QuarvelstoneApplication) return session->QueryInterface(wanted, out);
     const Ref<IDispatch> made = session->CreateObjectInstance(id);
-    if (!made) return E_OUTOFMEMORY;
+    if (!made) return E_OUTOFMEMORY;  // whatever the reason
     return made->QueryInterface(wanted, out);
   }
   HRESULT LockServer(int32_t lock) override {
@@ -38,7 +38,7 @@ class Factory final : public com::Object<IClassFactory> {
   const CLSID id;
 
  private:
-  std::vector<Factory*>& list_;
+  std::vector<Factory*>& list_;  // that of the thread that has made the factory
 };
 
 }  // namespace
@@ -72,20 +72,23 @@ HRESULT DllCanUnloadNow() {
 
 namespace {
 
-// The unnamed value of a key.
-bool enter(const std::u16string& key, std::u16string_view text) {
+// Sets the unnamed value of a key.
+bool register_value(const std::u16string& key, std::u16string_view text) {
   return registry().set(u"HKEY_CLASSES_ROOT\\" + key, u"", registry_text(text));
 }
 
-// Type libraries lie beside the user's settings, for tools that look them up.
+// Writes the type library into a file beside the user's settings, and enters that in the registry, for tools that look
+// it up.
 bool register_type_library(ITypeLib& library, const char* file) {
   const std::filesystem::path path = std::filesystem::absolute(settings_path()).replace_filename(file);
   const std::u16string key = u"TypeLib\\" + com::text_of(library.GetLibAttr()->guid) + u"\\1.0";
   std::error_code ignored;
   std::filesystem::create_directories(path.parent_path(), ignored);
   const std::u16string name = to_utf16(path.string());
-  if (!enter(key, library.GetLibAttr()->documentation)) return false;
-  if (!enter(key + u"\\0\\Win32", name) || !enter(key + u"\\9\\Win32", name)) return false;
+  if (!register_value(key, library.GetLibAttr()->documentation)) return false;
+  // There is a key for each language: 0 is for any, 9 for English.
+  if (!register_value(key + u"\\0\\Win32", name)) return false;
+  if (!register_value(key + u"\\9\\Win32", name)) return false;
   return SUCCEEDED(SaveTypeLib(&library, name.c_str()));
 }
 
@@ -110,14 +113,15 @@ HRESULT DllRegisterServer() {
   const std::u16string server_key = u"HKEY_CLASSES_ROOT\\" + own + u"\\InProcServer32";
   if (!registry().set(server_key, u"ThreadingModel", registry_text(u"Apartment"))) return E_ACCESSDENIED;
   for (const auto& [key, text] : rows)
-    if (!enter(key, text)) return E_ACCESSDENIED;
-  // Windows are offered by the application that has them, so there is no library.
+    if (!register_value(key, text)) return E_ACCESSDENIED;
+  // An application's windows are offered by the application itself, so these classes have no library.
   const std::pair<std::u16string, CLSID> windows[] = {{u"Quarvelstone.Windows", CLSID_RuntimeWindows},
                                                       {u"Quarvelstone.Grid", CLSID_RuntimeGrid},
                                                       {u"Quarvelstone.RichText", CLSID_RuntimeRichText}};
   for (const auto& [program_name, window_id] : windows) {
-    if (!enter(program_name + u"\\CLSID", com::text_of(window_id))) return E_ACCESSDENIED;
-    if (!enter(com::class_key(window_id) + u"\\TypeLib", com::text_of(windows_library_id))) return E_ACCESSDENIED;
+    if (!register_value(program_name + u"\\CLSID", com::text_of(window_id))) return E_ACCESSDENIED;
+    if (!register_value(com::class_key(window_id) + u"\\TypeLib", com::text_of(windows_library_id)))
+      return E_ACCESSDENIED;
   }
   if (!register_type_library(*session_type_library().get(), "KXAEN100.TLB")) return E_ACCESSDENIED;
   if (!register_type_library(*windows_type_library().get(), "KXWIN100.TLB")) return E_ACCESSDENIED;

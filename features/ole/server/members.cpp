@@ -35,12 +35,14 @@ const RT_ROUTINE_INFO* only_function(std::span<const Symbol> table, std::u16stri
   return found;
 }
 
-// Each value lies in a variable, which holds its objects. Where the parameter is known, a value that has no type of its
-// own in a VARIANT gets the parameter's, and so does every variable for a `ref`.
+// The value is put into a variable, which keeps the objects in it alive, and the argument is that variable or its
+// value. The type is the parameter's, if that is known, for each `ref`, and for what a VARIANT leaves open; else it is
+// that of the VARIANT.
 bool add_variant(ObThis* s, CallArguments& arguments, const VARIANT& given, const OBDATA* declared, bool by_reference) {
-  const VARIANT plain = com::plain(given);
+  const VARIANT plain = com::plain(given);  // without the references of the client
   const bool is_array = plain.vt & VT_ARRAY;
   const bool to_reference = declared && declared->is_reference();
+  // Scripts have several types for these: a VT_DATE is a date, a time or both.
   const bool is_vague = com::is_nothing(plain) || plain.vt == VT_DATE || plain.vt == VT_DISPATCH || is_array;
   bool as_declared = false;
   if (declared) {
@@ -51,10 +53,11 @@ bool add_variant(ObThis* s, CallArguments& arguments, const VARIANT& given, cons
   }
   std::optional<OBDATA> value;
   if (as_declared) value = value_for_place(s, plain, DeclaredType(*declared));
-  if (!value && !to_reference) value = KXOLE_VariantToObData(s, plain, false);
+  if (!value && !to_reference) value = KXOLE_VariantToObData(s, plain, /*bytes_as_blob=*/false);
   if (!value) return false;
 
-  // The variable has the type of its value or parameter. One for a VARIANT by reference may change its type.
+  // Through a reference the script can change the variable. That takes values of the parameter's type, or else of the
+  // type that it has now; anything only if the client's own variable does, which is a VARIANT then.
   OBDATA initial = node_empty(type_any);
   const bool keeps_type = by_reference && given.vt != (VT_BYREF | VT_VARIANT);
   if (to_reference || keeps_type) {
@@ -64,9 +67,9 @@ bool add_variant(ObThis* s, CallArguments& arguments, const VARIANT& given, cons
   }
   NativeVariable& variable = arguments.new_variable(initial);
   if (initial.is_array()) variable.value = *value;
-  else ot_set_lvalue(s, variable.value, *value, true);
+  else ot_set_lvalue(s, variable.value, *value, /*check_class=*/true);
   OBDATA lent = node_borrowed(variable.value);
-  lent.flags &= ~flag_any;
+  lent.flags &= ~flag_any;  // as an argument, the value has its own type
   if (by_reference) arguments.add(variable.reference());
   else arguments.add(ot_own_value(s, lent));
   return !s->engine.pending_exception;

@@ -1,4 +1,5 @@
-// Script classes as components. A session has a runtime of its own; its objects keep it alive.
+// Script classes as components, for other programs and for components in this one: the clients. What a client holds
+// belongs to a Session, which has a runtime of its own and lives as long as its objects.
 #pragma once
 #include <map>
 #include <thread>
@@ -12,15 +13,18 @@ namespace kx::ole {
 inline constexpr GUID session_library_id = KX_GUID(0x102);
 Ref<ITypeLib> session_type_library();
 
-// What a client gets of "Quarvelstone.Application", and what stands unseen behind each object of a registered class.
+// One runtime that works for clients. It is what they get when they make a "Quarvelstone.Application"; behind the
+// object of a registered script class it stands unseen.
 class Session final : public com::Members {
  public:
   Session() { ++thread_counts().sessions; }
   ~Session() override;
 
-  Ref<IDispatch> CreateObjectInstance(const CLSID&);  // as the registry describes it; null when that can't be done
+  // New objects; null when they can't be made. The registry says which class has this number, and in which libraries.
+  Ref<IDispatch> CreateObjectInstance(const CLSID&);
+  // One of a class in the session's libraries, which is registered with this number or with none (IID_NULL).
   Ref<IDispatch> CreateObjectInstance(std::u16string_view class_name, const CLSID&);
-  Ref<IDispatch> WrapobInst(OB_OBJECT_BASE*);  // one that belongs to the scripts
+  Ref<IDispatch> WrapobInst(OB_OBJECT_BASE*);  // an object that scripts have made, and keep, for the client
 
   HRESULT GetTypeInfoCount(uint32_t* count) override {
     *count = 1;
@@ -32,7 +36,7 @@ class Session final : public com::Members {
   bool on_own_thread() const { return thread_ == std::this_thread::get_id(); }
   // Runs scripts for a client. An error that they leave ends the call, not the runtime, and becomes the result.
   HRESULT run(const std::function<HRESULT()>&);
-  void report(const ErrorStruct&);
+  void report(const ErrorStruct&);  // tells the client of a script's error
 
   std::map<const OB_OBJECT_BASE*, class InboundObject*> objects;  // so that a client gets an object only once
 
@@ -42,6 +46,7 @@ class Session final : public com::Members {
   HRESULT call_function(DISPID, Call&, std::span<const Variant>);
   bool StartRuntime();
   OB_OBJECT_BASE* create(std::u16string_view class_name);
+  // In generate.cpp, with the arguments of the members of these names
   int32_t GenerateRegFile(std::span<const Variant>) const;
   int32_t GenerateTypeLib(std::span<const Variant>);
 
@@ -52,16 +57,18 @@ class Session final : public com::Members {
   HRESULT script_error_ = S_OK;  // of the running call
 };
 
-// The other class that the library makes itself.
+// The other class that the library makes itself: a property page for what painters know of a component.
 inline constexpr CLSID CLSID_PainterPropertyPage = KX_GUID(0x105);
 Ref<IUnknown> new_property_page();
 
 Session* session_of(ObThis*);                               // null for a runtime that serves nobody
 OB_OBJECT_BASE* script_object_behind(ObThis*, IDispatch*);  // null unless it is an object of this runtime
-// What clients get for a script object. One that was `made` for the client ends when the client lets go.
+// What clients get for a script object, which is of the registered class, or of none (IID_NULL). An object that was
+// `made` for the client is destroyed when the client lets go.
 Ref<IDispatch> inbound_object(Session&, OB_OBJECT_BASE*, const CLSID&, bool made);
 
-// The public members of a class. A member's place in the list is its DISPID, and its number in a type library.
+// One of a class's public members, as clients can use it: a field has one for reading and one for writing. Its place in
+// the list of all is its DISPID, and its number in a type library.
 struct Symbol {
   enum Kind { get, put, function } kind;
   std::u16string name;
@@ -72,7 +79,8 @@ std::vector<Symbol> BuildSymbolTable(ObThis*, OB_OBJECT_BASE*);
 // The function of that name and number of parameters; null when there is none, or more than one.
 const RT_ROUTINE_INFO* only_function(std::span<const Symbol>, std::u16string_view name, size_t count);
 
-// Adds a VARIANT to the arguments of a script. False when scripts have no such value, or after an exception.
+// Adds a VARIANT to the arguments of a script, whose parameter is `declared`; null: it isn't known. False when scripts
+// have no such value, or after an exception.
 bool add_variant(ObThis*, CallArguments&, const VARIANT&, const OBDATA* declared, bool by_reference);
 
 }  // namespace kx::ole

@@ -12,12 +12,12 @@
 namespace kx::ole {
 namespace {
 
-// In a runtime that works for clients: whose it is.
+// What a runtime that works for clients knows of its Session; null once that has ended.
 struct Served : FeatureState {
   Session* session = nullptr;
 };
 
-// ---- The members: one table says what they are called and what they take
+// ---- The members of a Session for clients: what they are called, what they take, and the type library that says so
 
 // clang-format off
 enum Member { library_list, machine_code, create_object, generate_guid, generate_reg_file, generate_type_lib,
@@ -48,7 +48,7 @@ constexpr FUNCDESC session_members[] = {
     row(set_library_list, INVOKE_FUNC, a_text, VT_I4),     row(get_library_list, INVOKE_FUNC, {}, VT_BSTR),
     row(set_machine_code, INVOKE_FUNC, a_flag, VT_BOOL),   row(get_machine_code, INVOKE_FUNC, {}, VT_BOOL)};
 
-constexpr IMPLDESC on_first[] = {{0, IMPLTYPEFLAG_FDEFAULT}};
+constexpr IMPLDESC on_first[] = {{0, IMPLTYPEFLAG_FDEFAULT}};  // the class has the interface that is type 0
 constexpr TYPEATTR types[] = {
     {u"IApplication", u"", KX_GUID(0x104), TKIND_DISPATCH, 0, std::size(session_members),
      session_members, 0, nullptr, 1, on_dispatch},
@@ -56,9 +56,10 @@ constexpr TYPEATTR types[] = {
 constexpr TLIBATTR tables{u"Quarvelstone", u"Quarvelstone Automation Type Library", session_library_id, 1, 0, 0, 2, types};
 // clang-format on
 
-// ---- What its scripts learn through getcontextservice
+// ---- What the scripts of such a runtime learn through getcontextservice
 
-// Whoever makes objects for other processes is a host of components; its log is the error output.
+// A program that makes objects for other processes is a server of components to them (of kind mts). Its log is the
+// error output.
 struct ServerContext final : HostContext, ComponentHost {
   OB_OBJECT_BASE* getService(ObThis* s, std::u16string_view name, OB_OBJECT_BASE*) override {
     if (same_name(name, u"Keyword")) return rt_create_obinst(s, u"ContextKeyword");
@@ -72,18 +73,19 @@ struct ServerContext final : HostContext, ComponentHost {
   void log(ObThis*, std::u16string_view text) override { std::fprintf(stderr, "%s\n", to_utf8(text).c_str()); }
 };
 
-// For errors that come past `run`, as those of posted events do. Nobody is there to look at a message box.
+// For errors outside of `run`, as those of posted events. Nobody is there to look at a message box, so `show` is 0.
 int32_t on_error(ObThis* s, const ErrorStruct* error, int32_t& show, int32_t& action) {
   show = 0;
   action = error_go_on;
   Session* const session = session_of(s);
   if (!session) return 0;
   if (error) session->report(*error);
-  else session->report(ErrorStruct{s, std::u16string(message_text(8086)), 1});
+  else session->report(ErrorStruct{.session = s, .text = std::u16string(message_text(8086)), .number = 1});
   return 0;
 }
 
-// The last client may let go while a posted event or a timer's script runs. The runtime then has to outlast that.
+// The last client may let go while a posted event or a timer's script runs. The runtime is only destroyed when that has
+// returned, which a timer finds out.
 void end_runtime(ObThis* s) {
   thread_local std::map<uint32_t, ObThis*> busy;  // by timer
   if (!rt_nesting_level(s)) {
@@ -96,7 +98,7 @@ void end_runtime(ObThis* s) {
     if (waiting) end_runtime(waiting.mapped());
   };
   constexpr uint32_t interval = 50;  // milliseconds
-  const uint32_t timer = MessageQueue::of_thread()->set_timer(0, 0, interval, try_again);
+  const uint32_t timer = MessageQueue::of_thread()->set_timer(/*window=*/0, /*id=*/0, interval, try_again);
   busy[timer] = s;
 }
 
@@ -116,7 +118,8 @@ Session::~Session() {
   end_runtime(runtime_);
 }
 
-// A caller that may reach no files doesn't get them by way of a server.
+// Starts the runtime with the first object. If a session of this program is the client, its restrictions hold here,
+// too: else its scripts could reach files by way of a server.
 bool Session::StartRuntime() {
   if (runtime_) return true;
   std::vector<std::u16string> list;
@@ -138,11 +141,11 @@ bool Session::StartRuntime() {
   return true;
 }
 
-// A failure of the work itself goes before that of a script.
+// Answers the failure of the work itself, else that of a script, else what the work answers.
 HRESULT Session::run(const std::function<HRESULT()>& work) {
   const Ref keep(this);
   const ThreadBinding binding(runtime_);
-  const HRESULT outer = std::exchange(script_error_, S_OK);
+  const HRESULT outer = std::exchange(script_error_, S_OK);  // of the call inside which this one is made
   // An earlier call may have halted the runtime, which isn't to be felt by this one.
   if (!rt_nesting_level(runtime_)) {
     runtime_->engine.set_halt_flag(false);
@@ -171,7 +174,8 @@ void Session::report(const ErrorStruct& error) {
        {error.text, error.details, longlong_text(error.number), error.group_name, error.class_name, error.routine_name})
     if (!part.empty()) text += part + u" : ";
   com::set_error_texts({std::u16string(message_text(8087)), text + longlong_text(error.line)});
-  script_error_ = KX_E_SCRIPT_ERROR + (error.number & 0xFFF);
+  constexpr int32_t room = 0xFFF;  // for the number, in a result
+  script_error_ = KX_E_SCRIPT_ERROR + (error.number & room);
 }
 
 // ---- Objects
@@ -188,7 +192,7 @@ Ref<IDispatch> Session::CreateObjectInstance(std::u16string_view class_name, con
   Ref<IDispatch> made;
   run([&] {
     OB_OBJECT_BASE* const object = create(class_name);
-    if (object) made = inbound_object(*this, object, id, true);
+    if (object) made = inbound_object(*this, object, id, /*made=*/true);
     return S_OK;
   });
   return made;
@@ -207,7 +211,9 @@ Ref<IDispatch> Session::CreateObjectInstance(const CLSID& id) {
   return CreateObjectInstance(value(u"ClassName").value_or(u""), id);
 }
 
-Ref<IDispatch> Session::WrapobInst(OB_OBJECT_BASE* object) { return inbound_object(*this, object, IID_NULL, false); }
+Ref<IDispatch> Session::WrapobInst(OB_OBJECT_BASE* object) {
+  return inbound_object(*this, object, IID_NULL, /*made=*/false);
+}
 
 // ---- Calls of clients
 

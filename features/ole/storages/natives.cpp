@@ -1,4 +1,5 @@
-// The functions of omstorage and omstream. The field `anchor` has the number under which the session keeps the object.
+// The functions of the script classes omstorage and omstream. The field `anchor` of a script object has the number
+// under which the session keeps the storage or stream behind it (storage.h).
 #include <algorithm>
 #include <functional>
 #include <map>
@@ -6,6 +7,7 @@
 #include "features/ole/storages/storage.h"
 #include "runtime/h/feature.h"
 #include "runtime/sysfuncs/arguments.h"
+#include "runtime/typedef/ids/enums.h"
 #include "runtime/typedef/ids/omstorage.h"
 #include "runtime/typedef/ids/omstream.h"
 
@@ -15,15 +17,15 @@ namespace {
 using ole::KXROISTORAGE;
 using ole::KXROISTREAM;
 
-constexpr int16_t no_object = -99;
+constexpr int16_t no_object = -99;  // the answer once `clear` has taken the storage from its script object
 constexpr uint32_t anchor = ids::omstorage::anchor;
 static_assert(anchor == ids::omstream::anchor);
 
-// A session's storages or streams, by the numbers in their script objects.
+// All storages or all streams of a session, by the numbers in their script objects.
 template <class T>
 struct Anchored : FeatureState {
   std::map<int32_t, std::shared_ptr<T>> objects;
-  int32_t last = 0;
+  int32_t last_number = 0;  // the first is 1, so a script object with 0 has none
 };
 
 template <class T>
@@ -33,14 +35,16 @@ std::shared_ptr<T> anchored(ObThis* s, OB_OBJECT_BASE* object) {
   return found == objects.end() ? nullptr : found->second;
 }
 
+// Makes a storage or stream, and answers its number. The script object puts that into `anchor`.
 template <class T>
 int32_t create(ObThis* s) {
   Anchored<T>& all = state_of<Anchored<T>>(s);
-  ++all.last;
-  all.objects[all.last] = std::make_shared<T>();
-  return Arguments(s).answer(node_long(all.last));
+  ++all.last_number;
+  all.objects[all.last_number] = std::make_shared<T>();
+  return Arguments(s).answer(node_long(all.last_number));
 }
 
+// Takes the storage or stream from the script object whose function this is.
 template <class T>
 void forget(ObThis* s) {
   OB_OBJECT_BASE* const self = ot_get_curr_obinst_expr(s);
@@ -48,7 +52,8 @@ void forget(ObThis* s) {
   ob_set_long_field(self, anchor, 0);
 }
 
-// What `work` answers for the object whose function this is, unless an argument was null.
+// What `work` answers for the storage or stream whose function this is. It doesn't run if an argument was null: the
+// script then gets null, whatever the code.
 template <class T, class Work>
 int32_t code_of(ObThis* s, const Arguments& arguments, Work&& work) {
   const std::shared_ptr<T> object = arguments.null ? nullptr : anchored<T>(s, ot_get_curr_obinst_expr(s));
@@ -56,14 +61,17 @@ int32_t code_of(ObThis* s, const Arguments& arguments, Work&& work) {
   return work(*object);
 }
 
+// Ends a function that answers an integer: the code that `work` gives.
 template <class T, class Work>
 int32_t answer(ObThis* s, Arguments arguments, Work&& work) {
   return arguments.answer(node_integer(int16_t(code_of<T>(s, arguments, work))));
 }
 
-uint16_t mode(Arguments& arguments) { return arguments.more() ? arguments.choice() : 0; }
+uint16_t read_mode_of(Arguments& arguments) { return arguments.choice_or(ids::stgreadmode::stgreadwrite); }
+uint16_t share_mode_of(Arguments& arguments) { return arguments.choice_or(ids::stgsharemode::stgexclusive); }
 
-// A parent that was cleared counts as one that isn't open, not as none.
+// The last argument, the storage in which another one is to lie; null when the script gives none, and means a file. For
+// a script object that was cleared a closed storage stands in, or its member would be taken for a file.
 std::shared_ptr<KXROISTORAGE> parent_storage(ObThis* s, Arguments& arguments) {
   if (!arguments.more()) return nullptr;
   OB_OBJECT_BASE* const object = arguments.object();
@@ -83,11 +91,11 @@ std::shared_ptr<KXROISTORAGE> ole::storage_of(ObThis* s, OB_OBJECT_BASE* object)
 
 int32_t fnstgCreate(ObThis* s, uint32_t) { return create<KXROISTORAGE>(s); }
 
-// A storage in which something is still open lives on until that lets go.
+// A storage lives on as long as a stream, a control or another storage that was opened from it.
 int32_t fnstgDestroy(ObThis* s, uint32_t) {
   return answer<KXROISTORAGE>(s, Arguments(s), [&](KXROISTORAGE& storage) {
     forget<KXROISTORAGE>(s);
-    const bool is_in_use = storage.weak_from_this().use_count() > 1;
+    const bool is_in_use = storage.weak_from_this().use_count() > 1;  // `code_of` has one reference
     if (is_in_use) return ole::other_failure;
     return storage.Clear();
   });
@@ -101,8 +109,8 @@ int32_t KXROI_StoragesysGetDocName(ObThis* s, uint32_t) {
 int32_t fnOpenStg(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string_view name = arguments.text();
-  const uint16_t read_mode = mode(arguments);
-  const uint16_t share_mode = mode(arguments);
+  const uint16_t read_mode = read_mode_of(arguments);
+  const uint16_t share_mode = share_mode_of(arguments);
   const std::shared_ptr<KXROISTORAGE> parent = parent_storage(s, arguments);
   return answer<KXROISTORAGE>(s, arguments,
                               [&](auto& storage) { return storage.Open(name, read_mode, share_mode, parent); });
@@ -122,6 +130,7 @@ int32_t fnSTGSaveAs(ObThis* s, uint32_t count) {
   return answer<KXROISTORAGE>(s, arguments, [&](auto& storage) { return storage.SaveAs(name, parent); });
 }
 
+// After this the script object can't even be opened again: its functions answer `no_object`.
 int32_t fnSTGClear(ObThis* s, uint32_t) {
   return answer<KXROISTORAGE>(s, Arguments(s), [&](auto& storage) {
     const int16_t code = storage.Clear();
@@ -176,8 +185,8 @@ int32_t fnOpenStm(ObThis* s, uint32_t count) {
   OB_OBJECT_BASE* const storage = arguments.object();
   arguments.null |= !storage;
   const std::u16string_view name = arguments.text();
-  const uint16_t read_mode = mode(arguments);
-  const uint16_t share_mode = mode(arguments);
+  const uint16_t read_mode = read_mode_of(arguments);
+  const uint16_t share_mode = share_mode_of(arguments);
   return answer<KXROISTREAM>(s, arguments, [&](auto& stream) {
     const int16_t code = stream.Open(ole::storage_of(s, storage), name, read_mode, share_mode);
     if (!code) ob_set_obinst_field(ot_get_curr_obinst_expr(s), ids::omstream::storage, storage);
@@ -193,25 +202,26 @@ int32_t fnCloseStm(ObThis* s, uint32_t) {
   });
 }
 
-// Reads as much as is wanted and there. The variable's type says whether that is a text, characters or bytes.
+// Reads as many bytes as are wanted and there. The variable's type says whether they are a text, characters or a blob.
 int32_t fnRead(ObThis* s, uint32_t count) {
   static constexpr uint32_t most = 32768;  // bytes
   constexpr int32_t at_end = -100;
+  constexpr int32_t failed = -1;
   Arguments arguments(s, count);
   RefPackage* const variable = arguments.variable();
   uint32_t wanted = most;
-  if (arguments.more()) wanted = std::min(uint32_t(arguments.whole()), most);
+  if (arguments.more()) wanted = std::min(uint32_t(arguments.whole()), most);  // `most` also for a negative number
   return arguments.answer(node_long(code_of<KXROISTREAM>(s, arguments, [&](KXROISTREAM& stream) {
-    char16_t units[most / 2];
+    char16_t units[most / 2];  // of UTF-16, two bytes each
     const int32_t done = stream.Read(std::as_writable_bytes(std::span(units)).first(wanted));
     const OBDATA* const place = ot_ref_place(s, *variable);
     if (done == 0) return at_end;
-    if (done < 0 || !place) return -1;
+    if (done < 0 || !place) return failed;
     const std::u16string_view text(units, size_t(done) / 2);
     if (place->is_array()) ot_assign_ref_any(s, variable, ot_create_chararray_from_string(s, text));
     else if (place->type == type_blob)
       ot_assign_ref_blob(s, variable, {reinterpret_cast<uint8_t*>(units), size_t(done)});
-    else ot_assign_ref_string(s, variable, text.substr(0, text.find(u'\0')));
+    else ot_assign_ref_string(s, variable, text.substr(0, text.find(u'\0')));  // a string ends at a zero
     return done;
   })));
 }
@@ -231,7 +241,7 @@ int32_t fnWrite(ObThis* s, uint32_t) {
 int32_t fnSeek(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const int32_t distance = arguments.whole();
-  const uint16_t origin = mode(arguments);
+  const uint16_t origin = arguments.choice_or(ids::seektype::frombeginning);
   return answer<KXROISTREAM>(s, arguments, [&](auto& stream) { return stream.Seek(distance, origin); });
 }
 

@@ -12,7 +12,11 @@ namespace {
 using namespace ids::stgreadmode;
 using namespace ids::stgsharemode;
 
-// What `work` answers; `failed` when the file or the memory doesn't go along.
+constexpr int16_t nothing_open = -1;  // the storage or stream itself is closed
+constexpr int16_t not_possible = -2;  // a stream wasn't opened for that, was deleted, or the disk failed
+constexpr int16_t no_right = -4;      // a storage is only open for reading, or somebody has the member open
+
+// What `work` answers, or `failed` if it throws: for a damaged file, a full disk, or when there is no memory left.
 template <class Work>
 auto attempt(int16_t failed, Work&& work) -> decltype(work()) {
   try {
@@ -26,6 +30,7 @@ auto attempt(int16_t failed, Work&& work) -> decltype(work()) {
 
 // ---- Opening and closing storages
 
+// Makes this the storage that stands for `element`, and keeps others from opening that.
 void KXROISTORAGE::take(std::shared_ptr<com::Document> document, std::shared_ptr<com::Element> element,
                         std::shared_ptr<KXROISTORAGE> parent) {
   let_go();
@@ -65,6 +70,7 @@ int16_t KXROISTORAGE::open_file(std::u16string_view name, uint16_t share_mode) {
   });
 }
 
+// A member that doesn't exist is made, but only for somebody who writes to it and shares it with nobody.
 int16_t KXROISTORAGE::open_member(std::u16string_view name, uint16_t share_mode,
                                   const std::shared_ptr<KXROISTORAGE>& parent) {
   constexpr int16_t parent_closed = -2;
@@ -75,7 +81,7 @@ int16_t KXROISTORAGE::open_member(std::u16string_view name, uint16_t share_mode,
   std::shared_ptr<com::Element> member = parent->element_->find(name);
   if (!member) {
     if (!writable_ || share_mode != stgexclusive) return not_opened;
-    member = std::make_shared<com::Element>();
+    member = std::make_shared<com::Element>();  // an empty storage
     if (!parent->element_->add(name, member)) return not_opened;
     parent->document_->changed = true;
   }
@@ -86,7 +92,7 @@ int16_t KXROISTORAGE::open_member(std::u16string_view name, uint16_t share_mode,
 
 int16_t KXROISTORAGE::Open(std::u16string_view name, uint16_t read_mode, uint16_t share_mode,
                            std::shared_ptr<KXROISTORAGE> parent) {
-  if (Clear() != 0) return other_failure;
+  if (Clear() != 0) return other_failure;  // closes what was open before
   if (read_mode > stgwrite || share_mode > stgdenywrite) return other_failure;
   writable_ = read_mode != stgread;
   int16_t code = 0;
@@ -96,12 +102,13 @@ int16_t KXROISTORAGE::Open(std::u16string_view name, uint16_t read_mode, uint16_
   return code;
 }
 
-// Only the outermost storage writes the file: each of thousands within it would write all of it again.
+// Only the outermost storage writes the file. The whole file is written each time, and there may be thousands of
+// storages within it.
 int16_t KXROISTORAGE::Save() {
-  if (!element_) return -1;
+  if (!element_) return nothing_open;
   const auto keep = shared_from_this();
-  // Saving a control runs its component, which may close others. So copies of the lists are gone through, and each is
-  // looked for in its list before its turn.
+  // Saving a control runs its component, which may close other controls and storages, also this one. So copies of the
+  // lists are gone through, and each control or storage is looked for in its list before its turn.
   for (StoredControl* control : std::vector(controls))
     if (std::ranges::count(controls, control)) control->save_in_storage();
   for (KXROISTORAGE* child : std::vector(children_))
@@ -121,15 +128,15 @@ int16_t KXROISTORAGE::Close() {
   return Clear();
 }
 
-// Everything that is open within the storage closes with it.
+// Everything that is open within the storage closes with it, and so leaves these lists.
 int16_t KXROISTORAGE::Clear() {
   const auto keep = shared_from_this();
   while (!controls.empty()) controls.back()->storage_cleared();
   while (!streams_.empty()) streams_.back()->Close();
   while (!children_.empty()) children_.back()->Clear();
-  int code = 0;
+  int16_t code = 0;
   if (document_ && !parent_) {
-    code = attempt(other_failure, [&] {
+    code = attempt(other_failure, [&]() -> int16_t {
       document_->flush();
       return 0;
     });
@@ -137,7 +144,7 @@ int16_t KXROISTORAGE::Clear() {
   let_go();
   name_.clear();
   writable_ = false;
-  return int16_t(code);
+  return code;
 }
 
 // ---- Saving under another name
@@ -147,35 +154,37 @@ constexpr int16_t wrong_name = -2;
 constexpr int16_t denied = -7;
 }  // namespace
 
-// Puts the copy into the parent, in place of a member of that name.
+// Puts a copy of this storage into the parent, in place of a member of that name.
 int16_t KXROISTORAGE::copy_into(const KXROISTORAGE& parent, std::u16string_view name,
                                 const std::shared_ptr<com::Element>& copy) {
-  if (!parent.element_) return -3;
+  constexpr int16_t parent_closed = -3;
+  if (!parent.element_) return parent_closed;
   if (!com::is_member_name(name)) return wrong_name;
   // A storage can't lie within itself.
   for (const KXROISTORAGE* above = &parent; above; above = above->parent_.get())
     if (above == this) return denied;
   const std::shared_ptr<com::Element> old = parent.element_->find(name);
   if (!parent.writable_ || parent.element_->removed) return denied;
-  const bool is_needed = old && (old->in_use || old->contains(*element_));
+  const bool is_needed = old && (old->in_use || old->contains(*element_));  // this storage may lie in it
   if (is_needed) return denied;
   parent.element_->remove(name);
   if (parent.element_->add(name, copy)) {
     parent.document_->changed = true;
     return 0;
   }
-  if (old) parent.element_->add(name, old);
+  if (old) parent.element_->add(name, old);  // the copy would lie too deep, so the old member returns
   return other_failure;
 }
 
-// Nothing may go on writing to the old place: storages and controls move along, and streams close as at a save.
+// After a move into a copy: nothing may go on writing to the old place. So storages and controls that were opened from
+// this one move along, and streams close as at a save.
 void KXROISTORAGE::move_dependents() {
   const std::shared_ptr<com::Document> document = document_;
   while (!streams_.empty()) streams_.back()->Close();
   for (KXROISTORAGE* child : std::vector(children_)) {
-    if (!std::ranges::count(children_, child)) continue;  // it has gone with one before it
+    if (!std::ranges::count(children_, child)) continue;  // it has closed together with one before it
     const auto held = child->shared_from_this();
-    std::shared_ptr<com::Element> twin;
+    std::shared_ptr<com::Element> twin;  // what the child is in the copy; null if it was deleted while open
     if (!child->element_->removed) twin = element_->find(child->name_);
     if (!twin) {
       child->Clear();
@@ -191,9 +200,10 @@ void KXROISTORAGE::move_dependents() {
   }
 }
 
-// From now on this storage is the new one; the old file stays as it was saved last.
+// From now on this storage is the new one. What was changed and not saved yet gets into the old file, too: its document
+// writes that when the last storage lets go of it.
 int16_t KXROISTORAGE::SaveAs(std::u16string_view name, std::shared_ptr<KXROISTORAGE> parent) try {
-  if (!element_) return -1;
+  if (!element_) return nothing_open;
   const std::optional<std::string> path = full_path(name);
   if (!parent && !path) return wrong_name;
   const auto keep = shared_from_this();
@@ -224,17 +234,21 @@ int16_t KXROISTORAGE::SaveAs(std::u16string_view name, std::shared_ptr<KXROISTOR
 // ---- Members
 
 int16_t KXROISTORAGE::MemberExists(std::u16string_view name, bool& exists) const {
-  if (!element_) return -1;
+  if (!element_) return nothing_open;
   exists = element_->find(name) != nullptr;
   return element_->removed ? other_failure : 0;
 }
 
+// Why the member can't be deleted or renamed; 0 if it can.
 int16_t KXROISTORAGE::refusal_to_change(std::u16string_view member) const {
-  if (!element_) return -2;
-  if (element_->removed) return -5;
-  if (!writable_) return -4;
+  constexpr int16_t missing = -1;
+  constexpr int16_t storage_closed = -2;
+  constexpr int16_t storage_deleted = -5;
+  if (!element_) return storage_closed;
+  if (element_->removed) return storage_deleted;
+  if (!writable_) return no_right;
   if (element_->find(member)) return 0;
-  return com::is_member_name(member) ? -1 : other_failure;
+  return com::is_member_name(member) ? missing : other_failure;
 }
 
 int16_t KXROISTORAGE::MemberDelete(std::u16string_view name) {
@@ -245,10 +259,11 @@ int16_t KXROISTORAGE::MemberDelete(std::u16string_view name) {
 
 // A member that somebody has open keeps its name.
 int16_t KXROISTORAGE::MemberRename(std::u16string_view from, std::u16string_view to) {
+  constexpr int16_t name_taken = -6;
   if (const int16_t code = refusal_to_change(from)) return code;
   if (!com::is_member_name(to)) return other_failure;
-  if (element_->find(to)) return -6;
-  if (element_->find(from)->in_use) return -4;
+  if (element_->find(to)) return name_taken;
+  if (element_->find(from)->in_use) return no_right;
   auto member = element_->members.extract(element_->members.find(from));
   member.key() = to;
   element_->members.insert(std::move(member));
@@ -292,7 +307,7 @@ int16_t KXROISTREAM::Open(const std::shared_ptr<KXROISTORAGE>& storage, std::u16
 }
 
 int16_t KXROISTREAM::Close() {
-  if (!element_) return -1;
+  if (!element_) return nothing_open;
   element_->in_use = false;
   element_.reset();
   std::erase(storage_->streams_, this);
@@ -302,20 +317,20 @@ int16_t KXROISTREAM::Close() {
 }
 
 int32_t KXROISTREAM::Read(std::span<std::byte> into) {
-  if (!element_) return -1;
-  if (read_mode_ == stgwrite || element_->removed) return -2;
-  return attempt(-2, [&] {
+  if (!element_) return nothing_open;
+  if (read_mode_ == stgwrite || element_->removed) return not_possible;
+  return attempt(not_possible, [&] {
     const size_t count = element_->data.read(uint64_t(position_), into);
     position_ += int64_t(count);
     return int32_t(count);
   });
 }
 
-// At the position, which moves on. A stream grows as it must.
+// Writes at the position, which moves on. A stream grows as it must.
 int32_t KXROISTREAM::Write(std::span<const std::byte> bytes) {
-  if (!element_) return -1;
-  if (read_mode_ == stgread || element_->removed) return -2;
-  return attempt(-2, [&] {
+  if (!element_) return nothing_open;
+  if (read_mode_ == stgread || element_->removed) return not_possible;
+  return attempt(not_possible, [&] {
     element_->data.write(uint64_t(position_), bytes);
     document_->changed |= !bytes.empty();
     position_ += int64_t(bytes.size());
@@ -323,9 +338,9 @@ int32_t KXROISTREAM::Write(std::span<const std::byte> bytes) {
   });
 }
 
-// From the beginning, the position, or the end, in this order of `origin`.
+// `origin` is one of ids::seektype, by which `origins` is ordered: the beginning, the position, the end.
 int16_t KXROISTREAM::Seek(int32_t distance, uint16_t origin) {
-  if (!element_) return -1;
+  if (!element_) return nothing_open;
   const int64_t origins[] = {0, position_, int64_t(element_->data.size())};
   if (origin >= std::size(origins)) return other_failure;
   const int64_t wanted = origins[origin] + distance;
@@ -335,7 +350,7 @@ int16_t KXROISTREAM::Seek(int32_t distance, uint16_t origin) {
 }
 
 int16_t KXROISTREAM::Length(int32_t& length) const {
-  if (!element_) return -1;
+  if (!element_) return nothing_open;
   length = int32_t(element_->data.size());
   return 0;
 }

@@ -1,5 +1,9 @@
-// What stands behind olestorage and olestream. Storages form a tree as they are opened within each other; streams and
-// controls hang on them, and each keeps the one that it hangs on alive. Results are the codes that scripts get.
+// Compound files, as the script classes omstorage and omstream use them: a small file system in one file, with storages
+// for folders and streams for files. docs/storages.md tells more.
+//
+// A stream, a control or a storage that is opened from a storage keeps that one alive; the storage knows them by plain
+// pointers, and each takes itself off its list. Results are codes for scripts: 0 for success, and the negative ones
+// that runtime/typedef/builtin/ole/automation.decl explains for each function.
 #pragma once
 #include <memory>
 #include <string>
@@ -14,18 +18,18 @@ constexpr int16_t other_failure = -9;
 
 class KXROISTORAGE;
 
-// A control whose object was opened from a storage. It must take itself off the storage's list when it is cleared.
+// A control in a window that shows a component, and saves it in a storage.
 class StoredControl {
  public:
   virtual void save_in_storage() = 0;
-  virtual void move_to(com::Element& storage) = 0;  // reopens its member there, and saves into it
-  virtual void storage_cleared() = 0;
+  virtual void move_to(com::Element& storage) = 0;  // from now on the component is saved there, beginning at once
+  virtual void storage_cleared() = 0;               // the control must take itself off `controls`
 
  protected:
   ~StoredControl() = default;
 };
 
-// Bytes in a storage, read and written one piece after the other.
+// A stream, the bytes of which are read and written one piece after the other.
 class KXROISTREAM {
  public:
   ~KXROISTREAM() { Close(); }
@@ -41,10 +45,10 @@ class KXROISTREAM {
  private:
   std::shared_ptr<KXROISTORAGE> storage_;
   std::shared_ptr<com::Document> document_;
-  std::shared_ptr<com::Element> element_;  // null while it is closed
+  std::shared_ptr<com::Element> element_;  // null while the stream is closed
   std::u16string name_;
-  uint16_t read_mode_ = 0;
-  int64_t position_ = 0;
+  uint16_t read_mode_ = 0;  // of ids::stgreadmode
+  int64_t position_ = 0;    // in bytes
 };
 
 // A compound file, or a storage within one. Changes are written when the outermost storage is saved or closed.
@@ -52,22 +56,22 @@ class KXROISTORAGE : public std::enable_shared_from_this<KXROISTORAGE> {
  public:
   ~KXROISTORAGE() { let_go(); }
 
-  // A file, or with a parent one of its members.
+  // Opens a file or, if there is a parent, the parent's member of this name.
   int16_t Open(std::u16string_view name, uint16_t read_mode, uint16_t share_mode, std::shared_ptr<KXROISTORAGE> parent);
   int16_t Save();
   int16_t SaveAs(std::u16string_view name, std::shared_ptr<KXROISTORAGE> parent);
-  int16_t Close();
-  int16_t Clear();  // what was written lasts all the same
+  int16_t Close();  // saves before
+  int16_t Clear();  // closes without saving the controls; what streams and members have changed lasts all the same
   int16_t MemberExists(std::u16string_view name, bool& exists) const;
   int16_t MemberDelete(std::u16string_view name);
   int16_t MemberRename(std::u16string_view from, std::u16string_view to);
 
   const std::u16string& name() const { return name_; }
   bool writable() const { return writable_; }
-  const std::shared_ptr<com::Element>& element() const { return element_; }  // null while it is closed
+  const std::shared_ptr<com::Element>& element() const { return element_; }  // null while the storage is closed
   const std::shared_ptr<com::Document>& document() const { return document_; }
 
-  std::vector<StoredControl*> controls;
+  std::vector<StoredControl*> controls;  // that save in this storage
 
  private:
   friend class KXROISTREAM;
@@ -79,16 +83,16 @@ class KXROISTORAGE : public std::enable_shared_from_this<KXROISTORAGE> {
   int16_t copy_into(const KXROISTORAGE& parent, std::u16string_view name, const std::shared_ptr<com::Element>& copy);
   int16_t refusal_to_change(std::u16string_view member) const;
 
-  std::shared_ptr<com::Document> document_;
-  std::shared_ptr<com::Element> element_;
-  std::shared_ptr<KXROISTORAGE> parent_;
-  std::vector<KXROISTORAGE*> children_;
+  std::shared_ptr<com::Document> document_;  // the whole file,
+  std::shared_ptr<com::Element> element_;    // and what this storage is in it
+  std::shared_ptr<KXROISTORAGE> parent_;     // null for the outermost storage
+  std::vector<KXROISTORAGE*> children_;      // the members that are open
   std::vector<KXROISTREAM*> streams_;
   std::u16string name_;
   bool writable_ = false;
 };
 
-// Of an object of the class omstorage; null when it has none.
+// The storage behind a script object of the class omstorage; null when it was cleared.
 std::shared_ptr<KXROISTORAGE> storage_of(ObThis*, OB_OBJECT_BASE*);
 
 }  // namespace kx::ole

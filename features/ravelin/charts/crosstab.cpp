@@ -2,27 +2,28 @@
 #include "features/ravelin/charts/crosstab.h"
 
 #include "features/ravelin/charts/graph_look.h"
+#include "features/ravelin/expression/expression.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/dialogs/dialog.h"
-#include "features/ravelin/expression/expression.h"
 
 namespace kx::ravelin {
 
 using draw::Align;
 
-// Measuring many figures takes long, so the model keeps the result.
+// The widths of a table's columns, and the font and format for which they hold. Measuring many figures takes long, so
+// the model keeps the result.
 struct TableMeasures {
   draw::Font font;
   std::u16string format;
   bool for_paper = false;
-  std::optional<DisplayFormat> display;
-  std::vector<int32_t> widths;  // of the names, then of each series
+  std::optional<DisplayFormat> display;  // of the figures
+  std::vector<int32_t> widths;           // of the names, then of each series
 };
 
 namespace {
 
 // In pixels.
-constexpr int32_t padding = 6;
+constexpr int32_t padding = 6;  // at either side of a text
 constexpr int32_t block_gap = 12;
 constexpr int32_t widest_name = 300;
 constexpr int32_t widest_heading = 160;
@@ -32,7 +33,7 @@ std::u16string formatted(const TableMeasures& measures, const Datum& value) {
   if (value.null()) return {};
   if (value.type != type_double || !measures.display) return value.name();
   std::u16string text;
-  format_double(text, *measures.display, value.number, false);
+  format_double(text, *measures.display, value.number);
   return text;
 }
 
@@ -51,7 +52,7 @@ std::optional<DisplayFormat> display_of(Text format, const GraphModel& model) {
   return compile_format(fractions ? u"0.00" : u"", type_double);
 }
 
-// Measures texts. In figures all digits count as a 0, so that few different texts are left.
+// Measures texts, each of them once. In figures every digit counts as a 0, so that few different texts are left.
 class Ruler {
  public:
   Ruler(const draw::Font& font, bool for_paper) : font_(font), how_{.for_paper = for_paper} {}
@@ -61,7 +62,7 @@ class Ruler {
       for (char16_t& c : text)
         if (is_digit(c)) c = u'0';
     const auto [known, fresh] = widths_.try_emplace(std::move(text));
-    if (fresh) known->second = draw::measure(known->first, font_, how_).width + 1;
+    if (fresh) known->second = draw::measure(known->first, font_, how_).width + 1;  // a pixel to spare
     return known->second;
   }
 
@@ -78,15 +79,16 @@ TableMeasures measured(const GraphModel& model, const draw::Font& font, const dr
   Ruler figures(font, for_paper);
   Ruler names(font, for_paper);
   Ruler headings(bold, for_paper);
-  int32_t& widest = all.widths.emplace_back(least_name);
+  int32_t widest = least_name;
   for (const Datum& category : model.categories()) {
     if (widest >= widest_name) break;
-    widest = std::clamp(names.width(TextLook().formatted(category), false), widest, widest_name);
+    widest = std::clamp(names.width(TextLook().formatted(category), /*figures=*/false), widest, widest_name);
   }
+  all.widths.push_back(widest);
   for (const GraphModel::Series& series : model.series()) {
-    int32_t width = std::min(headings.width(TextLook().formatted(series.label), false), widest_heading);
+    int32_t width = std::min(headings.width(TextLook().formatted(series.label), /*figures=*/false), widest_heading);
     for (const GraphModel::Point& point : series.points)
-      width = std::max(width, figures.width(formatted(all, point.value), true));
+      width = std::max(width, figures.width(formatted(all, point.value), /*figures=*/true));
     all.widths.push_back(width);
   }
   return all;
@@ -106,10 +108,10 @@ Block* first_crosstab(Block& block) {
 
 }  // namespace
 
-Crosstab::Crosstab(const GraphElement& e, ModelPtr model, int32_t width, int32_t most)
-    : model_(std::move(model)), title_(e.block.text(u"title")), ink_(e.ink), for_paper_(e.for_paper), font_(e.font),
-      bold_(bold(e.font)), line_(draw::metrics(e.font).height + 6) {
-  const Text format = e.block.text(u"format");
+Crosstab::Crosstab(const GraphElement& element, ModelPtr model, int32_t width, int32_t widest)
+    : model_(std::move(model)), title_(element.block.text(u"title")), ink_(element.ink), for_paper_(element.for_paper),
+      font_(element.font), bold_(bold(element.font)), line_(draw::metrics(element.font).height + 6) {
+  const Text format = element.block.text(u"format");
   const auto holds = [&](const TableMeasures& measures) {
     return measures.font == font_ && measures.format == format && measures.for_paper == for_paper_;
   };
@@ -118,21 +120,21 @@ Crosstab::Crosstab(const GraphElement& e, ModelPtr model, int32_t width, int32_t
     measures_ = std::make_shared<TableMeasures>(measured(*model_, font_, bold_, format, for_paper_));
     model_->measures = measures_;
   }
-  arrange(width, most);
+  arrange(width, widest);
 }
 
 // Decides how many columns stand beside each other, and where.
-void Crosstab::arrange(int32_t width, int32_t most) {
+void Crosstab::arrange(int32_t width, int32_t widest) {
   const std::vector<int32_t>& widths = measures_->widths;
-  const size_t count = widths.size() - 1;
+  const size_t count = widths.size() - 1;  // of series
   int64_t total = 0;
   for (const int32_t each : widths) total += each + 2 * padding;
 
   // In one block, each column gets its share of the room that is left.
-  if (total <= most || count < 2) {
+  if (total <= widest || count < 2) {
     across_ = count;
     const double factor = std::max(double(width) / double(total), 1.);
-    double edge = 0;
+    double edge = 0;  // rounded below, and kept within 32 bits
     for (const int32_t each : widths) {
       edge += (each + 2 * padding) * factor;
       edges_.push_back(int32_t(std::min(edge + .5, 1e8)));
@@ -141,13 +143,14 @@ void Crosstab::arrange(int32_t width, int32_t most) {
   }
 
   // In several blocks, all columns are alike, so that they stand under each other.
-  int64_t widest = 1;
-  for (const int32_t each : std::span(widths).subspan(1)) widest = std::max<int64_t>(widest, each + 2 * padding);
-  const int64_t names = std::clamp<int64_t>(most - widest, least_name, widths[0] + 2 * padding);
-  const size_t fitting = size_t(std::max<int64_t>((most - names) / widest, 1));
+  int64_t needed = 1;
+  for (const int32_t each : std::span(widths).subspan(1)) needed = std::max<int64_t>(needed, each + 2 * padding);
+  const int64_t names = std::clamp<int64_t>(widest - needed, least_name, widths[0] + 2 * padding);
+  const size_t fitting = size_t(std::max<int64_t>((widest - names) / needed, 1));
+  // As few blocks as will do, and the series spread evenly over them; both divisions round up.
   blocks_ = (count + fitting - 1) / fitting;
   across_ = (count + blocks_ - 1) / blocks_;
-  const int64_t column = std::max<int64_t>((most - names) / int64_t(across_), widest);
+  const int64_t column = std::max<int64_t>((widest - names) / int64_t(across_), needed);
   for (size_t i = 0; i <= across_; ++i) edges_.push_back(int32_t(names + int64_t(i) * column));
 }
 
@@ -176,14 +179,14 @@ Crosstab::Stretch Crosstab::whole_at(int32_t y, int32_t start, int32_t page) con
   const size_t block = block_at(y);
   const int32_t top = top_of(block);
   const int32_t end = end_of(block);
-  const int32_t first = block ? top : 0;  // with the title
-  if (y >= end) return {y, y};
-  const bool begins_here = first >= start;
-  if (begins_here && end - first <= page) return {first, end};
-  const int32_t first_line_end = top + 2 * line_;
-  if (begins_here && y < first_line_end) return {first, first_line_end};
-  const int32_t above = top + (std::max(y - top, 0) / line_) * line_;
-  return {above, above + line_};
+  const int32_t first = block ? top : 0;  // the title belongs to the first block
+  if (y >= end) return {y, y};            // the gap below a block can be cut anywhere
+  const bool begins_on_page = first >= start;
+  if (begins_on_page && end - first <= page) return {first, end};
+  const int32_t first_line_end = top + 2 * line_;  // behind the headings and one line
+  if (begins_on_page && y < first_line_end) return {first, first_line_end};
+  const int32_t line_top = top + (std::max(y - top, 0) / line_) * line_;
+  return {line_top, line_top + line_};
 }
 
 Crosstab::Stretch Crosstab::headings_for(int32_t y) const {
@@ -222,7 +225,7 @@ void Crosstab::paint(draw::Canvas& canvas, Rect area) const {
 
 void Crosstab::paint_line(draw::Canvas& canvas, Rect area, size_t block, size_t line, int32_t y) const {
   const Rect seen = canvas.clip();
-  const size_t before = block * across_;
+  const size_t before = block * across_;  // series in the blocks above
   const size_t columns = std::min(across_, model_->series().size() - before);
   const int32_t right = area.x + edges_[columns + 1];
   if (!line) canvas.fill({area.x, y, right - area.x, line_}, ink_.faded(.06));
@@ -244,7 +247,7 @@ GraphHit Crosstab::at(draw::Point p) const {
   const size_t block = block_at(p.y);
   const int32_t line = (p.y - top_of(block)) / line_;
   const int32_t column = int32_t(std::ranges::upper_bound(edges_, p.x) - edges_.begin()) - 1;
-  const int32_t series = column > 0 ? int32_t(block * across_) + column : 0;
+  const int32_t series = column > 0 ? int32_t(block * across_) + column : 0;  // from 1, as in a GraphHit; 0: the names
   if (line >= int32_t(lines()) || column < 0 || column > int32_t(across_)) return {};
   if (series > std::ssize(model_->series())) return {};
   if (line && series) return {GraphPart::data, series, line};
@@ -253,10 +256,10 @@ GraphHit Crosstab::at(draw::Point p) const {
   return {};
 }
 
-// What is refused is told in a box, and the dialog stays open.
+// When the store refuses the expressions, a box tells why, and the dialog stays open.
 bool crosstab_dialog(Store& store) {
-  const StorePtr held = store.shared_from_this();
-  Block root = store.definition().root();
+  const StorePtr held = store.shared_from_this();  // scripts that run meanwhile may let go of the store
+  Block root = store.definition().root();          // a copy, in which first_crosstab() may look for a block to change
   const Block* const table = first_crosstab(root);
   if (!table) return store.fail(u"there is no cross table");
   if (!ui::desktop().has_user()) return store.fail(u"there is no display");
@@ -279,7 +282,8 @@ bool crosstab_dialog(Store& store) {
     box->run({u"OK"});
     return false;
   };
-  if (dialog->run({u"OK", u"Cancel"}) != 0) return store.fail(u"the dialog was cancelled");
+  constexpr int32_t ok = 0;
+  if (dialog->run({u"OK", u"Cancel"}) != ok) return store.fail(u"the dialog was cancelled");
   return !store.stopped();
 }
 

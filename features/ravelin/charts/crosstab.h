@@ -1,5 +1,6 @@
-// A model as a table: categories down, series across. One that is wider than its room goes on below itself, in blocks
-// that each have the names of the lines and the headings. Once made it needs no store, and painting it runs no script.
+// A cross table: the data of a graph's model in lines and columns, with categories down and series across. A table that
+// is wider than its room goes on below itself, in blocks that each repeat the names of the lines and have headings of
+// their own. Once a table is made it needs no store, and painting it runs no script.
 #pragma once
 #include "features/ravelin/charts/elements.h"
 #include "features/ravelin/charts/graph_look.h"
@@ -9,14 +10,14 @@ namespace kx::ravelin {
 
 class Crosstab {
  public:
-  // It fills `width`, and becomes wider up to `most` if its figures need that.
-  Crosstab(const GraphElement&, ModelPtr, int32_t width, int32_t most);
+  // The table fills `width` pixels, or up to `widest` if its figures need that.
+  Crosstab(const GraphElement&, ModelPtr, int32_t width, int32_t widest);
 
   draw::Size size() const { return {edges_.back(), end_of(blocks_ - 1)}; }
   void paint(draw::Canvas&, Rect area) const;
   GraphHit at(draw::Point) const;
 
-  // For pages: heights from the table's top.
+  // A part of the table, for dividing it into pages: pixels from the table's top.
   struct Stretch {
     int32_t from = 0;
     int32_t to = 0;
@@ -24,18 +25,17 @@ class Crosstab {
   // What a page mustn't cut at the height `y`: a line, the headings with the first line, or all of a block. `start` is
   // where the page begins in the table, and `page` its height.
   Stretch whole_at(int32_t y, int32_t start, int32_t page) const;
-  Stretch headings_for(int32_t y) const;  // what a page that begins there repeats; empty: nothing
+  Stretch headings_for(int32_t y) const;  // the headings that a page which begins at `y` repeats; empty: none
 
  private:
-  void measure();
-  void arrange(int32_t width, int32_t most);
+  void arrange(int32_t width, int32_t widest);
   void paint_line(draw::Canvas&, Rect area, size_t block, size_t line, int32_t y) const;
   std::u16string text(size_t line, size_t column) const;
 
   size_t lines() const { return model_->categories().size() + 1; }  // with the headings
   int32_t top_of(size_t block) const;
   int32_t end_of(size_t block) const { return top_of(block) + int32_t(lines()) * line_; }
-  size_t block_at(int32_t y) const;  // or above it
+  size_t block_at(int32_t y) const;  // in the gap between two blocks, the upper one
 
   const ModelPtr model_;
   const std::u16string title_;
@@ -44,10 +44,11 @@ class Crosstab {
   const bool for_paper_;
   const draw::Font font_;
   draw::Font bold_;
-  const int32_t line_;
+  const int32_t line_;  // the height of a line in pixels
   std::shared_ptr<const TableMeasures> measures_;
-  std::vector<int32_t> edges_{0};  // of the names, and of the columns in a block
-  size_t across_ = 0;              // columns in a block
+  // Where the columns of a block begin and end, in pixels. The first column has the names of the categories.
+  std::vector<int32_t> edges_{0};
+  size_t across_ = 0;  // series in a block
   size_t blocks_ = 1;
 };
 

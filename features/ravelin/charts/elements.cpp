@@ -10,23 +10,25 @@
 namespace kx::ravelin {
 namespace {
 
+// The look of a graph from the attributes of its element.
 class Attributes final : public Properties {
  public:
-  explicit Attributes(const GraphElement& e) : e_(e) {}
+  explicit Attributes(const GraphElement& element) : element_(element) {}
 
   double number(Text path) override {
-    constexpr double transparent = 0x20FFFFFF;
+    constexpr double transparent = 0x20FFFFFF;  // as scripts write the colour
     // Without a colour of its own, the graph lies on its band.
-    if (path == u"backcolor" && !e_.block.find(path)) return transparent;
-    return e_.block.number(path);
+    if (path == u"backcolor" && !element_.block.find(path)) return transparent;
+    return element_.block.number(path);
   }
-  std::u16string text(Text path) override { return std::u16string(e_.block.text(path)); }
+  std::u16string text(Text path) override { return std::u16string(element_.block.text(path)); }
   Datum moment(Text path) override {
-    const Datum written(e_.block.text(path));
+    const Datum written(element_.block.text(path));
     if (const std::optional<Datum> moment = written.as(type_datetime)) return *moment;
     return written.as(type_time).value_or(Datum());
   }
-  draw::Font font(const std::u16string& part) override {  // sizes are points, with either sign
+  // Sizes are in points, with either sign. An inch has 72 points and 96 pixels.
+  draw::Font font(const std::u16string& part) override {
     return {.face = text(part + u"facename"),
             .height = float(std::min(std::abs(number(part + u"textsize")), 1000.) * 96 / 72),
             .weight = int16_t(std::clamp(number(part + u"weight"), 0., 1000.)),
@@ -34,23 +36,23 @@ class Attributes final : public Properties {
             .underline = number(part + u"underline") != 0};
   }
   Display display(Text path) override {
-    const Setting* const setting = e_.block.find(path);
+    const Setting* const setting = element_.block.find(path);
     if (!setting || !setting->expression) return {};
-    return display_by(e_.store, setting->expression);
+    return display_by(element_.store, setting->expression);
   }
 
  private:
-  const GraphElement& e_;
+  const GraphElement& element_;
 };
 
-Scene scene_of(const GraphElement& e, const GraphModel& model, draw::Size size) {
-  Attributes attributes(e);
-  GraphLook look(attributes, size, e.font, e.ink);
-  look.for_paper = e.for_paper;
+Scene scene_of(const GraphElement& element, const GraphModel& model, draw::Size size) {
+  Attributes attributes(element);
+  GraphLook look(attributes, size, element.font, element.ink);
+  look.for_paper = element.for_paper;
   return compose(model, look, size);
 }
 
-// An element for the functions of scripts, which need neither a window nor pages.
+// An element as the functions of scripts see it: they ask what is at the pointer, or for a picture without a window.
 class ElementPicture final : public GraphPicture {
  public:
   ElementPicture(Store& store, const Block& block)
@@ -61,10 +63,11 @@ class ElementPicture final : public GraphPicture {
     if (!view) return {};
     const std::optional<View::GraphSpot> spot = view->graph_at_pointer(block_);
     if (!spot) return {};
-    const GraphElement e = element({spot->first_row, spot->last_row}, /*for_paper=*/false);
+    const GraphElement shown = element({spot->first_row, spot->last_row}, /*for_paper=*/false);
     const draw::Size size{spot->width, spot->height};
-    if (block_.kind == Kind::crosstab) return Crosstab(e, model_of(e), size.width, size.width).at({spot->x, spot->y});
-    return scene_of(e, *model_of(e), size).at({spot->x + .5, spot->y + .5});
+    if (block_.kind == Kind::crosstab)
+      return Crosstab(shown, model_of(shown), size.width, size.width).at({spot->x, spot->y});
+    return scene_of(shown, *model_of(shown), size).at({spot->x + .5, spot->y + .5});  // the middle of the pixel
   }
 
   std::vector<uint8_t> png() override {
@@ -87,16 +90,16 @@ class ElementPicture final : public GraphPicture {
  private:
   GraphElement element(std::pair<int32_t, int32_t> rows, bool for_paper) const {
     const draw::Font usual = draw::read_font(definition_->root().text(u"font"), {});
-    return {*store_,
-            block_,
-            rows.first,
-            rows.second,
-            draw::read_font(block_.text(u"font"), usual),
-            ui::look::script_color(int32_t(block_.number(u"ink"))),
-            for_paper};
+    return {.store = *store_,
+            .block = block_,
+            .first_row = rows.first,
+            .last_row = rows.second,
+            .font = draw::read_font(block_.text(u"font"), usual),
+            .ink = ui::look::script_color(int32_t(block_.number(u"ink"))),
+            .for_paper = for_paper};
   }
 
-  // A width or height in pixels.
+  // A width or height in pixels. A page of a PDF file can have 19,200 of them.
   int32_t side(Text path, int32_t usual) const {
     const double given = block_.number(path) * definition_->pixels_per_unit();
     if (!(given > 0)) return usual;  // also without a number
@@ -105,13 +108,17 @@ class ElementPicture final : public GraphPicture {
 
   // Calls `use` with the size of the picture and a function that paints it.
   void with_picture(bool for_paper, const auto& use) const {
-    const GraphElement e = element(current_rows_of(*store_, block_), for_paper);
+    const GraphElement shown = element(current_rows_of(*store_, block_), for_paper);
     const int32_t width = side(u"width", 400);
     if (block_.kind != Kind::crosstab) {
       const draw::Size size{width, side(u"height", 250)};
-      return use(size, [&](draw::Canvas& canvas) { paint_graph_element(canvas, {0, 0, size.width, size.height}, e); });
+      return use(size, [&](draw::Canvas& canvas) {
+        paint_graph_element(canvas, {0, 0, size.width, size.height}, shown);
+      });
     }
-    const Crosstab table(e, model_of(e), width, block_.number(u"width") > 0 ? width : 4'000);
+    // Without a width of its own, the table may become as wide as its figures need.
+    const int32_t widest = block_.number(u"width") > 0 ? width : 4'000;
+    const Crosstab table(shown, model_of(shown), width, widest);
     use(table.size(), [&](draw::Canvas& canvas) {
       table.paint(canvas, {0, 0, table.size().width, table.size().height});
     });
@@ -124,20 +131,23 @@ class ElementPicture final : public GraphPicture {
 
 }  // namespace
 
-ModelPtr model_of(const GraphElement& e) {
-  return element_model(e.store, e.block, e.first_row, e.last_row, e.for_paper ? Announce::now : Announce::later);
+ModelPtr model_of(const GraphElement& element) {
+  return element_model(element.store, element.block, element.first_row, element.last_row,
+                       element.for_paper ? Announce::now : Announce::later);
 }
 
-void paint_graph_element(draw::Canvas& canvas, Rect area, const GraphElement& e) {
-  const StorePtr store = e.store.shared_from_this();
+void paint_graph_element(draw::Canvas& canvas, Rect area, const GraphElement& element) {
+  // The element's expressions may call scripts, which mustn't end the store or its definition.
+  const StorePtr store = element.store.shared_from_this();
   const DefinitionPtr definition = store->hold_definition();
-  const ModelPtr model = model_of(e);
+  const ModelPtr model = model_of(element);  // raises the element's event, even if there is no room to paint
   if (area.empty()) return;
-  const Scene scene = scene_of(e, *model, area.size());
+  const Scene scene = scene_of(element, *model, area.size());
   const draw::Canvas::Within within(canvas, area);
   scene.paint(canvas);
 }
 
+// The store's library, which doesn't link this one, finds the function by its name.
 extern "C" GraphPicture* kx_element_picture(Store& store, const Block& element) {
   return new ElementPicture(store, element);
 }

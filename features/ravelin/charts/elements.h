@@ -9,11 +9,11 @@ namespace kx::ravelin {
 struct GraphElement {
   Store& store;
   const Block& block;
-  int32_t first_row;  // of its band's group, else of all
+  int32_t first_row;  // the rows are those of the group in whose band the element stands, else all
   int32_t last_row;
   draw::Font font = {};
   draw::Color ink = {};
-  bool for_paper = false;  // then kxm_zqngraphcreate runs at once; on the screen it is posted
+  bool for_paper = false;  // then the event kxm_zqngraphcreate runs at once; for the screen it is posted
 };
 
 void paint_graph_element(draw::Canvas&, draw::Rect, const GraphElement&);  // a GRAPH

@@ -9,7 +9,7 @@
 namespace kx::ravelin {
 namespace {
 
-// Controls and elements begin with these colours, so they can't be told from none.
+// The colours that controls and elements begin with. They count as none: whether a script chose them can't be told.
 bool is_usual_ink(int32_t color) { return color == 0 || color == 0x2000000; }
 bool is_usual_back(int32_t color) { return color == 0xFFFFFF || color == 0x40000000; }
 
@@ -22,7 +22,8 @@ double logarithm_base(int32_t scale_type) {
   }
 }
 
-// Reads the texts and axes of a graph. `growth_` is by how much texts with `autosize` follow the graph's size.
+// Reads the texts and axes of a graph. A graph of 400 by 260 pixels shows its texts in the sizes that were chosen; in a
+// larger one, those with `autosize` grow by `growth_`.
 class Reader {
  public:
   Reader(Properties& from, const GraphLook& look, const draw::Font& font, draw::Size size)
@@ -31,23 +32,30 @@ class Reader {
     if (font_.height <= 0) font_.height = 12;
   }
 
-  // `size`, `weight` and `strength` are the usual ones for this kind of text.
-  TextLook text(const std::u16string& part, double size, int16_t weight, double strength) {
+  // How a kind of text looks where the script has chosen nothing.
+  struct Usual {
+    double size;  // against the graph's own font
+    int16_t weight;
+    double strength;  // of the colour, from the ground (0) to the ink (1)
+  };
+
+  // `part` ends with a point, as in "titledispattr.".
+  TextLook text(const std::u16string& part, const Usual& usual) {
     TextLook text;
     text.font = from_.font(part);
     if (text.font.face.empty() && !text.font.fixed_pitch) text.font.face = font_.face;
-    if (text.font.height <= 0) text.font.height = float(std::round(font_.height * size));
-    if (!whole(part + u"weight")) text.font.weight = std::max(weight, font_.weight);
+    if (text.font.height <= 0) text.font.height = float(std::round(font_.height * usual.size));
+    if (!whole(part + u"weight")) text.font.weight = std::max(usual.weight, font_.weight);
     if (whole(part + u"autosize")) text.font.height = float(std::round(text.font.height * growth_));
     const int32_t color = whole(part + u"textcolor");
     const int32_t back = whole(part + u"backcolor");
-    text.color = look_.faint(strength);
+    text.color = look_.faint(usual.strength);
     if (!is_usual_ink(color)) text.color = ui::look::script_color(color);
     Color ground = draw::transparent;
     if (!is_usual_back(back)) ground = ui::look::script_color(back);
     text.back = {ground, hatch_of(whole(part + u"fillpattern")), text.color.faded(.25)};
     text.align = draw::Align(std::clamp(whole(part + u"alignment"), 0, 2));
-    text.degrees = std::remainder(whole(part + u"escapement") / 10., 360);
+    text.degrees = std::remainder(whole(part + u"escapement") / 10., 360);  // scripts give tenths of a degree
     text.format = from_.text(part + u"format");
     text.display = from_.display(part + u"displayexpression");
     return text;
@@ -56,13 +64,14 @@ class Reader {
   // `name` ends with a point, as in "values.".
   AxisLook axis(const std::u16string& name) {
     const auto get = [&](const char16_t* field) { return whole(name + field); };
+    // `& 7` and `& 3` keep the numbers of enumerated values within their enumerations.
     AxisLook axis;
     axis.label = from_.text(name + u"label");
-    axis.text = text(name + u"dispattr.", .92, 400, .68);
-    axis.label_text = text(name + u"labeldispattr.", .92, 400, .85);
+    axis.text = text(name + u"dispattr.", {.size = .92, .weight = 400, .strength = .68});
+    axis.label_text = text(name + u"labeldispattr.", {.size = .92, .weight = 400, .strength = .85});
     axis.autoscale = get(u"autoscale");
     axis.shaded = get(u"shadebackedge");
-    axis.cumulative = get(u"scalevalue") & 1;
+    axis.cumulative = get(u"scalevalue") & 1;  // scalecumulativepercent has both bits
     axis.percent = get(u"scalevalue") & 2;
     axis.least = from_.number(name + u"minimumvalue");
     axis.most = from_.number(name + u"maximumvalue");
@@ -105,7 +114,7 @@ GraphLook::GraphLook(Properties& from, draw::Size size, const draw::Font& font, 
   ink = usual_ink;
   if (!is_usual_ink(text_color)) ink = ui::look::script_color(text_color);
   back = ui::look::script_color(read.whole(u"backcolor"));
-  shade = faint(.05);  // of these two
+  shade = faint(.05);  // a mixture of `back` and `ink`, which are known by now
   if (shade_color) shade = ui::look::script_color(shade_color);
   overlap = std::clamp(read.whole(u"overlappercent"), -100, 100) / 100.;
   const int32_t spacing = read.whole(u"spacing");  // in percent; negative: not chosen
@@ -113,19 +122,19 @@ GraphLook::GraphLook(Properties& from, draw::Size size, const draw::Font& font, 
   if (spacing >= 0) gap = std::min(spacing, 1000) / 100.;
 
   // Seen straight from the front there would be no depth, so two zeros mean the usual view.
-  int up = std::clamp(read.whole(u"elevation"), 0, 90);
-  int round = read.whole(u"rotation");
+  int degrees_up = std::clamp(read.whole(u"elevation"), 0, 90);
+  int degrees_around = read.whole(u"rotation");
   if (type == GraphType::pie || type == GraphType::pie_3d) {
-    if (!up) up = 35;
-  } else if (!up && !round) {
-    up = 20;
-    round = 25;
+    if (!degrees_up) degrees_up = 35;
+  } else if (!degrees_up && !degrees_around) {
+    degrees_up = 20;
+    degrees_around = 25;
   } else {
-    round = std::clamp(round, -90, 90);
+    degrees_around = std::clamp(degrees_around, -90, 90);
   }
-  elevation = up * std::numbers::pi / 180;
-  rotation = round * std::numbers::pi / 180;
-  perspective = std::clamp(read.whole(u"perspective"), 0, 100) / 200.;
+  elevation = degrees_up * std::numbers::pi / 180;
+  rotation = degrees_around * std::numbers::pi / 180;
+  perspective = std::clamp(read.whole(u"perspective"), 0, 100) / 200.;  // 100 makes the back half as large
   const int32_t depth_percent = read.whole(u"depth");
   depth = 1;
   if (depth_percent > 0) depth = std::min(depth_percent, 500) / 100.;
@@ -133,31 +142,32 @@ GraphLook::GraphLook(Properties& from, draw::Size size, const draw::Font& font, 
   title = from.text(u"title");
   legend = Legend(std::clamp(read.whole(u"legend"), 0, int(bottom)));
   nulls_as_zero = read.whole(u"plotnulldata");
-  title_text = read.text(u"titledispattr.", 1.08, 700, 1);
-  legend_text = read.text(u"legenddispattr.", .92, 400, .68);
-  pie_text = read.text(u"piedispattr.", .92, 400, .85);
+  title_text = read.text(u"titledispattr.", {.size = 1.08, .weight = 700, .strength = 1});
+  legend_text = read.text(u"legenddispattr.", {.size = .92, .weight = 400, .strength = .68});
+  pie_text = read.text(u"piedispattr.", {.size = .92, .weight = 400, .strength = .85});
   series = read.axis(u"series.");
   category = read.axis(u"category.");
   values = read.axis(u"values.");
 }
 
-// By the script's format, else the usual one. A value that neither fits is written plainly.
+// Writes a value by the script's format, else by the usual one. A value that neither fits is written plainly.
 std::u16string TextLook::formatted(const Datum& datum, Text usual_format) const {
   if (datum.null()) return {};
-  std::optional<DisplayFormat> picture;
-  if (!format.empty()) picture = compile_format(format, datum.type);
-  if (!picture) picture = compile_format(usual_format, datum.type);
-  if (!picture) return datum.name();
+  std::optional<DisplayFormat> compiled;
+  if (!format.empty()) compiled = compile_format(format, datum.type);
+  if (!compiled) compiled = compile_format(usual_format, datum.type);
+  if (!compiled) return datum.name();
   std::u16string text;
-  if (datum.type == type_string) format_string(text, *picture, datum.text);
-  else if (datum.type == type_double) format_double(text, *picture, datum.number);
-  else format_datetime(text, *picture, datum.moment);
+  if (datum.type == type_string) format_string(text, *compiled, datum.text);
+  else if (datum.type == type_double) format_double(text, *compiled, datum.number);
+  else format_datetime(text, *compiled, datum.moment);
   return text;
 }
 
 Display display_by(Store& store, std::shared_ptr<const Expression> expression) {
   return [store = store.shared_from_this(), expression](Text text, const TextAbout& about) {
     if (store->stopped()) return std::u16string(text);
+    // In the order of graph_variables.
     const Value variables[] = {text, about.series, about.category, Datum(about.value).value(),
                                Datum(about.percent).value()};
     Calculator calculator(*store);

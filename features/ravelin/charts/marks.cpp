@@ -5,21 +5,24 @@ namespace kx::ravelin {
 namespace {
 
 using Series = Plotted::Series;
+
+// The part of the box's depth that a series takes, from 0 at the front to 1 at the back. None in a flat graph.
 struct Depth {
   double front = 0;
   double back = 0;
 };
 
-// Whether a place lies between 0 and 1, but for what calculating may have added.
+// Whether a place lies between 0 and 1, where the box begins and ends. Calculating may have moved it by a hair.
 bool in_range(double place) { return std::abs(place - .5) <= .5 + 1e-9; }
 bool in_box(ScenePoint p) { return in_range(p.x) && in_range(p.y); }
-double cut(double place) { return std::clamp(place, 0., 1.); }
+double into_range(double place) { return std::clamp(place, 0., 1.); }
 
 // The part of a line that lies in the box.
 std::optional<std::pair<ScenePoint, ScenePoint>> clipped(ScenePoint a, ScenePoint b) {
   // Where the part begins and ends, from 0 at `a` to 1 at `b`.
   double first = 0;
   double last = 1;
+  // Along the categories, then along the values: where the line begins, and how far it goes.
   for (const auto& [from, way] : {std::pair(a.x, b.x - a.x), std::pair(a.y, b.y - a.y)}) {
     if (!way) {
       if (!in_range(from)) return {};
@@ -31,33 +34,40 @@ std::optional<std::pair<ScenePoint, ScenePoint>> clipped(ScenePoint a, ScenePoin
     last = std::min(last, std::max(at_0, at_1));
   }
   if (first > last) return {};
+  // An end within the box stays the same in every digit: add_run() compares ends to see which parts join.
   const ScenePoint start = first > 0 ? a + (b - a) * first : a;
   const ScenePoint end = last < 1 ? a + (b - a) * last : b;
   return std::pair(start, end);
 }
 
+// The colour of a solid's top, which gets more light than its sides.
 Color lit(Color color) { return mix(color, Color::hex(0xFFFFFF), .25); }
 
-// Draws the data. `Depth` is the part of the box's depth that a series takes; none in a flat graph.
+// Draws the data.
 class Marks {
  public:
   explicit Marks(const Plot& plot) : plot_(plot), data_(plot.data), project_(plot.project) {}
 
   void add() {
-    const size_t rows = data_.series.size();
-    if (data_.form == Plotted::bar && !data_.in_rows) add_bars(data_.series, depth_of(0, 1));
-    for (const size_t row : order_of_painting()) {
-      const Series& series = data_.series[row];
-      if (data_.form == Plotted::area) add_area(series, depth_of(row, rows));
-      else if (data_.form == Plotted::bar && data_.in_rows) add_bars({&series, 1}, depth_of(row, rows));
-      else if (data_.form != Plotted::bar) add_line(series, depth_of(row, rows));
-    }
+    const bool share_a_row = data_.form == Plotted::bar && !data_.in_rows;  // bars beside or on each other
+    if (share_a_row) add_bars(data_.series, depth_of(/*row=*/0, /*rows=*/1));
+    else add_series_by_series();
     for (const Series& series : data_.overlays) add_line(series, {});
   }
 
  private:
-  // Series that stand behind each other come from the back; flat areas from the largest, so that the smaller ones stay
-  // in sight.
+  void add_series_by_series() {
+    for (const size_t row : order_of_painting()) {
+      const Series& series = data_.series[row];
+      const Depth z = depth_of(row, data_.series.size());
+      if (data_.form == Plotted::area) add_area(series, z);
+      else if (data_.form == Plotted::bar) add_bars({&series, 1}, z);
+      else add_line(series, z);
+    }
+  }
+
+  // Series that stand behind each other are painted from the back on; flat areas from the largest on, so that the
+  // smaller ones stay in sight.
   std::vector<size_t> order_of_painting() const {
     std::vector<size_t> order;
     std::vector<double> sizes;
@@ -83,11 +93,13 @@ class Marks {
     for (ScenePoint& place : places) place = seen(place, z);
     return places;
   }
-  // What a category has of the axis, and how many pixels the axis has.
+  // The part of the axis that one category has.
   double slot() const { return 1 / double(std::max<size_t>(plot_.model.categories().size(), 1)); }
+  // The length of the categories' axis in pixels.
   double length() const { return project_.lying ? project_.front.height : project_.front.width; }
   void add_shape(Shape shape) { plot_.scene.shapes.push_back(std::move(shape)); }
 
+  // A row is as deep as 3/5 of its share, so that a gap parts it from the next.
   Depth depth_of(size_t row, size_t rows) const {
     if (project_.flat()) return {};
     return {(double(row) + .2) / double(rows), (double(row) + .8) / double(rows)};
@@ -100,7 +112,8 @@ class Marks {
     return paint;
   }
 
-  // What lies farther from the vanishing point is hidden by what lies nearer, so it comes first.
+  // By this, things are sorted for painting. What lies farther from the vanishing point is hidden by what lies nearer,
+  // so it comes first. The way along the categories counts before that along the values.
   std::pair<double, double> turn_of(ScenePoint place) const {
     const ScenePoint off = seen(place, 0) - project_.vanishing_point();
     if (project_.lying) return {-std::abs(off.y), -std::abs(off.x)};
@@ -116,7 +129,7 @@ class Marks {
                    seen(line[i], z.back)};
       Color color = paint.shade;
       if (facing) {
-        if (signed_area(side) * facing <= 0) continue;
+        if (signed_area(side) * facing <= 0) continue;  // seen from inside
         const ScenePoint way = side[0] - side[1];
         const bool is_top = std::abs(way.x) > std::abs(way.y) * .5;
         if (is_top) color = lit(paint.color);
@@ -124,7 +137,8 @@ class Marks {
         color = paint.color;
       }
       const Stroke edge{draw::Dashes::solid, color, facing ? .4 : 1.2};  // closes the gaps between sides
-      sides.push_back({turn_of((line[i] + line[i - 1]) * .5), {std::move(side), true, color, edge, paint.hit}});
+      sides.push_back({turn_of((line[i] + line[i - 1]) * .5),
+                       {.points = std::move(side), .fill = color, .stroke = edge, .hit = paint.hit}});
     }
     std::ranges::stable_sort(sides, {}, [](const auto& side) { return side.first; });
     for (auto& [turn, side] : sides) add_shape(std::move(side));
@@ -133,11 +147,11 @@ class Marks {
   void add_solid(Outline places, Depth z, const Paint& paint) {
     Outline front = seen(places, z.front);
     if (z.back > z.front) {
-      places.push_back(places.front());
+      places.push_back(places.front());  // the last side leads back to the start
       const double area = signed_area(front);
-      add_sides(places, z, paint, area ? area : 1);
+      add_sides(places, z, paint, area ? area : 1);  // 0 would mean a ribbon, not a solid without height
     }
-    add_shape({std::move(front), true, paint.fill, paint.edge, paint.hit});
+    add_shape({.points = std::move(front), .fill = paint.fill, .stroke = paint.edge, .hit = paint.hit});
   }
 
   // Lines from a point to the axes.
@@ -152,12 +166,12 @@ class Marks {
   // ---- Bars
 
   struct Bar {
-    double left;
+    double left;  // places along the categories
     double right;
-    double foot;
+    double foot;  // places along the values
     double end;
     Paint paint;
-    std::pair<double, double> turn = {};
+    std::pair<double, double> turn = {};  // when it is painted: see turn_of()
   };
 
   // Bars that are wide enough get edges on whole pixels. With `apart`, a pixel is left free beside the next one.
@@ -173,7 +187,10 @@ class Marks {
       }
       if (apart) far -= 1;
     }
-    add_shape({{a, {a.x, b.y}, b, {b.x, a.y}}, true, bar.paint.fill, bar.paint.edge, bar.paint.hit});
+    add_shape({.points = {a, {a.x, b.y}, b, {b.x, a.y}},
+               .fill = bar.paint.fill,
+               .stroke = bar.paint.edge,
+               .hit = bar.paint.hit});
   }
 
   // Bars of one depth. Those of a category stand beside each other, or on each other in a stack.
@@ -194,8 +211,9 @@ class Marks {
         const double left = place.x + width * (double(i) * step - together / 2);
         const double middle = left + width / 2;
         double foot = plot_.values.at(all[i].points[point].foot);
-        foot = std::isnan(foot) ? plot_.values.origin() : cut(foot);
-        Bar& bar = bars.emplace_back(Bar{left, left + width, foot, cut(place.y), paint_of(all[i], point, usual)});
+        foot = std::isnan(foot) ? plot_.values.origin() : into_range(foot);
+        Bar& bar =
+            bars.emplace_back(Bar{left, left + width, foot, into_range(place.y), paint_of(all[i], point, usual)});
         bar.turn = turn_of({middle, (bar.foot + bar.end) / 2});
         add_drop_lines({middle, place.y}, z.front);
       }
@@ -218,13 +236,14 @@ class Marks {
     const double origin = plot_.values.origin();
     Outline outline{{run.front().x, origin}};
     std::vector<Outline> pieces;
+    // Ends a piece at the place `u` of the origin, where the next one begins.
     const auto finish = [&](double u) {
       if (outline.back() != ScenePoint{u, origin}) outline.push_back({u, origin});
       if (outline.size() > 2) pieces.push_back(outline);
       outline = {{u, origin}};
     };
     for (size_t i = 0; i < run.size(); ++i) {
-      const ScenePoint from = run[i ? i - 1 : 0];
+      const ScenePoint from = run[i ? i - 1 : 0];  // no line leads to the first point
       const ScenePoint to = run[i];
       // The edges of the box and the origin, in the order in which the line meets them.
       const bool rises = to.y > from.y;
@@ -236,10 +255,11 @@ class Marks {
         if (level == origin) finish(u);
         else outline.push_back({u, level});
       }
-      if (cut(to.y) == origin) finish(to.x);
-      else outline.push_back({to.x, cut(to.y)});
+      if (into_range(to.y) == origin) finish(to.x);
+      else outline.push_back({to.x, into_range(to.y)});
     }
     finish(run.back().x);
+    // Each piece begins at the origin, so its second corner tells better where it lies.
     if (!project_.flat()) std::ranges::sort(pieces, {}, [this](const Outline& piece) { return turn_of(piece[1]); });
     for (const Outline& piece : pieces) add_solid(piece, z, paint);
   }
@@ -251,6 +271,7 @@ class Marks {
     if (project_.flat() && data_.series.size() > 1)
       paint.fill.color = paint.fill.color.faded(.75);  // none hides another
     Outline run;
+    // One step more than there are points: the end of the series is a gap, too, and draws the last run.
     for (size_t point = 0; point <= series.points.size(); ++point) {
       ScenePoint place{NAN};
       if (point < series.points.size()) place = place_of(series.points[point]);
@@ -264,7 +285,7 @@ class Marks {
       if (project_.flat() && !run.empty()) add_run(run, {}, usual, {draw::Dashes::solid, usual.color, 1.5});
       run.clear();
     }
-    add_points(series, z.front, usual, false);
+    add_points(series, z.front, usual, /*with_symbols=*/false);
   }
 
   // ---- Lines and points
@@ -274,8 +295,10 @@ class Marks {
     if (!stroke.dashes) return;
     Outline piece;
     const auto finish = [&] {
-      if (piece.size() > 1 && z.back > z.front) add_sides(piece, z, paint, 0);
-      else if (piece.size() > 1) add_shape({seen(piece, 0), false, {}, stroke, paint.hit});
+      const bool is_line = piece.size() > 1;
+      const bool is_ribbon = is_line && z.back > z.front;
+      if (is_ribbon) add_sides(piece, z, paint, /*facing=*/0);
+      else if (is_line) add_shape({.points = seen(piece, 0), .closed = false, .stroke = stroke, .hit = paint.hit});
       piece.clear();
     };
     for (size_t i = 1; i < run.size(); ++i) {
@@ -307,7 +330,7 @@ class Marks {
     }
     add_run(run, z, usual, usual.line);
 
-    // Symbols would hide a line whose points lie close together, and a ribbon.
+    // Symbols would hide a ribbon, and a line whose points are less than 12 pixels apart.
     const bool crowded = data_.form != Plotted::scatter && slot() * length() < 12;
     const bool is_ribbon = z.back != z.front;
     const bool with_symbols = !usual.line.dashes || (!crowded && !is_ribbon);
@@ -317,7 +340,8 @@ class Marks {
   // Also without symbols, a point is shown if it has a style of its own or no line reaches it. One that isn't shown can
   // still be found by the pointer.
   void add_points(const Series& series, double z, const Paint& usual, bool with_symbols) {
-    // For the point in front of the first, the index is a vast number.
+    constexpr double radius = 3.2;  // of a symbol, in pixels
+    // Also asked in front of the first point, where `point - 1` has become a vast number.
     const auto is_shown = [&](size_t point) {
       return point < series.points.size() && shown(place_of(series.points[point]));
     };
@@ -328,7 +352,8 @@ class Marks {
       const Paint paint = paint_of(series, point, usual);
       const bool marked = with_symbols || alone || plot_.model.has_own_style(series.index, point);
       add_drop_lines(place, z);
-      plot_.scene.add_symbol(seen(place, z), marked ? paint.symbol : 0, paint.color, 3.2, paint.hit);
+      const int symbol = marked ? paint.symbol : 0;  // 0 can't be seen
+      plot_.scene.add_symbol(seen(place, z), symbol, paint.color, radius, paint.hit);
     }
   }
 

@@ -19,8 +19,11 @@ class Pie {
     make_labels(room.width / 4);
     fit(room);
     if (radius_ < 2) return;
-    if (slices_.empty())
-      return scene_.shapes.push_back({rim({}, 0, full_turn), true, {}, {draw::Dashes::solid, look_.faint(.15)}});
+    if (slices_.empty()) {
+      const Outline ring = rim(/*tip=*/{}, 0, full_turn);
+      scene_.shapes.push_back({.points = ring, .stroke = {draw::Dashes::solid, look_.faint(.15)}});
+      return;
+    }
     if (thickness_) add_sides();
     for (const Slice& slice : slices_) add_top(slice);
     add_labels();
@@ -29,9 +32,9 @@ class Pie {
  private:
   struct Slice {
     size_t point;
-    double from;  // angles with the clock from the top
+    double from;  // angles in radians, with the clock from the top
     double to;
-    double out;  // how far it is pulled out, in radii
+    double out;  // how far the slice is pulled out of the pie, in radii of the pie
     std::optional<Caption> label = {};
     double middle() const { return (from + to) / 2; }
     double share() const { return (to - from) / full_turn; }
@@ -77,9 +80,9 @@ class Pie {
     }
   }
 
-  // Decides where the pie lies and how large it is.
+  // Decides where the pie lies and how large it is. Around it there must be room for the largest label on each side.
   void fit(Rect room) {
-    draw::Size label;
+    draw::Size label;  // as wide as the widest and as high as the highest
     double out = 0;
     for (const Slice& slice : slices_) {
       out = std::max(out, slice.out);
@@ -87,28 +90,31 @@ class Pie {
       const draw::Size size = slice.label->extent();
       label = {std::max(label.width, size.width), std::max(label.height, size.height)};
     }
-    double side = 0;  // in radii
+    double side = 0;  // how high the pie's side is seen, in radii
     if (look_.is_3d()) {
       squash_ = std::max(std::sin(look_.elevation), .1);
       shrink_ = look_.perspective / 2;
       side = .22 * look_.depth * std::cos(look_.elevation);
     }
     const double reach = (1 + out) * (1 + shrink_);  // in radii, from the middle to the farthest slice
+    // Some pixels stay free around the labels.
     const double by_width = (room.width / 2. - label.width - 6) / reach;
     const double by_height = (room.height - 2 * label.height - 8) / (2 * reach * squash_ + side);
     radius_ = std::min(by_width, by_height);
-    // The pie gets no smaller than this; labels that then find no room are left out.
+    // The pie gets no smaller than about half of what it would be without labels. Labels that then find no room are
+    // left out.
     const double least = std::min(room.width, room.height) / (2 * reach + side) * .55;
     if (radius_ < least) radius_ = least;
     thickness_ = side * radius_;
     middle_ = {room.x + room.width / 2., room.y + (room.height - thickness_) / 2};
   }
 
-  // Where a place on the pie's top lies in the picture. Such places are counted in radii from its middle.
+  // Where a place on the pie's top lies in the picture. Places on the top are counted in radii from its middle.
   ScenePoint seen(ScenePoint p) const {
     return middle_ + ScenePoint{p.x * (1 + shrink_ * p.y), p.y * squash_} * radius_;
   }
   static ScenePoint toward(double angle) { return {std::sin(angle), -std::cos(angle)}; }
+  // The corner of a slice that lies in the middle of the pie, unless the slice is pulled out.
   static ScenePoint tip(const Slice& slice) {
     const bool is_all = slice.share() > .9999;  // there is nothing to pull it out of
     return toward(slice.middle()) * (is_all ? 0 : slice.out);
@@ -122,7 +128,7 @@ class Pie {
     return points;
   }
 
-  // The sides that face the front, from the back on.
+  // The sides that face the front, from the back on. A slice's outline runs with the clock, so these lead to the left.
   void add_sides() {
     std::vector<std::pair<double, Shape>> sides;
     for (const Slice& slice : slices_) {
@@ -140,7 +146,8 @@ class Pie {
         const bool is_cut = i == 1 || i + 1 == edge.size();
         const double order = is_cut ? std::min(a.y, b.y) : std::max(a.y, b.y);
         const Stroke stroke{draw::Dashes::solid, paint.shade, 1.2};
-        sides.push_back({order, {{a, b, b + down, a + down}, true, paint.shade, stroke, paint.hit}});
+        sides.push_back(
+            {order, {.points = {a, b, b + down, a + down}, .fill = paint.shade, .stroke = stroke, .hit = paint.hit}});
       }
     }
     std::ranges::stable_sort(sides, {}, [](const auto& side) { return side.first; });
@@ -150,12 +157,12 @@ class Pie {
   void add_top(const Slice& slice) {
     const Paint paint(model_, series_, slice.point);
     Outline outline = rim(tip(slice), slice.from, slice.to);
-    if (slices_.size() > 1) outline.push_back(seen(tip(slice)));
+    if (slices_.size() > 1) outline.push_back(seen(tip(slice)));  // a lone slice is a full circle
     // Flat slices that aren't too narrow are parted by a line in the colour of the ground.
     const bool parted = !thickness_ && slice.share() * full_turn * radius_ > 6;
     Stroke edge = paint.edge;
     if (!edge.dashes && parted) edge = {draw::Dashes::solid, look_.back};
-    scene_.shapes.push_back({std::move(outline), true, paint.fill, edge, paint.hit});
+    scene_.shapes.push_back({.points = std::move(outline), .fill = paint.fill, .stroke = edge, .hit = paint.hit});
   }
 
   // The largest slices come first to where there is room.
@@ -163,8 +170,9 @@ class Pie {
     std::ranges::stable_sort(slices_, std::greater(), &Slice::share);
     for (Slice& slice : slices_) {
       if (!slice.label) continue;
-      const ScenePoint way = toward(slices_.size() > 1 ? slice.middle() : full_turn / 4);
+      const ScenePoint way = toward(slices_.size() > 1 ? slice.middle() : full_turn / 4);  // a lone label stands right
       const draw::Size size = slice.label->extent();
+      // In front of a pie with depth, labels stand below its side.
       const double below = way.y > 0 ? thickness_ * std::min(1., way.y * 4) : 0;
       const ScenePoint edge = seen(tip(slice) + way) + ScenePoint{0, below};
       // The label touches the edge with its nearest side or corner.
@@ -191,7 +199,7 @@ class Pie {
 
 // Sets the pies in rows, so many beside each other that they become as large as they can.
 void add_pies(Scene& scene, const GraphModel& model, const GraphLook& look, Rect room) {
-  const int32_t count = std::max(int32_t(model.series().size()), 1);  // an empty ring for none
+  const int32_t count = std::max(int32_t(model.series().size()), 1);  // without series, an empty ring
   const auto rows_for = [count](int32_t columns) { return (count + columns - 1) / columns; };
   const auto side_for = [&](int32_t columns) {
     return std::min(room.width / columns, room.height / rows_for(columns));

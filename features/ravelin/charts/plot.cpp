@@ -6,8 +6,10 @@
 namespace kx::ravelin {
 namespace {
 
-constexpr int32_t label_gap = 6;  // pixels between an axis and its labels
+// In pixels.
+constexpr int32_t label_gap = 6;  // between an axis and its labels
 constexpr int32_t title_gap = 3;
+constexpr int32_t neighbour_gap = 6;  // at least, between the labels of an axis
 
 bool is_one_of(GraphType type, std::initializer_list<GraphType> types) { return std::ranges::count(types, type); }
 
@@ -31,7 +33,7 @@ void as_shares(std::vector<Plotted::Point>& points) {
 }
 
 // Piles up the series of one category: positive values upwards and negative ones downwards.
-void stack(std::vector<Plotted::Series>& all, size_t category, bool as_shares) {
+void stack(std::vector<Plotted::Series>& all, size_t category, bool in_percent) {
   double total = 0;
   for (const Plotted::Series& series : all) {
     const double value = series.points[category].value;
@@ -43,9 +45,9 @@ void stack(std::vector<Plotted::Series>& all, size_t category, bool as_shares) {
     Plotted::Point& p = series.points[category];
     if (std::isnan(p.value)) continue;
     double size = p.value;
-    if (as_shares && total) size = size / total * 100;
+    if (in_percent && total) size = size / total * 100;
     double& end = p.value < 0 ? bottom : top;
-    if (end) p.foot = end;
+    if (end) p.foot = end;  // the first part begins at the origin, as bars outside of stacks do
     end += size;
     p.value = end;
   }
@@ -91,14 +93,15 @@ class Axis {
     scene_.add_if_free(std::move(title));
   }
 
-  // Chooses the labels that fit along that length: all level, else in two lines, else slanted, else only every so many.
-  // Away from the axis they may reach as far as `deepest`.
+  // Chooses the labels that fit along an axis of that length: all level, else in two lines, else slanted, else only
+  // every so many. Away from the axis they may reach as far as `deepest`. Both are pixels.
   void choose_labels(const Scale& scale, double length, int32_t deepest) {
     const std::vector<double>& marks = scale.marks();
     double pitch = length;  // from one mark to the next
     if (marks.size() > 1) pitch = length * std::abs(scale.at(marks[1]) - scale.at(marks[0]));
     const double line = draw::metrics(look_.text.font).height;
-    // One mark in how many has a label, if each label needs that much of the axis.
+    // One mark in how many has a label, if each label needs that much of the axis. `every` is what the script has
+    // chosen; 1e-6 and 1e7 keep the quotient finite and a whole number of its type.
     const auto stride_for = [&](double needed) {
       const auto stride = size_t(std::min(std::ceil(needed / std::max(pitch, 1e-6) / look_.every), 1e7));
       return std::max<size_t>(stride, 1) * size_t(look_.every);
@@ -109,15 +112,18 @@ class Axis {
       make_labels(scale, stride, deepest, look_.text.degrees);
     } else if (below_ && scale.of_categories()) {
       const double room = pitch * double(stride);
+      // Very short labels stay level: slanting them would gain little.
       const bool crowded = largest().width > 2.5 * line && step_needed() > room;
       const bool all_shown = stride == size_t(look_.every);
       if (crowded && all_shown && deepest >= 2 * line && break_labels(room)) return;
-      // Cutting labels short is worth it only if then all are shown.
+      // At 45 degrees, a text of this length reaches as far as `deepest`. Cutting longer ones short is worth it only if
+      // then all are shown.
       const int32_t longest = int32_t((deepest - line * .7) * std::numbers::sqrt2);
       const auto all_fit_slanted = [&] { return stride_for((line + 1) * std::numbers::sqrt2) == size_t(look_.every); };
-      if (crowded && (largest().width <= longest || all_fit_slanted())) make_labels(scale, stride, longest, 45);
+      if (crowded && (largest().width <= longest || all_fit_slanted()))
+        make_labels(scale, stride, longest, /*degrees=*/45);
     }
-    // Other labels may be wider than those that were measured.
+    // With fewer labels, other marks have one, and these labels may be wider than those that were measured.
     while (!labels_.empty()) {
       const size_t wider = stride_for(step_needed());
       if (wider <= stride) break;
@@ -136,7 +142,7 @@ class Axis {
   int32_t overhang(double length) const {
     if (labels_.empty()) return 0;
     const Label& last = labels_.back();
-    if (below_ && last.caption.degrees > 0) return 0;
+    if (below_ && last.caption.degrees > 0) return 0;  // it hangs to the left of its mark
     const draw::Size size = last.caption.extent();
     const int32_t length_along = below_ ? size.width : size.height;
     return std::max(0, int32_t(length_along / 2. + 1 - (1 - last.place) * length));
@@ -149,7 +155,8 @@ class Axis {
     for (const double place : major_places(scale)) add_across(p, place, {look_.major_grid, graph_.ink.faded(.1)});
   }
 
-  // The axis itself, the edge opposite, the line through zero, and the ticks.
+  // The axis itself, the edge opposite, the line through zero, and the ticks. at() takes the way along the axis,
+  // the way from it to the opposite edge, and the depth, each from 0 to 1.
   void add_lines(const Projection& p, const Scale& scale) const {
     const Color color = graph_.faint(.38);
     scene_.add_line(at(p, 0, 0, 0), at(p, 1, 0, 0), {look_.primary, color}, {part_});
@@ -164,26 +171,29 @@ class Axis {
     if (look_.minor_ticks) add_ticks(look_.minor_ticks, 2, scale.places_between(look_.minor_divisions));
   }
 
-  // Sets the chosen labels beside the axis. One that would touch another is left out.
+  // Sets the chosen labels beside the axis. A label that would touch another text is left out.
   void add_labels(const Projection& p) {
     const int32_t column = largest().width;
     for (Label& label : labels_) {
-      Caption& c = label.caption;
+      Caption& caption = label.caption;
       const ScenePoint foot = at(p, label.place, 0, 0);
-      if (below_ && c.degrees) {
-        hang(c, foot + ScenePoint{0, label_gap});
+      if (below_ && caption.degrees) {
+        hang(caption, foot + ScenePoint{0, label_gap});
       } else if (below_) {
-        c.middle = foot + ScenePoint{(1 - int(c.align)) * c.size.width / 2., label_gap + 1 + c.size.height / 2.};
-        // A label at the very end moves in.
-        c.middle.x = std::max(std::min(c.middle.x, scene_.area.right() - c.size.width / 2.), c.size.width / 2.);
+        // By its alignment, a label begins below its mark, has its middle there, or ends there.
+        const double half = caption.size.width / 2.;
+        const double across = (1 - int(caption.align)) * half;
+        caption.middle = foot + ScenePoint{across, label_gap + 1 + caption.size.height / 2.};
+        // A label that would leave the picture moves in.
+        caption.middle.x = std::max(std::min(caption.middle.x, scene_.area.right() - half), half);
       } else {
         // Beside the axis, all labels share a column, whose far side is the left one unless the axis is at the right.
-        const double half = c.extent().width / 2.;
+        const double half = caption.extent().width / 2.;
         const draw::Align far_side = right_ ? draw::Align::right : draw::Align::left;
-        const double to_middle = c.align == far_side ? column - half : half;
-        c.middle = foot + outward() * (label_gap + to_middle);
+        const double to_middle = caption.align == far_side ? column - half : half;
+        caption.middle = foot + outward() * (label_gap + to_middle);
       }
-      scene_.add_if_free(c);
+      scene_.add_if_free(caption);
     }
   }
 
@@ -193,6 +203,7 @@ class Axis {
     double place;  // along the axis, from 0 to 1
   };
 
+  // Makes a label for one mark in `stride`, at most `widest` pixels long.
   void make_labels(const Scale& scale, size_t stride, int32_t widest, double degrees) {
     labels_.clear();
     widest_ = widest;
@@ -206,11 +217,11 @@ class Axis {
   }
 
   // Breaks each label that needs it in two lines, at the blank nearest to its middle. False, and nothing changes, if
-  // one is still too wide.
+  // a label is still too wide.
   bool break_labels(double room) {
     std::vector<Label> broken = labels_;
     for (Label& label : broken) {
-      if (label.caption.size.width + 6 <= room) continue;
+      if (label.caption.size.width + neighbour_gap <= room) continue;
       std::u16string text = label.caption.text;
       const size_t middle = text.size() / 2;
       const size_t before = text.rfind(u' ', middle);
@@ -220,7 +231,7 @@ class Axis {
       const size_t blank = is_after ? after : before;
       text[blank] = u'\n';
       label.caption = scene_.caption(std::move(text), look_.text, widest_, label.caption.hit);
-      if (label.caption.size.width + 6 > room) return false;
+      if (label.caption.size.width + neighbour_gap > room) return false;
     }
     labels_ = std::move(broken);
     return true;
@@ -239,28 +250,29 @@ class Axis {
     for (size_t i = 0; i < labels_.size(); ++i) {
       const Caption& c = labels_[i].caption;
       const Caption& next = labels_[std::min(i + 1, labels_.size() - 1)].caption;
-      const double angle = (c.degrees + (below_ ? 0 : 90)) * std::numbers::pi / 180;
+      const double angle = (c.degrees + (below_ ? 0 : 90)) * std::numbers::pi / 180;  // from the axis to the text
       const bool centred = !c.degrees && c.align == draw::Align::center;
       const double width = centred ? (c.size.width + next.size.width) / 2. : c.size.width;
       // Slanted labels are apart as soon as they are so in one of two directions: along their text, or across it.
-      const double along_text = (width + 6) / std::abs(std::cos(angle));
+      const double along_text = (width + neighbour_gap) / std::abs(std::cos(angle));
       const double across_text = (c.size.height + .5) / std::abs(std::sin(angle));
       needed = std::max(needed, std::min(along_text, across_text));
     }
     return needed;
   }
 
-  // A slanted label points at its place with its upper end, and is cut short before the picture's edge.
-  void hang(Caption& c, ScenePoint foot) const {
-    const double angle = c.degrees * std::numbers::pi / 180;
+  // Places a slanted label so that it points at `foot` with its upper end. At the picture's edge it is cut short.
+  void hang(Caption& caption, ScenePoint foot) const {
+    const double angle = caption.degrees * std::numbers::pi / 180;
     const double sin = std::abs(std::sin(angle));
     const double cos = std::abs(std::cos(angle));
     const bool leftward = std::sin(angle) * std::cos(angle) > 0;
     const double to_edge = leftward ? foot.x : scene_.area.right() - foot.x;
-    const double room = to_edge - c.size.height * sin / 2 - 1;
-    c.size.width = int32_t(std::max(1., std::min<double>(c.size.width, room / std::max(cos, .01))));
-    const double across = (leftward ? -cos : cos) * c.size.width / 2;
-    c.middle = foot + ScenePoint{across, (c.size.width * sin + c.size.height * cos) / 2};
+    const double room = to_edge - caption.size.height * sin / 2 - 1;
+    draw::Size& size = caption.size;
+    size.width = int32_t(std::max(1., std::min<double>(size.width, room / std::max(cos, .01))));
+    const double across = (leftward ? -cos : cos) * size.width / 2;
+    caption.middle = foot + ScenePoint{across, (size.width * sin + size.height * cos) / 2};
   }
 
   // Where grid lines and ticks go: to the labelled categories, else to all marks, but no more than some 500.
@@ -276,9 +288,9 @@ class Axis {
     return places;
   }
 
-  // A place in the box by its distance along the axis and away from it, both from 0 to 1.
+  // A place in the box by its distance along the axis and away from it, and its depth `z`. All go from 0 to 1.
   ScenePoint at(const Projection& p, double along, double away, double z) const {
-    if (p.lying && !below_) along = 1 - along;
+    if (p.lying && !below_) along = 1 - along;  // categories beside the box run down
     if (below_) return p.in_box(along, away, z);
     return p.in_box(right_ ? 1 - away : away, along, z);
   }
@@ -296,18 +308,18 @@ class Axis {
   Scene& scene_;
   const GraphLook& graph_;
   const AxisLook& look_;
-  const bool below_;
-  const bool right_;
-  const GraphPart part_;
+  const bool below_;      // else the axis stands beside the box
+  const bool right_;      // at its right
+  const GraphPart part_;  // what scripts hear when the pointer is on the axis
   std::vector<Label> labels_;
-  int32_t widest_ = 0;
+  int32_t widest_ = 0;  // what the labels were made with, in pixels
 };
 
 // The back belongs to the values, the floor to the categories, the side to the series.
 void add_walls(Scene& scene, const GraphLook& look, const Projection& p) {
-  const double side = p.shift.x < 0;
+  const double side = p.shift.x < 0 ? 1 : 0;  // of the box, where the side wall stands: 0 left, 1 right
   const auto add = [&](const AxisLook& axis, Outline wall, Color usual) {
-    scene.shapes.push_back({wall, true, axis.shaded ? look.shade : usual});
+    scene.shapes.push_back({.points = wall, .fill = axis.shaded ? look.shade : usual});
     for (size_t i = 0; i < 4; ++i) scene.add_line(wall[i], wall[(i + 1) % 4], {axis.frame, look.faint(.38)});
   };
   const Outline back{p.in_box(0, 0, 1), p.in_box(0, 1, 1), p.in_box(1, 1, 1), p.in_box(1, 0, 1)};
@@ -318,13 +330,13 @@ void add_walls(Scene& scene, const GraphLook& look, const Projection& p) {
       look.faint(.025));
 }
 
-// The axis that runs into the depth, along the free edge of the floor.
+// The axis that runs into the depth, along the edge of the floor that has no side wall. Flat graphs have none.
 class SeriesAxis {
  public:
   SeriesAxis(Scene& scene, const GraphModel& model, const GraphLook& look, const Plotted& data, int32_t widest)
       : scene_(scene), graph_(look), look_(look.series), rows_(data.in_rows ? data.series.size() : 0) {
     if (!look.is_3d()) return;
-    const size_t stride = (rows_ / 50 + 1) * size_t(look_.every);
+    const size_t stride = (rows_ / 50 + 1) * size_t(look_.every);  // at most 50 labels
     for (size_t row = 0; row < rows_; row += stride) {
       const size_t index = data.series[row].index;
       const std::u16string name = look_.text.formatted(model.series()[index].label);
@@ -345,8 +357,9 @@ class SeriesAxis {
     return int32_t(most);
   }
 
+  // The lines of the grid and the ticks, then the axis itself and the edge opposite, which is the top of the side wall.
   void add_grid(const Projection& p) const {
-    const double side = p.shift.x < 0;
+    const double side = p.shift.x < 0 ? 1 : 0;  // where the side wall stands; the axis is at the other one
     for (const auto& [label, z] : labels_) {
       scene_.add_line(p.in_box(0, 0, z), p.in_box(1, 0, z), {look_.major_grid, graph_.faint(.15)});
       const ScenePoint out{side ? -4. : 4., 0};
@@ -359,8 +372,9 @@ class SeriesAxis {
   }
 
   void add_labels(const Projection& p) {
-    const double side = p.shift.x < 0;
+    const double side = p.shift.x < 0 ? 1 : 0;
     const double outward = side ? -1 : 1;
+    // Sets a text at the depth `z`, so many pixels beside the axis and below it.
     const auto add = [&](Caption caption, double z, double gap, double down) {
       const double across = outward * (gap + caption.extent().width / 2.);
       caption.middle = p.in_box(1 - side, 0, z) + ScenePoint{across, down};
@@ -375,7 +389,7 @@ class SeriesAxis {
   const GraphLook& graph_;
   const AxisLook& look_;
   const size_t rows_;
-  std::vector<std::pair<Caption, double>> labels_;
+  std::vector<std::pair<Caption, double>> labels_;  // with their depths
   std::optional<Caption> title_;
 };
 
@@ -385,6 +399,7 @@ ScenePoint depth_shift(const GraphLook& look, const Plotted& data, Rect room) {
   const double rows = data.in_rows ? std::clamp<double>(double(data.series.size()), 1, 4) : 1;
   const double length = std::min(room.width, room.height) * .2 * rows * look.depth;
   const ScenePoint shift{length * std::sin(look.rotation), -length * std::sin(look.elevation)};
+  // A shift of 0 divides to infinity, which is no limit.
   return shift * std::min({1., room.width * .35 / std::abs(shift.x), room.height * .35 / std::abs(shift.y)});
 }
 
@@ -428,8 +443,8 @@ Plotted::Plotted(const GraphModel& model, const GraphLook& look) {
     if (look.values.cumulative) accumulate(points);
   };
   if (numbers) {
-    for (Series& each : series) prepare(each.points, stacked);
-    for (Series& each : overlays) prepare(each.points, false);
+    for (Series& each : series) prepare(each.points, /*part_of_stack=*/stacked);
+    for (Series& each : overlays) prepare(each.points, /*part_of_stack=*/false);
   }
   if (stacked)
     for (size_t i = 0; i < model.categories().size(); ++i) stack(series, i, look.values.percent);
@@ -444,17 +459,19 @@ Plotted::Plotted(const GraphModel& model, const GraphLook& look) {
   }
 }
 
-// First titles, depth and labels take their room, then all is drawn from the back to the front.
+// First titles, depth and labels take their room, then all is drawn from the back to the front. In a lying graph the
+// categories stand beside the box and the values below it, else the other way round.
 void add_plot(Scene& scene, const GraphModel& model, const GraphLook& look, Rect room) {
   const Plotted data(model, look);
-  Axis categories(scene, look, look.category, !data.lying, false);
-  Axis values(scene, look, look.values, data.lying, true);
+  Axis categories(scene, look, look.category, /*below=*/!data.lying, /*of_values=*/false);
+  Axis values(scene, look, look.values, /*below=*/data.lying, /*of_values=*/true);
   Axis& below = data.lying ? values : categories;
   Axis& beside = data.lying ? categories : values;
   below.add_title(room);
   beside.add_title(room);
 
-  const int32_t edge = (room.right() + std::min(room.right() + 8, scene.area.right())) / 2;  // labels may reach it
+  // Labels may reach half way into the margin, but no more than 4 pixels.
+  const int32_t edge = (room.right() + std::min(room.right() + 8, scene.area.right())) / 2;
   const ScenePoint shift = depth_shift(look, data, room);
   SeriesAxis series(scene, model, look, data, room.width / 5);
   const int32_t sideways = int32_t(std::abs(shift.x));
@@ -468,17 +485,19 @@ void add_plot(Scene& scene, const GraphModel& model, const GraphLook& look, Rect
   const int32_t steps_up = room.height / (2 * line);
   const bool from_zero = data.form == Plotted::bar || data.form == Plotted::area;
   const bool is_scatter = data.form == Plotted::scatter;
-  Plot plot{scene,
-            model,
-            look,
-            data,
-            {},
-            is_scatter ? Scale(data.xs, look.category, false, steps_across) : Scale(model.categories()),
-            Scale(data.values, look.values, from_zero, data.lying ? steps_across : steps_up)};
+  Plot plot{.scene = scene,
+            .model = model,
+            .look = look,
+            .data = data,
+            .project = {},  // as soon as the labels have taken their room
+            .categories = is_scatter ? Scale(data.xs, look.category, /*from_zero=*/false, steps_across)
+                                     : Scale(model.categories()),
+            .values = Scale(data.values, look.values, from_zero, data.lying ? steps_across : steps_up)};
   const Scale& below_scale = data.lying ? plot.values : plot.categories;
   const Scale& beside_scale = data.lying ? plot.categories : plot.values;
 
-  // Each axis is shortened by the other's labels. The one below usually has a single line.
+  // Each axis is shortened by the other's labels, so those beside the box are chosen twice: first as if the labels
+  // below had a single line, which they usually have, and again when their height is known.
   const int32_t widest = room.width / 3;
   beside.choose_labels(beside_scale, room.height - line - label_gap, widest);
   beside.cut_beside(room, beside.depth());
@@ -491,7 +510,7 @@ void add_plot(Scene& scene, const GraphModel& model, const GraphLook& look, Rect
   beside.choose_labels(beside_scale, room.height, std::min(widest, beside.depth()));
   if (room.empty()) return;
 
-  plot.project = {room, data.lying, shift, look.is_3d() ? look.perspective : 0};
+  plot.project = {.front = room, .lying = data.lying, .shift = shift, .shrink = look.is_3d() ? look.perspective : 0};
   add_walls(scene, look, plot.project);
   categories.add_grid(plot.project, plot.categories);
   values.add_grid(plot.project, plot.values);

@@ -12,12 +12,13 @@
 namespace kx::ravelin {
 namespace {
 
+// The words that open blocks, in the order of Kind. Arguments have none: see word_of().
 constexpr Text block_words =
     u"ravelin SOURCE COLUMN CHOICE RETRIEVE - HEADER DETAIL FOOTER TOTALS GROUP LABEL FORMULA PICTURE LINE BUTTON GRAPH "
     u"CROSSTAB PAGE DOCUMENT";
 constexpr size_t kind_count = size_t(Kind::document) + 1;
 
-// A set of kinds, one bit for each.
+// A set of kinds, one bit for each: of(Kind::label, Kind::button).
 template <class... Kinds>
 constexpr uint32_t of(Kinds... kinds) {
   return (... | (1u << int(kinds)));
@@ -43,7 +44,8 @@ class Table {
   using enum Attribute::Form;
   using enum Attribute::Flag;
 
-  // Says which kinds have the attributes that are added next, and what these have in common.
+  // Says which kinds have the attributes that are added next, and what these have in common. If the table's kind isn't
+  // one of them, add() passes over these attributes.
   void begin(uint32_t kinds, uint8_t flags = 0, std::u16string prefix = {}) {
     wanted_ = kinds & own_kind_;
     flags_ = flags;
@@ -78,7 +80,7 @@ class Table {
 
   std::deque<Attribute> all_;  // whose elements never move
   const uint32_t own_kind_;
-  bool wanted_ = false;  // the block has what comes next
+  bool wanted_ = false;  // the table's kind has the attributes that are added next
   uint8_t flags_ = 0;
   std::u16string prefix_;
 };
@@ -203,7 +205,7 @@ void Table::add_graphs() {
 }
 
 void Table::add_axis(const std::u16string& axis) {
-  begin(of(Kind::graph), 0, axis);
+  begin(of(Kind::graph), /*flags=*/0, axis);
   add(u"label minvaldatetime maxvaldatetime", text);
   add(u"autoscale", yes_no, u"yes");
   add(u"shadebackedge", yes_no);
@@ -227,7 +229,7 @@ void Table::add_axis(const std::u16string& axis) {
 }
 
 void Table::add_graph_text(const std::u16string& part) {
-  begin(of(Kind::graph), 0, part);
+  begin(of(Kind::graph), /*flags=*/0, part);
   add(u"textsize weight escapement", number);
   add(u"facename format", text);
   add(u"italic underline autosize", yes_no);
@@ -239,17 +241,17 @@ void Table::add_graph_text(const std::u16string& part) {
 }
 
 const Attributes& attributes_of(Kind kind) {
-  struct Place {
+  struct LazyTable {
     std::once_flag made;
-    const Table* table;  // stays: other threads may still need it while the process ends
+    const Table* table;  // never freed: other threads may still need it while the process ends
   };
-  static Place places[kind_count];
-  Place& place = places[size_t(kind)];
-  std::call_once(place.made, [&] { place.table = new Table(kind); });
-  return place.table->by_path;
+  static LazyTable tables[kind_count];
+  LazyTable& own = tables[size_t(kind)];
+  std::call_once(own.made, [&] { own.table = new Table(kind); });
+  return own.table->by_path;
 }
 
-// These read the text of a setting; nothing means that it isn't of that form.
+// The next three read the value of an attribute as a number. They answer nothing if the text doesn't have that form.
 
 std::optional<double> read_number(Text text) {
   if (!is_number(text)) return {};
@@ -266,21 +268,22 @@ std::optional<double> read_color(Text text) {
     if (*number < INT32_MIN || *number > INT32_MAX) return {};
     return number;
   }
+  if (text.size() != 7) return {};
   uint32_t rgb = 0;
   for (const char16_t c : text.substr(1)) {
     const size_t digit = Text(u"0123456789abcdef").find(to_lower(c));
     if (digit == Text::npos) return {};
     rgb = rgb << 4 | uint32_t(digit);
   }
-  if (text.size() != 7) return {};
-  return __builtin_bswap32(rgb) >> 8;  // the lowest byte is red
+  return __builtin_bswap32(rgb) >> 8;  // scripts have red in the lowest byte, web pages blue
 }
 
 // One of the words, or its number.
 std::optional<double> read_word(Text words, Text text) {
   if (const auto number = word_number(words, text)) return *number;
   const auto number = read_number(text);
-  if (!number || *number != std::trunc(*number) || *number < 0 || *number >= 100) return {};
+  if (!number || *number != std::trunc(*number) || *number < 0) return {};
+  if (*number >= 100) return {};  // no list is that long
   const Text word = nth_word(words, int64_t(*number));
   if (word.empty() || word == u"-") return {};  // "-" stands for a number that isn't used
   return number;
@@ -305,7 +308,7 @@ Text nth_word(Text words, int64_t number) {
     const size_t blank = std::min(words.find(u' '), words.size() - 1);
     words.remove_prefix(blank + 1);
   }
-  if (number) return {};
+  if (number) return {};  // there are fewer words
   return words.substr(0, words.find(u' '));
 }
 
@@ -327,6 +330,7 @@ std::optional<Kind> kind_of(Text word) {
 }
 
 uint16_t item_type(ColumnType type) {
+  // In the order of ColumnType.
   static constexpr uint16_t types[] = {type_string,   type_string,   type_string, type_long,     type_long,
                                        type_long,     type_long,     type_ulong,  type_longlong, type_decimal,
                                        type_decimal,  type_real,     type_double, type_date,     type_time,
@@ -375,7 +379,7 @@ bool is_name(Text text) {
   return std::ranges::all_of(text, is_name_character);
 }
 
-// Each form has its own way to read a number, and what the number must be besides.
+// First reads the number by the attribute's form, then checks its range, and last writes the value in its one spelling.
 std::optional<std::u16string> Attribute::read(std::u16string& value, double& as_number) const {
   const auto wrong = [&](Text wanted) { return format_text(u"%s takes %s, not '%s'", path, wanted, value); };
   if (form == name && !is_name(value)) return wrong(u"letters, digits and _");

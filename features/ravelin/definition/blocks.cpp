@@ -51,11 +51,12 @@ const Expression* Block::expression(Text path) const {
 }
 
 const Expression* Block::formula(Text path) const {
-  const Setting* setting = find(path, true);
+  const Setting* setting = find(path, /*computed=*/true);
   return setting ? setting->expression.get() : nullptr;
 }
 
 Text Block::name() const {
+  // The `name` of a SOURCE is that of a table in the database.
   const Setting* setting = kind == Kind::source ? nullptr : find(u"name");
   return setting ? setting->text : Text();
 }
@@ -86,7 +87,7 @@ void Block::set(Text path, std::u16string value, size_t value_at) {
   const auto [attribute, computed] = attribute_or_formula(kind, path);
   if (!attribute) mistake(value_at, u"%s has no attribute '%s'", word_of(kind), path);
   if (attribute->flags & Attribute::read_only) mistake(value_at, u"%s can only be read", path);
-  Setting setting{attribute, computed, std::move(value), 0, nullptr, value_at};
+  Setting setting{.attribute = attribute, .computed = computed, .text = std::move(value), .at = value_at};
   const auto is_same = [&](const Setting& other) {
     return other.attribute == setting.attribute && other.computed == setting.computed;
   };
@@ -123,12 +124,14 @@ std::optional<Kind> inner_kind(Kind outer, Text path) {
   const std::optional<Kind> kind = kind_of(take_step(path));
   if (!kind) return {};
   const bool of_group = kind == Kind::header || kind == Kind::footer;
-  const bool of_head = is_band(*kind) || kind == Kind::source || kind == Kind::retrieve || *kind >= Kind::page;
+  const bool for_data = kind == Kind::source || kind == Kind::retrieve;
+  const bool is_page_or_document = kind == Kind::page || kind == Kind::document;
   if (outer == Kind::group && of_group) return kind;
-  if (outer == Kind::ravelin && of_head) return kind;
+  if (outer == Kind::ravelin && (is_band(*kind) || for_data || is_page_or_document)) return kind;
   return {};
 }
 
+// A block that was searched for, with the block in which it stands. Both are null if there is none.
 struct Found {
   Block* parent = nullptr;
   Block* block = nullptr;
@@ -144,7 +147,8 @@ Found search(Block& parent, Wanted&& wanted) {
   return {};
 }
 
-// The column or formula that "#3" stands for: formulas are counted behind the columns.
+// The column or formula that "#3" stands for: formulas are counted behind the columns. `left` says how many are still
+// to be passed, and each block that search() asks about counts it down.
 Found search_number(Block& root, Text number) {
   size_t used = 0;
   int64_t left = parse_longlong(number, &used);
@@ -182,8 +186,9 @@ Block& own_block(Block& root, Text& path, size_t at) {
 }
 
 Block take_out(const Found& found) {
+  const auto index = found.block - found.parent->children.data();
   Block block = std::move(*found.block);
-  found.parent->children.erase(found.parent->children.begin() + (found.block - found.parent->children.data()));
+  found.parent->children.erase(found.parent->children.begin() + index);
   return block;
 }
 
@@ -224,7 +229,8 @@ void add_block(Block& parent, Block child) {
   Block& merged = parent.own_child(child.kind);
   if (merged.at == nowhere) merged.at = child.at;
   for (Setting& setting : child.settings) merged.set(setting.attribute->path, std::move(setting.text), setting.at);
-  if (child.kind == Kind::retrieve && !child.children.empty()) merged.children.clear();  // other arguments
+  const bool has_new_arguments = child.kind == Kind::retrieve && !child.children.empty();
+  if (has_new_arguments) merged.children.clear();  // they replace the old ones
   for (Block& inner : child.children) add_block(merged, std::move(inner));
 }
 
@@ -232,9 +238,9 @@ void add_block(Block& parent, Block child) {
 void move_element(Block& root, Text name, Text band, bool to_front) {
   const Found found = search_name(root, name, nowhere);
   const bool to_detail = band.empty() || same_name(band, u"detail");
-  if (found.block->kind == Kind::column && to_detail) return;  // where all columns are
+  if (found.block->kind == Kind::column && to_detail) return;  // columns always stand in the detail
   if (!is_element(found.block->kind)) mistake(nowhere, u"only elements can move to another band");
-  // Taking it out moves no band, so the parent stays where it is.
+  // Taking an element out moves no band, so the pointer to its parent stays right.
   Block element = take_out(found);
   Block* target = found.parent;
   if (!band.empty()) {

@@ -18,7 +18,7 @@ void forget_source(Block& block) {
   for (Block& child : block.children) forget_source(child);
 }
 
-// The files of pictures, and what lookups take their rows from.
+// The files of pictures, and the definitions by which lookups get their rows: a text file or an entry of a library.
 void add_files(const Block& block, std::vector<std::u16string>& names) {
   const Setting* const file = block.find(u"file");
   if (file && !file->text.empty()) names.push_back(file->text);
@@ -120,7 +120,7 @@ std::u16string Definition::standard_text(const Block& block, const Attribute& at
   const Text path = attribute.path;
   const auto in_units = [&](double pixels) { return double_text(std::round(pixels / pixels_per_unit())); };
   if (is_band(block.kind) && path == u"color") return std::u16string(root_.text(u"color"));
-  if (block.kind == Kind::page && path == u"margins") return in_units(48);
+  if (block.kind == Kind::page && path == u"margins") return in_units(48);  // half an inch
   if (block.kind == Kind::page && path.starts_with(u"margin.")) return effective_text(block, u"margins");
   if (block.kind != Kind::column && !is_element(block.kind)) return std::u16string(attribute.standard);
 
@@ -132,19 +132,20 @@ std::u16string Definition::standard_text(const Block& block, const Attribute& at
     if (has_color) return u"0";
   }
 
-  // An element under a column follows that.
+  // An element follows the column or element above it, that is, the one named by `under`. An element above must have
+  // none above itself, or two that stand under each other would ask for ever.
   const bool follows = path == u"width" || path == u"alignment" || path == u"format";
   if (follows && block.kind != Kind::column) {
     const Block* const above = named(block.text(u"under"));
-    const bool is_last = above && (above->kind == Kind::column || above->text(u"under").empty());
-    if (is_last) return effective_text(*above, path);
+    const bool is_top = above && (above->kind == Kind::column || above->text(u"under").empty());
+    if (is_top) return effective_text(*above, path);
   }
 
   const int number = field_number(block);
   if (!number) return std::u16string(attribute.standard);
   const Field& own = field(number - 1);
   const Editor editor = block.kind == Kind::column ? block.choice<Editor>(u"editor") : Editor::text;
-  const bool is_typed = editor < Editor::check;
+  const bool is_typed = editor < Editor::check;  // into a text, lines or a mask
   if (path == u"width" && editor > Editor::check) return in_units(140);
   if (path == u"width") return in_units(width_in_pixels(own));
   if (path == u"alignment" && is_numeric(own.type) && is_typed) return u"right";

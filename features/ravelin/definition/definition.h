@@ -1,5 +1,6 @@
-// A definition: its blocks as they were written, checked, with their expressions compiled. It never changes; modifying
-// makes another one, so whoever holds one may keep pointers into it.
+// A definition says which columns a data store has, how its rows are read and written, and how they look. It consists
+// of blocks, such as "COLUMN(name=city type=varchar)", kept as they were written, checked, and with their expressions
+// compiled. A definition never changes; modifying makes another one, so whoever holds one may keep pointers into it.
 #pragma once
 #include <functional>
 #include <memory>
@@ -35,7 +36,7 @@ struct Setting {
   std::u16string text;
   double number = 0;  // of a numeric attribute, a switch or a word
   std::shared_ptr<const Expression> expression;
-  size_t at = nowhere;
+  size_t at = nowhere;  // where the value stands in the text
 };
 
 // A piece of a definition: "COLUMN(name=city ...)". Attributes are asked for by their paths; asking for one that the
@@ -71,12 +72,12 @@ struct Field : ItemType {
   Text name;
   const Expression* formula = nullptr;
   DisplayFormat format;
-  std::shared_ptr<const EditMask> mask;  // of editor=mask; without a `format` it shows the value, and is that, too
+  std::shared_ptr<const EditMask> mask;  // of editor=mask; without a `format` it also decides how the value is shown
   bool key = false;
   bool nullable = true;
-  bool automatic = false;
-  bool written = false;
-  bool is_word = false;  // expressions understand something else by its name
+  bool automatic = false;  // the database gives the value
+  bool written = false;    // updates write the value to the database
+  bool is_word = false;    // expressions understand something else by its name
   Kept initial;
   const Expression* initial_formula = nullptr;
   std::vector<std::pair<Kept, Text>> choices;  // values with their labels
@@ -129,7 +130,7 @@ class Definition {
   friend class Completion;
   struct Named {
     const Block* block;
-    int field = 0;
+    int field = 0;  // its number from 1; 0: an element or group that isn't a field
   };
   int field_number(const Block&) const;
 
@@ -139,7 +140,7 @@ class Definition {
   std::vector<const Block*> groups_;
   std::vector<ArgumentType> arguments_;
   std::unordered_map<Text, Named, NameHash, NameEqual> names_;
-  std::vector<std::u16string> functions_;
+  std::vector<std::u16string> functions_;  // the global functions that expressions call
   bool watches_selection_ = false;
 };
 

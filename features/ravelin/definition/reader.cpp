@@ -53,9 +53,10 @@ class Reader {
   size_t at_ = 0;
 };
 
-// Where the path ends that begins there; `at` itself when none does.
+// Where the path that begins at `at` ends; `at` itself when no path begins there. Paths begin like a name, or with the
+// number of a column: "#3.label".
 size_t Reader::end_of_path(size_t at) const {
-  if (peek(at) == u'#' && unsigned(peek(at + 1) - u'0') < 10) at += 2;
+  if (peek(at) == u'#' && is_digit(peek(at + 1))) at += 2;
   else if (!is_name(text_.substr(std::min(at, text_.size()), 1))) return at;
   while (is_name_character(peek(at)) || peek(at) == u'.') ++at;
   return at;
@@ -91,7 +92,8 @@ Reader::Item Reader::item() {
   return {path, start, opens};
 }
 
-// Whether a value outside of quotes ends here. It can have blanks in it, so it goes on until something else begins.
+// Whether a value outside of quotes ends here. Values can have blanks in them, so a value goes on until the next
+// attribute or block begins.
 bool Reader::value_ends() const {
   const char16_t c = peek(at_);
   if (at_ == text_.size() || c == u',' || c == u')') return true;
@@ -113,12 +115,14 @@ std::u16string Reader::value(size_t& value_at) {
   value_at = peek(at_) == u'"' ? at_ + 1 : at_;
   std::u16string value;
   size_t kept = 0;         // white space at the end goes, unless it is quoted
-  size_t quote = nowhere;  // where the open one stands
+  size_t quote = nowhere;  // where the quote that is still open stands
   while (quote != nowhere || !value_ends()) {
     if (at_ == text_.size()) mistake(quote, u"this quote isn't closed");
     const char16_t c = text_[at_];
-    if (c == u'"') {
-      quote = quote == nowhere ? at_ : nowhere;
+    if (c == u'"' && quote == nowhere) {
+      quote = at_;
+    } else if (c == u'"') {
+      quote = nowhere;
     } else {
       const bool escapes = c == u'~' && at_ + 1 < text_.size();  // the next character stands for itself
       if (escapes) ++at_;
@@ -140,15 +144,16 @@ Block Reader::block(Kind outer, const Item& opening) {
   return block;
 }
 
-// All up to the parenthesis that closes the block.
+// Reads all settings and inner blocks, up to the parenthesis that closes the block.
 void Reader::contents(Block& block, const Item& opening) {
   while (!closes(opening)) {
     const Item next = item();
     if (!next.opens) {
       size_t value_at;
       std::u16string text = value(value_at);
-      // The mistake, if there is one, lies in the value or in the name.
-      const bool known = same_name(next.path.substr(0, 8), u"formula.") || find_attribute(block.kind, next.path);
+      // Where a mistake is shown: at the value, or at the name if there is no such attribute.
+      const bool is_formula = same_name(next.path.substr(0, Text(u"formula.").size()), u"formula.");
+      const bool known = is_formula || find_attribute(block.kind, next.path);
       block.set(next.path, std::move(text), known ? value_at : next.at);
     } else if (block.kind == Kind::retrieve && same_name(next.path, u"arguments")) {
       arguments(block, next);
@@ -158,7 +163,7 @@ void Reader::contents(Block& block, const Item& opening) {
   }
 }
 
-// ((NAME,TYPE),...)
+// Reads the arguments of a RETRIEVE: ((NAME,TYPE),...)
 void Reader::arguments(Block& retrieve, const Item& opening) {
   while (!closes(opening)) {
     Block argument{Kind::argument, at_};
@@ -193,7 +198,7 @@ Block Reader::definition() {
   return root;
 }
 
-// REMOVE(name=NAME ...)
+// Takes blocks out of the definition: REMOVE(name=NAME ...)
 void Reader::remove(Block& root, const Item& opening) {
   while (!closes(opening)) {
     const Item next = item();

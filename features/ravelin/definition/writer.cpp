@@ -7,7 +7,7 @@
 namespace kx::ravelin {
 namespace {
 
-constexpr Text stored_mark = u"KXZQ\1";  // and the version
+constexpr Text stored_mark = u"KXZQ\1";  // the last character is the version
 
 void write_settings(std::u16string& text, const Block& block) {
   for (const Setting& setting : block.settings) {
@@ -49,6 +49,7 @@ std::u16string write_blocks(const Block& root) {
   return text + u'\n';
 }
 
+// A value as definitions have it: plain where that can be read again, else in quotes, with a "~" before " and ~.
 std::u16string quoted(Text value) {
   const auto plain = [](char16_t c) { return is_name_character(c) || c == u'.' || c == u'-'; };
   if (!value.empty() && std::ranges::all_of(value, plain)) return std::u16string(value);

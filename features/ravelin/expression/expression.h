@@ -6,13 +6,15 @@
 
 namespace kx::ravelin {
 
+// What a node of an expression does. The order matters: types.cpp and others ask for ranges, and the parser finds @row
+// and those behind it, and the sums, by counting.
 enum class Op : uint8_t {
   constant,
-  column,
+  column,  // these four by `index`
   formula,
   argument,
-  variable,  // by `index`
-  row,
+  variable,
+  row,  // @row and so on: what is known of a row besides its items
   rows,
   page,
   pages,
@@ -27,22 +29,22 @@ enum class Op : uint8_t {
   multiply,
   divide,
   power,
-  join,
+  join,  // of two texts
   equal,
   unequal,
   less,
   at_most,
   greater,
   at_least,
-  among,
-  among_argument,
-  both,
-  either,
-  opposite,
-  choose,
+  among,           // X in (A, B)
+  among_argument,  // X in (:array)
+  both,            // and
+  either,          // or
+  opposite,        // not
+  choose,          // if ... then ... else
   coalesce,
   is_null,
-  shown,
+  shown,  // the text that an item is displayed as
   abs,
   mod,
   sqrt,
@@ -51,17 +53,17 @@ enum class Op : uint8_t {
   truncate,
   round_down,  // to a whole number
   cut_off,     // towards zero
-  built_in,
-  global,
+  built_in,    // a function that a native computes
+  global,      // a function of the application
   sum,
   count,
   average,
   lowest,
   highest,
-  running,  // `index` is a group's level, 0 for all rows, or per_page
-  sort
+  running,  // as all sums: `index` is the level of the group, 0 for all rows, or per_page
+  sort      // the operands are the keys
 };
-constexpr int per_page = -1;
+constexpr int per_page = -1;  // in place of a group's level: the sum is that of a page
 
 // A node of the tree, with the nodes below it.
 struct Expression {
@@ -86,7 +88,7 @@ class ColumnsRead {
  public:
   void add(const Definition&, const Expression&);
   void add(const ColumnsRead&);
-  // Columns count from 1; 0 stands for any.
+  // Whether a change of that column may change what the expressions give. Columns count from 1; 0 stands for any.
   bool has(int column) const {
     if (all_ || !column) return true;
     return size_t(column) <= fields_.size() && fields_[size_t(column - 1)];
@@ -113,7 +115,7 @@ struct Scope {
   std::vector<std::u16string>* functions = nullptr;  // gets the names of global functions
 };
 
-// These throw a Mistake for a text that is no expression. `at` is the place of the text in a longer one.
+// These throw a Mistake for a text that is no expression. `at` is where the text begins in the definition.
 Expression compile_expression(const Scope&, Text text, size_t at = 0);
 Expression compile_condition(const Scope&, Text text, size_t at = 0);
 Expression compile_sort(const Scope&, Text text, size_t at = 0);
@@ -125,7 +127,8 @@ inline constexpr Variable graph_variables[] = {{u"text", type_string},
                                                {u"value", type_double},
                                                {u"percent", type_double}};
 
-// ---- Making nodes (types.cpp, functions.cpp). Each checks the types of its operands.
+// ---- Making nodes (types.cpp, functions.cpp). Each function checks the types of its operands; `at` is the place that
+// a Mistake tells.
 
 Expression make_constant(const Value&, uint16_t type);
 Expression make_node(Op, uint16_t type, std::vector<Expression> operands, size_t at);  // a constant if it comes to one
@@ -158,8 +161,8 @@ bool comparison_holds(Op, int sign);
 
 // ---- Functions (functions.cpp)
 
-// Calls a built-in or global function. The arguments have the types of the operands. A text that is answered lies in
-// `text`.
+// Calls a built-in or global function. The arguments have the types of the operands. If the answer is a text, `text`
+// holds its characters.
 Value call_function(ObThis*, const Expression& call, std::span<const Value> arguments, std::u16string& text);
 
 }  // namespace kx::ravelin

@@ -17,6 +17,8 @@ constexpr Operator comparisons[] = {{u"=", Op::equal},     {u"<>", Op::unequal},
 constexpr Operator sums[] = {{u"+", Op::add}, {u"-", Op::subtract}};
 constexpr Operator products[] = {{u"*", Op::multiply}, {u"/", Op::divide}};
 
+// Reads one text from its start to its end. `at` is always a place in the definition, for a Mistake; `at_` is the place
+// in the text that comes next.
 class Parser {
  public:
   Parser(const Scope& scope, Text text, size_t start) : scope_(scope), text_(text), start_(start) {}
@@ -24,7 +26,8 @@ class Parser {
   Expression sort();
 
  private:
-  // Counts how deep the parser has called itself, before the stack ends.
+  // Exists while the parser reads an inner expression. Too many of them within each other are refused before they use
+  // up the stack.
   struct Level {
     explicit Level(Parser& parser) : parser(parser) {
       constexpr int most = 100;
@@ -36,7 +39,7 @@ class Parser {
   };
 
   char16_t peek(size_t ahead = 0) const { return at_ + ahead < text_.size() ? text_[at_ + ahead] : u'\0'; }
-  size_t here();  // passes over white space, and answers the place behind it
+  size_t here();  // passes over white space, and answers the place behind it in the definition
   Text word_ahead();
   Text take_word();
   bool take(Text word_or_sign);  // if it comes next
@@ -69,7 +72,7 @@ class Parser {
 
   const Scope& scope_;
   const Text text_;
-  const size_t start_;
+  const size_t start_;  // of the text in the definition, or `nowhere`
   size_t at_ = 0;
   int levels_ = 0;
 };
@@ -81,7 +84,7 @@ size_t Parser::here() {
   return start_ == nowhere ? nowhere : start_ + at_;
 }
 
-// A name can begin with a "#", as those of columns without one do.
+// The name or word that comes next, or "". A column can also be called by its number, as in "#3".
 Text Parser::word_ahead() {
   here();
   size_t length = peek() == u'#' ? 1 : 0;
@@ -99,7 +102,7 @@ Text Parser::take_word() {
 bool Parser::take(Text wanted) {
   here();
   if (at_ == text_.size()) return false;
-  const bool is_word = wanted[0] >= u'a';  // all signs are below
+  const bool is_word = wanted[0] >= u'a';  // all signs have lower codes than letters
   const bool there = is_word ? same_name(word_ahead(), wanted) : text_.substr(at_).starts_with(wanted);
   if (there) at_ += wanted.size();
   return there;
@@ -139,7 +142,7 @@ Expression Parser::whole() {
   return result;
 }
 
-// KEY [asc|desc], ...
+// The keys of an order: KEY [asc|desc], ...
 Expression Parser::sort() {
   std::vector<Expression> keys;
   do {
@@ -191,22 +194,23 @@ Expression Parser::comparison() {
   }
 }
 
-// X in (A, B), or X in (:array). Another argument is just the first of a list.
+// X in (A, B), or X in (:array). An argument that is no array begins an ordinary list, which is read from its start.
 Expression Parser::among(Expression value, size_t at) {
   expect(u"(");
-  const size_t first = at_;
+  const size_t list_start = at_;
   if (take(u":")) {
     const int index = argument_index(at);
     const ArgumentType& argument = scope_.definition.arguments()[size_t(index)];
     if (argument.array) {
       expect(u")");
+      // To require(), type_double means any number.
       require(value, is_numeric(argument.type) ? uint16_t(type_double) : argument.type, at);
       Expression wanted = converted(std::move(value), argument.type);
       Expression node = make_node(Op::among_argument, type_boolean, list_of(wanted), at);
       node.index = index;
       return node;
     }
-    at_ = first;
+    at_ = list_start;
   }
   std::vector<Expression> all = list();
   if (all.empty()) mistake(at, u"the list is empty");
@@ -226,16 +230,17 @@ Expression Parser::sum() {
 }
 
 Expression Parser::product() {
-  Expression left = signed_value(true);
+  Expression left = signed_value(/*with_powers=*/true);
   for (;;) {
     const size_t at = here();
     const auto op = take_one_of(products);
     if (!op) return left;
-    left = make_binary(*op, std::move(left), signed_value(true), at);
+    left = make_binary(*op, std::move(left), signed_value(/*with_powers=*/true), at);
   }
 }
 
-// A value with signs in front. With powers, -2^2 is -4; an exponent, which also can have a sign, comes without.
+// A value with signs in front. A sign holds for the whole power behind it, so -2^2 is -4. An exponent can have signs,
+// too, but is read without powers: 2^-1^2 is (2^-1)^2.
 Expression Parser::signed_value(bool with_powers) {
   const size_t at = here();
   const auto sign = take_one_of(sums);
@@ -255,7 +260,7 @@ Expression Parser::power() {
   for (;;) {
     const size_t at = here();
     if (!take(u"^")) return left;
-    left = make_binary(Op::power, std::move(left), signed_value(false), at);
+    left = make_binary(Op::power, std::move(left), signed_value(/*with_powers=*/false), at);
   }
 }
 
@@ -283,8 +288,8 @@ Expression Parser::primary() {
   return named(take_word(), at);
 }
 
-// Most numbers are just a few digits, and most texts have nothing escaped in them. These two read them quickly, and
-// answer nothing for all others.
+// Most numbers are just a few digits, and most texts have nothing escaped in them. plain_number() and plain_string()
+// read these quickly. For all others they answer nothing and take nothing.
 std::optional<int64_t> Parser::plain_number() {
   constexpr size_t most_digits = 18;  // that always fit into 64 bits
   int64_t number = 0;
@@ -385,7 +390,7 @@ Expression Parser::special(size_t at) {
   const Text name = take_word();
   const auto number = word_number(u"row rows page pages current selected new changed", name);
   if (!number) mistake(at, u"there is no @%s", name);
-  const Op op = Op(int(Op::row) + *number);
+  const Op op = Op(int(Op::row) + *number);  // the words above are in the order of Op
   int uses = 0;
   if (op == Op::row) uses = Expression::uses_order;
   else if (op == Op::page || op == Op::pages) uses = Expression::uses_pages;
@@ -415,10 +420,11 @@ Expression Parser::named(Text name, size_t at) {
     return field(name, at);
   }
   if (const auto sum = word_number(u"sum count average lowest highest running", name))
-    return aggregate(Op(int(Op::sum) + *sum), at);
+    return aggregate(Op(int(Op::sum) + *sum), at);  // the words are in the order of Op
   return make_call(scope_, name, list(), at);
 }
 
+// A column or a formula. While a definition is made, a formula that is used is compiled first, as its type is needed.
 Expression Parser::field(Text name, size_t at) {
   const int index = scope_.definition.field_number(name) - 1;
   if (index < 0) mistake(at, u"there is no column or formula '%s'", name);
@@ -432,7 +438,7 @@ Expression Parser::field(Text name, size_t at) {
 // sum(VALUE per GROUP) and its like, from behind the first parenthesis. Without a group, all rows count.
 Expression Parser::aggregate(Op op, size_t at) {
   std::vector<Expression> operands;
-  here();
+  here();  // peek() doesn't pass over white space
   if (peek() != u')' && !same_name(word_ahead(), u"per")) operands.push_back(either());
   int level = 0;
   if (take(u"per")) {

@@ -9,16 +9,16 @@ namespace {
 
 constexpr int deepest = 300;  // trees are walked by recursion
 
-// An operation works in the later of its types.
+// Of the types of two numbers, an operation works in the one that comes later in this order.
 int rank(uint16_t type) {
   static constexpr uint16_t order[] = {type_long, type_ulong, type_longlong, type_decimal, type_real, type_double};
   return int(std::ranges::find(order, type) - order);
 }
 
-// The value that run() of the calculator would give for every row. A text lies in `text`.
+// The value that the calculator would give for every row. If it is a text, `text` holds its characters.
 Value calculate_constant(const Expression& e, std::u16string& text) {
   const Value a = e.operands[0].constant;
-  const Value b = e.operands.back().constant;
+  const Value b = e.operands.back().constant;  // the same as `a` if there is only one
   if (is_null(a) || is_null(b)) return {};
   if (e.op == Op::join) {
     text.append(std::get<Text>(a)).append(std::get<Text>(b));
@@ -47,6 +47,7 @@ Expression make_node(Op op, uint16_t type, std::vector<Expression> operands, siz
     std::u16string text;
     return make_constant(calculate_constant(node, text), type);
   }
+  // What the operands look at, the whole expression looks at.
   for (const Expression& operand : node.operands) {
     node.uses |= operand.uses;
     node.depth = std::max(node.depth, operand.depth + 1);
@@ -57,7 +58,7 @@ Expression make_node(Op op, uint16_t type, std::vector<Expression> operands, siz
 
 Expression converted(Expression number, uint16_t type) {
   if (number.type == type) return number;
-  // Whole numbers all travel in 64 bits, and their results are checked.
+  // All whole numbers are held in 64 bits, so there is nothing to convert. Their results are checked.
   if (is_whole(number.type) && is_whole(type)) return number;
   if (number.op == Op::constant) return make_constant(convert_number(number.constant, type), type);
   return make_node(Op::convert, type, list_of(number), nowhere);
@@ -118,7 +119,7 @@ Expression make_sum(Op op, std::vector<Expression> operands, int level, size_t a
     operands[0] = converted(std::move(operands[0]), type);
   }
   Expression sum = make_node(op, type, std::move(operands), at);
-  static std::atomic<uint64_t> made;
+  static std::atomic<uint64_t> made;  // sums so far, in all sessions
   sum.serial = ++made;
   sum.index = level;
   sum.uses |= Expression::uses_sums;
@@ -126,7 +127,7 @@ Expression make_sum(Op op, std::vector<Expression> operands, int level, size_t a
   return sum;
 }
 
-// ---- Which columns decide
+// ---- The columns on which results depend
 
 void ColumnsRead::add(const ColumnsRead& others) {
   if (others.all_) all_ = true;
@@ -151,14 +152,14 @@ void ColumnsRead::add(const Definition& definition, const Expression& e) {
     case Op::shown:
     case Op::global:
     case Op::page:
-    case Op::pages: all_ = true; break;
+    case Op::pages: all_ = true; break;  // any change may be seen in these
     case Op::built_in:
       if (e.operands.empty()) all_ = true;  // today() and now()
       break;
     default:
       if (is_sum && e.index == per_page) all_ = true;
   }
-  // Another value can also move a row to another group.
+  // The sum of a group also changes when a row moves to another group, so the columns that make the groups count, too.
   if (is_sum && e.index > 0)
     for (const Block* group : std::span(definition.groups()).first(size_t(e.index)))
       add(definition, *group->expression(u"on"));

@@ -1,4 +1,4 @@
-// Saving and importing the rows of a store.
+// Saving and importing the rows of a store, which has a definition that says what its columns are.
 #include "features/ravelin/files/files.h"
 
 #include <algorithm>
@@ -8,7 +8,7 @@
 namespace kx::ravelin {
 namespace {
 
-// Does the work; a problem with a file becomes the store's error.
+// Runs `work`. If it throws a FileProblem, that becomes the store's error, and the answer is false.
 template <class Work>
 bool attempt(Store& store, Work&& work) try {
   work();
@@ -17,7 +17,7 @@ bool attempt(Store& store, Work&& work) try {
   return store.fail(u"%s", problem.reason);
 }
 
-// The columns that files can hold: all but blobs. They count from 0.
+// The columns that files can hold: all but blobs. Their numbers count from 0.
 std::vector<int> file_columns(const Definition& definition) {
   std::vector<int> columns;
   for (int index = 0; index < definition.column_count(); ++index)
@@ -27,28 +27,31 @@ std::vector<int> file_columns(const Definition& definition) {
 
 // ---- Saving
 
-// The columns with their values as they are stored.
+// The table of a store's columns, with the values as they are stored.
 class StoredValues final : public Table {
  public:
   explicit StoredValues(Store& store) : rows_(store.rows()), columns_(file_columns(store.definition())) {
     for (const int index : columns_) {
       const Field& field = store.definition().field(index);
-      headings.push_back({std::u16string(field.name), field});
+      headings.push_back({.name = std::u16string(field.name), .type = field});
     }
     rows = store.row_count();
   }
-  // After a sort the rows lie all over the memory: first their cells are sent for, then their texts.
+  // After a sort the rows lie all over the memory. So each row sends for the cells of a later one, and for the texts of
+  // a nearer one, whose cells have arrived by then and tell where the texts are.
   Value at(int32_t row, size_t column) override {
-    if (!column && row < rows - 8) {
-      rows_.prefetch(rows_.slot(Buffer::primary, row + 9));
+    constexpr int32_t cells_ahead = 8;
+    constexpr int32_t texts_ahead = 4;
+    if (column == 0 && row < rows - cells_ahead) {
+      rows_.prefetch(slot_of(row + cells_ahead));
       for (size_t i = 0; i < columns_.size(); ++i)
-        if (headings[i].type.type == type_string)
-          prefetch_text(rows_.get(rows_.slot(Buffer::primary, row + 5), columns_[i]));
+        if (headings[i].type.type == type_string) prefetch_text(rows_.get(slot_of(row + texts_ahead), columns_[i]));
     }
-    return rows_.get(rows_.slot(Buffer::primary, row + 1), columns_[column]);
+    return rows_.get(slot_of(row), columns_[column]);
   }
 
  private:
+  RowSlot slot_of(int32_t row) const { return rows_.slot(Buffer::primary, row + 1); }  // a store counts from 1
   static void prefetch_text(const Value& value) {
     if (const auto* text = std::get_if<Text>(&value)) __builtin_prefetch(text->data());
   }
@@ -56,10 +59,10 @@ class StoredValues final : public Table {
   const std::vector<int> columns_;
 };
 
-// What a person sees of the rows: visible columns with their labels, and formulas if they are asked for.
+// The table of what a person sees: visible columns with their labels, and formulas if they are asked for.
 class ShownValues final : public Table {
  public:
-  // Formulas outside of the detail are sums and the like, which aren't part of a row.
+  // Only formulas of the band `detail`, which is shown for each row, are part of a row. Others are sums and the like.
   ShownValues(Store& store, bool formulas) : store_(store), calculator_(store) {
     const Definition& definition = calculator_.definition();
     const std::vector<Block>& detail = definition.part(Kind::detail).children;
@@ -67,12 +70,14 @@ class ShownValues final : public Table {
       const Field& field = definition.field(index);
       const auto is_field = [&](const Block& element) { return &element == field.block; };
       const bool is_wanted = !field.formula || (formulas && std::ranges::any_of(detail, is_field));
-      const bool visible = field.block->on(u"visible") || field.block->formula(u"visible");
-      if (!visible || !is_wanted || field.type == type_blob) continue;
+      const bool can_be_visible = field.block->on(u"visible") || field.block->formula(u"visible");
+      if (!can_be_visible || !is_wanted || field.type == type_blob) continue;
       fields_.push_back(index);
       const bool has_labels = !field.choices.empty() || field.block->find(u"lookup.from");
       const bool shows_numbers = is_numeric(field.type) && !has_labels;
-      headings.push_back({definition.effective_text(*field.block, u"label"), {}, shows_numbers});
+      headings.push_back({.name = definition.effective_text(*field.block, u"label"),
+                          .type = {},  // a text, as all that is shown
+                          .shows_numbers = shows_numbers});
     }
     rows = store.row_count();
     right_to_left = store.right_to_left();
@@ -83,7 +88,7 @@ class ShownValues final : public Table {
     const bool hidden = block.formula(u"visible") && calculator_.number(block, u"visible", place) == 0;
     text_.clear();
     if (!hidden) text_ = calculator_.shown(fields_[column], place);
-    if (store_.stopped()) file_problem(u"a script has failed");
+    if (store_.stopped()) file_problem(u"a script has failed");  // one that a formula or a format has called
     return Text(text_);
   }
 
@@ -96,17 +101,18 @@ class ShownValues final : public Table {
 
 // ---- Importing
 
-// Makes rows of records. They lie in no buffer until all have been read, so a mistake leaves the store as it was.
+// Makes a row of each record of a file or text. The new rows lie in no buffer until all records have been read, so a
+// mistake leaves the store as it was.
 class Import {
  public:
   Import(Store& store, FileType type, const ImportRange& range)
       : store_(store), definition_(store.definition()), range_(range), by_name_(type == FileType::xml),
         columns_(file_columns(definition_)), one_column_(columns_.size() == 1) {}
-  ~Import() { store_.rows().drop(slots_); }
+  ~Import() { store_.rows().drop(slots_); }  // what an import that has failed leaves
 
-  // Says that a person has copied the records. `names` are those of their columns, if they come from a grid; with
-  // `has_values`, the records have values as they are stored.
-  void is_pasted(Text names, bool has_values) {
+  // Says that a person has copied the records. `names` has those of their columns with tabs between them, if they come
+  // from a grid; with `has_values`, the records have values as they are stored.
+  void note_pasted(Text names, bool has_values) {
     pasted_ = true;
     has_values_ = has_values;
     const bool has_range = range_.first_field >= 0 || range_.last_field >= 0 || range_.first_column >= 0;
@@ -116,21 +122,22 @@ class Import {
       fields.push_back(names.substr(0, names.find(u'\t')));
       names.remove_prefix(std::min(fields.back().size() + 1, names.size()));
     }
-    std::vector<size_t> order;
-    bool any = false;
+    std::vector<size_t> order;  // with a number beyond all fields where a column has none
+    bool knows_a_name = false;
     for (const int index : columns_) {
       const Field& column = definition_.field(index);
       const auto is_column = [&](Text name) { return !column.automatic && same_name(name, column.name); };
       const auto found = std::ranges::find_if(fields, is_column);
-      if (found != fields.end()) any = true;
+      if (found != fields.end()) knows_a_name = true;
       order.push_back(size_t(found - fields.begin()));
     }
-    if (any) order_ = std::move(order);
+    if (knows_a_name) order_ = std::move(order);
   }
 
-  bool by_person = false;  // no script has asked for it
+  bool by_person = false;  // a person pastes without a script, so the columns' checks are applied
 
-  // Imports all that `read` gives, behind the other rows. Answers how many rows that are, or -1.
+  // Imports all that `read` finds, behind the other rows. `read` gets the names of all columns, which it needs for XML,
+  // and a function for each record. Answers how many rows were added, or -1.
   template <class Read>
   int32_t run(Read&& read) {
     if (!store_.may_move_rows()) return -1;
@@ -138,43 +145,47 @@ class Import {
     for (const int index : columns_) names.emplace_back(definition_.field(index).name);
     if (pasted_) reader_.emplace(store_);
     const bool done = attempt(store_, [&] {
-      check_range();
+      apply_range();
       read(names, [this](std::span<const Cell> cells) { return add(cells); });
     });
-    reader_.reset();  // the calculator would hold the rows where they are
+    reader_.reset();  // no row may be added while a calculator works on the rows
     if (!done) return -1;
-    const std::vector<RowSlot> added = std::exchange(slots_, {});
-    store_.rows().put(Buffer::primary, 0, added);
+    const std::vector<RowSlot> added = std::exchange(slots_, {});  // nothing is left for the destructor
+    constexpr int32_t at_the_end = 0;
+    store_.rows().put(Buffer::primary, at_the_end, added);
     store_.announce_row();
     return int32_t(added.size());
   }
 
  private:
-  void check_range() {
+  // Takes away the columns in front of the range. Throws if the range has no lines, fields or columns.
+  void apply_range() {
     const auto is_empty = [](int first, int last) {
-      if (!first || !last) return true;
+      if (first == 0 || last == 0) return true;  // they count from 1, and a negative one leaves the choice open
       return last > 0 && last < first;
     };
     if (is_empty(range_.first_line, range_.last_line) || is_empty(range_.first_field, range_.last_field))
       file_problem(u"the range is empty");
     passed_over_ = std::erase_if(columns_, [&](int index) { return index + 1 < range_.first_column; });
-    if (!range_.first_column || columns_.empty()) file_problem(u"there is no column to import into");
+    if (range_.first_column == 0 || columns_.empty()) file_problem(u"there is no column to import into");
   }
 
-  // Makes a row of a record. False when the range ends here.
+  // Makes a row of a record. False when it was the last one of the range.
   bool add(std::span<const Cell> cells) {
     ++line_;
     std::vector<Cell> ordered;
     for (const size_t field : order_) ordered.push_back(field < cells.size() ? cells[field] : Cell());
-    if (!order_.empty() && cells.size() > 1) cells = ordered;
+    const bool is_blank_line = cells.size() == 1 && !cells[0];
+    if (!order_.empty() && !is_blank_line) cells = ordered;
 
-    // Fields from `first` on belong to the columns in their order, but only those from `wanted` to `end` are taken.
+    // The field `first` belongs to the first column, the next field to the next column, and so on. Only fields from
+    // `wanted` up to `end` are taken.
     const size_t wanted = size_t(std::max(range_.first_field, 1) - 1);
-    const size_t first = by_name_ ? passed_over_ : wanted;  // a field with a name goes to no other column
+    const size_t first = by_name_ ? passed_over_ : wanted;  // a field with a name stays with the column of that name
     const size_t last = range_.last_field < 0 ? SIZE_MAX : size_t(range_.last_field);
     const size_t end = std::min({cells.size(), first + columns_.size(), last});
-    const bool blank = cells.size() == 1 && !cells[0] && !one_column_ && !by_name_;
-    if (line_ >= range_.first_line && !blank) {
+    const bool is_passed_over = is_blank_line && !one_column_ && !by_name_;
+    if (line_ >= range_.first_line && !is_passed_over) {
       const RowSlot slot = slots_.emplace_back(store_.rows().make(Status::new_changed));
       for (size_t i = std::max(first, wanted); i < end; ++i)
         if (cells[i]) fill(slot, columns_[i - first], *cells[i], i);
@@ -183,12 +194,13 @@ class Import {
     return range_.last_line < 0 || line_ < range_.last_line;
   }
 
-  // Applies the checks of the columns to a row: what couldn't be typed can't be pasted.
+  // Applies the checks of the columns to a row: what couldn't be typed can't be pasted. An item passes if its check
+  // gives true or null.
   void check(RowSlot slot) {
     for (const int index : columns_) {
       const Block& block = *definition_.field(index).block;
       const Expression* const rule = block.expression(u"check");
-      const Value passed = rule ? (*reader_)(*rule, {slot}) : Value();
+      const Value passed = rule ? (*reader_)(*rule, {.slot = slot}) : Value();
       if (is_null(passed) || is_true(passed)) continue;
       const Text complaint = block.text(u"complaint");
       if (!complaint.empty()) file_problem(u"line %lld: %s", line_, complaint);
@@ -196,6 +208,7 @@ class Import {
     }
   }
 
+  // Sets an item of a new row. Blanks stand for null, unless the column has texts.
   void fill(RowSlot slot, int index, Text text, size_t field_index) {
     const Field& field = definition_.field(index);
     const bool blank = text.find_first_not_of(u' ') == Text::npos;
@@ -217,11 +230,12 @@ class Import {
       value = kept_;
       return true;
     }
-    const auto plain = reader_->read(index, {}, text);
+    value = {};
+    const auto plain = reader_->read(index, /*place=*/{}, text);
     if (!plain) return false;
-    if (field.type != type_string && plain->empty()) return true;
+    if (field.type != type_string && plain->empty()) return true;  // the value stays null
     if (!parse(*plain, field, value)) return false;
-    kept_ = Kept(value);  // a text lies in `plain`
+    kept_ = Kept(value);  // since the value of a text refers to `plain`, which ends here
     value = kept_;
     return true;
   }
@@ -229,16 +243,16 @@ class Import {
   Store& store_;
   const Definition& definition_;
   const ImportRange range_;
-  const bool by_name_;
+  const bool by_name_;  // the fields have names, as in XML
   std::vector<int> columns_;
-  const bool one_column_;   // then an empty line is a null
-  size_t passed_over_ = 0;  // how many columns lie in front of the range
-  std::vector<RowSlot> slots_;
-  int64_t line_ = 0;
+  const bool one_column_;       // then an empty line is a null, else it is passed over
+  size_t passed_over_ = 0;      // how many columns lie in front of the range
+  std::vector<RowSlot> slots_;  // of the new rows
+  int64_t line_ = 0;            // the record that is being read, from 1
   bool pasted_ = false;
-  bool has_values_ = false;
-  std::optional<Calculator> reader_;  // reads what people write
-  std::vector<size_t> order_;         // the field for each column, if they have names
+  bool has_values_ = false;           // what was pasted has values as they are stored
+  std::optional<Calculator> reader_;  // of what was pasted: it reads what people write
+  std::vector<size_t> order_;         // the field for each column, if what was pasted has names; else empty
   Kept kept_;                         // holds the text of the value that was read last
 };
 
@@ -248,13 +262,13 @@ bool save_as(Store& store, const std::string& path, FileType type, bool headings
   if (type == FileType::pdf) return store.pages_or_error() && store.pages()->save_pdf(path);
   return attempt(store, [&] {
     const auto save = [&](Table&& table) { save_table(path, table, type, headings, encoding); };
-    if (type == FileType::html) save(ShownValues(store, false));
+    if (type == FileType::html) save(ShownValues(store, /*formulas=*/false));
     else save(StoredValues(store));
   });
 }
 
 bool save_shown(Store& store, const std::string& path, const Delimiters& with, bool labels, Encoding encoding) {
-  ShownValues table(store, true);
+  ShownValues table(store, /*formulas=*/true);
   return attempt(store, [&] { save_delimited(path, table, with, labels, encoding); });
 }
 
@@ -274,10 +288,10 @@ int32_t import_pasted(Store& store, Text text, FileType type, const ImportRange&
                       bool by_person) {
   Import import(store, type, range);
   import.by_person = by_person;
-  // Behind the names are the values, of which the text may show less.
+  // `column_names` is a line of names, perhaps with the values in the lines behind it. The text may show less of them.
   const size_t end = std::min(column_names.find(u"\r\n"), column_names.size());
   const bool has_values = type == FileType::text && end < column_names.size();
-  import.is_pasted(column_names.substr(0, end), has_values);
+  import.note_pasted(column_names.substr(0, end), has_values);
   if (has_values) text = column_names.substr(end + 2);
   return import.run([&](const auto& names, const RecordSink& sink) { read_table_text(text, type, names, sink); });
 }

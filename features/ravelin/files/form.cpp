@@ -14,20 +14,22 @@ std::u16string escaped(Text text) {
   return markup;
 }
 
+// "#rrggbb" for a colour of a definition, which has red in its lowest byte.
 std::u16string css_color(double color) {
   return format_text(u"#%06x", __builtin_bswap32(uint32_t(int32_t(color))) >> 8);
 }
 
 // ---- Writing
 
-// Writes the rows as a form in which each item is a field with the name ID.COLUMN.
+// Writes the rows as a form in which each item is a field. The field's name is that of the column behind the id of the
+// row: "17.city".
 class FormWriter {
  public:
   FormWriter(Store& store, const FormRange& range) : store_(store), calculator_(store), range_(range) {
     for (int column = range.first_column; column <= range.last_column; ++column) {
       const Field& field = definition_.field(column - 1);
-      const bool visible = field.block->on(u"visible") || field.block->formula(u"visible");
-      if (visible && field.type != type_blob) columns_.push_back(column);
+      const bool can_be_visible = field.block->on(u"visible") || field.block->formula(u"visible");
+      if (can_be_visible && field.type != type_blob) columns_.push_back(column);
     }
   }
   std::u16string form(Text action);
@@ -46,16 +48,17 @@ class FormWriter {
   Calculator calculator_;
   const Definition& definition_ = calculator_.definition();
   const FormRange range_;
-  std::vector<int> columns_;
+  std::vector<int> columns_;  // those that are shown; they count from 1
 };
 
 // What can be chosen: the rows of a lookup, and the choices of the definition.
 FormWriter::Choices FormWriter::choices_of(int column) {
   const Field& field = definition_.field(column - 1);
   Choices choices;
-  if (const StorePtr child = store_.child(column)) {
+  if (const StorePtr child = store_.child(column)) {  // the rows of a lookup
     const int value = child->column_number(field.block->text(u"lookup.value"));
     const int label = child->column_number(definition_.effective_text(*field.block, u"lookup.label"));
+    // If there is no column for the values (0), none of the rows can be chosen.
     for (int32_t row = 1; value && row <= child->row_count(); ++row) {
       std::u16string text = plain_text(child->item(row, value), child->definition().field(value - 1).type);
       choices.emplace_back(std::move(text), child->shown(row, label));
@@ -65,7 +68,7 @@ FormWriter::Choices FormWriter::choices_of(int column) {
   return choices;
 }
 
-// A check box, radio buttons or a list.
+// A check box, radio buttons or a list, in which the item's value is chosen.
 std::u16string FormWriter::choice_input(int column, Text name, const std::u16string& value) {
   Choices choices = choices_of(column);
   const Editor editor = block(column).choice<Editor>(u"editor");
@@ -88,9 +91,9 @@ std::u16string FormWriter::choice_input(int column, Text name, const std::u16str
     return html;
   }
 
-  const auto offer = [&](const std::u16string& missing) {
-    const bool known = std::ranges::count(choices, missing, &Choices::value_type::first);
-    if (!known) choices.insert(choices.begin(), {missing, missing});
+  const auto offer = [&](const std::u16string& wanted) {
+    const bool is_there = std::ranges::count(choices, wanted, &Choices::value_type::first);
+    if (!is_there) choices.insert(choices.begin(), {wanted, wanted});
   };
   offer(value);  // a value that isn't in the list would be changed by posting the form
   if (definition_.field(column - 1).nullable) offer(u"");
@@ -111,7 +114,8 @@ std::u16string FormWriter::input(int32_t row, int column) {
   const std::u16string name = format_text(u"%d.%s", calculator_.rows().id(place.slot), escaped(field.name));
   const std::u16string value = plain_text(calculator_.field(column - 1, place), field.type);
   const Editor editor = field.block->choice<Editor>(u"editor");
-  if (editor >= Editor::check) return choice_input(column, name, value);
+  const bool has_choices = editor >= Editor::check;  // those before it take any text
+  if (has_choices) return choice_input(column, name, value);
 
   std::u16string attributes = format_text(u"name=\"%s\"", name);
   if (field.type == type_string && field.size) attributes += format_text(u" maxlength=\"%d\"", field.size);
@@ -123,20 +127,22 @@ std::u16string FormWriter::input(int32_t row, int column) {
   return format_text(u"<input type=\"text\" %s value=\"%s\">", attributes, escaped(value));
 }
 
-// Buttons post the action that they run in the definition.
+// Adds the buttons of a block and of all blocks within it. A button posts the word for the action that it would run in
+// a window.
 void FormWriter::add_buttons(const Block& parent, std::u16string& html) {
   for (const Block& block : parent.children) {
     add_buttons(block, html);
     if (block.kind != Kind::button || !block.on(u"visible")) continue;
     if (block.choice<Action>(u"runs") == Action::none) continue;
     std::u16string text(block.text(u"text"));
-    // A "&" marks the letter behind it and isn't shown; two of them stand for the sign.
+    // A "&" marks the letter behind it and isn't shown; two of them stand for the sign. So whatever follows an erased
+    // "&" stays.
     for (size_t at = text.find(u'&'); at != Text::npos; at = text.find(u'&', at + 1)) text.erase(at, 1);
     html += format_text(u"<button name=\"action\" value=\"%s\">%s</button>\n", block.text(u"runs"), escaped(text));
   }
 }
 
-// A grid has a line for each row, a form one for each item.
+// The whole form. A definition that is a grid has a line for each row, any other one for each item.
 std::u16string FormWriter::form(Text action) {
   const bool grid = definition_.root().choice<Processing>(u"processing") != Processing::form;
   std::u16string html =
@@ -162,7 +168,8 @@ std::u16string FormWriter::form(Text action) {
   return html;
 }
 
-// The widths, alignments and colours of the columns as CSS. Only numbers and words of our own get into that.
+// The widths, alignments and colours of the columns as CSS. There are only numbers and words of our own in it, so
+// nothing needs to be escaped.
 std::u16string FormWriter::style() const {
   std::u16string css = format_text(
       u".ravelin { background: %s; }\n.ravelin table { border-collapse: collapse; }\n.ravelin th { text-align: left; }\n"
@@ -201,14 +208,15 @@ std::u16string url_decoded(Text text) {
   return to_utf16(bytes);
 }
 
+// An item that was posted.
 struct Posted {
-  int32_t id;
+  int32_t id;  // of the row
   std::u16string column;
   std::u16string text;
 };
 
-// The items in what was posted: "ID.COLUMN=TEXT&...". Other fields belong to the page. Of two in a row with one name,
-// as check boxes have them, the second counts.
+// The items in what was posted: "17.city=TEXT&...". Fields with other names belong to the page. A check box that is on
+// has posted two fields of one name, one behind the other, of which the second counts.
 std::vector<Posted> posted_items(Text data) {
   std::vector<Posted> items;
   while (!data.empty()) {
@@ -217,7 +225,8 @@ std::vector<Posted> posted_items(Text data) {
     const size_t equals = std::min(pair.find(u'='), pair.size());
     const std::u16string name = url_decoded(pair.substr(0, equals));
     const size_t dot = name.find_first_not_of(u"0123456789");
-    if (dot == 0 || dot == Text::npos || name[dot] != u'.') continue;
+    const bool begins_with_id = dot != 0 && dot != Text::npos && name[dot] == u'.';
+    if (!begins_with_id) continue;
     const int64_t id = parse_longlong(name.substr(0, dot));
     const Text value = pair.substr(std::min(equals + 1, pair.size()));
     Posted item{int32_t(std::min<int64_t>(id, INT32_MAX)), name.substr(dot + 1), url_decoded(value)};
@@ -228,7 +237,7 @@ std::vector<Posted> posted_items(Text data) {
   return items;
 }
 
-// Browsers post every line break as CR LF.
+// Whether two texts are the same but for their line breaks, which browsers always post as CR LF.
 bool same_lines(std::u16string a, std::u16string b) {
   std::erase(a, u'\r');
   std::erase(b, u'\r');
@@ -243,21 +252,21 @@ bool write_html_form(Store& store, Text action, FormRange range, std::u16string&
   const bool no_columns = range.last_column > 0 && range.first_column > range.last_column;
   if (no_rows || no_columns) return store.fail(u"the range is empty");
 
-  const auto settle = [](auto& first, auto& last, int32_t count) {
+  const auto close_bounds = [](auto& first, auto& last, int32_t count) {
     first = std::max(first, 1);
     last = last <= 0 ? count : std::min(last, count);
   };
-  settle(range.first_row, range.last_row, store.rows().count(range.buffer));
-  settle(range.first_column, range.last_column, store.definition().column_count());
+  close_bounds(range.first_row, range.last_row, store.rows().count(range.buffer));
+  close_bounds(range.first_column, range.last_column, store.definition().column_count());
   FormWriter writer(store, range);
   form = writer.form(action);
   style = writer.style();
   return !store.stopped();
 }
 
-// Each item is typed in as a person would do it, with all checks and events. The first that is refused ends it.
+// Each item is typed in as a person would do it, with all checks and events. A refusal ends it.
 bool apply_posted(Store& store, Text posted) {
-  store.drop_text();  // of a post that was refused
+  store.drop_text();  // what an earlier post has left when it was refused
   for (const auto& [id, name, text] : posted_items(posted)) {
     const int column = store.column_number(name);
     const int32_t row = store.row_of_id(id);

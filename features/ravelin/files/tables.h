@@ -7,6 +7,7 @@
 
 namespace kx::ravelin {
 
+// Why a file can't be read or written, in words for people.
 struct FileProblem {
   std::u16string reason;
 };
@@ -15,7 +16,7 @@ template <class... Values>
   throw FileProblem{format_text(format, values...)};
 }
 
-// By the values of saveastype.
+// By the values of the scripts' enumeration saveastype.
 enum class FileType { text = 1, csv, dbase2 = 7, dbase3, html = 13, pdf, xml };
 FileType type_by_extension(Text name);
 
@@ -27,7 +28,7 @@ class Table {
   struct Heading {
     std::u16string name;
     ItemType type;
-    bool shows_numbers = false;  // as texts
+    bool shows_numbers = false;  // its values are numbers written as texts, which a web page puts on the right
   };
   std::vector<Heading> headings;
   int32_t rows = 0;
@@ -42,27 +43,27 @@ struct Delimiters {
   Text separator = u"\t";
   Text quote = u"\"";
   Text line_end = u"\r\n";
-  bool null_apart = true;  // an empty text is quoted
+  bool null_apart = true;  // an empty text is quoted, which tells it from a null
 };
 
 // Both replace the file whole or not at all. The type can be any but PDF.
 void save_table(const std::string& path, Table&, FileType, bool headings, Encoding);
 void save_delimited(const std::string& path, Table&, const Delimiters&, bool headings, Encoding);
 
-using ByteSink = std::function<void(std::string_view)>;
+using ByteSink = std::function<void(std::string_view)>;  // gets the file piece by piece
 void write_dbase(const ByteSink&, Table&, bool version_2, Encoding);
 void append_escaped(std::u16string& markup, Text);  // for HTML and XML, also within attributes
 
 // ---- Reading
 
-using Cell = std::optional<Text>;  // nothing is null
-// Gets one record after the other. Answers false when no more are wanted.
+using Cell = std::optional<Text>;  // without a text it is null
+// Gets one record after the other, each with a cell for every field. Answers false when no more are wanted.
 using RecordSink = std::function<bool(std::span<const Cell>)>;
 
 // The fields of XML have names, and come in the order of `names`.
 void read_table_file(const std::string& path, FileType, std::span<const std::u16string> names, const RecordSink&);
 void read_table_text(Text, FileType, std::span<const std::u16string> names, const RecordSink&);
 void read_dbase(std::string_view bytes, const RecordSink&);
-std::u16string xml_name(Text name);
+std::u16string xml_name(Text name);  // the element for a column of that name
 
 }  // namespace kx::ravelin

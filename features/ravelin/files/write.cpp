@@ -35,9 +35,12 @@ void replace_file(const std::string& path, const std::function<void(const ByteSi
 // Text on its way into a file, in pieces.
 class TextOutput {
  public:
+  // The file begins with a byte order mark, if the encoding has one.
   TextOutput(const ByteSink& sink, Encoding encoding) : sink_(sink), encoding_(encoding) { sink(mark_of(encoding)); }
+  // To be called behind each row.
   void row_ends() {
-    if (text.size() > 30'000) flush();
+    constexpr size_t enough = 30'000;  // characters for one piece
+    if (text.size() > enough) flush();
   }
   void flush() {
     const std::optional<std::string> bytes = encode(text, encoding_);
@@ -45,7 +48,7 @@ class TextOutput {
     sink_(*bytes);
     text.clear();
   }
-  std::u16string text;
+  std::u16string text;  // what waits to be written; others append to it
 
  private:
   const ByteSink& sink_;
@@ -57,13 +60,12 @@ class TextOutput {
 // Whether a reader would find something else in the field than its text. Nearly all fields are cleared by the loop,
 // which has no branches so that the compiler can compare many characters at once.
 bool needs_quotes(Text field, const Delimiters& with) {
-  const auto first = [](Text part) { return part.empty() ? u'\n' : part[0]; };
-  const char16_t a = first(with.separator);
-  const char16_t b = first(with.quote);
-  const char16_t c = first(with.line_end);
+  const auto first = [](Text part) { return part.empty() ? u'\n' : part[0]; };  // a line break is looked for anyway
+  const char16_t separator = first(with.separator);
+  const char16_t quote = first(with.quote);
+  const char16_t end = first(with.line_end);
   bool suspect = false;
-  for (const char16_t unit : field)
-    suspect |= (unit == a) | (unit == b) | (unit == c) | (unit == u'\r') | (unit == u'\n');
+  for (const char16_t c : field) suspect |= (c == separator) | (c == quote) | (c == end) | (c == u'\r') | (c == u'\n');
   if (!suspect) return false;
 
   for (const Text part : {with.separator, with.quote, with.line_end, Text(u"\r"), Text(u"\n")})
@@ -75,10 +77,10 @@ bool needs_quotes(Text field, const Delimiters& with) {
 void append_field(std::u16string& text, const Value& value, uint16_t type, const Delimiters& with) {
   const size_t start = text.size();
   append_plain(text, value, type);
-  // Without quotes an empty text would be read as null.
-  const bool empty = text.size() == start && !is_null(value) && with.null_apart;
   if (with.quote.empty()) return;
-  if (!empty && !needs_quotes(Text(text).substr(start), with)) return;
+  // Without quotes an empty text would be read as null.
+  const bool looks_like_null = text.size() == start && !is_null(value) && with.null_apart;
+  if (!looks_like_null && !needs_quotes(Text(text).substr(start), with)) return;
   const std::u16string field = text.substr(start);
   text.resize(start);
   text += with.quote;
@@ -142,12 +144,12 @@ void write_html(TextOutput& out, Table& table, bool headings, Encoding encoding,
                           table.right_to_left ? u" dir=\"rtl\"" : u"", encoding_name(encoding));
   append_escaped(out.text, title);
   out.text += u"</title></head>\r\n<body>\r\n<table>\r\n";
-  constexpr Text right = u" style=\"text-align:right\"";  // in each cell, so that it stays when cells are copied
+  constexpr Text on_the_right = u" style=\"text-align:right\"";  // in each cell, so that it stays when cells are copied
   for (int32_t row = headings ? -1 : 0; row < table.rows; ++row) {  // row -1 has the headings
     out.text += u"<tr>";
     for (size_t column = 0; const Table::Heading& heading : table.headings) {
       out.text += row < 0 ? u"<th" : u"<td";
-      if (heading.shows_numbers) out.text += right;
+      if (heading.shows_numbers) out.text += on_the_right;
       out.text += u'>';
       append_escaped(out.text, row < 0 ? heading.name : plain_text(table.at(row, column), heading.type.type));
       out.text += row < 0 ? u"</th>" : u"</td>";
@@ -171,7 +173,7 @@ void append_escaped(std::u16string& markup, Text text) {
   }
 }
 
-// The name of a column as that of an element. It may have signs from beyond the alphabets, which XML doesn't take.
+// Names of columns may have signs from beyond the alphabets, which XML doesn't take in the name of an element.
 std::u16string xml_name(Text name) {
   const auto is_sign = [](char16_t c) {
     if (c == 0xD7 || c == 0xF7) return true;    // the signs for multiplying and dividing
@@ -192,8 +194,8 @@ void save_delimited(const std::string& path, Table& table, const Delimiters& wit
 }
 
 void save_table(const std::string& path, Table& table, FileType type, bool headings, Encoding encoding) {
-  if (type == FileType::text) return save_delimited(path, table, {u"\t"}, headings, encoding);
-  if (type == FileType::csv) return save_delimited(path, table, {u","}, headings, encoding);
+  if (type == FileType::text) return save_delimited(path, table, {.separator = u"\t"}, headings, encoding);
+  if (type == FileType::csv) return save_delimited(path, table, {.separator = u","}, headings, encoding);
   if (type == FileType::dbase2 || type == FileType::dbase3) {
     const bool version_2 = type == FileType::dbase2;
     return replace_file(path, [&](const ByteSink& sink) { write_dbase(sink, table, version_2, encoding); });

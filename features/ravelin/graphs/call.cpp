@@ -8,7 +8,7 @@
 
 namespace kx::ravelin {
 
-// Without a graph, `model` stays null.
+// Finds the graph's data, its model. Without a graph, `model` stays null.
 GraphCall::GraphCall(ObThis* s, uint32_t count) : Arguments(s, count), session(s) {
   OB_OBJECT_BASE* const self = ot_get_curr_obinst_expr(s);
   if (self && ob_get_obinst_system_class(s, self) == ids::type::graph) {
@@ -16,6 +16,8 @@ GraphCall::GraphCall(ObThis* s, uint32_t count) : Arguments(s, count), session(s
     if (control_) model = control_->model;
     return;
   }
+
+  // Else the object is a data store or the like, and the first argument names an element of its definition.
   const Text name = text();
   if (null) return;
   store_ = FN_ZQGetEngineObject(s, self);
@@ -31,7 +33,7 @@ GraphCall::GraphCall(ObThis* s, uint32_t count) : Arguments(s, count), session(s
   if (store_->stopped()) model = nullptr;
 }
 
-// A control draws itself; for an element, the library that draws is loaded now.
+// A control is a picture itself. For an element, the library that draws is loaded now, and makes one.
 std::shared_ptr<GraphPicture> GraphCall::picture() {
   if (!ready()) return nullptr;
   if (control_) return control_;
@@ -51,7 +53,7 @@ GraphCall::Place GraphCall::series_by_name() {
 }
 
 Datum GraphCall::datum() {
-  std::u16string buffer;
+  std::u16string buffer;  // for the text of a single character
   const OBDATA node = any();
   return {value_of(node, buffer), node.type};
 }

@@ -1,4 +1,5 @@
-// Natives for the series, categories and values of graphs.
+// Natives for the series, categories and values of graphs. A GraphCall reads the arguments in order, also those that
+// say which graph is meant, and `call->` works on the graph's model. A point is the place of a value in its series.
 #include "features/ravelin/graphs/call.h"
 #include "runtime/typedef/ids/types.h"
 
@@ -8,19 +9,21 @@ using namespace ravelin;
 
 namespace {
 
-// The arguments of a value: "value [, category]", and in a scatter graph's lists "[x,] y".
+// The arguments of a value: (value [, category]), and in a scatter graph, whose series are lists of points, ([x,] y).
 struct Entry {
   explicit Entry(GraphCall& call) : value(call.datum()) {
     if (call.more()) key = call.datum();
-    if (key && call.model && call->is_lists()) std::swap(value, *key);
+    if (key && call.model && call->is_lists()) std::swap(value, *key);  // x came first
   }
   Datum value;
-  std::optional<Datum> key;
+  std::optional<Datum> key;  // the category, or x
 };
 
-// The value, or with `xvalue` the x or the category. Null when there is no such point.
+// The value of a point; or its x or category, if the next argument is there and is `xvalue`. Null when there is no such
+// point.
 const Datum* datum_at(GraphCall& call, size_t series, size_t point) {
-  const bool wants_x = call.more() && call.choice() == 0;
+  constexpr uint16_t xvalue = 0;  // of grdatatype
+  const bool wants_x = call.more() && call.choice() == xvalue;
   if (!call.ready() || !call->has_point(series, point)) return nullptr;
   return wants_x ? &call->x(series, point) : &call->value(series, point);
 }
@@ -121,7 +124,7 @@ int32_t fngrAddData(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const size_t series = call.index();
   const Entry entry(call);
-  if (!call.ready()) return call.long_number_of({});
+  if (!call.ready()) return call.long_number_of(/*place=*/{});
   return call.long_number_of(call.changed(call->add_value(series, entry.value, entry.key)));
 }
 
@@ -130,7 +133,7 @@ int32_t fngrInsertData(ObThis* s, uint32_t count) {
   const size_t series = call.index();
   const size_t point = call.index();
   const Entry entry(call);
-  if (!call.ready()) return call.long_number_of({});
+  if (!call.ready()) return call.long_number_of(/*place=*/{});
   return call.long_number_of(call.changed(call->insert_value(series, point, entry.value, entry.key)));
 }
 
@@ -153,11 +156,11 @@ int32_t fngrDeleteData(ObThis* s, uint32_t count) {
 }
 
 int32_t fngrReset(ObThis* s, uint32_t count) {
-  enum { all, categories, data, series };
+  enum { all, categories, data, series };  // grresettype
   GraphCall call(s, count);
   const uint16_t what = call.choice();
   if (!call.ready() || what > series) return call.status(false);
-  call->clear(what == all || what == series, what == all || what == categories);
+  call->clear(/*series=*/what == all || what == series, /*categories=*/what == all || what == categories);
   return call.status(call.changed(true));
 }
 
@@ -172,7 +175,7 @@ int32_t fngrGetData(ObThis* s, uint32_t count) {
   const size_t series = call.index();
   const size_t point = call.index();
   const Datum* const datum = datum_at(call, series, point);
-  if (!datum || datum->type != type_double) call.null = true;
+  if (!datum || datum->type != type_double) call.null = true;  // and so is the answer
   return call.answer(node_double(call.null ? 0 : datum->number));
 }
 
@@ -185,7 +188,8 @@ int32_t fngrGetDataValue(ObThis* s, uint32_t count) {
   const Datum* const datum = datum_at(call, series, point);
   const OBDATA* const old = variable ? ot_ref_place(s, *variable) : nullptr;
   if (!datum || !old) return call.status(false);
-  const std::optional<Datum> value = datum->as(old->type == type_any ? uint16_t(type_void) : old->type);
+  const uint16_t wanted = old->type == type_any ? uint16_t(type_void) : old->type;  // void: as it is
+  const std::optional<Datum> value = datum->as(wanted);
   if (!value) return call.status(false);
   if (value->null()) ot_assign_ref_null(s, variable);
   else ot_assign_ref_any(s, variable, node_of(s, value->value(), value->type));
@@ -201,7 +205,7 @@ int32_t fngrObjectAtPointer(ObThis* s, uint32_t count) {
   const std::shared_ptr<GraphPicture> picture = call.picture();
   const GraphHit hit = picture ? picture->at_pointer() : GraphHit();
   ot_assign_ref_int(s, series, int16_t(hit.series));
-  ot_assign_ref_int(s, point, int16_t(std::min(hit.point, int32_t(INT16_MAX))));
+  ot_assign_ref_int(s, point, int16_t(std::min(hit.point, int32_t(INT16_MAX))));  // a series can have more points
   OBDATA result = node_enumerated(uint16_t(hit.part), ids::type::grobjecttype, s->typedef_group_id);
   if (!picture) result.flags |= flag_null;
   ot_set_return_val(s, result);

@@ -6,13 +6,13 @@
 
 namespace kx::ravelin {
 
-// As graxisdatatype counts.
+// What an axis shows, by the values of the scripts' enumeration graxisdatatype.
 enum class AxisType : uint8_t { any, number, date, datetime, text, time };
-uint16_t item_type(AxisType);  // type_void for `any`
+uint16_t item_type(AxisType);  // the type code for it; type_void for `any`
 
 struct Datum {
-  uint16_t type = type_void;  // that is null; else double, string, date, time or datetime
-  double number = NAN;        // where it lies on a scale; moments count in days
+  uint16_t type = type_void;  // void: the datum is null; else double, string, date, time or datetime
+  double number = NAN;        // where the datum lies on a scale, for a moment in days; a text lies nowhere
   DateTime moment;
   std::u16string text;
 
@@ -24,14 +24,14 @@ struct Datum {
   }
   explicit Datum(Text text) : type(type_string), text(text) {}
   Datum(const Value&, uint16_t type);
-  static Datum on_scale(double number, uint16_t type);  // a number or a moment
+  static Datum on_scale(double number, uint16_t type);  // the number or moment that lies there
 
   bool null() const { return type == type_void; }
   Value value() const;
   std::u16string name() const { return plain_text(value(), type); }
   // The same datum on an axis of another type; nothing when it doesn't fit there.
   std::optional<Datum> as(uint16_t wanted) const;
-  bool shares_scale_with(const Datum&) const;
+  bool shares_scale_with(const Datum&) const;  // whether one axis can show both; null goes with all
 };
 
 bool precedes(const Datum&, const Datum&);  // when sorted: null, then numbers and moments, then texts

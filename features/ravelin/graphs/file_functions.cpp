@@ -21,8 +21,8 @@ class Lines final : public Table {
     for (size_t series = 0; series < model.series().size(); ++series) {
       for (size_t point = 0; point < model.point_count(series); ++point) {
         places_.emplace_back(series, point);
-        note(category_type, model.x(series, point));
-        note(value_type, model.value(series, point));
+        admit(category_type, model.x(series, point));
+        admit(value_type, model.value(series, point));
       }
     }
     add_heading(field_names[0], type_string);
@@ -36,23 +36,24 @@ class Lines final : public Table {
     if (column == 0) return Text(model_.series()[series].name);
     const Datum& datum = column == 1 ? model_.x(series, point) : model_.value(series, point);
     last_ = datum.as(headings[column].type.type).value_or(Datum());
-    return last_.value();  // a text in it is only lent
+    return last_.value();  // whose text stays in `last_`
   }
 
  private:
-  // A column has the type of its data, or is one of texts if they differ.
-  static void note(uint16_t& type, const Datum& datum) {
+  // Settles the type of a column: that of its data, or text if these are of several types.
+  static void admit(uint16_t& type, const Datum& datum) {
     if (datum.null()) return;
-    if (!type) type = datum.type;
+    if (type == type_void) type = datum.type;
     else if (type != datum.type) type = type_string;
   }
   void add_heading(const std::u16string& name, uint16_t type) {
-    headings.push_back({name, {type ? type : uint16_t(type_string)}});
+    const bool has_data = type != type_void;
+    headings.push_back({.name = name, .type = {.type = has_data ? type : uint16_t(type_string)}});
   }
 
   const GraphModel& model_;
   std::vector<std::pair<size_t, size_t>> places_;  // of series and point, for each line
-  Datum last_;
+  Datum last_;                                     // what at() has answered
 };
 
 // Asks a person for the name of a file. Empty when nobody chooses one.
@@ -70,7 +71,8 @@ std::u16string ask_for_file(ObThis* s, FileQuestion::Kind kind) {
   return answer->front();
 }
 
-// Files know only texts. One that is written just as we write a number or a moment is taken for it, so "007" stays.
+// Files know only texts. One that is written just as we write a number, a date or a time becomes that; "007" isn't, and
+// stays a text.
 Datum read_datum(const Cell& cell) {
   if (!cell) return {};
   const Datum text(*cell);
@@ -81,11 +83,11 @@ Datum read_datum(const Cell& cell) {
   return text;
 }
 
-// The import functions. Their arguments are ([type,] [text,] first line, last line, first field), all of the range
-// optional.
+// A call of an import function. The arguments are ([type,] [text,] [first line, last line, first field]), where `text`
+// is the name of a file or the data themselves. A record has a series, a category and a value from the first field on.
 struct ImportCall : GraphCall {
   ImportCall(ObThis* s, uint32_t count, bool with_text) : GraphCall(s, count) {
-    const bool has_type = count && s->call.arguments.nodes->is_class();
+    const bool has_type = count && s->call.arguments.nodes->is_class();  // an enumerated value, as no other argument is
     if (has_type) type = FileType(choice());
     if (with_text) source = text();
     for (int32_t* bound : {&first_line, &last_line, &first_field})
@@ -94,7 +96,7 @@ struct ImportCall : GraphCall {
 
   // Adds the value of one line. False if the graph can't take it.
   bool add(GraphModel& to, std::span<const Cell> cells) const {
-    if (cells.size() < size_t(first_field) + 1) return false;
+    if (cells.size() < size_t(first_field) + 1) return false;  // only the value may be missing
     cells = cells.subspan(size_t(first_field - 1));
     const Place series = to.add_series(Datum(cells[0].value_or(Text())));
     if (!series) return false;
@@ -114,8 +116,7 @@ struct ImportCall : GraphCall {
     int32_t line = 0;
     int32_t added = 0;
     try {
-      // Answering false ends the reading.
-      read([&](std::span<const Cell> cells) {
+      read([&](std::span<const Cell> cells) {  // false ends the reading
         ++line;
         if (line < first_line) return line != last_line;
         if (!add(draft, cells)) {
@@ -171,7 +172,7 @@ int32_t fngrSaveAs(ObThis* s, uint32_t count) {
   std::u16string name;
   std::optional<FileType> type;
   bool headings = true;
-  uint16_t encoding = 0;
+  auto encoding = uint16_t(Encoding::ansi);
   if (call.more()) {
     name = call.text();
     type = FileType(call.choice());
@@ -196,7 +197,7 @@ int32_t fngrClipboard(ObThis* s, uint32_t count) {
 }
 
 int32_t fngrImportFile(ObThis* s, uint32_t count) {
-  ImportCall call(s, count, true);
+  ImportCall call(s, count, /*with_text=*/true);
   std::u16string name(call.source);
   if (call.ready() && name.empty()) name = ask_for_file(s, FileQuestion::open);
   return call.run([&](const RecordSink& sink) {
@@ -205,12 +206,12 @@ int32_t fngrImportFile(ObThis* s, uint32_t count) {
 }
 
 int32_t fngrImportString(ObThis* s, uint32_t count) {
-  ImportCall call(s, count, true);
+  ImportCall call(s, count, /*with_text=*/true);
   return call.run_text(call.source);
 }
 
 int32_t fngrImportClipboard(ObThis* s, uint32_t count) {
-  ImportCall call(s, count, false);
+  ImportCall call(s, count, /*with_text=*/false);
   const std::optional<std::string> bytes = clipboard_bytes(s, plain_text_clip);
   if (!bytes) return call.answer(node_long(-1));
   return call.run_text(to_utf16(*bytes));

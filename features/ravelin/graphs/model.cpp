@@ -1,4 +1,5 @@
-// The data of a graph, and its styles.
+// The data of a graph, and its styles. Series are either rows of a table that has the categories as its columns, or,
+// for scatter graphs, "lists": each point has an x of its own. A "key" is a category or an x.
 #include "features/ravelin/graphs/model.h"
 
 #include <algorithm>
@@ -9,11 +10,13 @@
 namespace kx::ravelin {
 namespace {
 
+// Whether `a` stands in front of `b` in a sorted graph.
 bool before(Order order, const Datum& a, const Datum& b) {
   if (order == Order::descending) return precedes(b, a);
   return precedes(a, b);
 }
 
+// The iterator for an index.
 template <class List>
 auto at(List& list, size_t index) {
   return list.begin() + ptrdiff_t(index);
@@ -27,14 +30,15 @@ int32_t usual_color(size_t index) {
   int32_t color = 0;
   for (int part = 0; part < 3; ++part) {  // red, green and blue, which scripts have the other way round
     int32_t level = first[index % std::size(first)] >> (16 - 8 * part) & 0xFF;
-    if (round == 1) level = (level * 3 + 510) / 5;
+    if (round == 1) level = (level * 3 + 0xFF * 2) / 5;  // mixed with white, three parts to two
     if (round == 2) level = level * 2 / 3;
     color |= level << 8 * part;
   }
   return color;
 }
 
-// The type that a text gets on an axis which takes any. `some` is one of the data there, or null.
+// The type as which a text is read on an axis that takes any: that of the data there, of which `some` is one. On an
+// empty axis, where `some` is null, a text that is a number becomes one, and any other stays as it is (void).
 uint16_t type_for_text(const Datum& some, Text text) {
   if (!some.null()) return some.type;
   return is_number(text) ? type_double : type_void;
@@ -45,10 +49,11 @@ uint16_t type_for_text(const Datum& some, Text text) {
 void GraphModel::configure(const Settings& settings) {
   const Settings old = std::exchange(settings_, settings);
   settle_shape();
-  if (old.series_order != settings.series_order || old.category_order != settings.category_order) sort();
+  const bool has_new_order = old.series_order != settings.series_order || old.category_order != settings.category_order;
+  if (has_new_order) sort();
 }
 
-// Without data, the model is free to take another shape and other types.
+// A model without data can become a table or lists, as its type wants, and take data of other types than before.
 void GraphModel::settle_shape() {
   const bool is_empty = std::ranges::all_of(series_, [](const Series& s) { return s.points.empty(); });
   if (!is_empty) return;
@@ -71,21 +76,22 @@ void GraphModel::sort() {
     return;
   }
 
-  // The new order as indexes of the old one, since the points of all series move along with their categories.
-  std::vector<size_t> from(categories_.size());
-  std::iota(from.begin(), from.end(), 0);
-  std::ranges::stable_sort(from, [&](size_t a, size_t b) { return before(order, categories_[a], categories_[b]); });
-  const auto rearrange = [&from](auto& list) {
+  // For each place in the new order the old index, since the points of all series move along with their categories.
+  std::vector<size_t> old_indexes(categories_.size());
+  std::iota(old_indexes.begin(), old_indexes.end(), 0);
+  std::ranges::stable_sort(old_indexes,
+                           [&](size_t a, size_t b) { return before(order, categories_[a], categories_[b]); });
+  const auto rearrange = [&old_indexes](auto& list) {
     auto old = std::exchange(list, {});
-    old.resize(from.size());
-    for (const size_t index : from) list.push_back(std::move(old[index]));
+    old.resize(old_indexes.size());  // a series can end in front of the last categories
+    for (const size_t index : old_indexes) list.push_back(std::move(old[index]));
   };
   rearrange(categories_);
   for (Series& s : series_) rearrange(s.points);
-  category_places_.clear();
+  category_places_.clear();  // made anew when next needed
 }
 
-// Each different x becomes a category.
+// Lists as a table, in which each different x is a category, in ascending order. It has the same styles.
 GraphModel GraphModel::as_table() const {
   GraphModel table(styles_);
   table.settings_.type = settings_.type == GraphType::scatter ? GraphType::column : settings_.type;
@@ -120,8 +126,8 @@ GraphModel::Place GraphModel::find_category(const Datum& given) const {
   return found->second;
 }
 
-// A value as the axis takes it; nothing if it doesn't go with the others. A text that is a number counts as one, unless
-// the axis is for texts.
+// A value as the axis takes it; nothing if it can't stand on one axis with the values that are there. A text that is a
+// number counts as one, unless the axis is for texts.
 std::optional<Datum> GraphModel::admit_value(const Datum& given) const {
   uint16_t wanted = item_type(settings_.value_type);
   if (!wanted && given.type == type_string) wanted = type_for_text(some_value_, given.text);
@@ -130,7 +136,7 @@ std::optional<Datum> GraphModel::admit_value(const Datum& given) const {
   return value;
 }
 
-// The same for a category, or the x of a point.
+// A category or an x as its axis takes it. Categories can be of several types, but the x of all points share a scale.
 std::optional<Datum> GraphModel::admit_key(const Datum& given) const {
   uint16_t wanted = item_type(settings_.category_type);
   if (lists_ && !wanted && given.type == type_string) wanted = type_for_text(some_x_, given.text);
@@ -141,30 +147,34 @@ std::optional<Datum> GraphModel::admit_key(const Datum& given) const {
 
 GraphModel::Place GraphModel::add_series(const Datum& given, Place place) {
   const std::optional<Datum> label = given.as(item_type(settings_.series_type));
-  if (!label || place > series_.size()) return {};
+  const bool is_beyond = place && *place > series_.size();
+  if (!label || is_beyond) return {};
   // Scripts name a series by the text that they gave, whatever it is sorted as.
   std::u16string name = given.name();
   const Place known = find_series(name);
-  if (known && place) return {};
+  if (known && place) return {};  // only a new one can be put somewhere
   if (known) return known;
-  if (series_.size() >= INT16_MAX || !has_room(series_.size() + 1, categories_.size())) return {};
+  if (series_.size() >= INT16_MAX) return {};  // scripts number them with integers
+  if (!has_room(series_.size() + 1, categories_.size())) return {};
   auto where = at(series_, place.value_or(series_.size()));
   const Order order = settings_.series_order;
   const auto stays_before = [&](const Series& other) { return !before(order, *label, other.label); };
   if (order != Order::unsorted) where = std::ranges::partition_point(series_, stays_before);
-  where = series_.insert(where, {*label, std::move(name), {}});
+  where = series_.insert(where, {.label = *label, .name = std::move(name), .points = {}});
   return size_t(where - series_.begin());
 }
 
 GraphModel::Place GraphModel::add_category(const Datum& given, Place place) {
-  if (lists_ && !some_x_.null()) return {};
+  const bool has_points_with_x = lists_ && !some_x_.null();
+  if (has_points_with_x) return {};
   const std::optional<Datum> category = given.as(item_type(settings_.category_type));
-  if (!category || place > categories_.size()) return {};
+  const bool is_beyond = place && *place > categories_.size();
+  if (!category || is_beyond) return {};
   const Place known = find_category(*category);
   if (known && place) return {};
   if (known) return known;
   if (!has_room(series_.size(), categories_.size() + 1)) return {};
-  lists_ = false;
+  lists_ = false;  // with its first category, an empty model becomes a table
   size_t index = place.value_or(categories_.size());
   const Order order = settings_.category_order;
   const auto stays_before = [&](const Datum& other) { return !before(order, *category, other); };
@@ -184,13 +194,13 @@ GraphModel::Place GraphModel::add_category(const Datum& given, Place place) {
 }
 
 // Adds a category for a value that comes without one. It is named by its number.
-GraphModel::Place GraphModel::next_category() {
+GraphModel::Place GraphModel::add_numbered_category() {
   double number = double(categories_.size() + 1);
   while (find_category(number)) ++number;
   return add_category(number);
 }
 
-// Sets a value that has been admitted.
+// Sets a value that admit_value() has answered.
 void GraphModel::put(size_t series, size_t point, Datum value) {
   std::vector<Point>& points = series_[series].points;
   if (point >= points.size()) points.resize(point + 1);
@@ -209,7 +219,7 @@ GraphModel::Place GraphModel::add_value(size_t series, const Datum& given, const
   std::vector<Point>& points = series_[series].points;
   if (lists_) {
     const Place place = insert_value(series, points.size(), given, key);
-    if (place && id) points[*place].id = id;
+    if (place && id) points[*place].id = id;  // else insert_value() has given it one
     return place;
   }
   const std::optional<Datum> value = admit_value(given);
@@ -217,10 +227,10 @@ GraphModel::Place GraphModel::add_value(size_t series, const Datum& given, const
   Place place;
   if (key) {
     place = add_category(*key);
-  } else {
+  } else {  // the value goes behind the last one of its series
     drop_last_nulls(points);
     place = points.size();
-    if (*place >= categories_.size()) place = next_category();
+    if (*place >= categories_.size()) place = add_numbered_category();
   }
   if (place) put(series, *place, *value);
   return place;
@@ -233,20 +243,20 @@ GraphModel::Place GraphModel::insert_value(size_t series, size_t point, const Da
   std::vector<Point>& points = series_[series].points;
   Place place = point;
   if (lists_) {
-    const std::optional<Datum> x = admit_key(key.value_or(double(point + 1)));
+    const std::optional<Datum> x = admit_key(key.value_or(double(point + 1)));  // without an x, points are numbered
     if (!x || x->null() || points.size() >= most_crossings) return {};
     const Order order = settings_.category_order;
     const auto stays_before = [&](const Point& other) { return !before(order, *x, other.x); };
     if (order != Order::unsorted) place = size_t(std::ranges::partition_point(points, stays_before) - points.begin());
     some_x_ = *x;
     ++last_id_;
-    points.insert(at(points, *place), {{}, *x, last_id_});
-  } else if (key) {
+    points.insert(at(points, *place), {.value = {}, .x = *x, .id = last_id_});
+  } else if (key) {  // a new category, on which the values of all series behind it move on
     place = add_category(*key, point);
   } else {  // the series' later values move on by one category
     drop_last_nulls(points);
-    const bool needs_category = std::max(points.size(), point) == categories_.size();
-    if (needs_category && !next_category()) return {};
+    const bool needs_category = std::max(points.size(), point) == categories_.size();  // behind the last one
+    if (needs_category && !add_numbered_category()) return {};
     if (point < points.size()) points.insert(at(points, point), Point());
   }
   if (place) put(series, *place, *value);
@@ -262,8 +272,8 @@ bool GraphModel::change_value(size_t series, size_t point, const Datum& given, c
   }
   const std::optional<Datum> new_key = admit_key(*key);
   if (!new_key) return false;
-  const bool is_taken = !lists_ && find_category(*new_key).value_or(point) != point;  // by another category
-  if (is_taken) return false;
+  const bool names_another = !lists_ && find_category(*new_key).value_or(point) != point;
+  if (names_another) return false;
   put(series, point, *value);
   if (lists_) series_[series].points[point].x = *new_key;
   else rename_category(point, *new_key);
@@ -271,7 +281,7 @@ bool GraphModel::change_value(size_t series, size_t point, const Datum& given, c
   return true;
 }
 
-// The styles of its points are kept by the category's name, and so get the new one.
+// The styles of a category's points are kept by its name, and so move to the new name.
 void GraphModel::rename_category(size_t index, const Datum& category) {
   for (auto& [name, styles] : *styles_) {
     auto style = styles.points.extract(categories_[index].name());
@@ -322,7 +332,8 @@ void GraphModel::clear(bool series, bool categories) {
 
 // ---- Styles
 
-// The name by which a point's style is kept.
+// The name by which a point's style is kept: that of its category. In lists several points can have the same x, so
+// there it is the point's id.
 std::u16string GraphModel::point_key(size_t series, size_t point) const {
   if (lists_) return u'#' + longlong_text(series_[series].points[point].id);
   return categories_[point].name();
@@ -340,10 +351,11 @@ bool GraphModel::has_own_style(size_t series, size_t point) const {
   return styles->second.points.contains(point_key(series, point));
 }
 
-// What nobody has chosen follows from the place among the series: colours and symbols differ.
+// What the point or its series has been given. Else the standard, where colours and symbols differ from series to
+// series.
 int32_t GraphModel::style(size_t series, Place point, Style::Key key) const {
   const bool is_pie = settings_.type == GraphType::pie || settings_.type == GraphType::pie_3d;
-  const bool slice = point && is_pie;
+  const bool is_slice = point && is_pie;
   const auto styles = styles_->find(series_[series].name);
   if (styles != styles_->end()) {
     if (point && has_own_style(series, *point)) {
@@ -351,29 +363,29 @@ int32_t GraphModel::style(size_t series, Place point, Style::Key key) const {
       if (own.chosen[key]) return *own.chosen[key];
     }
     // Slices in the colour of their series couldn't be told apart.
-    const bool holds_for_all = !slice || key != Style::foreground;
+    const bool holds_for_all = !is_slice || key != Style::foreground;
     if (holds_for_all && styles->second.own.chosen[key]) return *styles->second.own.chosen[key];
   }
 
   switch (key) {
-    case Style::foreground: return usual_color(slice ? *point : series);
+    case Style::foreground: return usual_color(is_slice ? *point : series);
     case Style::background: return 0xFFFFFF;
     case Style::shade: {
       const int32_t color = style(series, point, Style::foreground) & 0xFFFFFF;
       return color - (color >> 2 & 0x3F3F3F);  // three quarters of each part
     }
     case Style::symbol: {
-      constexpr int32_t circle_box_diamond_arrows[] = {2, 1, 3, 4, 5};
+      constexpr int32_t circle_box_diamond_arrows[] = {2, 1, 3, 4, 5};  // as grsymboltype numbers them
       return circle_box_diamond_arrows[series % 5];
     }
     case Style::line: {
-      constexpr int32_t continuous = 0;
+      constexpr int32_t continuous = 0;  // of linestyle
       constexpr int32_t none = 5;
       const bool is_line = settings_.type == GraphType::line || settings_.type == GraphType::line_3d;
       return is_line || style(series, {}, Style::overlay) ? continuous : none;
     }
     case Style::width: return 2;
-    default: return 0;
+    default: return 0;  // a solid filling, a slice in its place, no overlay
   }
 }
 

@@ -44,7 +44,7 @@ struct SeriesStyles {
 };
 using Styles = std::map<std::u16string, SeriesStyles>;
 
-struct TableMeasures;
+struct TableMeasures;  // charts/crosstab.cpp
 
 class GraphModel {
  public:
@@ -110,13 +110,14 @@ class GraphModel {
   bool has_own_style(size_t series, size_t point) const;
   Style& own_style(size_t series, Place point);
 
-  std::shared_ptr<const TableMeasures> measures;  // of the cross table that shows it; null before that
+  // A model can also be shown as a table of figures (charts/crosstab.h), which keeps its column widths here.
+  std::shared_ptr<const TableMeasures> measures;
 
  private:
   std::optional<Datum> admit_value(const Datum&) const;
   std::optional<Datum> admit_key(const Datum&) const;
   bool has_room(size_t series, size_t categories) const { return series * categories <= most_crossings; }
-  Place next_category();
+  Place add_numbered_category();
   void rename_category(size_t, const Datum&);
   void put(size_t series, size_t point, Datum);
   void sort();
@@ -128,7 +129,8 @@ class GraphModel {
   std::vector<Series> series_;
   std::vector<Datum> categories_;
   mutable std::unordered_map<std::u16string, size_t> category_places_;  // by name; empty: to be made
-  Datum some_value_;                                                    // all other values share its scale
+  // The first value, and an x of a list. All others lie on the same scale: numbers, texts, times or dates.
+  Datum some_value_;
   Datum some_x_;
   int32_t last_id_ = 0;
   std::shared_ptr<Styles> styles_;

@@ -1,4 +1,5 @@
-// Natives for the styles of series and points. A series is given by its name, a point by two numbers.
+// Natives for the styles of series and points. Scripts give a series by its name, and a point by the numbers of its
+// series and its own.
 #include "features/ravelin/graphs/call.h"
 #include "runtime/typedef/ids/types.h"
 
@@ -8,7 +9,7 @@ using namespace ravelin;
 
 namespace {
 
-enum Of : bool { of_series, of_point };
+enum Of : bool { of_series, of_point };  // what a style belongs to
 
 // A call with the series or point that it is about.
 struct StyleCall : GraphCall {
@@ -26,15 +27,16 @@ struct StyleCall : GraphCall {
   }
   int32_t get(Style::Key key) const { return model->style(*series, point, key); }
   void set(Style::Key key, int32_t value) { model->own_style(*series, point).chosen[key] = value; }
+  // Sets a variable of an enumerated type.
   void give_choice(RefPackage* variable, Style::Key key, uint16_t type) {
     ot_assign_ref_any(session, variable, node_enumerated(uint16_t(get(key)), type, session->typedef_group_id));
   }
 
   Place series;
-  Place point;
+  Place point;  // empty for the series itself
 };
 
-// Sets a variable to one of the enumerated styles. A line can have a second variable, for its width.
+// Sets a variable to one of the enumerated styles. For a line there can be a second variable, which gets the width.
 int32_t get_choice(ObThis* s, uint32_t count, Of of, Style::Key key, uint16_t type) {
   StyleCall call(s, count, of);
   RefPackage* const variable = call.place();
@@ -48,14 +50,15 @@ int32_t get_choice(ObThis* s, uint32_t count, Of of, Style::Key key, uint16_t ty
 
 int32_t get_color(ObThis* s, uint32_t count, Of of) {
   StyleCall call(s, count, of);
-  const uint16_t which = call.choice();
+  const uint16_t which = call.choice();  // grcolortype: foreground, background or shade, the first of Style::Key
   RefPackage* const variable = call.place();
   if (!call.found() || which > Style::shade) return call.status(false);
   ot_assign_ref_long(s, variable, call.get(Style::Key(which)));
   return call.status(true);
 }
 
-// Sets a style. The type of the next argument tells which; colours and lines have a number behind it.
+// Sets a style. The type of the next argument tells which one. A number behind it is the colour, or the width of a
+// line.
 int32_t set_style(ObThis* s, uint32_t count, Of of) {
   StyleCall call(s, count, of);
   const OBDATA what = call.any();

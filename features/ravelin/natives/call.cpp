@@ -1,4 +1,4 @@
-// Arguments and results that several natives have.
+// Arguments and results that several natives of stores have.
 #include "features/ravelin/natives/call.h"
 
 namespace kx::ravelin {
@@ -13,7 +13,7 @@ int Call::column(const OBDATA& given) {
   if (number) return number;
   null = true;
   store->fail(u"there is no column or formula '%s'", text_of(given));
-  rt_error(session, err_row_or_column);
+  rt_error(session, err_row_or_column);  // a number isn't checked here
   return 0;
 }
 
@@ -40,7 +40,7 @@ int32_t Call::enumerated_result(std::optional<int> value, uint16_t type) {
 bool is_of_kind(const OBDATA& node, uint16_t type) {
   if (node.is_array()) return false;
   if (node.type == type) return true;
-  if (node.type == type_any) return node.is_null();
+  if (node.type == type_any) return node.is_null();  // a null without a type fits everywhere
   if (node.type == type_character) return type == type_string;
   if (is_numeric(node.type)) return is_numeric(type);
   return is_moment(node.type) && is_moment(type);

@@ -1,7 +1,9 @@
-// What the natives of data stores, controls and children have in common: they find the store, read their arguments in
-// order, and answer null if one was null. Without a store most answer -1.
+// What the natives of data stores, ravelin controls and children (the lists of lookups) have in common. Behind each
+// such object stands a store, with a definition and rows. The natives find it, read their arguments in order, and
+// answer null if one was null. Without a store most answer -1.
 //
 // Many end with `call.status(call.ready() && call->does_it())`: 1 if there was a store that has done it, else -1.
+// `call->` works on the store, `call.` on the call.
 #pragma once
 #include <algorithm>
 
@@ -20,16 +22,17 @@ class Call : public Arguments {
   ObThis* const session;
   OB_OBJECT_BASE* const self;  // may be gone once a script has run
   const StorePtr store;
-  bool ready() const { return store && !null; }  // nothing is missing
+  bool ready() const { return store && !null; }  // there is a store, and no argument so far was null
   Store* operator->() const { return store.get(); }
 
-  // A column by its name or number. Null without a store; an unknown name is also error 6.
+  // A column by its name or number. Without a store, and for an unknown name, it counts as a null argument and is 0;
+  // the name is also error 6.
   int column() { return column(any()); }
   int column(const OBDATA&);
-  Buffer buffer() { return Buffer(std::min<uint16_t>(choice(), 255)); }
-  StorePtr other_store();  // no object is error 2
+  Buffer buffer() { return Buffer(std::min<uint16_t>(choice(), 255)); }  // 255 is no buffer, as all above it
+  StorePtr other_store();  // of an object that is an argument; null is error 2
 
-  // The store takes the place of the object's own. Without one, the reason is kept for describe.
+  // Gives the object this store in place of its own. If the store is null, `error` says why, and is kept for describe.
   bool install(const StorePtr&, const std::u16string& error);
 
   int32_t integer_result(int32_t number) { return answer(node_integer(int16_t(std::min(number, int32_t(INT16_MAX))))); }
@@ -38,8 +41,9 @@ class Call : public Arguments {
   int32_t enumerated_result(std::optional<int> value, uint16_t type);
 };
 
-// Whether a script's value may become an item of the type, and as what: a real by the digits that people see of it.
+// Whether a script's value may become an item of the type.
 bool is_of_kind(const OBDATA&, uint16_t type);
+// The value that is to be the item. A real becomes a decimal by the digits that people see of it: 0.1.
 Value item_value(const OBDATA&, uint16_t type, std::u16string& buffer);
 
 }  // namespace kx::ravelin

@@ -12,7 +12,8 @@ using namespace ravelin;
 
 namespace {
 
-// Values of one kind can be together in an array: numbers of all types are, and texts with characters.
+// The kind of a type. Only values of one kind can be together in an array: numbers of all types are of one kind, with
+// booleans and enumerated values, and texts and characters of another.
 uint16_t FN_RetrieveArgKind(uint16_t type) {
   if (is_numeric(type) || type == type_boolean || type >= first_class_type) return type_double;
   if (type == type_character) return type_string;
@@ -21,8 +22,8 @@ uint16_t FN_RetrieveArgKind(uint16_t type) {
 
 // A retrieval argument from a script's value. Nothing for an object, and for an array whose items are of several kinds.
 std::optional<Argument> FN_RetrieveArgFromValue(const OBDATA& node) {
-  Argument argument{{}, node.is_array()};
-  uint16_t kind = type_void;
+  Argument argument{.values = {}, .array = node.is_array()};
+  uint16_t kind = type_void;  // no item has told it yet
   std::u16string buffer;
   uint32_t count = 1;
   if (node.is_array()) {
@@ -32,7 +33,7 @@ std::optional<Argument> FN_RetrieveArgFromValue(const OBDATA& node) {
   for (uint32_t i = 0; i < count; ++i) {
     const OBDATA& item = node.is_array() ? *node.array->at(i) : node;
     if (item.is_array() || item.is_object()) return {};
-    if (item.type != type_any) {
+    if (item.type != type_any) {  // a null without a type fits everywhere
       if (kind != type_void && kind != FN_RetrieveArgKind(item.type)) return {};
       kind = FN_RetrieveArgKind(item.type);
     }
@@ -41,7 +42,7 @@ std::optional<Argument> FN_RetrieveArgFromValue(const OBDATA& node) {
   return argument;
 }
 
-// Whether the value is a data store, control or child.
+// Whether the value is an object that has a store: a data store, control or child.
 bool is_presentation(ObThis* s, const OBDATA& node) {
   if (!node.is_object() || !node.object) return false;
   const uint16_t type = ob_get_obinst_system_class(s, node.object);
@@ -58,6 +59,7 @@ OB_OBJECT_BASE* transaction_argument(Call& call) {
 
 // ---- Connections
 
+// The store uses the connection of the transaction object, which the script opens, commits and closes.
 int32_t fnSetTransObject(ObThis* s, uint32_t count) {
   Call call(s, count);
   OB_OBJECT_BASE* const transaction = transaction_argument(call);
@@ -69,6 +71,7 @@ int32_t fnSetTransObject(ObThis* s, uint32_t count) {
   return call.status(true);
 }
 
+// The store makes a connection of its own, with the settings of the transaction object.
 int32_t fnSetTrans(ObThis* s, uint32_t count) {
   Call call(s, count);
   OB_OBJECT_BASE* const transaction = transaction_argument(call);
@@ -83,8 +86,9 @@ int32_t fnResetTransObject(ObThis* s, uint32_t count) {
   return call.status(call.ready());
 }
 
+// Copies the settings of the store's connection into the transaction object.
 int32_t fnGetTrans(ObThis* s, uint32_t count) {
-  namespace f = ids::transaction;
+  namespace f = ids::transaction;  // the numbers of its fields
   Call call(s, count);
   OB_OBJECT_BASE* const transaction = transaction_argument(call);
   if (!call.ready() || !transaction) return call.status(false);
@@ -97,7 +101,8 @@ int32_t fnGetTrans(ObThis* s, uint32_t count) {
   return call.status(true);
 }
 
-// Of a transaction object: (statement, head, ref error)
+// (statement, head, ref error), called for a transaction object: answers a definition for the rows of a SELECT. `head`
+// has settings that go into it.
 int32_t fnzqSyntaxFromSQL(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const Text statement = arguments.text();
@@ -115,14 +120,15 @@ int32_t fnzqSyntaxFromSQL(ObThis* s, uint32_t count) {
 
 // ---- Statements
 
-// A first argument that is a data store, control or child is retrieved in place of the object.
+// If the first argument is a data store, control or child, that is filled in place of the object. All other arguments
+// go into the statement.
 int32_t fnRetrieve(ObThis* s, uint32_t count) {
   Call call(s, count);
   StorePtr store = call.store;
   std::vector<Argument> arguments;
   for (uint32_t i = 0; i < count; ++i) {
     const OBDATA node = call.any();
-    call.null = false;
+    call.null = false;  // null is a value like others
     if (i == 0 && is_presentation(s, node)) {
       store = FN_ZQGetEngineObject(s, node.object);
     } else if (std::optional<Argument> argument = FN_RetrieveArgFromValue(node)) {
@@ -142,6 +148,7 @@ int32_t fnDBCancel(ObThis* s, uint32_t count) {
   return call.status(call.ready());
 }
 
+// Without a store there is nothing to write, which is a success.
 int32_t fnUpdate(ObThis* s, uint32_t count) {
   Call call(s, count);
   const bool accept = !call.more() || call.boolean();
@@ -185,7 +192,8 @@ int32_t fnzqGetUpdateStatus(ObThis* s, uint32_t count) {
   Call call(s, count);
   RefPackage* const row = call.place();
   RefPackage* const buffer = call.place();
-  if (!call.ready() || !call->sql.row) return call.status(false);
+  const bool has_row = call.ready() && call->sql.row;
+  if (!has_row) return call.status(false);
   ot_assign_ref_long(s, row, call->sql.row);
   ot_assign_ref_any(s, buffer, node_enumerated(uint16_t(call->sql.buffer), ids::type::zqbuffer, s->typedef_group_id));
   return call.status(true);

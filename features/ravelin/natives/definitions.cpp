@@ -1,4 +1,5 @@
-// Natives that give a store its definition, and read and change that.
+// Natives that give a store its definition, and read and change that. A definition consists of blocks, such as one for
+// each column, and the blocks have attributes.
 #include "features/ravelin/natives/call.h"
 #include "platform/file/paths.h"
 #include "platform/library/library.h"
@@ -12,7 +13,7 @@ using namespace ravelin;
 
 namespace {
 
-// The block of a column or formula; null when there is none with that number, or it has no such attribute.
+// The block of a column or formula; null when there is none with that number, or its block can't have the attribute.
 const Block* block_with(Call& call, int column, Text attribute) {
   if (!call.ready()) return nullptr;
   if (call->has_field(column)) {
@@ -30,7 +31,8 @@ int32_t get_text(ObThis* s, uint32_t count, Text attribute) {
 }
 
 bool set_attribute(Call& call, int column, Text attribute, Text value) {
-  return block_with(call, column, attribute) && call->set_property(format_text(u"#%d.%s", column, attribute), value);
+  if (!block_with(call, column, attribute)) return false;
+  return call->set_property(format_text(u"#%d.%s", column, attribute), value);  // "#3" is the third column
 }
 
 int32_t set_text(ObThis* s, uint32_t count, Text attribute) {
@@ -39,7 +41,7 @@ int32_t set_text(ObThis* s, uint32_t count, Text attribute) {
   return call.status(set_attribute(call, column, attribute, call.text()));
 }
 
-// Changes the list of values that an editor of the column offers.
+// Changes the choices of a column, the values that its editor offers. They are the children of its block.
 bool change_choices(Call& call, int column, const std::function<void(std::vector<Block>&)>& change) {
   if (!block_with(call, column, u"editor")) return false;
   return call->change_definition([&](Block& root) { change(column_block(root, column - 1).children); });
@@ -72,7 +74,7 @@ int32_t fnzqCreate(ObThis* s, uint32_t count) {
   return call.status(call.install(store, error));
 }
 
-// (column, ref child): the variable gets the store that the column looks its values up in.
+// (column, ref child): the variable gets the child of a lookup, the store in which the column looks its values up.
 int32_t fnzqGetChild(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Text name = call.text();
@@ -92,10 +94,11 @@ int32_t fnzqGetChild(ObThis* s, uint32_t count) {
   return call.status(object);
 }
 
-// (library, entry, kind, text, ref errors [, comment]). Only definitions can be imported, which are kind 0. The library
-// gets the source and the form that applications read.
+// (library, entry, kind, text, ref errors [, comment]): puts a definition into a library, as the source (.srd) and in
+// the form that applications read (.zqo).
 int32_t fnLibraryImport(ObThis* s, uint32_t count) {
-  constexpr int invalid_name = 319;
+  constexpr int invalid_name = 319;          // a message
+  constexpr uint16_t import_definition = 0;  // of libimporttype; nothing else can be imported
   Arguments arguments(s, count);
   const Text library = arguments.text();
   const Text name = arguments.text();
@@ -109,14 +112,14 @@ int32_t fnLibraryImport(ObThis* s, uint32_t count) {
   bool done = false;
   if (name.empty() || name.find_first_of(u" .") != Text::npos) {
     error = message_text(invalid_name);
-  } else if (kind == 0 && read_definition(s, text, error)) {
+  } else if (kind == import_definition && read_definition(s, text, error)) {
     try {
       Library file(native_path(library), Library::read_write);
       file.write(to_lower(name) + u".srd", std::as_bytes(std::span(text)), comment);
       file.write(to_lower(name) + u".zqo", stored_form(text));
       file.commit();
       done = true;
-      ob_liblist_free_cached_lists(s);
+      ob_liblist_free_cached_lists(s);  // the session looks into its libraries anew
       note_import(s);
     } catch (const LibraryError& failure) {
       error = to_utf16(failure.what());
@@ -128,7 +131,7 @@ int32_t fnLibraryImport(ObThis* s, uint32_t count) {
 
 // ---- Properties
 
-// Without a definition, the only thing to be told is why there is none.
+// Without a definition, only the property `ravelin.error` has an answer: why there is none.
 int32_t fnzqDescribe(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Text paths = call.text();
@@ -179,6 +182,7 @@ int32_t fnGetSQLSelect(ObThis* s, uint32_t count) {
   return call.answer_text(call.ready() ? call->definition().part(Kind::retrieve).text(u"statement") : Text());
 }
 
+// Without a store there is no statement to change, which is a success.
 int32_t fnSetSQLSelect(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Text statement = call.text();
@@ -226,7 +230,8 @@ int32_t fnSetValue(ObThis* s, uint32_t count) {
     Block choice{Kind::choice};
     const size_t equals = entry.find(u'=');
     choice.set(u"value", std::u16string(entry.substr(0, equals)));
-    choice.set(u"label", std::u16string(entry.substr(equals + 1)));  // without "=", the text is both
+    // Without "=", the text is both: npos + 1 is 0.
+    choice.set(u"label", std::u16string(entry.substr(equals + 1)));
     choices.resize(std::max(choices.size(), size_t(index)), choice);
     choices[size_t(index - 1)] = choice;
   }));

@@ -1,4 +1,5 @@
-// Natives for states, changes, result sets and forms of web pages.
+// Natives for what stores exchange with others. A state is a whole store in a blob, and changes are what has happened
+// to its rows, for another store. Result sets go to the callers of components, and forms to browsers.
 #include "features/ravelin/files/files.h"
 #include "features/ravelin/natives/call.h"
 #include "features/ravelin/state/state.h"
@@ -12,14 +13,14 @@ namespace {
 
 constexpr int32_t no_text_form = -5;  // answered for null, and for a text that is none of ours
 
-// Gives the blob to the variable, whose type decides on the form.
+// Gives the blob to the variable. A variable for texts gets it in a form that is text.
 void hand_out(ObThis* s, RefPackage* variable, const Bytes& bytes) {
   if (!variable || bytes.empty()) return;
   if (variable->type == type_blob) ot_assign_ref_blob(s, variable, bytes);
   if (variable->type == type_string) ot_assign_ref_string(s, variable, FN_ZQBlobToText(bytes));
 }
 
-// A blob, or its text form; nothing for another text.
+// The bytes of a blob, or of its text form. Nothing for any other text.
 std::optional<Bytes> bytes_in(const OBDATA& node) {
   if (node.type == type_string) return FN_ZQDecodeTextBlob(text_of(node));
   if (node.type != type_blob) return Bytes();
@@ -27,6 +28,7 @@ std::optional<Bytes> bytes_in(const OBDATA& node) {
   return Bytes(bytes.begin(), bytes.end());
 }
 
+// Hands the rows to the caller of the component whose script is running.
 int32_t send_result_set(Call& call, Buffer buffer) {
   if (!call.ready()) return call.status(false);
   const auto rows = result_set_from(*call.store, buffer);
@@ -59,6 +61,8 @@ int32_t fnSetFullState(ObThis* s, uint32_t count) {
   return call.status(call.install(store, error));
 }
 
+// (ref changes [, cookie]). A cookie comes from the store that is to get the changes, and tells which ones have arrived
+// there.
 int32_t fnzqGetChanges(ObThis* s, uint32_t count) {
   Call call(s, count);
   RefPackage* const variable = call.variable();
@@ -75,12 +79,14 @@ int32_t fnSetChanges(ObThis* s, uint32_t count) {
   Call call(s, count);
   const std::optional<Bytes> bytes = bytes_in(call.any());
   if (call.null || !bytes) return call.integer_result(no_text_form);
-  const bool skip_conflicts = call.more() && call.choice() == 1;
-  call.null = false;  // null stands for the usual way
+  constexpr uint16_t skipconflicts = 1;  // of zqconflictresolution
+  const bool skip_conflicts = call.more() && call.choice() == skipconflicts;
+  call.null = false;  // null stands for the usual way, which is to refuse all changes
   if (!call.ready()) return call.integer_result(-1);
   return call.integer_result(set_changes(*call.store, *bytes, skip_conflicts));
 }
 
+// (ref cookie): for GetChanges of another store.
 int32_t ZQ_GetStateStatus(ObThis* s, uint32_t count) {
   Call call(s, count);
   RefPackage* const variable = call.place();
@@ -90,12 +96,13 @@ int32_t ZQ_GetStateStatus(ObThis* s, uint32_t count) {
 
 // ---- Result sets
 
+// ([buffer]): the caller of the component gets the result set.
 int32_t fnGenerateResultSet(ObThis* s, uint32_t count) {
   Call call(s, count);
   return send_result_set(call, call.more() ? call.buffer() : Buffer::primary);
 }
 
-// (ref variable [, buffer]), and for a data store also (buffer).
+// (ref variable [, buffer]): the variable gets the result set. With (buffer) alone it goes to the caller.
 int32_t fnGenerateResultSet_RS(ObThis* s, uint32_t count) {
   if (!s->call.arguments.nodes->is_reference()) return fnGenerateResultSet(s, count);
   Call call(s, count);
@@ -110,6 +117,7 @@ int32_t fnGenerateResultSet_RS(ObThis* s, uint32_t count) {
   return call.status(object);
 }
 
+// (result set): the object gets a definition and rows made from it.
 int32_t fnCreateZQFromRS(ObThis* s, uint32_t count) {
   Call call(s, count);
   const auto rows = result_set_of(s, call.object());
@@ -129,7 +137,7 @@ int32_t ZQ_GenerateHTMLForm(ObThis* s, uint32_t count) {
   RefPackage* const style_place = call.place();
   const Text action = call.text();
   FormRange range;
-  if (call.more()) range = {call.whole(), call.whole(), call.integer(), call.integer()};
+  if (call.more()) range = {call.whole(), call.whole(), call.integer(), call.integer()};  // braces keep the order
   if (call.more()) range.buffer = call.buffer();
   std::u16string form;
   std::u16string style;
@@ -142,7 +150,7 @@ int32_t ZQ_GenerateHTMLForm(ObThis* s, uint32_t count) {
 // (action, posted form): puts what came back from a web page into the store, then does what a button would do.
 int32_t fnzqSetHTMLAction(ObThis* s, uint32_t count) {
   Call call(s, count);
-  const Text word = call.text();
+  const Text word = call.text();  // "update" or the like; "" for none
   const Text posted = call.text();
   if (!call.ready()) return call.status(false);
   std::optional<int> number = int(Action::none);
@@ -150,9 +158,10 @@ int32_t fnzqSetHTMLAction(ObThis* s, uint32_t count) {
   if (!number) return call.status(call->fail(u"there is no action '%s'", word));
   const auto action = Action(*number);
   const bool needs_rights = action == Action::retrieve || action == Action::update || action == Action::print;
-  if (needs_rights && refused_when_secured(s, u"SetHTMLAction", no_databases)) return 0;
+  if (needs_rights && refused_when_secured(s, u"SetHTMLAction", no_databases)) return 0;  // that has raised an error
   if (!apply_posted(*call.store, posted)) return call.status(false);
-  if (call->raise(kxm_zqnhtmlcontextapplied, {node_string(s, word)})) return call.status(false);
+  const bool is_refused = call->raise(kxm_zqnhtmlcontextapplied, {node_string(s, word)}) != 0;  // by its script
+  if (is_refused) return call.status(false);
   return call.integer_result(call->run_action(action));
 }
 

@@ -1,4 +1,6 @@
-// Natives that read and set items and their statuses, and that type into the current item.
+// Natives that read and set items and their statuses, and that type into the current item. An item is what a row has in
+// a column. Many natives stand here twice: loops call a quick form with a QuickCall (runtime/h/native.h), and whenever
+// that answers false, the usual form follows.
 #include <cfloat>
 #include <cmath>
 
@@ -11,8 +13,8 @@ using namespace ravelin;
 
 namespace {
 
-// (row, column [, buffer, original]), for an item that is wanted as a value of this type. If `wrong` is set, a runtime
-// error has been raised.
+// A call with the arguments (row, column [, buffer, original]), for an item that is wanted as a value of `type`. If
+// `wrong` is set, a runtime error has been raised.
 struct ItemCall : Call {
   ItemCall(ObThis* s, uint32_t count, uint16_t type) : Call(s, count) {
     if (!ready()) return;
@@ -20,8 +22,8 @@ struct ItemCall : Call {
       refuse(err_row_or_column);
       return;
     }
-    const uint16_t own = store->definition().field(number - 1).type;
-    const bool fits = own == type || (is_numeric(own) && is_numeric(type));
+    const uint16_t present = store->definition().field(number - 1).type;
+    const bool fits = present == type || (is_numeric(present) && is_numeric(type));
     if (!fits) refuse(err_item_type);
   }
   void refuse(uint32_t error) {
@@ -31,6 +33,7 @@ struct ItemCall : Call {
   // Null for a null item, and where there is none.
   Value read() {
     if (!ready() || wrong) return {};
+    // Most calls want a present item of a column, which is quickly found.
     if (!original && store->has_column(number) && store->rows().has(from, row)) [[likely]]
       return store->rows().get(store->rows().slot(from, row), number - 1);
     const std::optional<Value> value = store->item(row, number, from, original);
@@ -38,14 +41,15 @@ struct ItemCall : Call {
     return value.value_or(Value());
   }
 
+  // These read the arguments, and so stand in their order.
   const int32_t row = whole();
-  const int number = column();
+  const int number = column();  // of the column, from 1
   const Buffer from = more() ? buffer() : Buffer::primary;
   const bool original = more() && boolean();
   bool wrong = false;
 };
 
-// The native behind those that answer an item in the column's own type.
+// What the natives do that answer an item in the type of its column.
 int32_t FN_ZQGetItem(ObThis* s, uint32_t count, uint16_t type) {
   ItemCall call(s, count, type);
   const Value value = call.read();
@@ -88,10 +92,10 @@ int32_t fnGetItemDecimal(ObThis* s, uint32_t count) {
 // A null item is null, unless its format has words for that.
 int32_t fnGetItemFormattedString(ObThis* s, uint32_t count) {
   ItemCall call(s, count, type_string);
-  const bool null = is_null(call.read());
+  const bool is_null_item = is_null(call.read());
   if (!call.ready() || call.wrong) return call.answer_text({});
   const std::u16string text = call->shown(call.row, call.number, call.from, call.original).value_or(u"");
-  call.null = null && text.empty();
+  call.null = is_null_item && text.empty();
   return call.answer_text(text);
 }
 
@@ -119,39 +123,40 @@ int32_t fnzqSetItem(ObThis* s, uint32_t count) {
 
 namespace {
 
-// Where an item lies, found without a search or a script. False when any of that is needed, or something is wrong: then
-// the long way follows.
+// Where an item lies, if it can be found without a search or a script. False if not, or if something is wrong: then the
+// usual form follows.
 struct QuickItem {
   QuickItem() = default;
   [[gnu::always_inline]] QuickItem(QuickCall call, Buffer buffer) {
-    Store* const of = find_store(call.self()->session, call.self());
-    if (!of || !call.has(0, type_long)) return;
+    Store* const found = find_store(call.self()->session, call.self());
+    if (!found || !call.has(0, type_long)) return;
     if (call.has(1, type_string)) {
-      const Store::Named& known = of->named(text_of(call[1]));
+      const Store::Named& known = found->named(text_of(call[1]));
       column = known.number;
       cells = known.cells;
-    } else if (call.has(1, type_integer) && of->has_column(int16_t(call[1].u))) {
+    } else if (call.has(1, type_integer) && found->has_column(int16_t(call[1].u))) {
       column = int16_t(call[1].u);
-      cells = &of->rows().column(column - 1);
+      cells = &found->rows().column(column - 1);
     }
     if (!cells) return;
     row = int32_t(call[0].u);
-    slot = of->rows().list(buffer).find(uint32_t(row) - 1);
-    if (slot != no_slot) store = of;
+    slot = found->rows().list(buffer).find(uint32_t(row) - 1);  // there is none for row 0 and below, either
+    if (slot != no_slot) store = found;
   }
   explicit operator bool() const { return store; }
 
-  Store* store = nullptr;
+  Store* store = nullptr;  // null: it takes the usual form
   const Column* cells = nullptr;
   int32_t row = 0;
   int column = 0;
   RowSlot slot = no_slot;
 };
 
-// What reads an item has the form (row, column [, buffer, original]). The short one goes straight to its reader.
+// A reader answers the call with an item that was found, or is false. The calls have two arguments, (row, column), or
+// four, (row, column, buffer, original). Two are the rule, so read_item is quickest with them.
 using Reader = bool (*)(QuickCall, const QuickItem&);
 
-// The original is the item itself unless that has changed.
+// Of four arguments. The original of an item is the item itself, unless that has changed.
 template <Reader read>
 [[gnu::noinline]] bool read_anywhere(QuickCall call) {
   const bool fits = call.has(2, ids::type::zqbuffer) && call.has(3, type_boolean);
@@ -186,7 +191,7 @@ bool read_moment(QuickCall call, const QuickItem& item) {
   if (!is_numeric(item.cells->type())) return false;
   if (!filled) return call.answer(node_null(type_double));
   const double number = item.cells->number(item.slot);
-  if (number == DBL_MAX) return false;
+  if (number == DBL_MAX) return false;  // the usual form raises an overflow for it
   return call.answer(node_double(number));
 }
 
@@ -209,8 +214,8 @@ bool fnGetItemDateTime(QuickCall call) { return read_item<read_moment<type_datet
 bool fnGetItemNumber(QuickCall call) { return read_item<read_number>(call); }
 bool fnGetItemDecimal(QuickCall call) { return read_item<read_decimal>(call); }
 
-// Most values are of the column's type, or numbers that become one without much ado. `put` gets the item as it is kept;
-// false: the long way finds out.
+// Most values are of the column's type, or numbers that are easily converted to it. `put` gets such a value in the form
+// in which the column keeps it. False for all others, which set_item treats.
 template <class Put>
 static bool put_quickly(QuickCall call, const QuickItem& item, const Put& put) {
   const OBDATA& given = call[2];
@@ -242,7 +247,7 @@ bool fnzqSetItem(QuickCall call) {
   const QuickItem item(call, Buffer::primary);
   if (!item || call[2].is_reference() || call[2].is_class()) return false;
   const auto put = [&](const auto& value) {
-    item.store->rows().put(item.slot, item.column - 1, value, item.row);
+    item.store->rows().set_cell(item.slot, item.column - 1, value, item.row);
     return true;
   };
   const bool done = put_quickly(call, item, put) || set_item(*item.store, item.row, item.column, call[2]);
@@ -268,11 +273,12 @@ int32_t fnzqGetItemStatus(ObThis* s, uint32_t count) {
 bool fnzqGetItemStatus(QuickCall call) {
   const Store* const store = find_store(call.self()->session, call.self());
   if (!store || !call.has(0, type_long) || !call.has(2, ids::type::zqbuffer)) return false;
-  int column = -1;  // 0 asks for the status of the row
+  int column = -1;
   if (call.has(1, type_string)) column = store->column_number(text_of(call[1]));
   else if (call.has(1, type_integer)) column = int16_t(call[1].u);
   const auto buffer = Buffer(std::min<uint64_t>(call[2].u, 255));
-  const bool is_row = call.has(1, type_integer) && !column;
+  // The number 0 asks for the status of the row. A name that isn't known has become 0, too.
+  const bool is_row = call.has(1, type_integer) && column == 0;
   if (column <= 0 && !is_row) return false;
   const std::optional<Status> status = store->status(int32_t(call[0].u), column, buffer);
   if (!status) return false;
@@ -306,8 +312,8 @@ int32_t fnzqGetNextModified(ObThis* s, uint32_t count) {
   return call.long_result(call.ready() ? call->next_modified(row, buffer) : -1);
 }
 
-// (buffer, ref row, ref column, ref name, updates only): the search begins at the item that the variables name, and
-// they get the one that was found.
+// (buffer, ref row, ref column, ref name, updates only): searches for an item that is null and mustn't be. The search
+// begins at the item that the variables name, and they get the one that was found, or row 0.
 int32_t fnzqFindRequired(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Buffer buffer = call.buffer();
@@ -358,7 +364,7 @@ int32_t fnSetColumn(ObThis* s, uint32_t count) {
   const int column = call.column();
   if (!call.ready()) return call.status(false);
   if (!column) return call.status(call->fail(u"there is no column 0"));
-  // The current column, too, comes into sight and takes the keys back from a button.
+  // Moving to the current column does nothing. But a script may want it in sight, or the keys back from a button.
   if (column == call->current_column()) call->set_current(call->current_row(), column);
   return call.status(call->move_to(call->current_row(), column));
 }
@@ -374,6 +380,7 @@ int32_t fnSetText(ObThis* s, uint32_t count) {
   return call.status(call.ready() && call->set_text(text));
 }
 
+// Without a store no text is pending, which is a success.
 int32_t fnAcceptText(ObThis* s, uint32_t count) {
   Call call(s, count);
   return call.status(!call.store || call->accept_text());

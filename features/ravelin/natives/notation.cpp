@@ -1,5 +1,6 @@
-// The object notation: store.object.price.width, .price[3], .price.was[3], .price.items. Each step but the last gives a
-// zqobject that knows the path so far.
+// The object notation, in which scripts reach what a store has by a path. `store.object.price.width` is an attribute,
+// `.price[3]` the item of row 3, `.price.was[3]` its original, and `.price.items` an array of all items. Each step but
+// the last gives a zqobject that knows the path so far.
 #include <cfloat>
 #include <cmath>
 
@@ -18,13 +19,14 @@ using namespace ravelin;
 
 namespace {
 
-// The messages for functions; those for properties are four further on.
+// What can be wrong, by the messages for functions. Those for properties are four further on.
 enum Fault : uint32_t {
   unknown_name = err_ole_function_name,
   wrong_type = err_ole_function_type,
   wrong_count = err_ole_function_count,
   other_fault = err_ole_function
 };
+constexpr uint32_t for_functions = 0;
 constexpr uint32_t for_properties = 4;
 
 // Why a path can't be used, which becomes the message for the event `error`.
@@ -33,7 +35,7 @@ struct Failure {
   std::u16string reason = {};
 };
 
-// One use of a path. The functions throw a Failure.
+// One use of a path, which consists of what a zqobject knows, `base`, and the next name. The functions throw a Failure.
 class Access {
  public:
   Access(Store& store, Text base, Text name)
@@ -56,21 +58,21 @@ class Access {
     if (is_column) return Target{definition_->field(column_ - 1).block};
     return find_target(*definition_, path_);
   }
-  // Whether the path is a column with just this behind it.
+  // Whether the path is a column with just this behind it: "" for the column alone, "was" or "items".
   bool names(Text rest) const { return column_ && same_name(target_.rest, rest); }
   bool leads_on() const;
   OBDATA attribute();
   OBDATA all_items();
   int32_t row_of(const ScriptArray* subscripts) const;
-  Value checked(const OBDATA&, std::u16string& buffer) const;
+  Value checked(const OBDATA&, std::u16string& buffer) const;  // a text may lie in `buffer`
   void set_all_items(const OBDATA&);
 
   Store& store_;
   ObThis* const s_;
   const DefinitionPtr definition_;
   const std::u16string path_;
-  const int column_;  // that the path begins with
-  const Target target_;
+  const int column_;     // that the path begins with; 0: it begins with something else
+  const Target target_;  // what the path leads to, as far as that is a part of the definition
 };
 
 // Whether the path is the beginning of one that names something: then it gives a zqobject.
@@ -78,13 +80,16 @@ bool Access::leads_on() const {
   if (!target_.block) return false;
   const Kind kind = target_.block->kind;
   const Text rest = target_.rest;
+  // In front of an attribute, "formula" means the expression that computes it. Columns and elements have such
+  // attributes, and `ink` is one that they all have.
+  constexpr Text formula = u"formula.";
   if (same_name(rest, u"formula")) return find_attribute(kind, u"ink");
   if (rest.empty()) return true;
-  const bool computed = same_name(rest.substr(0, 8), u"formula.");
-  return begins_attribute(kind, computed ? rest.substr(8) : rest);
+  const bool computed = same_name(rest.substr(0, formula.size()), formula);
+  return begins_attribute(kind, computed ? rest.substr(formula.size()) : rest);
 }
 
-// An attribute in the type that suits it: a boolean, a number or a text.
+// The attribute's value in the type that suits it: a boolean, a number or a text. That of a formula is its text.
 OBDATA Access::attribute() {
   const std::u16string text = store_.property(target_);
   const Attribute::Form form = target_.computed ? Attribute::text : target_.attribute->form;
@@ -107,17 +112,18 @@ OBDATA Access::all_items() {
   return node_array(array, type);
 }
 
+// What a path without a subscript stands for.
 OBDATA Access::get() {
   if (target_.attribute) return attribute();
   if (names(u"items")) return all_items();
-  if (!leads_on()) throw Failure{names(u"was") ? wrong_count : unknown_name};
+  if (!leads_on()) throw Failure{names(u"was") ? wrong_count : unknown_name};  // `was` needs a subscript
   return node_object(make_part(store_, path_), ids::type::zqobject, s_->typedef_group_id);
 }
 
 void Access::set(const OBDATA& node) {
   if (names(u"items")) return set_all_items(node);
   if (!target_.attribute) {
-    if (names(u"")) throw Failure{wrong_count};
+    if (names(u"")) throw Failure{wrong_count};  // an item needs a subscript
     throw Failure{leads_on() ? other_fault : unknown_name};
   }
   const Attribute& attribute = *target_.attribute;
@@ -133,7 +139,8 @@ void Access::set(const OBDATA& node) {
   if (needs_kind && !node.is_null() && !takes_numbers) throw Failure{wrong_type};
   if (needs_kind && node.type == type_boolean && attribute.form != Attribute::yes_no) throw Failure{wrong_type};
 
-  // A wrong text is told by the attribute itself, which knows a better reason than the definition.
+  // The attribute itself says why it can't be this text. The reason that set_property() would give is less exact.
+  // read() also gives the text the spelling that is kept.
   if (!target_.computed && !text.empty()) {
     double unused;
     if (const auto reason = attribute.read(text, unused)) throw Failure{wrong_type, *reason};
@@ -191,7 +198,7 @@ void Access::set_all_items(const OBDATA& node) {
 
 enum class Remedy { fail, ignore, retry, substitute };  // exceptionaction
 
-// Runs the event `error` of the data store or control.
+// Runs the event `error` of the data store or control, which can set `substitute` and says what is to be done.
 Remedy ask_for_remedy(Store& store, const ErrorStruct& error, NativeVariable& substitute) {
   ObThis* const s = store.session;
   OB_OBJECT_BASE* const object = store.object();
@@ -204,11 +211,13 @@ Remedy ask_for_remedy(Store& store, const ErrorStruct& error, NativeVariable& su
   about.add_readonly(node_string(s, error.routine_name));
   about.add(node_uint(error.line));
   const uint16_t slot = control ? ids::ravelin::event::error : ids::datastore::event::error;
-  return Remedy(rt_run_error_event(s, object, slot, std::move(about), substitute).value_or(0));
+  const std::optional<int16_t> answer = rt_run_error_event(s, object, slot, std::move(about), substitute);
+  return Remedy(answer.value_or(int16_t(Remedy::fail)));
 }
 
-// Runs `work` with the store and the path so far, and hands its result to the script. When that fails, the event
-// `error` decides whether it is tried again, passed over or replaced, or becomes a runtime error.
+// Runs `work` with the store and the path so far, and hands its result to the script. When `work` throws a Failure, the
+// event `error` decides: `work` is tried again, its result is null or another value, or there is a runtime error.
+// `messages` is for_functions or for_properties.
 template <class Work>
 int32_t attempt(ObThis* s, Text name, uint32_t messages, Work&& work) {
   const Part* const known = find_part(s, ot_get_curr_obinst_expr(s));
@@ -230,13 +239,14 @@ int32_t attempt(ObThis* s, Text name, uint32_t messages, Work&& work) {
     if (!failure.reason.empty()) text += u": " + failure.reason;
     const ErrorStruct error = rt_fill_error_struct(s, id, text);
     NativeVariable substitute(s, ot_init_node_for_type(s, class_handle(no_group, type_any)));
-    substitute.value.flags |= flag_any;
+    substitute.value.flags |= flag_any;  // the event can put a value of any type there
     Remedy remedy = Remedy::fail;
     if (store) remedy = ask_for_remedy(*store, error, substitute);
     OBDATA result = remedy == Remedy::substitute ? node_borrowed(substitute.value) : node_null(type_any);
-    result.flags &= uint16_t(~flag_any);
+    result.flags &= uint16_t(~flag_any);  // which marks variables, not results
     ot_set_return_val(s, result);
-    if (s->engine.pending_exception || s->engine.halt_flag()) return 1;
+    const bool script_ends = s->engine.pending_exception || s->engine.halt_flag();
+    if (script_ends) return 1;
     if (remedy == Remedy::ignore || remedy == Remedy::substitute) return 1;
     if (remedy != Remedy::retry) return rt_error_using_struct(s, error, u"zqruntimeerror");
   }
@@ -255,12 +265,13 @@ const ScriptArray* list_argument(Arguments& arguments) {
   return list.is_array() ? list.array : nullptr;
 }
 
-// Nearly all that loops read and set are items like `store.object.price[3]`. No script runs before these are done, and
-// there is no path to look at. What isn't found here is left to Access.
+// Nearly all that loops read and set are items like `store.object.price[3]`, where the path is the name of a column.
+// For these there are quick forms of the natives (runtime/h/native.h). What isn't found here is left to the usual
+// forms, which use Access.
 struct PlainItem {
   explicit PlainItem(QuickCall call) {  // (name, number of subscripts, subscript, ...)
     const Part* const part = find_part(call.self()->session, call.self());
-    if (!part || !part->path.empty()) return;
+    if (!part || !part->path.empty()) return;  // only for `store.object` itself is the name all of the path
     if (!call.has(0, type_string) || !call.has(2, type_long)) return;
     store = part->store.lock();
     if (!store || !store->attached()) return;
@@ -274,7 +285,7 @@ struct PlainItem {
   RowSlot slot() const { return store->rows().slot(Buffer::primary, row); }
 
   StorePtr store;
-  const Column* cells = nullptr;
+  const Column* cells = nullptr;  // null: there is no such item
   int column = 0;
   int32_t row = 0;
 };
@@ -325,7 +336,7 @@ bool zqGetPropertyItem(QuickCall call) {
   if (const auto* decimal = std::get_if<Decimal>(&value)) return call.answer(*decimal);
   const double* const real = std::get_if<double>(&value);
   const double largest = type == type_real ? double(FLT_MAX) : DBL_MAX;
-  if (real && *real >= largest) return false;
+  if (real && *real >= largest) return false;  // the usual form raises an overflow for it
   return call.answer(node_of(call.self()->session, value, type));
 }
 
@@ -339,15 +350,15 @@ bool zqSetPropertyItem(QuickCall call) {
   Value value = item_value(given, item.field().type, buffer);
   if (!fit(value, item.field(), buffer)) return false;
   item.store->rows().set(item.slot(), item.column - 1, value, item.row);
-  return call.answer(make_node(0, flag_in_use, type_void));
+  return call.answer(make_node(0, flag_in_use, type_void));  // no result
 }
 
-// get(path) and set(path, value)
+// The functions of a zqobject, get(path) and set(path, value). Their arguments come as a list.
 int32_t zqInvokeMethod(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const Text name = arguments.text();
   const ScriptArray* const list = list_argument(arguments);
-  return attempt(s, name, 0, [&](Store& store, Text path) {
+  return attempt(s, name, for_functions, [&](Store& store, Text path) {
     const bool sets = same_name(name, u"set");
     if (!sets && !same_name(name, u"get")) throw Failure{unknown_name};
     const uint32_t wanted = sets ? 2 : 1;
@@ -367,6 +378,7 @@ int32_t zqInvokeMethod(ObThis* s, uint32_t count) {
   });
 }
 
+// A zqobject has ended.
 int32_t zqDestroyObjectStorage(ObThis* s, uint32_t) {
   forget_part(s, ot_get_curr_obinst_expr(s));
   return without_result(s, 1);

@@ -1,4 +1,5 @@
-// Natives that count, add, drop, move, select, order and share rows.
+// Natives that count, add, drop, move, select, order and share rows. Some have a quick form for loops, with a QuickCall
+// (runtime/h/native.h): whenever that answers false, the usual form follows.
 #include "features/ravelin/natives/call.h"
 
 namespace kx {
@@ -7,14 +8,15 @@ using namespace ravelin;
 
 namespace {
 
-// Counting is what loops do most, so nothing is held for it.
+// Counting is what loops do most. So there is no Call here, which would hold the store; no script runs that could end
+// it.
 int32_t count_rows(ObThis* s, Buffer buffer) {
   const Store* const store = find_store(s, ot_get_curr_obinst_expr(s));
   ot_set_return_val(s, node_long(store ? store->rows().count(buffer) : 0));
   return 1;
 }
 
-// (first, last, buffer, other store, before, its buffer)
+// (first row, last row, buffer, other store, the row there in front of which they go, buffer there)
 int32_t FN_ZQRowsCopyMove(ObThis* s, uint32_t count, bool move) {
   Call call(s, count);
   const int32_t first = call.whole();
@@ -37,7 +39,7 @@ bool fnRowCount(QuickCall call) {
 int32_t fnDeletedCount(ObThis* s, uint32_t) { return count_rows(s, Buffer::deleted); }
 int32_t fnFilteredCount(ObThis* s, uint32_t) { return count_rows(s, Buffer::filtered); }
 
-// A row that isn't there has the id 0, and so has null.
+// The id stays with a row, however rows are moved. A row that isn't there has the id 0, and so has null.
 int32_t fnzqGetRowId(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t row = call.whole();
@@ -96,10 +98,10 @@ int32_t fnzqRowsDiscard(ObThis* s, uint32_t count) {
   return call.status(call.ready() && call->discard_rows(first, last, buffer));
 }
 
-int32_t fnzqRowsCopy(ObThis* s, uint32_t count) { return FN_ZQRowsCopyMove(s, count, false); }
-int32_t fnzqRowsMove(ObThis* s, uint32_t count) { return FN_ZQRowsCopyMove(s, count, true); }
+int32_t fnzqRowsCopy(ObThis* s, uint32_t count) { return FN_ZQRowsCopyMove(s, count, /*move=*/false); }
+int32_t fnzqRowsMove(ObThis* s, uint32_t count) { return FN_ZQRowsCopyMove(s, count, /*move=*/true); }
 
-// To reset, sort or filter nothing is a success, too: without a store these functions answer 1.
+// To reset, sort or filter nothing is a success, too: without a store Reset, SetSort, Sort and Filter answer 1.
 int32_t fnReset(ObThis* s, uint32_t count) {
   Call call(s, count);
   return call.status(!call.store || call->reset());
@@ -107,6 +109,7 @@ int32_t fnReset(ObThis* s, uint32_t count) {
 
 // ---- Selecting
 
+// Without a store there is nothing to select, which is a success.
 int32_t fnSelectRow(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t row = call.whole();
@@ -145,7 +148,7 @@ int32_t fnSetFilter(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Text condition = call.text();
   call.null = false;
-  return call.status(call.store && call->set_property(u"ravelin.filter", condition));
+  return call.status(call.store && call->set_property(u"ravelin.filter", condition));  // -1 without a store
 }
 
 int32_t fnFilter(ObThis* s, uint32_t count) {
@@ -163,7 +166,7 @@ int32_t fnzqFind(ObThis* s, uint32_t count) {
   return call.long_result(call->find(condition, from, to));
 }
 
-// A condition that only compares columns with values, as most do, is searched for without compiling it.
+// Most conditions only compare columns with values. For these, find_plainly() needs no compiled expression.
 bool fnzqFind(QuickCall call) {
   Store* const store = find_store(call.self()->session, call.self());
   const bool fits = call.has(0, type_string) && call.has(1, type_long) && call.has(2, type_long);

@@ -1,4 +1,4 @@
-// Natives that pass on to those who show a store: its window and its pages.
+// Natives that are for those who show a store: the view, which is its window, and its pages.
 #include "features/ravelin/natives/call.h"
 
 namespace kx {
@@ -7,7 +7,7 @@ using namespace ravelin;
 
 namespace {
 
-// Null, with the reason, for a store without a window.
+// The window that shows the store. Without one it is null, and the store gets the reason as its error.
 std::shared_ptr<View> view_of(Call& call) {
   if (!call.ready()) return nullptr;
   std::shared_ptr<View> view = call->view();
@@ -16,13 +16,14 @@ std::shared_ptr<View> view_of(Call& call) {
 }
 
 int32_t scroll(ObThis* s, Scroll how) {
-  Call call(s, 0);
+  Call call(s, /*count=*/0);
   if (!call.ready()) return call.long_result(-1);
-  return call.long_result(call->scroll(how, 0));
+  return call.long_result(call->scroll(how, /*row=*/0));
 }
 
+// Answers the text that a function of the window gives.
 int32_t text_from_view(ObThis* s, std::u16string (View::*ask)()) {
-  Call call(s, 0);
+  Call call(s, /*count=*/0);
   const auto view = view_of(call);
   return call.answer_text(view ? (*view.*ask)() : u"");
 }
@@ -63,7 +64,7 @@ int32_t fnzqGetObjectAtPointer(ObThis* s, uint32_t) { return text_from_view(s, &
 
 int32_t fnSetRowFocusIndicator(ObThis* s, uint32_t count) {
   Call call(s, count);
-  const OBDATA indicator = call.any();
+  const OBDATA indicator = call.any();  // a value of rowfocusind, or a picture control
   std::optional<int> x;
   std::optional<int> y;
   if (call.more()) x = call.integer();
@@ -94,7 +95,7 @@ int32_t fnzqOleActivate(ObThis* s, uint32_t count) {
 
 // ---- Pages
 
-// A server component has nobody to answer a dialog.
+// ([cancel dialog, print dialog]). The script of a server component has nobody who could answer a dialog.
 int32_t fnzqPrint(ObThis* s, uint32_t count) {
   Call call(s, count);
   const bool cancel_dialog = !call.more() || call.boolean();

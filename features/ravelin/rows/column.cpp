@@ -1,4 +1,4 @@
-// Storing the items of a column.
+// Storing the items of a column: numbers and moments in its cells, texts and blobs in its arena.
 #include "features/ravelin/rows/column.h"
 
 #include <algorithm>
@@ -6,21 +6,22 @@
 
 namespace kx::ravelin {
 
-// Copies the bytes behind the others, and answers their place in units of a character.
+// Copies the bytes behind the others, and answers their place. Places and lengths count in characters of two bytes.
 uint32_t Arena::add(const void* data, size_t bytes) {
-  const size_t units = (bytes + 1) / sizeof(char16_t);
-  if (used_ + units >= pages_.size() * page) {
+  const size_t length = (bytes + 1) / sizeof(char16_t);  // a blob can have half a character more
+  if (used_ + length >= pages_.size() * page) {
     // Blocks grow with the arena, so that small stores stay small.
-    const size_t count = std::max(units / page + 1, std::min<size_t>(pages_.size(), 128));
+    constexpr size_t most_ahead = 128;
+    const size_t count = std::max(length / page + 1, std::min(pages_.size(), most_ahead));  // of pages
     if (bytes > UINT32_MAX || (pages_.size() + count) * page > UINT32_MAX)
       throw std::length_error("a column holds at most 8 GB");
-    used_ = pages_.size() * page;
+    used_ = pages_.size() * page;  // a text never begins in one block and ends in the next
     char16_t* const block = blocks_.emplace_back(new char16_t[count * page]).get();
     for (size_t i = 0; i < count; ++i) pages_.push_back(block + i * page);
   }
   if (bytes) std::memcpy(pages_[used_ / page] + used_ % page, data, bytes);
   const size_t place = used_;
-  used_ += units;
+  used_ += length;
   return uint32_t(place);
 }
 
@@ -38,7 +39,7 @@ Column::Column(uint16_t type) : type_(type), width_(width_of_cells(type)) {}
 
 void Column::reserve(RowSlot slots) {
   while (chunks_.size() * chunk_cells < slots) {
-    filled_.resize((chunks_.size() + 1) * chunk_cells / 64);
+    filled_.resize((chunks_.size() + 1) * chunk_cells / 64);  // a bit for each cell
     marked_.resize(filled_.size());
     chunks_.emplace_back(new std::byte[chunk_cells * width_]);
   }
@@ -51,8 +52,8 @@ void Column::set(RowSlot slot, const Value& value) {
     filled_[slot / 64] &= ~bit(slot);
     return;
   }
-  const auto store = [&](const void* data, size_t bytes) {
-    write(slot, Piece{arena_.add(data, bytes), uint32_t(bytes)});
+  const auto add_piece = [&](const void* data, size_t bytes) {
+    write(slot, Piece{.place = arena_.add(data, bytes), .bytes = uint32_t(bytes)});
   };
   switch (type_) {
     case type_long:
@@ -61,18 +62,20 @@ void Column::set(RowSlot slot, const Value& value) {
     case type_real: write(slot, float(get<double>(value))); break;
     case type_double: write(slot, get<double>(value)); break;
     case type_decimal: write(slot, get<Decimal>(value)); break;
-    case type_string: store(get<Text>(value).data(), get<Text>(value).size() * sizeof(char16_t)); break;
-    case type_blob: store(get<db::Bytes>(value).data(), get<db::Bytes>(value).size()); break;
-    default: write(slot, pack(get<DateTime>(value)));
+    case type_string: add_piece(get<Text>(value).data(), get<Text>(value).size() * sizeof(char16_t)); break;
+    case type_blob: add_piece(get<db::Bytes>(value).data(), get<db::Bytes>(value).size()); break;
+    default: write(slot, pack(get<DateTime>(value)));  // a date, a time or both
   }
   filled_[slot / 64] |= bit(slot);
 }
 
+// Writes over the old text if the new one isn't longer.
 void Column::put(RowSlot slot, Text text) {
   const size_t bytes = text.size() * sizeof(char16_t);
-  Piece piece = filled(slot) ? read<Piece>(slot) : Piece{0, 0};
-  if (bytes > piece.bytes || !bytes) return set(slot, text);
-  std::memmove(arena_.at(piece.place), text.data(), bytes);  // it may be a part of the old text
+  Piece piece = filled(slot) ? read<Piece>(slot) : Piece{.place = 0, .bytes = 0};
+  const bool fits = bytes > 0 && bytes <= piece.bytes;
+  if (!fits) return set(slot, text);
+  std::memmove(arena_.at(piece.place), text.data(), bytes);  // the new text may be a part of the old one
   dead_bytes_ += piece.bytes - bytes;
   piece.bytes = uint32_t(bytes);
   write(slot, piece);
@@ -80,7 +83,8 @@ void Column::put(RowSlot slot, Text text) {
 
 // Copies the texts that are still in use into a new arena.
 void Column::remove_dead() {
-  // This takes a look at every cell, which a few dead bytes aren't worth.
+  // This takes a look at every cell, which a few dead bytes aren't worth. So there must be half an arena of them, and
+  // four for each cell.
   const size_t cells = chunks_.size() * chunk_cells;
   most_dead_ = std::max({arena_.bytes() / 2, cells * 4, size_t(1)});
   if (dead_bytes_ < most_dead_) return;
@@ -94,7 +98,7 @@ void Column::remove_dead() {
   size_t next = 0;
   for (RowSlot slot = 0; slot < cells; ++slot) {
     if (!filled(slot)) continue;
-    write(slot, Piece{places[next], read<Piece>(slot).bytes});
+    write(slot, Piece{.place = places[next], .bytes = read<Piece>(slot).bytes});
     ++next;
   }
   arena_ = std::move(fresh);

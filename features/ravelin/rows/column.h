@@ -10,11 +10,13 @@
 
 namespace kx::ravelin {
 
-// Where a row's items lie. It stays with the row, and goes to another one when that is dropped.
+// The number of a row's cell in every column. A row keeps its slot wherever it is moved; when it is dropped, another
+// row can get the slot.
 using RowSlot = uint32_t;
 constexpr RowSlot no_slot = UINT32_MAX;
 
-// Texts one behind the other. What was added stays where it is.
+// Texts and blobs, one behind the other. What was added stays where it is. All numbers count characters of two bytes,
+// unless they say `bytes`.
 class Arena {
  public:
   uint32_t add(const void* data, size_t bytes);
@@ -22,8 +24,8 @@ class Arena {
   size_t bytes() const { return pages_.size() * page * sizeof(char16_t); }
 
  private:
-  static constexpr size_t page = 1024;               // in characters, as all of these
-  std::vector<std::unique_ptr<char16_t[]>> blocks_;  // of one page or many
+  static constexpr size_t page = 1024;
+  std::vector<std::unique_ptr<char16_t[]>> blocks_;  // each of one page or many
   std::vector<char16_t*> pages_;
   size_t used_ = 0;
 };
@@ -37,14 +39,16 @@ class Column {
   void reserve(RowSlot slots);  // new cells are null
   inline Value get(RowSlot) const;
   bool filled(RowSlot slot) const { return filled_[slot / 64] >> slot % 64 & 1; }  // not null
-  inline double number(RowSlot) const;                                             // of an item that is filled
-  int32_t whole(RowSlot slot) const { return read<int32_t>(slot); }                // the item of a long that is filled
-  Text text(RowSlot slot) const {                                                  // and of a string
+  // Items that are filled: of any column of numbers, of a column of longs, and of one of strings.
+  inline double number(RowSlot) const;
+  int32_t whole(RowSlot slot) const { return read<int32_t>(slot); }
+  Text text(RowSlot slot) const {
     const Piece piece = read<Piece>(slot);
     return Text(arena_.at(piece.place), piece.bytes / sizeof(char16_t));
   }
-  void set(RowSlot, const Value&);  // of the column's type
-  // Comparing and setting an item as it is kept, which is the quickest way: int32_t, double, Decimal or Text.
+  void set(RowSlot, const Value&);  // null, or of the column's type
+  // holds() and put() compare and set an item in the form in which the column keeps it: an int32_t, a double, a Decimal
+  // or a Text. That is the quickest way.
   template <class Item>
   bool holds(RowSlot slot, const Item& value) const {
     if (!filled(slot)) return false;
@@ -57,7 +61,7 @@ class Column {
     write(slot, value);
     filled_[slot / 64] |= bit(slot);
   }
-  void put(RowSlot, Text);  // perhaps in the place of the old one
+  void put(RowSlot, Text);
 
   // Each item can be marked. Rows do so with those that have changed.
   bool marked(RowSlot slot) const { return marked_[slot / 64] & bit(slot); }
@@ -65,13 +69,14 @@ class Column {
   void remove_marks() { std::ranges::fill(marked_, 0); }
 
   void prefetch(RowSlot slot) const { __builtin_prefetch(cell(slot)); }
-  // Gives back the room of replaced texts once they are half of all. Texts that were handed out end here.
+  // Gives back the room of replaced texts once they are half of all. Whoever got a text from here before can't use it
+  // any more.
   void tidy() {
     if (dead_bytes_ >= most_dead_) remove_dead();
   }
 
  private:
-  // What the cell of a text or blob has: where it lies in the arena.
+  // What stands in the cell of a text or blob: where that lies in the arena.
   struct Piece {
     uint32_t place;
     uint32_t bytes;
@@ -82,7 +87,8 @@ class Column {
   void remove_dead();
   std::byte* cell(RowSlot slot) const { return chunks_[slot / chunk_cells].get() + slot % chunk_cells * width_; }
   bool has_pieces() const { return type_ == type_string || type_ == type_blob; }
-  template <class T>  // as wide as the cells
+  // These two find the cell as cell() does, but with a width that the compiler knows: T is as wide as the cells.
+  template <class T>
   T read(RowSlot slot) const {
     T value;
     std::memcpy(&value, chunks_[slot / chunk_cells].get() + slot % chunk_cells * sizeof value, sizeof value);
@@ -94,13 +100,13 @@ class Column {
   }
 
   uint16_t type_;
-  uint32_t width_;
+  uint32_t width_;  // of a cell, in bytes
   std::vector<std::unique_ptr<std::byte[]>> chunks_;
-  std::vector<uint64_t> filled_;
-  std::vector<uint64_t> marked_;
+  std::vector<uint64_t> filled_;  // a bit for each cell
+  std::vector<uint64_t> marked_;  // the same
   Arena arena_;
-  size_t dead_bytes_ = 0;
-  size_t most_dead_ = 1;
+  size_t dead_bytes_ = 0;  // of the arena: replaced texts and blobs
+  size_t most_dead_ = 1;   // with so many, tidy() looks whether it is worth while to remove them
 };
 
 inline double Column::number(RowSlot slot) const {

@@ -40,8 +40,8 @@ double to_double(const Value& number) {
 
 // ---- Dates and times
 
-// From the highest bits to the lowest: year, month, day, hour, minute, second, microseconds. unpack() takes them off in
-// turn.
+// From the highest bits to the lowest: year, month (4 bits), day (5), hour (5), minute (6), second (6), microseconds.
+// unpack() takes them off from the other end.
 int64_t pack(const DateTime& moment) {
   int64_t day = 0;
   int64_t second = 0;
@@ -51,7 +51,8 @@ int64_t pack(const DateTime& moment) {
     second = (moment.hour * 64 + moment.minute) * 64 + moment.second;
     fraction = moment.microseconds;
   }
-  return (day << 17 | second) << fraction_bits | fraction;
+  constexpr int second_bits = 5 + 6 + 6;
+  return (day << second_bits | second) << fraction_bits | fraction;
 }
 
 DateTime unpack(int64_t packed, uint16_t type) {
@@ -74,7 +75,8 @@ DateTime unpack(int64_t packed, uint16_t type) {
 
 // ---- Converting
 
-// Whether the value is of the type already, as most are.
+// Whether the value is of the type already, as most are. Only the most frequent types are looked at; false means that
+// the value has to be converted, which may leave it as it is.
 static bool fits(const Value& value, uint16_t type) {
   const auto* const whole = get_if<int64_t>(&value);
   switch (type) {
@@ -92,7 +94,7 @@ bool fit(Value& value, const ItemType& to, std::u16string& buffer) {
   if (!db::convert(value, database_type(to.type), buffer)) return false;
   if (to.type == type_real) {
     if (std::fabs(get<double>(value)) > FLT_MAX) return false;
-    value = double(float(get<double>(value)));
+    value = double(float(get<double>(value)));  // with no more digits than the column keeps
   }
   if (to.type != type_decimal || to.places < 0) return true;
   return dec_round(get<Decimal>(value), get<Decimal>(value), to.places);
@@ -103,8 +105,9 @@ namespace {
 // Reads a number of a few digits, as most whole numbers are.
 bool parse_digits(Text text, int64_t& number) {
   const bool negative = text.starts_with(u'-');
-  text.remove_prefix(negative);
-  if (text.empty() || text.size() > 18) return false;
+  if (negative) text.remove_prefix(1);
+  constexpr size_t most_digits = 18;  // that always fit into 64 bits
+  if (text.empty() || text.size() > most_digits) return false;
   number = 0;
   for (const char16_t c : text) {
     if (!is_digit(c)) return false;
@@ -122,14 +125,13 @@ bool parse_whole(Text text, Value& value) {
   }
   Decimal number;
   Decimal whole;
-  value = Decimal{};
   if (!dec_from_string(number, text) || !dec_truncate(whole, number, 0)) return false;
   if (dec_compare(whole, number) != 0) return false;  // it has a fraction
   value = whole;
   return true;
 }
 
-// What `size` counts, as servers do: a pair of surrogates is one character.
+// The length of a text as ItemType::size counts it, and as database servers do: a pair of surrogates is one character.
 size_t characters(Text text) {
   const auto is_second_half = [](char16_t c) { return (c & 0xFC00) == 0xDC00; };
   return text.size() - size_t(std::ranges::count_if(text, is_second_half));
@@ -148,7 +150,10 @@ bool parse(Text text, const ItemType& to, Value& value) {
   if (is_whole(to.type) && !parse_whole(text, value)) return false;
   if (!fit(value, to, unused)) return false;
   if (const auto* number = get_if<double>(&value)) return std::isfinite(*number);
-  const bool has_limit = to.type == type_decimal && size && size <= 28 && to.places >= 0;
+
+  // The size of a decimal is the number of its digits, with those of the fraction.
+  constexpr size_t most_digits = 28;  // that a Decimal can have anyway
+  const bool has_limit = to.type == type_decimal && size && size <= most_digits && to.places >= 0;
   if (!has_limit) return true;
   uint128 limit = 1;
   for (size_t digit = 0; digit < size; ++digit) limit *= 10;
@@ -177,7 +182,7 @@ bool same_payload(const Value& a, const Value& b) {
 
 int compare(const Value& a, const Value& b) {
   const auto sign = [](auto x, auto y) { return int(x > y) - int(x < y); };
-  if (a.index() != b.index() || is_null(a)) return sign(a.index(), b.index());
+  if (a.index() != b.index() || is_null(a)) return sign(a.index(), b.index());  // null has the lowest index
   if (const auto* whole = get_if<int64_t>(&a)) return sign(*whole, get<int64_t>(b));
   if (const auto* number = get_if<double>(&a)) return sign(*number, get<double>(b));
   if (const auto* decimal = get_if<Decimal>(&a)) return dec_compare(*decimal, get<Decimal>(b));
@@ -193,6 +198,7 @@ int compare(const Value& a, const Value& b) {
 
 namespace {
 
+// Appends the shortest digits that stand for the number.
 template <class Number>
 void append_number(std::u16string& text, Number number) {
   char digits[40];
@@ -247,7 +253,7 @@ Value value_of(const OBDATA& node, std::u16string& buffer) {
     buffer = ot_get_string_value(node);
     return Text(buffer);
   }
-  std::forward_list<std::u16string> unused;
+  std::forward_list<std::u16string> unused;  // only the text of a character would have to be kept
   return database_value(node, unused);
 }
 

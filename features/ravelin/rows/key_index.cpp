@@ -9,7 +9,8 @@ namespace kx::ravelin {
 
 namespace {
 
-// The same for equal decimals, which may differ in their places: 1.5 and 1.50.
+// A number that equal decimals have in common, although they may differ in their places, as 1.5 and 1.50 do, or in the
+// sign of a zero.
 uint64_t bits_of(const Decimal& number) {
   uint128 digits = number.digits();
   int places = number.places();
@@ -19,9 +20,9 @@ uint64_t bits_of(const Decimal& number) {
 
 }  // namespace
 
-// The lowest bit but one is always set, since 0 and 1 have a meaning of their own.
+// A hash of the value. Its lowest bit but one is always set, so that it is neither `null_key`, 0, nor `any_key`, 1.
 SearchKey key_of(const Value& value) {
-  constexpr uint64_t spread = 0x9E3779B97F4A7C15;
+  constexpr uint64_t spread = 0x9E3779B97F4A7C15;  // multiplying by it mixes all bits into the highest ones
   uint64_t hash = 1;
   if (const auto* whole = std::get_if<int64_t>(&value)) {
     hash = uint64_t(*whole);
@@ -33,9 +34,9 @@ SearchKey key_of(const Value& value) {
   } else if (const auto* decimal = std::get_if<Decimal>(&value)) {
     hash = bits_of(*decimal);
   } else if (const auto* number = std::get_if<double>(&value)) {
-    hash = std::bit_cast<uint64_t>(*number + 0.0);  // there are two zeros
+    hash = std::bit_cast<uint64_t>(*number + 0.0);  // -0.0 becomes 0.0, which it equals
   } else if (const auto* moment = std::get_if<DateTime>(&value)) {
-    hash = uint64_t(pack(*moment) >> fraction_bits);  // seconds are compared
+    hash = uint64_t(pack(*moment) >> fraction_bits);  // conditions compare whole seconds
   } else {
     return is_null(value) ? null_key : any_key;
   }
@@ -52,6 +53,8 @@ void KeyIndex::add(SearchKey key, RowSlot slot) {
     ++used_;
     return;
   }
+
+  // There is a row with this key. From the second one on, all of them are in a list.
   SlotList& rows = several_[key];
   if (entry.slot != no_slot) insert_into(rows, entry.slot);
   entry.slot = no_slot;
@@ -65,20 +68,21 @@ void KeyIndex::remove(SearchKey key, RowSlot slot) {
   if (entries_[place].slot == slot) return drop_entry(place);
   const auto rows = several_.find(key);
   erase_from(rows->second, slot);
-  if (rows->second.size()) return;  // with a single one the list may soon grow again
+  if (rows->second.size()) return;  // even if one row is left: the list may soon grow again
   several_.erase(rows);
   drop_entry(place);
 }
 
 int32_t KeyIndex::next(SearchKey key, int32_t from, int step) const {
   int32_t row = 0;
-  const Entry entry = used_ ? entries_[place_of(key)] : Entry();
+  const Entry entry = used_ ? entries_[place_of(key)] : Entry();  // at first there is no table to look into
   if (entry.key == key) {
     if (entry.slot == no_slot) row = next_in(several_.find(key)->second, from, step);
     else row = int32_t(rows_->index_of(entry.slot) + 1);
-    if ((row - from) * step < 0) row = 0;
+    const bool lies_behind = (row - from) * step < 0;  // the search has begun beyond it
+    if (lies_behind) row = 0;
   }
-  // A row that only a comparison can judge may come first.
+  // A row that only a comparison can judge, and so is in `any_`, may come first.
   const int32_t any = any_.size() ? next_in(any_, from, step) : 0;
   if (!row) return any;
   if (!any) return row;
@@ -87,18 +91,22 @@ int32_t KeyIndex::next(SearchKey key, int32_t from, int step) const {
 
 // ---- The hash table
 
+// The highest bits of a key are its own place in the table: as many as it takes to number the entries, whose count is a
+// power of 2. If that place is taken, the key has the next free one.
 void KeyIndex::grow() {
-  std::vector<Entry> larger(std::max<size_t>(16, 2 * entries_.size()));
-  larger.swap(entries_);
+  std::vector<Entry> old(std::max<size_t>(16, 2 * entries_.size()));
+  old.swap(entries_);  // now `entries_` is the larger table, and empty
   shift_ = 32 - std::countr_zero(entries_.size());
-  for (const Entry& entry : larger) {
+  for (const Entry& entry : old) {
     if (entry.key != null_key) entries_[place_of(entry.key)] = entry;
   }
 }
 
 void KeyIndex::drop_entry(size_t place) {
-  // Entries behind this one that had to give way to it move up.
+  // Entries behind this one that found their own places taken move up, or they wouldn't be found behind the gap. None
+  // moves to a place before its own.
   for (size_t next = behind(place); entries_[next].key != null_key; next = behind(next)) {
+    // How far `next` is behind another place. The table is a ring, where the first entry follows the last.
     const auto steps_from = [&](size_t other) { return (next - other) & (entries_.size() - 1); };
     if (steps_from(entries_[next].key >> shift_) < steps_from(place)) continue;
     entries_[place] = entries_[next];
@@ -110,7 +118,8 @@ void KeyIndex::drop_entry(size_t place) {
 
 // ---- Lists
 
-// Where in the list the first row with this mark or a higher one is. Mostly that is the beginning or the end.
+// Where in the list the first row with this mark or a higher one is; marks grow from one row of the buffer to the next.
+// Mostly that is the beginning or the end.
 size_t KeyIndex::place_in(const SlotList& rows, uint64_t mark) const {
   size_t first = 0;
   size_t end = rows.size();
@@ -132,6 +141,7 @@ void KeyIndex::erase_from(SlotList& rows, RowSlot slot) { rows.erase(place_in(ro
 
 int32_t KeyIndex::next_in(const SlotList& rows, int32_t from, int step) const {
   const uint64_t mark = rows_->mark_of((*rows_)[size_t(from - 1)]);
+  // Backwards it is the last row up to the mark. If there is none, the place becomes a huge number.
   const size_t place = step < 0 ? place_in(rows, mark + 1) - 1 : place_in(rows, mark);
   return place < rows.size() ? int32_t(rows_->index_of(rows[place]) + 1) : 0;
 }

@@ -19,15 +19,16 @@ int32_t Exchange::id_of(const Name& name) const {
   return name.first == sender ? name.second : 0;
 }
 
-// From now on the name stands for our row with this id. It may have stood for another one.
+// From now on the name stands for our row with this id. If it stood for another row, that loses the name.
 void Exchange::learn(const Name& name, int32_t id) {
   if (name == Name{sender, id}) return;
-  const auto [place, is_new] = known.try_emplace(name, id);
+  const auto [entry, is_new] = known.try_emplace(name, id);
   if (!is_new) {
-    if (place->second == id) return;
-    const auto [begin, end] = names.equal_range(place->second);
-    names.erase(std::ranges::find(begin, end, name, [](const auto& one) { return one.second; }));
-    place->second = id;
+    int32_t& named_id = entry->second;
+    if (named_id == id) return;
+    const auto [begin, end] = names.equal_range(named_id);
+    names.erase(std::ranges::find(begin, end, name, [](const auto& known_name) { return known_name.second; }));
+    named_id = id;
   }
   names.emplace(id, name);
 }
@@ -46,7 +47,8 @@ int32_t Rows::row_of_id(Buffer buffer, int32_t wanted) {
   if (has(buffer, wanted) && id(slot(buffer, wanted)) == wanted) return wanted;
 
   // The first searches look at each row. Then a table of all ids is worth its room.
-  if (slots_of_ids_.empty() && id_searches_ < 16) {
+  constexpr int most_without_table = 16;
+  if (slots_of_ids_.empty() && id_searches_ < most_without_table) {
     ++id_searches_;
     for (int32_t row = 1; row <= count(buffer); ++row) {
       if (id(slot(buffer, row)) == wanted) return row;
@@ -66,11 +68,11 @@ int32_t Rows::row_of_id(Buffer buffer, int32_t wanted) {
 
 // ---- Searching
 
-// Remembers how much work searches for these columns have been.
+// Remembers how much work searches for values of these columns have been.
 void Rows::note_search(KeyColumns columns, int32_t looked_at) {
   Searched* known = searched(columns);
   if (!known) {
-    constexpr size_t most = 16;  // each costs time when an item changes; those in use come back
+    constexpr size_t most = 16;  // each costs time when an item changes; those still in use are soon here again
     if (searched_.size() == most) searched_.clear();
     searched_.push_back({columns, KeyIndex(buffers_[size_t(Buffer::primary)])});
     known = &searched_.back();
@@ -96,17 +98,17 @@ const KeyIndex* Rows::keys(KeyColumns columns) try {
   return nullptr;
 }
 
-// Calls `change` for each index. When memory runs out, none of them is right any more.
-template <class Change>
-void Rows::change_indexes(const Change& change) try {
+// Calls `change` for each index. When memory runs out, some may have missed the change, so all are given up.
+template <class ChangeOne>
+void Rows::change_indexes(const ChangeOne& change) try {
   for (Searched& known : searched_) {
     if (known.indexed) change(known);
   }
 } catch (const std::bad_alloc&) {
-  searched_.clear();  // indexes can be made again
+  searched_.clear();  // they can be made again
 }
 
-// An index that doesn't reach as far as the change gets the rows later.
+// An index has the first `indexed` rows. If the new ones lie behind these, keys() adds them when it is next called.
 void Rows::add_to_indexes(int32_t before, std::span<const RowSlot> slots) {
   change_indexes([&](Searched& known) {
     if (before > known.indexed) return;
@@ -118,14 +120,14 @@ void Rows::add_to_indexes(int32_t before, std::span<const RowSlot> slots) {
 void Rows::take_from_indexes(int32_t first, std::span<const RowSlot> slots) {
   change_indexes([&](Searched& known) {
     if (first > known.indexed) return;
-    const size_t count = std::min(size_t(known.indexed - first + 1), slots.size());
+    const size_t count = std::min(size_t(known.indexed - first + 1), slots.size());  // the index may end among them
     for (const RowSlot slot : slots.first(count)) known.index.remove(key_at(slot, known.columns), slot);
     known.indexed -= int32_t(count);
   });
 }
 
 void Rows::change_in_indexes(RowSlot slot, int column, const Value& before, int32_t row) {
-  if (!row) return forget_searches(column);  // the item may be in any row
+  if (!row) return forget_searches(column);  // nobody knows whether an index has the row
   change_indexes([&](Searched& known) {
     if (row > known.indexed || !known.columns.has(column)) return;
     const SearchKey old = known.columns.key([&](int each) { return each == column ? before : get(slot, each); });
@@ -143,7 +145,7 @@ RowSlot Rows::make(Status status) {
   RowSlot slot = slots();
   if (free_.empty()) {
     if (slot == INT32_MAX) throw std::length_error("too many rows");
-    if (slot % 1024 == 0) {  // columns grow by as many cells
+    if (slot % 1024 == 0) {  // columns grow by 1024 cells at a time
       for (Column& column : columns_) column.reserve(slot + 1);
     }
     records_.emplace_back();
@@ -168,15 +170,17 @@ void Rows::give_id(RowSlot slot) {
   set_id(slot, last_id_ + 1);
 }
 
-// The rows lie in the buffer from now on, and who works on them hears of it.
+// The rows lie in the buffer from now on, and the stores that work on them hear of it. Other stores that exchange
+// changes are to hear of a deletion, even if the row had come back from an earlier one.
 void Rows::put(Buffer buffer, int32_t before, std::span<const RowSlot> slots) {
   if (slots.empty()) return;
   if (!has(buffer, before)) before = count(buffer) + 1;
   for (const RowSlot slot : slots) {
     give_id(slot);
-    if (buffer != Buffer::deleted) continue;
-    exchange.restored.erase(id(slot));
-    touch(slot);
+    if (buffer == Buffer::deleted) {
+      exchange.restored.erase(id(slot));
+      touch(slot);
+    }
   }
   buffers_[size_t(buffer)].insert(size_t(before - 1), slots);
   if (buffer != Buffer::primary) return;
@@ -210,7 +214,8 @@ void Rows::take_out(Buffer buffer, int32_t first, std::span<const RowSlot> slots
   if (buffer == Buffer::primary) tell({Change::removed, first, int32_t(slots.size())});
 }
 
-// The row is about to be dropped, and other stores may have it as a new one: they are to learn that it is none.
+// The row is about to be dropped. Other stores may have it as a new row, and would still insert it into the database:
+// so it is noted for them, with its last values.
 void Rows::withdraw(RowSlot slot) {
   const bool was_stored = exchange.stored.erase(id(slot));
   const bool is_new_elsewhere = exchange.is_shared(id(slot)) && (was_stored || is_new(status(slot)));
@@ -243,14 +248,14 @@ void Rows::remove(Buffer buffer, int32_t row) {
   select(taken, false);
   touch(taken);
   if (is_new(status(taken))) drop({&taken, 1});
-  else put(Buffer::deleted, 0, {&taken, 1});
+  else put(Buffer::deleted, /*before=*/0, {&taken, 1});
 }
 
 void Rows::arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered) {
   buffers_[size_t(Buffer::primary)].assign(std::move(primary));
   buffers_[size_t(Buffer::filtered)].assign(std::move(filtered));
   searched_.clear();
-  id_searches_ = 0;  // each store looks for its current row
+  id_searches_ = 0;  // each store now looks for its current row, which alone isn't worth a table of ids
   tell({Change::rows});
 }
 
@@ -263,7 +268,7 @@ void Rows::clear() {
   slots_of_ids_.clear();
   for (SlotList& buffer : buffers_) buffer = {};
   last_id_ = 0;
-  exchange = {};
+  exchange = {};  // with another number, since ids begin anew
   tell({Change::rows});
 }
 
@@ -289,15 +294,15 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
   if (journal) journal->push_back({slot, column, before});
   if (!exchange.authors.empty()) exchange.authors[{id(slot), column}] = 0;
   if (is_null(value) && exchange.is_shared(id(slot))) exchange.emptied.emplace(id(slot), column);
-  columns_[size_t(column)].set(slot, value);  // before marking, which moves originals: the value may be one
+  columns_[size_t(column)].set(slot, value);  // first, since marking moves originals, and the value may be one
   if (!searched_.empty()) change_in_indexes(slot, column, before, row);
   mark_changed(slot, column, before);
   if (!holds_) columns_[size_t(column)].tidy();
   tell({Change::item, row, 1, column + 1});
 }
 
-// The database has another value than the one who has set the item, so nobody is the author any more. Keys and defaults
-// of a new row replace nothing that anybody has set.
+// If the database has made something else of a value, no sender is its author any more. A key or default that completes
+// a new row replaces nothing that anybody has set.
 void Rows::refill(RowSlot slot, int column, const Value& value) {
   const bool completes = is_new(status(slot)) && !changed(slot, column);
   const bool has_authors = !exchange.authors.empty();
@@ -306,10 +311,10 @@ void Rows::refill(RowSlot slot, int column, const Value& value) {
 }
 
 void Rows::forget_originals(RowSlot slot) {
-  if (!records_[slot].has_originals) return;
+  if (!records_[slot].has_marks) return;
   originals_.erase(slot);
   for (Column& column : columns_) column.mark(slot, false);
-  records_[slot].has_originals = false;
+  records_[slot].has_marks = false;
 }
 
 // The row is stored by now. Other stores that have it as a new one would store it again, so they are to learn of it.
@@ -343,7 +348,8 @@ void Rows::mark_unchanged(RowSlot slot, int column) {
   std::erase_if(all->second, [&](const Original& original) { return original.column == column; });
 }
 
-// All is in the database now: deleted rows are dropped, and the others unchanged.
+// All is in the database now: deleted rows are dropped, and changed ones unchanged. A new row in which nothing was set
+// wasn't inserted, and stays new.
 void Rows::reset_statuses() {
   const std::vector<RowSlot> deleted = list(Buffer::deleted).all();
   buffers_[size_t(Buffer::deleted)] = {};
@@ -352,7 +358,7 @@ void Rows::reset_statuses() {
     Record& record = records_[slot];
     if (record.status == Status::new_changed) note_storing(slot);
     if (is_changed(record.status)) record.status = Status::unchanged;
-    record.has_originals = false;
+    record.has_marks = false;
   }
   originals_.clear();
   for (Column& column : columns_) column.remove_marks();

@@ -1,5 +1,7 @@
-// Rows in their three buffers, with ids, statuses and originals. They know nothing of definitions or scripts, and
-// several stores may work on them.
+// The rows of data stores, in three buffers: those that are shown, deleted, and filtered out. A row has an id, which it
+// keeps wherever it moves, and a status, by which an update knows what to write. A changed item keeps its original, the
+// value from before the change. Rows know nothing of definitions or scripts, and several stores may work on the same
+// ones.
 #pragma once
 #include <map>
 #include <set>
@@ -10,7 +12,8 @@
 
 namespace kx::ravelin {
 
-// Both by the values of the script's enumerations.
+// The values are those of the script's enumerations zqbuffer and zqitemstatus. Of a status, bit 0 says that an item was
+// set, and bit 1 that the row isn't in the database yet.
 enum class Buffer : uint8_t { primary, deleted, filtered };
 enum class Status : uint8_t { unchanged, changed, new_row, new_changed };
 constexpr Buffer all_buffers[] = {Buffer::primary, Buffer::deleted, Buffer::filtered};
@@ -18,18 +21,19 @@ constexpr bool is_new(Status status) { return uint8_t(status) & 2; }
 constexpr bool is_changed(Status status) { return uint8_t(status) & 1; }
 constexpr Status as_changed(Status status) { return is_new(status) ? Status::new_changed : Status::changed; }
 
-// What a store and its view are told, after it has happened. Rows are those of the primary buffer.
+// A change of rows or of their store, as stores and views are told of it after it has happened. Rows are those of the
+// primary buffer; they and columns count from 1.
 struct Change {
   enum Kind {
-    definition,  // an attribute was modified
+    definition,  // the store has another one
     rows,        // anything may be different
     inserted,    // `count` rows from `row` on
-    removed,
-    item,       // `column` of `row`, or its status; row 0: in another buffer; column 0: any
-    selection,  // of `row`; 0: of any
-    current,    // another item is the current one; `row` and `column` were
-    text,       // the pending text was set, accepted or dropped
-    heights
+    removed,     // the same, which have gone
+    item,        // `column` of `row`, or its status; row 0: any, perhaps in another buffer; column 0: any
+    selection,   // of `row`; 0: of any
+    current,     // another item is the current one; `row` and `column` tell which it was before
+    text,        // what somebody types into the current item was set, accepted or dropped
+    heights      // of `count` rows from `row` on
   } kind;
   int32_t row = 0;
   int32_t count = 0;
@@ -40,72 +44,80 @@ struct Change {
 class RowsUser {
  public:
   virtual void rows_changed(const Change&) = 0;  // runs no script
-  virtual void sharing_ends() = 0;
+  virtual void sharing_ends() = 0;               // the owner of the rows no longer lends them
 
  protected:
   ~RowsUser() = default;
 };
 
-// What stores that exchange changes remember of each other. Senders are known by random numbers.
+// Stores can send each other their changes (state/changes.cpp). This is what the rows of one remember of it. Each
+// sender is known by a random number. Edits are counted: see Rows::edits().
 struct Exchange {
-  using Name = std::pair<uint64_t, int32_t>;  // what a store calls a row: the store, and the row's id there
+  using Name = std::pair<uint64_t, int32_t>;  // what a store calls a row: the store's number, and the row's id there
+  // A new row that was dropped here, while others still have it.
   struct Withdrawn {
-    uint64_t edit;
+    uint64_t edit;  // that dropped it
     std::vector<Kept> values;
   };
 
   Exchange();
-  static constexpr int whole_row = -1;                  // as a column
-  static constexpr int deletion = -2;                   // as a column, too
-  uint64_t sender;                                      // these rows, as long as their ids hold
-  std::map<uint64_t, uint64_t> arrived;                 // by sender: its last edit that was applied here
-  std::map<Name, int32_t> known;                        // a row by other names: ours, which may have had another id
-  std::multimap<int32_t, Name> names;                   // the same by our rows
-  std::map<std::pair<int32_t, int>, uint64_t> authors;  // who last set an item of the row with this id; 0: not a sender
-  std::set<std::pair<int32_t, int>> emptied;            // items that were set to null while others had the row
-  int32_t last_sent = 0;                                // the highest row id when changes were given away
-  std::map<int32_t, Withdrawn> withdrawn;               // new rows that others have, too, and that were dropped here
-  std::set<int32_t> restored;                           // rows that are no longer deleted, as they may be elsewhere
-  std::set<int32_t> stored;                             // rows that are no longer new, as they may be elsewhere
-  uint64_t settled = 0;                                 // the last edit before an update
+  uint64_t sender;                         // the number of these rows; another one when their ids begin anew
+  std::map<uint64_t, uint64_t> arrived;    // by sender: its last edit that was applied here
+  std::map<Name, int32_t> known;           // by what another store calls a row: the id of ours
+  std::multimap<int32_t, Name> names;      // the other way round: by the id of our row, what others call it
+  int32_t last_sent = 0;                   // the highest row id when changes were given away
+  std::map<int32_t, Withdrawn> withdrawn;  // by row id
+  std::set<int32_t> restored;              // ids of rows that were deleted and came back; others may not know that
+  std::set<int32_t> stored;                // ids of rows that were new and now are stored; others may not know that
+  uint64_t settled = 0;                    // the last edit when all changes were last in the database
+
+  using Item = std::pair<int32_t, int>;  // a row's id, and a column from 0 or one of these two
+  static constexpr int whole_row = -1;
+  static constexpr int deletion = -2;
+  std::map<Item, uint64_t> authors;  // the sender that last set the item; 0: it was set here, or by the database
+  std::set<Item> emptied;            // items that were set to null while others had the row
 
   bool has_begun() const { return last_sent || !names.empty(); }  // else nobody knows any of these rows
+  // Whether other stores may have the row.
   bool is_shared(int32_t id) const { return id > 0 && (id <= last_sent || names.contains(id)); }
   int32_t id_of(const Name&) const;  // our row, which may be gone; 0: we have never had it
   void learn(const Name&, int32_t id);
 };
 
-// All rows of one or more stores: their items by column, and in which buffer and place each row is.
+// All rows of one or more stores: their items by column, and in which buffer and place each row is. The slot of a row
+// stays the same and says where its items are; its number is its place in the buffer.
 class Rows {
  public:
   explicit Rows(std::span<const uint16_t> types);
   std::vector<uint16_t> types() const;
-  // Columns count from 0 here, and rows from 1.
+  // Columns count from 0 here, and the numbers of rows from 1.
   int columns() const { return int(columns_.size()); }
   int32_t count(Buffer buffer) const { return int32_t(list(buffer).size()); }
   bool has(Buffer buffer, int64_t row) const { return buffer <= Buffer::filtered && row >= 1 && row <= count(buffer); }
   RowSlot slot(Buffer buffer, int32_t row) const { return list(buffer)[size_t(row - 1)]; }
   const SlotList& list(Buffer buffer) const { return buffers_[size_t(buffer)]; }
+  // All slots are below this one. Some are free.
   RowSlot slots() const { return RowSlot(records_.size()); }
   int32_t id(RowSlot slot) const { return records_[slot].id; }
   int32_t row_of_id(Buffer, int32_t id);  // 0: it isn't there
 
   // ---- Making and moving rows. A row that was made or taken lies in no buffer until it is put or dropped.
 
-  RowSlot make(Status);  // all null
+  RowSlot make(Status);  // all its items are null
+  // Sets an item that doesn't count as changed.
   void fill(RowSlot slot, int column, const Value& value) {
-    if (id(slot)) forget_searches(column);
+    if (id(slot)) forget_searches(column);  // a row without an id was never put, so no index has it
     columns_[size_t(column)].set(slot, value);
   }
-  void refill(RowSlot, int column, const Value&);              // with what the database has there by now
+  void refill(RowSlot, int column, const Value&);              // the same with what the database has there by now
   void set_id(RowSlot, int32_t id);                            // else it gets the next one when it is put
-  void put(Buffer, int32_t before, std::span<const RowSlot>);  // at the end for 0 and what lies beyond
-  void append_quietly(Buffer, RowSlot);                        // whoever does tells of it afterwards
+  void put(Buffer, int32_t before, std::span<const RowSlot>);  // behind all others if no row has the number `before`
+  void append_quietly(Buffer, RowSlot);                        // whoever calls it has to tell() of the rows afterwards
   std::vector<RowSlot> take(Buffer, int32_t first, int32_t last);
   void drop(std::span<const RowSlot>);
-  void note_sending() { exchange.last_sent = last_id_; }
-  void remove(Buffer, int32_t row);                                           // to the deleted ones, unless it is new
-  void arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered);  // the rows of both, anew
+  void note_sending() { exchange.last_sent = last_id_; }  // all rows are known to others from now on
+  void remove(Buffer, int32_t row);                       // it goes to the deleted ones, or is dropped if it is new
+  void arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered);  // the same rows in another order
   void clear();
 
   // ---- Items. Texts live until the next change, and as long as the rows are held.
@@ -115,16 +127,17 @@ class Rows {
   Value original(RowSlot, int column) const;
   void prefetch(RowSlot) const;
   void prefetch(RowSlot slot, int column) const { columns_[size_t(column)].prefetch(slot); }
-  // Another value makes the item and its row changed. `row` is for those who are told.
+  // Another value makes the item and its row changed. `row` is the row's number, for those who are told; 0 if it lies
+  // in another buffer than the primary one, or isn't known.
   void set(RowSlot, int column, const Value&, int32_t row);
-  // The same for an item as the column keeps it. Of most nobody asks what was there: a new row had nothing, and others
-  // are set again and again.
+  // The same for an item in the form in which the column keeps it. Mostly nobody needs what was there before, since a
+  // new row had nothing, and other items are set again and again. Then it needn't be read.
   template <class Item>
-  void put(RowSlot slot, int column, const Item& value, int32_t row) {
+  void set_cell(RowSlot slot, int column, const Item& value, int32_t row) {
     Column& cells = columns_[size_t(column)];
     if (cells.holds(slot, value)) return;
-    const bool has_original = cells.filled(slot) && !cells.marked(slot);
-    if (has_original || holds_ || remembers(column, row)) return set(slot, column, as_value(value), row);
+    const bool loses_original = cells.filled(slot) && !cells.marked(slot);
+    if (loses_original || holds_ || remembers(column, row)) return set(slot, column, as_value(value), row);
     cells.put(slot, value);
     cells.tidy();
     cells.mark(slot, true);
@@ -135,7 +148,7 @@ class Rows {
   Status status(RowSlot slot) const { return records_[slot].status; }
   void set_status(RowSlot, Status);  // `unchanged` and `new_row` forget the originals
   bool changed(RowSlot slot, int column) const { return columns_[size_t(column)].marked(slot); }
-  void mark_changed(RowSlot, int column, const Value& original);  // one that is changed keeps its original
+  void mark_changed(RowSlot, int column, const Value& original);  // an item that is changed already keeps its own
   void mark_unchanged(RowSlot, int column);
   void reset_statuses();  // as after an update
 
@@ -144,10 +157,10 @@ class Rows {
 
   // ---- Searching the primary buffer for values of some columns
 
-  void note_search(KeyColumns, int32_t looked_at);  // how many rows it took
-  const KeyIndex* keys(KeyColumns);                 // null unless searches have taken more than making it would
+  void note_search(KeyColumns, int32_t looked_at);  // a search without an index has looked at so many rows
+  const KeyIndex* keys(KeyColumns);  // null until such searches have taken longer than making an index would
 
-  // ---- Those who work on them
+  // ---- The stores that work on the rows
 
   void tell(const Change&);
   std::vector<RowsUser*> users;  // the first one owns them
@@ -168,15 +181,15 @@ class Rows {
   };
   bool held() const { return holds_; }
 
-  // What scripts set while an update runs: it must stay changed unless it was written.
+  // An item that a script has set while an update runs: it must stay changed unless it was written.
   struct Edit {
     RowSlot slot;
     int column;
     Kept before;
   };
-  std::vector<Edit>* journal = nullptr;
+  std::vector<Edit>* journal = nullptr;  // of the update that runs
 
-  // Edits are counted, and each row knows its last one.
+  // For an exchange of changes, all edits of rows are counted, and each row knows the number of its last one.
   uint64_t edits() const { return edits_; }
   uint64_t last_edit(RowSlot slot) const { return records_[slot].last_edit; }
   void touch(RowSlot slot) { records_[slot].last_edit = ++edits_; }
@@ -188,25 +201,27 @@ class Rows {
     uint64_t last_edit : 48 = 0;
     Status status : 8 = Status::unchanged;
     bool selected : 1 = false;
-    bool has_originals : 1 = false;
+    bool has_marks : 1 = false;  // items may be marked as changed
     int32_t id = 0;
   } __attribute__((packed));
   struct Original {
     int column;
     Kept value;
   };
+  // In a Value, all whole numbers are an int64_t.
   template <class Item>
   static Value as_value(const Item& item) {
     if constexpr (std::is_same_v<Item, int32_t>) return int64_t(item);
     else return item;
   }
-  // Whether somebody asks what the item was before: a journal, an exchange of changes, or an index with the row.
+  // Whether somebody needs to know of a change what the item was before: a journal, an exchange of changes, or an index
+  // with the row.
   bool remembers(int column, int32_t row) const {
-    const auto finds_by_it = [&](const Searched& known) { return row <= known.indexed && known.columns.has(column); };
-    return journal || !exchange.authors.empty() || std::ranges::any_of(searched_, finds_by_it);
+    const auto has_item = [&](const Searched& known) { return row <= known.indexed && known.columns.has(column); };
+    return journal || !exchange.authors.empty() || std::ranges::any_of(searched_, has_item);
   }
   void note_change(RowSlot slot) {
-    records_[slot].has_originals = true;
+    records_[slot].has_marks = true;
     records_[slot].status = as_changed(status(slot));
     touch(slot);
   }
@@ -217,20 +232,21 @@ class Rows {
   void give_id(RowSlot);
 
   std::vector<Column> columns_;
-  std::vector<Record> records_;
-  std::vector<RowSlot> free_;
-  std::unordered_map<RowSlot, std::vector<Original>> originals_;  // of those that weren't null, as most of new rows are
+  std::vector<Record> records_;  // by slot
+  std::vector<RowSlot> free_;    // slots of dropped rows
+  // Of changed items, but for those that were null, as most of new rows are.
+  std::unordered_map<RowSlot, std::vector<Original>> originals_;
   SlotList buffers_[3];
   int32_t last_id_ = 0;
   uint64_t edits_ = 0;
-  int holds_ = 0;
+  int holds_ = 0;  // how many of Hold there are
 
   // Columns that were searched together since rows were last arranged.
   struct Searched {
     KeyColumns columns;
     KeyIndex index;
-    int64_t looked_at = 0;
-    int32_t indexed = 0;  // so many rows from the first one on
+    int64_t looked_at = 0;  // rows, by all searches without the index
+    int32_t indexed = 0;    // so many rows are in the index, from the first one on
   };
   // Null if these columns weren't searched together yet.
   Searched* searched(KeyColumns columns) {
@@ -242,8 +258,8 @@ class Rows {
   SearchKey key_at(RowSlot slot, KeyColumns columns) const {
     return columns.key([&](int column) { return get(slot, column); });
   }
-  template <class Change>
-  void change_indexes(const Change&);
+  template <class ChangeOne>
+  void change_indexes(const ChangeOne&);
   void add_to_indexes(int32_t before, std::span<const RowSlot>);
   void take_from_indexes(int32_t first, std::span<const RowSlot>);
   void change_in_indexes(RowSlot, int column, const Value& before, int32_t row);

@@ -1,5 +1,6 @@
-// The rows of a buffer in their order. A gap lies where the last change was, so that work at one place moves little.
-// The end grows and shrinks by itself and leaves the gap where it is, so neither does a queue move the others.
+// The rows of a buffer in their order. In the vector there is a gap of free places where rows last came or went, so
+// that the next change near by moves few of the others. At the end, rows come and go without the gap: so a queue, which
+// grows there and shrinks at the beginning, moves none.
 #pragma once
 #include <algorithm>
 #include <span>
@@ -9,7 +10,7 @@
 
 namespace kx::ravelin {
 
-// The slots of the rows, each at the row's place.
+// The slots of the rows, each at the row's place. An index counts from 0, without the gap.
 class SlotList {
  public:
   size_t size() const { return slots_.size() - gap_size_; }
@@ -23,11 +24,11 @@ class SlotList {
   }
 
   void insert(size_t index, std::span<const RowSlot> more) {
-    mark_between(index, more);
+    mark_between(index, more);  // while the neighbours are still side by side
     if (index == size() && index != gap_) return append(more);
     move_gap(index);
     if (gap_size_ < more.size()) {
-      const size_t room = std::max<size_t>(more.size() + size() / 2, 4);
+      const size_t room = std::max<size_t>(more.size() + size() / 2, 4);  // so that few insertions make new room
       slots_.insert(slots_.begin() + ptrdiff_t(gap_), room, no_slot);
       gap_size_ += room;
     }
@@ -38,7 +39,8 @@ class SlotList {
   void erase(size_t index, size_t count) {
     shifted_ -= ptrdiff_t(count);
     moved_ += count;
-    if (index + count == size() && index >= gap_) return slots_.resize(slots_.size() - count);
+    const bool is_behind_gap = index >= gap_;
+    if (index + count == size() && is_behind_gap) return slots_.resize(slots_.size() - count);
     move_gap(index);
     gap_size_ += count;
   }
@@ -55,9 +57,10 @@ class SlotList {
   }
   std::vector<RowSlot> all() const { return part(0, size()); }
 
-  // ---- For those who know rows by their slots, which must be in the list
+  // ---- For those who know a row by its slot. Each row has a mark, a number by which its place is found again.
 
-  // Grows from one row to the next. It may become another number, but never changes sides with that of another row.
+  // Marks grow from one row of the list to the next. They may all be replaced by others, but stay in that order. The
+  // row must be in the list.
   uint64_t mark_of(RowSlot slot) {
     if (marks_.empty()) mark_all();
     return marks_[slot];
@@ -67,7 +70,8 @@ class SlotList {
     if (marks_.empty()) mark_all();
     const size_t likely = index_by_mark(slot);
     if (likely < size()) return likely;
-    // After few changes the row is near its old place. After many, marking all rows anew is quicker than looking there.
+    // After few changes the row is near its old place. Each such search looks at up to 2 * moved_ rows, and there may
+    // be one after every change. So after many changes it is quicker to mark all rows anew.
     if (moved_ * moved_ > size() + 1000) {
       mark_all();
       return index_by_mark(slot);
@@ -82,11 +86,12 @@ class SlotList {
   }
 
  private:
-  // Where the row was when all were marked.
+  // Where the row was when all were marked; for one that came later, where a neighbour was.
   size_t marked_index(RowSlot slot) const {
     return slot < marks_.size() ? std::max(marks_[slot] / spacing, uint64_t(1)) - 1 : size();
   }
-  // Where the row is, if all changes since then were on one side of it, as they mostly are; else size().
+  // Where the row is, if all changes since then were on one side of it, as they mostly are; else size(). Changes behind
+  // the row have left it there, and those in front have shifted it as far as the last row.
   size_t index_by_mark(RowSlot slot) const {
     const size_t marked = marked_index(slot);
     for (const size_t index : {marked, marked + size_t(shifted_)}) {
@@ -95,13 +100,13 @@ class SlotList {
     return size();
   }
   void append(std::span<const RowSlot> more) {
-    if (gap_size_ > size()) {  // a queue has left it behind
+    if (gap_size_ > size()) {  // a queue has left this gap at the beginning
       slots_.erase(slots_.begin() + ptrdiff_t(gap_), slots_.begin() + ptrdiff_t(gap_ + gap_size_));
       gap_size_ = 0;
     }
     slots_.insert(slots_.end(), more.begin(), more.end());
   }
-  // What lies between the gap and the index changes sides.
+  // The rows between the gap and its new place move to the other side of it.
   void move_gap(size_t index) {
     RowSlot* const data = slots_.data();
     if (gap_size_ && index < gap_) std::copy_backward(data + index, data + gap_, data + gap_ + gap_size_);
@@ -119,28 +124,28 @@ class SlotList {
   }
   // Rows are about to lie at this index, and get marks between those of their neighbours.
   void mark_between(size_t index, std::span<const RowSlot> slots) {
-    if (marks_.empty()) return;  // nobody has asked
-    uint64_t before = index ? marks_[(*this)[index - 1]] : 0;
+    if (marks_.empty()) return;  // nobody has asked for one yet
+    uint64_t last_mark = index ? marks_[(*this)[index - 1]] : 0;
     uint64_t step = spacing;
     if (index < size()) {
       shifted_ += ptrdiff_t(slots.size());
       moved_ += slots.size();
-      step = (marks_[(*this)[index]] - before) / (slots.size() + 1);
+      step = (marks_[(*this)[index]] - last_mark) / (slots.size() + 1);
     }
-    if (!step) return marks_.clear();  // there is no room between the two
+    if (!step) return marks_.clear();  // no numbers are left between the two: all get new marks when next asked for
     for (const RowSlot slot : slots) {
-      before += step;
-      mark(slot, before);
+      last_mark += step;
+      mark(slot, last_mark);
     }
   }
 
-  static constexpr uint64_t spacing = uint64_t(1) << 32;
-  std::vector<RowSlot> slots_;
-  size_t gap_ = 0;
+  static constexpr uint64_t spacing = uint64_t(1) << 32;  // from mark to mark, with room for rows that come between
+  std::vector<RowSlot> slots_;                            // with the gap
+  size_t gap_ = 0;                                        // where it begins
   size_t gap_size_ = 0;
   std::vector<uint64_t> marks_;  // by slot; empty until somebody asks
   ptrdiff_t shifted_ = 0;        // how far the last row has moved since all were marked
-  size_t moved_ = 0;             // and any row at most
+  size_t moved_ = 0;             // how far any row can have moved since then
 };
 
 }  // namespace kx::ravelin

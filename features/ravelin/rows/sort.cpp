@@ -10,35 +10,39 @@
 
 namespace kx::ravelin {
 
-// ---- Keys. None is the beginning of another of its type, so they can be joined, and turned round by their bits.
+// ---- Keys. The bytes of a value are never the beginning of those of another value of its type. So values can stand
+// one behind the other, and all bits of a value can be turned round when it is sorted in descending order.
 
-// The highest byte comes first, as in a comparison of texts.
+// Adds the lowest bytes of a number, of these the highest first: that one decides in a comparison of bytes, too.
 void SortKeys::add_number(uint64_t number, int bytes) {
   const uint64_t high_first = __builtin_bswap64(number << (64 - 8 * bytes));
   bytes_.append(reinterpret_cast<const char*>(&high_first), size_t(bytes));
 }
 
-// The sign with the place of the first digit, then always as many digits: 12.5 and 12.50 come out the same.
+// The sign with the place of the first digit, then always 28 digits, as many as a decimal can have: so 12.5 and 12.50
+// come out the same.
 void SortKeys::add_decimal(const Decimal& number) {
   static constexpr auto powers = [] {
     std::array<uint128, 30> all{1};
     for (size_t i = 1; i < all.size(); ++i) all[i] = all[i - 1] * 10;
     return all;
   }();
-  if (number.is_zero()) return add_number(128, 1);
+  // In the first byte zero is 128. Numbers above zero have more, the greater the more, and those below have less.
+  constexpr int zero = 128;
+  if (number.is_zero()) return add_number(zero, 1);
   const int count = int(std::ranges::upper_bound(powers, number.digits()) - powers.begin());
-  const int magnitude = count - number.places() + 40;
+  const int magnitude = count - number.places() + 40;  // at least 11, since there are up to 30 places
   uint128 digits = number.digits() * powers[size_t(std::max(28 - count, 0))];
   if (number.negative()) digits = ~digits;
-  add_number(uint64_t(number.negative() ? 128 - magnitude : 128 + magnitude), 1);
-  add_number(uint64_t(digits >> 64), 4);
+  add_number(uint64_t(number.negative() ? zero - magnitude : zero + magnitude), 1);
+  add_number(uint64_t(digits >> 64), 4);  // 28 digits need 94 bits
   add_number(uint64_t(digits), 8);
 }
 
-// Null begins with the lowest byte, so it comes first. The others are written so that their bytes are in the order of
-// the values: numbers with their sign turned round, texts as the language sorts them.
+// Adds a value to the key of the row that has begun. Null is a byte 0, with which no other value begins, so null comes
+// first. Texts are in the order of the language.
 void SortKeys::add(const Value& value, uint16_t type, bool descending) {
-  constexpr uint64_t top = uint64_t(1) << 63;
+  constexpr uint64_t top = uint64_t(1) << 63;  // turned round in a signed number, it puts negative ones first
   const size_t start = bytes_.size();
   if (is_null(value)) {
     add_number(0, 1);
@@ -47,12 +51,14 @@ void SortKeys::add(const Value& value, uint16_t type, bool descending) {
       add_number(1, 1);
       add_number(uint64_t(*whole) ^ top, 8);
     } else {
-      add_number(uint64_t(*whole + (int64_t(2) << 32)), 5);
+      // These lie between -2^31 and 2^32. With 2^33 more, the first of five bytes is 1 or 2.
+      add_number(uint64_t(*whole + (int64_t(1) << 33)), 5);
     }
   } else if (const auto* number = std::get_if<double>(&value)) {
-    // The lowest numbers would begin like null, so they all get one byte more.
-    const auto bits = std::bit_cast<uint64_t>(*number + 0.0);
+    // Read as a whole number, the bits of a double grow with it, and those of a negative one with its distance from 0.
+    const auto bits = std::bit_cast<uint64_t>(*number + 0.0);  // which makes 0 of -0
     const uint64_t ordered = bits & top ? ~bits : bits | top;
+    // The lowest would begin with 0, as null does. So those that begin with 0 or 1 get another 1 in front.
     if (ordered >> 56 <= 1) add_number(1, 1);
     add_number(ordered, 8);
   } else if (const auto* decimal = std::get_if<Decimal>(&value)) {
@@ -65,10 +71,11 @@ void SortKeys::add(const Value& value, uint16_t type, bool descending) {
   if (descending) {
     for (size_t i = start; i < bytes_.size(); ++i) bytes_[i] = char(~bytes_[i]);
   }
-  key_->size = std::min<size_t>(bytes_.size() - key_->start, (1 << 24) - 1);
+  key_->size = std::min<size_t>(bytes_.size() - key_->start, (1 << 24) - 1);  // what is behind 16 MB doesn't count
 }
 
-// Eight bytes of a row's key as a number that sorts like them; behind the end are zeros.
+// The eight bytes behind the first `depth` ones of a row's key, as a number that sorts like them. Behind the end of the
+// key are zeros.
 uint64_t SortKeys::word(RowSlot slot, size_t depth) const {
   const Key key = keys_[slot];
   uint64_t bytes = 0;
@@ -98,13 +105,13 @@ void sort_few(Entry* entries, size_t count) {
   }
 }
 
-// Spreads the entries into heaps by the highest eight bits in which they differ, and so on within each heap. They
-// change places with `other` each time, and are to end up there if they `move`.
+// Spreads the entries into heaps by the highest eight bits in which they differ, and so on within each heap. Each time
+// they go from `entries` to `other`, or back. In the end they lie in `other` if they shall `move`, else in `entries`.
 template <class Entry>
 void sort_words(Entry* entries, Entry* other, size_t count, bool move = false) {
-  // The bits that aren't the same in all of them.
-  uint64_t differing = 0;
-  if (count <= 48) {
+  uint64_t differing = 0;  // the bits that aren't the same in all entries; stays 0 for a few, which are sorted at once
+  constexpr size_t few = 48;
+  if (count <= few) {
     sort_few(entries, count);
   } else {
     for (size_t i = 1; i < count; ++i) differing |= entries[i].word ^ entries[0].word;
@@ -116,7 +123,8 @@ void sort_words(Entry* entries, Entry* other, size_t count, bool move = false) {
   const int shift = std::max(int(std::bit_width(differing)) - 8, 0);
   uint32_t ends[256] = {};
   for (size_t i = 0; i < count; ++i) ++ends[entries[i].word >> shift & 255];
-  // From the size of each heap to its beginning, which moves to its end while the heap is filled.
+  // So far these are the sizes of the heaps. Each becomes the beginning of its heap, and moves to the end while the
+  // heap is filled.
   uint32_t sum = 0;
   for (uint32_t& end : ends) {
     const uint32_t size = end;
@@ -128,6 +136,7 @@ void sort_words(Entry* entries, Entry* other, size_t count, bool move = false) {
     other[end] = entries[i];
     ++end;
   }
+  // The heaps lie in `other` now, so those that shall not move have to go back.
   for (uint32_t begin = 0; const uint32_t end : ends) {
     if (begin != end) sort_words(other + begin, entries + begin, end - begin, !move);
     begin = end;
@@ -137,20 +146,21 @@ void sort_words(Entry* entries, Entry* other, size_t count, bool move = false) {
 }  // namespace
 
 void SortKeys::sort(std::vector<RowSlot>& slots) const {
+  // Rows, side by side by now, whose keys agree in the first `depth` bytes. At first all rows are one run.
   struct Run {
     size_t begin;
     size_t end;
     size_t depth;
   };
-  // Runs are rows that agree in the bytes before `depth`. At first all rows are one.
   std::vector<Entry> entries(slots.size());
   const std::unique_ptr<Entry[]> spare(new Entry[slots.size()]);
   for (size_t i = 0; i < slots.size(); ++i) entries[i].slot = slots[i];
   for (std::vector<Run> open{{0, slots.size(), 0}}; !open.empty();) {
     const auto [begin, end, depth] = open.back();
     open.pop_back();
-    bool longer = false;
+    bool longer = false;  // a key goes on behind the next eight bytes
     for (size_t i = begin; i < end; ++i) {
+      // The keys lie anywhere in memory, so they are asked for some rows ahead.
       if (i + 16 < end) __builtin_prefetch(&keys_[entries[i + 16].slot]);
       if (i + 8 < end) __builtin_prefetch(bytes_.data() + keys_[entries[i + 8].slot].start + depth);
       entries[i].word = word(entries[i].slot, depth);

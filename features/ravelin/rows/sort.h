@@ -1,5 +1,5 @@
-// Sorting rows. All that decides a row's place is written once as a string of bytes in that order, and these are sorted
-// by radix, eight bytes at a time.
+// Sorting rows. The values that decide a row's place are written down once, as one string of bytes: the row's key. Keys
+// compare byte by byte as the values would, and are sorted by radix, eight bytes at a time.
 #pragma once
 #include <vector>
 
@@ -11,7 +11,7 @@ namespace kx::ravelin {
 class SortKeys {
  public:
   explicit SortKeys(RowSlot slots) : keys_(slots) {}
-  // The values of one row after the other, the most important first.
+  // Each row begins, and then gets its values, the most important one first.
   void begin_row(RowSlot slot) {
     key_ = &keys_[slot];
     *key_ = {bytes_.size(), 0};
@@ -21,6 +21,7 @@ class SortKeys {
   void sort(std::vector<RowSlot>&) const;
 
  private:
+  // Where the key of a row lies in `bytes_`.
   struct Key {
     uint64_t start : 40;
     uint64_t size : 24;
@@ -31,8 +32,8 @@ class SortKeys {
   uint64_t word(RowSlot, size_t depth) const;
 
   std::string bytes_;
-  std::vector<Key> keys_;
-  Key* key_ = nullptr;
+  std::vector<Key> keys_;  // by slot
+  Key* key_ = nullptr;     // of the row that has begun last
 };
 
 }  // namespace kx::ravelin

@@ -7,7 +7,7 @@
 namespace kx::ravelin {
 namespace {
 
-// Whether the name is taken by an element below that one.
+// Whether something below `parent` has the name already. Arguments have names of their own.
 bool has_name(const Block& parent, Text name) {
   return std::ranges::any_of(parent.children, [&](const Block& block) {
     const bool has_it = block.kind != Kind::argument && same_name(block.name(), name);
@@ -15,22 +15,23 @@ bool has_name(const Block& parent, Text name) {
   });
 }
 
-// The columns of the statement's result. Only a run tells some databases what a calculated column is.
+// The columns of the statement's result. Some databases know the type of a calculated column only once the statement
+// runs.
 bool describe(db::Connection& connection, Text statement, std::vector<db::Column>& columns) {
-  // The server knows no names of markers, and takes null for all arguments.
+  // For the server, markers with names such as `:year` become `?`, and all their values are null.
   std::u16string text;
   std::vector<Value> nulls;
   size_t copied = 0;
   for (const auto& [at, name] : find_named_markers(connection, statement)) {
     text.append(statement.substr(copied, at - copied)).append(u"?");
-    copied = at + 1 + name.size();
+    copied = at + 1 + name.size();  // behind the colon and the name
     nulls.emplace_back();
   }
   text += statement.substr(copied);
   if (!connection.describe(text, columns).ok()) return false;
   db::Token first;
   db::Tokens(text).next(first);
-  const auto untyped = [](const db::Column& column) { return column.type_name.empty(); };
+  const auto untyped = [](const db::Column& column) { return column.type_name.empty(); };  // as calculated ones are
   db::StatementPtr result;
   if (first.is(u"select") && std::ranges::any_of(columns, untyped)) connection.execute(text, nulls, &result);
   if (!result) return true;
@@ -41,8 +42,9 @@ bool describe(db::Connection& connection, Text statement, std::vector<db::Column
   return true;
 }
 
-// Whether a row of the result may be put together from several of the table's, or be none of them: the table is
-// joined with itself, or the statement is a union. The origins of the columns don't tell.
+// Whether a row of the result may be put together from several rows of the table, or be none of them: the table is
+// joined with itself, or the statement is a union. The origins of the columns don't tell. So this counts how often the
+// table stands behind FROM, JOIN or a comma.
 bool mixes_rows(db::Connection& connection, Text statement, Text table) {
   db::Tokens tokens(statement, connection.syntax(statement));
   db::Token token;
@@ -57,7 +59,8 @@ bool mixes_rows(db::Connection& connection, Text statement, Text table) {
     const bool goes_on = tokens.next(token);
     if (!goes_on || !among_tables || !table_follows) continue;
     if (token.is(u"(")) continue;  // a statement within this one
-    Text name = token.text;        // of `owner.table` the last part
+    // Of `owner.table` only the last part counts.
+    Text name = token.text;
     while (tokens.next(token) && token.is(u".")) {
       if (!tokens.next(token)) break;
       name = token.text;
@@ -67,7 +70,8 @@ bool mixes_rows(db::Connection& connection, Text statement, Text table) {
   return uses > 1;
 }
 
-// The key of the one table that the columns come from, if they include all of the key; else nothing.
+// The key of the one table that the columns come from, if they include all of the key; else nothing. `table` gets the
+// name of the table.
 std::vector<std::u16string> writable_key(db::Connection& connection, Text statement,
                                          std::span<const db::Column> columns, std::u16string& table) {
   const auto first = std::ranges::find_if(columns, [](const db::Column& column) { return !column.table.empty(); });
@@ -115,7 +119,7 @@ void add_result_column(Block& root, const db::Column& column, std::span<const st
 }  // namespace
 
 Block& add_column(Block& root, Text wanted, ColumnType type) {
-  // Whatever can't stand in a name becomes an underscore: "Price (net)" is price_net.
+  // Whatever can't stand in a name becomes an underscore: "unit price (net)" is unit_price_net.
   std::u16string plain;
   for (const char16_t c : wanted) {
     if (is_name_character(c)) plain += c;
@@ -124,6 +128,7 @@ Block& add_column(Block& root, Text wanted, ColumnType type) {
   if (plain != wanted && plain.ends_with(u'_')) plain.pop_back();
   if (!is_name(plain)) plain.insert(0, plain.empty() ? u"column" : u"column_");
   std::u16string name = plain;
+  // In paths, "ravelin" stands for the definition itself.
   for (int number = 2; same_name(name, u"ravelin") || has_name(root, name); ++number)
     name = format_text(u"%s_%d", plain, number);
   Block& column = root.own_child(Kind::source).children.emplace_back(Block{Kind::column});
@@ -159,6 +164,7 @@ std::u16string syntax_from_sql(ObThis* s, db::Connection& connection, Text state
     add_result_column(root, *column, key, written, long_integers);
   }
   root.own_child(Kind::retrieve).set(u"statement", std::u16string(statement));
+  // The columns come first, in front of what `head` has added.
   std::stable_partition(root.children.begin(), root.children.end(),
                         [](const Block& block) { return block.kind == Kind::source; });
   return Definition(s, std::move(root)).text();

@@ -19,8 +19,12 @@ std::shared_ptr<Link> Link::borrow(ObThis* s, OB_OBJECT_BASE* transaction) {
 
 db::Connection* Link::connection(db::Outcome& failure) {
   if (connection_) return connection_;
-  if (borrowed_) failure = {-1, db::code_closed, 0, std::u16string(message_text(err_no_transaction))};
-  else own_ = db::connect(settings_, failure);
+  if (borrowed_) {
+    const Text reason = message_text(err_no_transaction);
+    failure = {.status = db::Outcome::failed, .code = db::code_closed, .message = std::u16string(reason)};
+    return nullptr;
+  }
+  own_ = db::connect(settings_, failure);
   connection_ = own_.get();
   return connection_;
 }
@@ -48,9 +52,9 @@ void Link::failed() {
   if (own_ && !own_->alive()) connection_ends();
 }
 
-// The names of the definition's table and columns as they stand in statements, remembered as long as the definition
-// names the same. The catalog knows in which letter case they are stored. What it doesn't know is taken as a statement
-// would.
+// The names of the definition's table and columns as they stand in statements. They are remembered as long as the
+// definition names the same table and columns. The catalog knows in which letter case names are stored. One that it
+// doesn't know is stored as the server would store a name from a statement.
 const SqlNames& Link::names(db::Connection& connection, const Definition& definition) {
   const Text table = definition.part(Kind::source).text(u"name");
   std::vector<std::u16string> origins;
@@ -63,17 +67,17 @@ const SqlNames& Link::names(db::Connection& connection, const Definition& defini
 
   // The table, which may be named with its owner.
   const size_t dot = table.rfind(u'.');
-  std::u16string name(table.substr(dot + 1));
+  std::u16string name(table.substr(dot + 1));  // without a point, npos + 1 is 0
   std::u16string owner(table.substr(0, dot == Text::npos ? 0 : dot));
   std::optional<db::TableName> found = connection.find_table({name, owner});
-  if (found && !owner.empty() && !same_name(found->owner, owner)) found.reset();  // a namesake elsewhere
+  if (found && !owner.empty() && !same_name(found->owner, owner)) found.reset();  // it is another owner's
   if (!found && !owner.empty()) {
     found = connection.find_table({std::u16string(table)});
     if (found) owner.clear();  // the point is a part of the table's own name
   }
   std::vector<db::Column> stored;
   if (found) connection.table_columns(*found, stored);
-  names_ = {connection.quote_name(found ? found->name : connection.stored_name(name))};
+  names_ = {.table = connection.quote_name(found ? found->name : connection.stored_name(name))};
   if (!owner.empty()) {
     const std::u16string stored_owner = found ? found->owner : connection.stored_name(owner);
     names_.table.insert(0, connection.quote_name(stored_owner) + u".");
@@ -85,8 +89,8 @@ const SqlNames& Link::names(db::Connection& connection, const Definition& defini
     if (column == stored.end())
       column = std::ranges::find_if(stored, [&](auto& known) { return same_name(known.name, origin); });
     const db::Column known = column == stored.end() ? db::Column{.name = connection.stored_name(origin)} : *column;
-    const std::u16string& name = names_.columns.emplace_back(connection.quote_name(known.name));
-    names_.text_conditions.push_back(connection.text_condition(name, known));
+    const std::u16string& quoted_name = names_.columns.emplace_back(connection.quote_name(known.name));
+    names_.text_conditions.push_back(connection.text_condition(quoted_name, known));
     names_.stored.push_back(known);
   }
   names_.rewrites_rows = found && connection.rewrites_rows(*found);
@@ -124,22 +128,23 @@ db::Connection* Operation::connect() {
   return connection;
 }
 
-// Shows the statement to a script, which may refuse or replace it. While the script runs, `sql` says what it is about.
+// Shows the statement to a script, which may refuse or replace it. While the script runs, `sql` says which row the
+// statement is about.
 bool Operation::preview(StatementKind kind) {
   SqlStatus& sql = store_.sql;
   sql.preview = text_;
   replaced_ = false;
   if (!store_.has_script(kxm_zqnsql)) return true;
   ObThis* const s = store_.session;
-  const auto value = [&](auto number, uint16_t type) {
+  const auto enumerated = [&](auto number, uint16_t type) {
     return node_enumerated(uint16_t(number), type, s->typedef_group_id);
   };
   sql.previewing = true;
   sql.buffer = buffer_;
   sql.row = row_;
-  const int32_t answer =
-      store_.raise(kxm_zqnsql, {value(request_, ids::type::sqlpreviewfunction), value(kind, ids::type::sqlpreviewtype),
-                                node_string(s, text_), value(buffer_, ids::type::zqbuffer), node_long(row_)});
+  const int32_t answer = store_.raise(
+      kxm_zqnsql, {enumerated(request_, ids::type::sqlpreviewfunction), enumerated(kind, ids::type::sqlpreviewtype),
+                   node_string(s, text_), enumerated(buffer_, ids::type::zqbuffer), node_long(row_)});
   sql.previewing = false;
   sql.buffer = Buffer::primary;
   sql.row = 0;
@@ -154,18 +159,19 @@ bool Operation::preview(StatementKind kind) {
   return connection;
 }
 
-// Runs `text_` with `values_`, as parameters if the driver can do that.
+// Runs `text_` with `values_`, as parameters if the driver can do that, else written into the text.
 bool Operation::execute(db::StatementPtr* result) {
   db::Connection* const connection = connect();
   if (!connection) return false;
   bound_.assign(values_.begin(), values_.end());
-  // Changes stay bound, since some columns take a number only so.
+  // What an update writes stays a parameter in any case, since some columns take a number only so.
   const bool writes_values = request_ == Request::retrieve && !connection->capabilities().binds;
   std::u16string written;
   if (writes_values) written = connection->with_literals(text_, bound_);
   const db::Outcome& outcome = connection->execute(writes_values ? written : text_, bound_, result);
   rows_affected_ = outcome.rows;
   if (outcome.status >= 0) return true;
+  // Some servers refuse by themselves to write over what somebody else has changed meanwhile.
   const auto* const guard = dynamic_cast<const db::GuardingServer*>(connection);
   const bool overtaken = request_ == Request::update && guard && guard->was_overtaken();
   if (overtaken) return report(code_conflict, conflict_text);
@@ -189,7 +195,7 @@ bool Operation::report(const db::Outcome& outcome) {
   const int32_t answer = store_.raise(
       kxm_zqndberror, {node_long(code), node_string(s, message), node_string(s, text_), buffer, node_long(row_)});
   if (!answer) store_.complain(message);
-  return store_.fail(u"%s", message);
+  return store_.fail(u"%s", message);  // again, since the script may have met another error
 }
 
 }  // namespace kx::ravelin

@@ -9,10 +9,10 @@ namespace kx::ravelin {
 struct SqlNames {
   std::u16string table;
   std::vector<std::u16string> columns;
-  std::vector<std::u16string> text_conditions;  // by column: that it holds a text
+  std::vector<std::u16string> text_conditions;  // by column: the condition that it holds a certain text
   std::vector<db::Column> stored;               // by column: how the table keeps it, as far as the catalog tells
-  bool rewrites_rows = false;                   // the table does, when they are written
-  bool returning = false;                       // INSERT knows it
+  bool rewrites_rows = false;                   // a row may differ from what was written, as by a trigger
+  bool returning = false;                       // INSERT can give back the row as it is stored
 };
 
 // The connection that a store retrieves and updates with: its own, or that of a transaction object.
@@ -27,18 +27,18 @@ class Link final : public ConnectionUser {
   db::Connection* connection(db::Outcome& failure);
   // A place for a result that is emptied if the connection ends first.
   std::shared_ptr<db::StatementPtr> new_result();
-  void failed();  // a connection of its own that is lost is made anew next time
+  void failed();  // to be told of every failure; a connection of its own that is lost is made anew next time
   const SqlNames& names(db::Connection&, const Definition&);
 
  private:
   void connection_ends() override;
 
   db::Settings settings_;
-  bool borrowed_ = false;
-  db::Connection* connection_ = nullptr;
+  bool borrowed_ = false;                 // from a transaction object
+  db::Connection* connection_ = nullptr;  // the one in use: `own_` or the borrowed one
   db::ConnectionPtr own_;
   std::vector<std::weak_ptr<db::StatementPtr>> results_;
-  std::u16string names_of_;
+  std::u16string names_of_;  // the names in the definition for which `names_` were looked up; empty: none were
   SqlNames names_;
 };
 
@@ -49,7 +49,8 @@ enum class StatementKind { select, insert, update, remove };
 constexpr int32_t code_conflict = 100;
 constexpr const char16_t* conflict_text = u"The row was changed or deleted by somebody else since it was read";
 
-// One retrieve, reselect or update. It holds what scripts could take away.
+// One retrieve, reselect or update. It holds the definition, rows and link, which scripts could take away from the
+// store.
 class Operation {
  protected:
   Operation(Store&, Request);
@@ -58,8 +59,10 @@ class Operation {
   bool preview(StatementKind);                // of `text_`, which a script may replace; false: it has refused
   bool execute(db::StatementPtr* = nullptr);  // `text_` with `values_`; false after dberror
   bool report(const db::Outcome&);            // raises dberror, unless `quiet_`, and is false
-  bool report(int32_t code, std::u16string message) { return report({-1, code, 0, std::move(message)}); }
-  virtual void undo() {}  // before the script hears of a failure
+  bool report(int32_t code, std::u16string message) {
+    return report({.status = db::Outcome::failed, .code = code, .message = std::move(message)});
+  }
+  virtual void undo() {}  // takes back what is half done, before the script hears of a failure
 
   Store& store_;
   const Request request_;
@@ -69,23 +72,23 @@ class Operation {
   std::u16string text_;
   std::vector<Kept> values_;
   Buffer buffer_ = Buffer::primary;
-  int32_t row_ = 0;
-  bool replaced_ = false;  // by a script
+  int32_t row_ = 0;        // the row that the statement is about; 0: none
+  bool replaced_ = false;  // a script has put another statement into `text_`
   bool quiet_ = false;     // it doesn't matter if the statement fails
   int64_t rows_affected_ = 0;
 
  private:
-  std::vector<Value> bound_;
+  std::vector<Value> bound_;  // `values_` as the connection takes them
 };
 
-// A statement's `:names`, in order.
+// A marker for a value in a statement: `:year`.
 struct NamedMarker {
-  size_t at;
+  size_t at;  // of the colon
   Text name;
 };
 std::vector<NamedMarker> find_named_markers(db::Connection&, Text statement);
 
-// The definition for a statement; "" with the reason.
+// The text of a definition for the rows of a statement; "" with the reason. `head` has modifications that go into it.
 std::u16string syntax_from_sql(ObThis*, db::Connection&, Text statement, Text head, std::u16string& error);
 // Adds a column with a name that is allowed and not yet taken.
 Block& add_column(Block& root, Text name, ColumnType);

@@ -17,7 +17,8 @@ constexpr Text text_mark = u"KXBLOB";
 constexpr Text digits = u"0123456789ABCDEF";
 enum Tag : uint8_t { null, whole, floating, decimal, date, time, datetime, text, blob };  // before each value
 
-// Whether there is such a day and time.
+// Whether there is such a day and time. What the value doesn't have, its date or its time, is replaced by a possible
+// one.
 bool is_possible(const DateTime& moment) {
   int year = 1900;
   int month = 1;
@@ -36,6 +37,7 @@ bool is_possible(const DateTime& moment) {
 
 // ---- Writing
 
+// A blob begins with three letters, one for its kind, and the version in two bytes.
 BlobWriter::BlobWriter(BlobKind kind) { number(mark | uint64_t(kind) << 24 | version << 32, 6); }
 
 void BlobWriter::raw(const void* data, size_t size) {
@@ -100,7 +102,7 @@ bool BlobReader::is_kind(db::Bytes bytes, BlobKind kind) { return bytes.size() >
 BlobReader::BlobReader(db::Bytes bytes, BlobKind kind) : rest_(bytes) {
   expect(bytes.size() >= 8);
   const db::Bytes contents = take(bytes.size() - 8);
-  expect(number(8) == checksum(std::as_bytes(contents)));
+  expect(number(8) == checksum(std::as_bytes(contents)));  // which stands behind the contents
   rest_ = contents;
   expect(number(6) == (mark | uint64_t(kind) << 24 | version << 32));
 }
@@ -131,7 +133,8 @@ std::u16string BlobReader::text() {
   return text;
 }
 
-// Damaged decimals and dates are refused here, since calculating with them isn't safe.
+// Reads a byte for the kind, then the value. Damaged decimals and dates are refused here, since calculating with them
+// isn't safe.
 Value BlobReader::value() {
   switch (const uint64_t tag = number(1)) {
     case Tag::null: return {};
@@ -146,7 +149,7 @@ Value BlobReader::value() {
     case Tag::time:
     case Tag::datetime: {
       const int64_t packed = int64_t(number(8));
-      const DateTime moment = unpack(packed, uint16_t(type_date + tag - Tag::date));
+      const DateTime moment = unpack(packed, uint16_t(type_date + tag - Tag::date));  // types are in the order of tags
       const bool has_date = tag != Tag::time;
       const bool has_time = tag != Tag::date;
       expect(pack(moment) == packed && moment.has_date() == has_date && moment.has_time() == has_time);
@@ -154,7 +157,7 @@ Value BlobReader::value() {
       return moment;
     }
     case Tag::text: text_ = text(); return Text(text_);
-    case Tag::blob: return take(count(1));
+    case Tag::blob: return take(count(/*least_bytes_each=*/1));
     default: throw DamagedBlob();
   }
 }

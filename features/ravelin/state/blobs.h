@@ -7,8 +7,13 @@
 
 namespace kx::ravelin {
 
-using Bytes = std::vector<uint8_t>;
-enum class BlobKind : uint8_t { state = 'S', changes = 'X', older_changes = 'C', cookie = 'K' };
+using Bytes = std::vector<uint8_t>;  // db::Bytes only refer to some that somebody else has
+enum class BlobKind : uint8_t {
+  state = 'S',          // a whole store
+  changes = 'X',        // what was changed in a store, with the names that other stores have for its rows
+  older_changes = 'C',  // the same without the names, as older machines know it
+  cookie = 'K'          // which changes of others a store has got
+};
 
 // Writes one part after the other. finish() adds the checksum.
 class BlobWriter {
@@ -33,17 +38,17 @@ class BlobReader {
   BlobReader(db::Bytes, BlobKind);
   static bool is_kind(db::Bytes, BlobKind);
   uint64_t number(size_t bytes);
-  size_t count(size_t least_bytes_each);  // of things that follow
+  size_t count(size_t least_bytes_each);  // how many things follow, each of at least so many bytes
   std::u16string text();
   Value value();  // lives until the next one is read
   Value value(const ItemType&);
-  void finish() const;
-  static void expect(bool);
+  void finish() const;       // expects that nothing is left
+  static void expect(bool);  // throws DamagedBlob if this isn't true
 
  private:
   db::Bytes take(size_t);
-  db::Bytes rest_;
-  std::u16string text_;
+  db::Bytes rest_;       // what hasn't been read yet
+  std::u16string text_;  // of the last value
 };
 
 void seal(Bytes&);  // adds the checksum

@@ -8,8 +8,8 @@
 
 namespace kx::ravelin {
 
-// Whether an item is changed, and so has its original behind it. Older machines take `emptied_mark` for any other
-// change.
+// Behind each item a mark says whether it is changed. If so, its original follows. An item that was set to null while
+// other stores had the row is marked as emptied, which older machines take for any other change.
 constexpr uint64_t unchanged_mark = 0;
 constexpr uint64_t changed_mark = 1;
 constexpr uint64_t emptied_mark = 2;
@@ -44,7 +44,7 @@ RowImage::RowImage(BlobReader& in, std::span<const Field> columns)
     : id(int32_t(in.number(4))), status(Status(in.number(1))) {
   in.expect(id > 0 && status <= Status::new_changed);
   for (const Field& column : columns) {
-    const ItemType exact{column.type};  // a definition's places may have been modified since
+    const ItemType exact{column.type};  // without places and size, which may have been modified since
     values.emplace_back(in.value(exact));
     const uint64_t mark = in.number(1);
     originals.emplace_back();
@@ -83,22 +83,23 @@ int32_t get_full_state(Store& store, Bytes& bytes) {
 namespace {
 
 std::vector<Argument> read_arguments(BlobReader& in) {
-  std::vector<Argument> arguments(in.count(5));
+  std::vector<Argument> arguments(in.count(/*least_bytes_each=*/5));
   for (Argument& argument : arguments) {
     argument.array = in.number(1);
-    for (size_t left = in.count(1); left; --left) argument.values.emplace_back(in.value());
+    for (size_t left = in.count(/*least_bytes_each=*/1); left; --left) argument.values.emplace_back(in.value());
   }
   return arguments;
 }
 
-// Rows keep their ids, since others may know them by these.
+// Rows keep their ids, by which other stores may know them.
 void read_buffers(BlobReader& in, Store& store) {
   Rows& rows = store.rows();
   std::unordered_set<int32_t> ids;
   for (const Buffer buffer : all_buffers) {
-    for (size_t left = in.count(5); left; --left) {
+    for (size_t left = in.count(/*least_bytes_each=*/5); left; --left) {
       const RowImage image(in, store.definition().columns());
-      in.expect(ids.insert(image.id).second);
+      const bool is_first = ids.insert(image.id).second;
+      in.expect(is_first);
       const RowSlot slot = rows.make(image.status);
       rows.set_id(slot, image.id);
       for (int column = 0; column < rows.columns(); ++column) {
@@ -150,7 +151,7 @@ ResultCell result_cell(const Value& value, uint16_t type) {
   return {};
 }
 
-// The type of a column that holds such values.
+// The type of a column for values of this script type.
 ColumnType column_type_of(uint16_t type) {
   switch (type) {
     case type_boolean: return ColumnType::bit;
@@ -160,13 +161,14 @@ ColumnType column_type_of(uint16_t type) {
     case type_string: return ColumnType::varchar;
     default: break;
   }
+  // For most other types there is a column whose items have just this type.
   for (int known = int(ColumnType::long_); known <= int(ColumnType::blob); ++known) {
     if (item_type(ColumnType(known)) == type) return ColumnType(known);
   }
   return ColumnType::varchar;
 }
 
-// A definition with the columns that the result set describes.
+// A definition with the columns that the result set describes. It throws a Mistake if that can't be had.
 DefinitionPtr grid_for(ObThis* s, IKX_NativeResultSet& source) {
   Block root{Kind::ravelin};
   const uint32_t count = source.GetColumnCount();
@@ -176,7 +178,7 @@ DefinitionPtr grid_for(ObThis* s, IKX_NativeResultSet& source) {
     const std::u16string name = column->name.empty() ? format_text(u"column_%d", number) : column->name;
     Block& block = add_column(root, name, column_type_of(column->type));
     if (!column->label.empty()) block.set(u"label", column->label);
-    if (!column->size) continue;
+    if (!column->size) continue;  // for a text the most characters, for a decimal its places
     if (column->type == type_string && column->size <= INT32_MAX) block.set(u"size", longlong_text(column->size));
     if (column->type == type_decimal && column->size <= max_decimal_places)
       block.set(u"places", longlong_text(column->size));

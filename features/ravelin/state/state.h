@@ -9,9 +9,12 @@ namespace kx::ravelin {
 int32_t get_full_state(Store&, Bytes&);                                // the rows of all buffers
 StorePtr store_from_state(ObThis*, db::Bytes, std::u16string& error);  // null with the reason
 
-int32_t get_changes(Store&, db::Bytes cookie, Bytes&);  // their number; -1 for a damaged cookie. It may be empty.
+// Changes are sent from one store to another (changes.cpp). The receiver's cookie says which of them it has already; it
+// may be empty. Answers the number of changed rows, or -1 for a damaged cookie.
+int32_t get_changes(Store&, db::Bytes cookie, Bytes&);
 Bytes get_cookie(Store&);
-// 1 plus the rows that were left out, -2 when conflicts are refused, -1.
+// Answers 1 plus the number of rows that were left out, since they were changed on both sides. -2: there are such rows,
+// and nothing was changed. -1: these are no changes for this store.
 int32_t set_changes(Store&, db::Bytes, bool skip_conflicts);
 
 std::shared_ptr<IKX_NativeResultSet> result_set_from(Store&, Buffer);
@@ -20,13 +23,14 @@ StorePtr store_from_result_set(ObThis*, IKX_NativeResultSet&, std::u16string& er
 // A row in a blob: its id, its status, and each item, a changed one with its original.
 void write_row(BlobWriter&, const Rows&, RowSlot, Status);
 void write_dropped_row(BlobWriter&, int32_t id, std::span<const Kept> values);
+// The same as it is read.
 struct RowImage {
   RowImage(BlobReader&, std::span<const Field> columns);
   int32_t id;
   Status status;
   std::vector<Kept> values;
-  std::vector<std::optional<Kept>> originals;
-  std::vector<bool> emptied;  // while others had the row, who may still have a value there
+  std::vector<std::optional<Kept>> originals;  // nothing for an item that isn't changed
+  std::vector<bool> emptied;  // items that were set to null while other stores had the row, and maybe a value there
   Value original(size_t column) const { return originals[column] ? *originals[column] : values[column]; }
 };
 

@@ -14,7 +14,7 @@ bool Store::can_be_current(const Definition& definition, int column) {
   return block.on(u"visible") || block.formula(u"visible");
 }
 
-// Formulas of the column may decide differently for each row.
+// Whether a person can type there. Formulas of the column may decide differently for each row.
 bool Store::can_be_typed_in(int32_t row, int column, Buffer buffer) {
   if (!can_be_current(column) || !rows_->has(buffer, row)) return false;
   if (definition_->root().on(u"locked")) return false;
@@ -29,7 +29,7 @@ bool Store::can_be_typed_in(int32_t row, int column, Buffer buffer) {
 // ---- Moving
 
 void Store::set_current(int32_t row, int column) {
-  const Change change{Change::current, current_row_, 1, current_column_};
+  const Change change{.kind = Change::current, .row = current_row_, .count = 1, .column = current_column_};
   current_row_ = row;
   current_id_ = row_id(row);
   current_column_ = column;
@@ -48,8 +48,8 @@ bool Store::move_to(int32_t row, int column) {
   if (!id && needs_row) return fail(u"there is no row %d", row);
   if (column != current_column_ && !can_be_current(column)) return fail(u"column %d can't be the current one", column);
   if (row == current_row_ && column == current_column_) return true;
-  // Scripts may move rows in every event, so the row is found again by its id.
-  const auto follow = [&] {
+  // Scripts may move rows in every event, so afterwards the row is found again by its id.
+  const auto find_again = [&] {
     if (row_id(row) == id) return true;
     row = row_of_id(id);
     if (!row) return fail(u"the row has gone");
@@ -57,15 +57,15 @@ bool Store::move_to(int32_t row, int column) {
   };
 
   // What is typed there has to be accepted first, and a script may want the row to stay the current one.
-  if (!accept_text() || !follow()) return false;
+  if (!accept_text() || !find_again()) return false;
   const bool changes_row = id != current_id_;
   if (changes_row && raise(kxm_zqnrowchanging, {node_long(current_row_), node_long(row)}))
     return fail(u"a script has refused the move");
-  if (!follow()) return false;
-  drop_text();
+  if (!find_again()) return false;
+  drop_text();  // a script may have set another
   set_current(row, column);
   announce_row();
-  if (!current_row_ || !current_column_) return !stopped();
+  if (!current_row_ || !current_column_) return !stopped();  // there is no item that could tell of itself
 
   // The new item tells of itself: its hint, and the event for its name.
   const DefinitionPtr definition = definition_;
@@ -99,9 +99,9 @@ int32_t Store::run_action(Action action) {
     case Action::none: return 1;
     case Action::retrieve: return retrieve(arguments_);
     case Action::update: return update(/*accept=*/true, /*reset=*/true) ? 1 : -1;
-    case Action::deleterow: return delete_row(0) ? 1 : -1;
+    case Action::deleterow: return delete_row(/*row=*/0) ? 1 : -1;
     case Action::print:
-      if (refused_when_secured(session, u"Print", no_databases)) return -1;
+      if (refused_when_secured(session, u"Print", no_databases)) return -1;  // as for scripts that call print()
       if (!pages_or_error()) return -1;
       return pages()->print(/*cancel_dialog=*/true, /*print_dialog=*/false) ? 1 : -1;
     case Action::scrollnextpage: return scroll(Scroll::next_page, 0);
@@ -111,7 +111,7 @@ int32_t Store::run_action(Action action) {
     case Action::insertrow: break;
   }
   // A new row comes behind the others, and the window goes there.
-  const int32_t row = accept_text() ? insert_row(0) : -1;
+  const int32_t row = accept_text() ? insert_row(/*before=*/0) : -1;
   if (row > 0) scroll(Scroll::to_row, row);
   return row;
 }
@@ -130,6 +130,7 @@ std::u16string Store::text_to_edit() {
   Calculator calculator(*this);
   const Field& field = calculator.definition().field(current_column_ - 1);
   Value value = item(current_row_, current_column_);
+  // What a script has set is a value's plain text, and shown as that value. If it means none, it is shown as it is.
   if (pending_ && !parse(*pending_, field, value)) return *pending_;
   return calculator.text_to_edit(current_column_ - 1, calculator.place(current_row_), value);
 }
@@ -160,7 +161,7 @@ static std::u16string spoken(std::u16string label) {
   return label;
 }
 
-// Whether scripts that get the text read the same in it.
+// Whether scripts that get the text read this value in it. Of a date they do if it begins with the year.
 static bool reads_as(Text text, const Field& field, const Value& value) {
   if (is_moment(field.type) && field.type != type_time) {
     DateTime moment;
@@ -170,7 +171,8 @@ static bool reads_as(Text text, const Field& field, const Value& value) {
   return parse(text, field, plain) && same(plain, value);
 }
 
-// A person's text for a column of texts, without what only its format shows.
+// The text without what only the column's format shows, if a person has typed it into a column of texts. All other
+// texts stay as they are.
 std::u16string Store::unformatted(Calculator& calculator, Text typed, bool by_person) {
   const int field = current_column_ - 1;
   if (!by_person || calculator.definition().field(field).type != type_string) return std::u16string(typed);
@@ -181,7 +183,8 @@ std::u16string Store::unformatted(Calculator& calculator, Text typed, bool by_pe
 bool Store::read_text(Calculator& calculator, Text text, bool by_person, Value& value) {
   const Field& field = calculator.definition().field(current_column_ - 1);
   if (field.type == type_string) return text.empty() || parse(text, field, value);
-  if (text.find_first_not_of(u' ') == Text::npos) return true;  // null
+  if (text.find_first_not_of(u' ') == Text::npos) return true;  // nothing but blanks means null
+  // Scripts write numbers with a point, as `parse` takes them. All else is read as the item is shown.
   const bool may_be_plain = !by_person && !is_moment(field.type);
   if (may_be_plain && parse(text, field, value)) return true;
   value = {};
@@ -232,16 +235,16 @@ bool Store::refuse_text(Text text, Text reason) {
   if (stopped() || !current_column_) return false;
   const DefinitionPtr definition = definition_;
   fail(u"%s", reason);
-  const int32_t told =
+  const int32_t answer =
       raise_for_item(kxm_zqnitemvalidationerror, current_row_, definition->field(current_column_ - 1).name, text);
-  if (!told && !TimerWork::goes_on()) complain(reason);
+  if (!answer && !TimerWork::goes_on()) complain(reason);
   select_refused();
-  return fail(u"%s", reason);
+  return fail(u"%s", reason);  // again, since the script may have met another error
 }
 
 bool Store::accept_text() {
   if (!pending_ || accepting_) return true;
-  // The scripts below may ask for the same, and then have nothing to do.
+  // The scripts below may call this function too, directly or by moving on. Then it has nothing to do.
   struct Accepting {
     bool& on;
     ~Accepting() { on = false; }
@@ -255,42 +258,43 @@ bool Store::accept_text() {
   }
   const int32_t id = current_id_;
   const int column = current_column_;
-  const uint64_t ids_of = rows_->exchange.sender;  // ids begin anew with a retrieve
+  const uint64_t rows_before = rows_->exchange.sender;  // a retrieve brings others, whose ids begin anew
 
-  // The definition has the first word, then the script.
+  // First the definition says whether the text is right, then the script.
   Value value;
   if (const auto reason = objection(text, value)) return refuse_text(text, *reason);
   if (stopped()) return false;
   const Field& field = definition->field(column - 1);
-  std::u16string told = text;
-  if (!is_null(value) && !reads_as(text, field, value)) told = plain_text(value, field.type);
+  std::u16string text_for_script = text;
+  if (!is_null(value) && !reads_as(text, field, value)) text_for_script = plain_text(value, field.type);
   const bool changes = !same(value, item(current_row_, column));
-  if (changes && raise_for_item(kxm_zqnitemchange, current_row_, field.name, told)) {
+  if (changes && raise_for_item(kxm_zqnitemchange, current_row_, field.name, text_for_script)) {
     select_refused();
     return fail(u"a script has refused the value");
   }
 
-  if (ids_of == rows_->exchange.sender) store_typed(id, column, value);
+  if (rows_before == rows_->exchange.sender) store_typed(id, column, value);
   if (pending_ == typed) drop_text();  // else a script has set another
   return true;
 }
 
-// Scripts hear of the old value's return as of any change. No rule is asked: the value was there before.
+// Puts the old value back. Scripts hear of that as of any change. No rule is asked, since the value was there before.
 bool Store::take_back(const Value& before) {
   drop_text();
   if (!current_row_ || !current_column_ || same(before, item(current_row_, current_column_))) return true;
   const DefinitionPtr definition = definition_;
   const int32_t id = current_id_;
   const int column = current_column_;
-  const uint64_t ids_of = rows_->exchange.sender;
+  const uint64_t rows_before = rows_->exchange.sender;
   const Field& field = definition->field(column - 1);
   if (raise_for_item(kxm_zqnitemchange, current_row_, field.name, plain_text(before, field.type)))
     return fail(u"a script has refused the value");
-  if (ids_of == rows_->exchange.sender) store_typed(id, column, before);
+  if (rows_before == rows_->exchange.sender) store_typed(id, column, before);
   return true;
 }
 
-// The script that has agreed to the value may have moved the row, also out of sight.
+// Sets the item in the row with this id. The script that has agreed to the value may have moved the row, even behind
+// the filter.
 void Store::store_typed(int32_t id, int column, const Value& value) {
   const int32_t row = id == current_id_ ? current_row_ : row_of_id(id);
   if (row) {
@@ -301,8 +305,8 @@ void Store::store_typed(int32_t id, int column, const Value& value) {
   if (hidden) rows_->set(rows_->slot(Buffer::filtered, hidden), column - 1, value, 0);
 }
 
-// What is being typed into rows that are about to go is accepted first, as by every move. Other stores that share the
-// rows may have such a text, too. False: one was refused, and the rows must stay.
+// Text that is being typed into a row is accepted before that row goes, as `goes` says of each. Other stores that share
+// the rows may have such a text, too. False: one was refused, and the rows must stay.
 bool Store::accept_if(const std::function<bool(int32_t row)>& goes) {
   std::vector<std::weak_ptr<Store>> users;
   for (RowsUser* user : rows_->users) users.push_back(static_cast<Store*>(user)->weak_from_this());

@@ -12,10 +12,12 @@
 namespace kx::ravelin {
 namespace {
 
-// setactioncode leaves its answer in the message object, where that of an outer event may be waiting.
+// The answer that the script of one event gives by calling setactioncode. It is left in the session's message object,
+// where the answer to an outer event may be waiting: so that is kept here meanwhile.
 class ActionCode {
  public:
   explicit ActionCode(ObThis* s) : s_(s), outer_(exchange({})) {}
+  // Takes the answer out of the message object, and puts the outer one back.
   std::optional<int32_t> take() { return exchange(outer_); }
 
  private:
@@ -48,13 +50,12 @@ bool Store::right_to_left() const {
 
 bool Store::has_script(SystemEvent event) const { return event_slot(object(), event) != kx::no_slot; }
 
-// What the script returns counts more than what it has set with setactioncode.
+// Runs the script of the event. What it returns counts more than what it has set with setactioncode.
 int32_t Store::raise(SystemEvent event, std::vector<OBDATA> arguments) {
   ActionCode code(session);
   const int32_t returned = FN_TriggerTokenEvent(session, object(), event, std::move(arguments)).value_or(0);
   const int32_t set = code.take().value_or(0);
   if (stopped()) return -1;
-  // An answer counts more than an action code.
   if (returned) return returned;
   return set;
 }

@@ -7,7 +7,7 @@
 namespace kx::ravelin {
 namespace {
 
-// A comparison of a column with a value, which is told from the item alone.
+// A comparison of a column with a value, such as year = 2024. Only the item has to be looked at for it.
 struct Term {
   bool holds(const Column& items, RowSlot slot) const {
     if (!items.filled(slot) || is_null(value)) return false;
@@ -17,10 +17,11 @@ struct Term {
       if (op == Op::equal) return item == *whole;
       return comparison_holds(op, (item > *whole) - (item < *whole));
     }
-    return comparison_holds(op, compare_operands(items.get(slot), value, op <= Op::unequal));
+    const bool only_equality = op == Op::equal || op == Op::unequal;
+    return comparison_holds(op, compare_operands(items.get(slot), value, only_equality));
   }
 
-  int column;
+  int column;  // from 0
   Op op;
   Value value;
   bool is_alternative = false;  // to the term before it: a = 1 and (b = 2 or c = 3)
@@ -45,14 +46,16 @@ struct Terms {
   size_t count = 0;
 };
 
-// Reads them straight from the text, where their texts stay. Whatever else there may be is left to the parser.
+// Reads the terms straight from the condition's text, to which texts among the values refer afterwards. Whatever else
+// there may be in a condition is left to the parser.
 class TermReader {
  public:
   TermReader(const Store& store, Text text) : store_(store), at_(text.data()), end_(text.data() + text.size()) {}
 
-  // False when there is something else. In a loop mostly the values alone are new: what stands before each is in
-  // `heads` from last time.
+  // False when there is something else than such terms. In a loop mostly only the values are new: `heads` has what
+  // stood before each of them last time.
   bool read(Terms& terms, std::span<TermHead> heads) {
+    // `is_open`: within parentheses, where further terms are alternatives.
     for (bool is_open = false; at_ < end_; ++terms.count) {
       const char16_t* const begin = at_;
       if (!is_open) {
@@ -61,14 +64,15 @@ class TermReader {
       }
       if (terms.count == terms.all.size()) return false;
 
-      // The joint, the column and the operator, either as last time or anew.
+      // What stands before the value, either as last time or read anew: the joint (`and` or `or`), the column and the
+      // operator.
       TermHead& head = heads[terms.count];
       const bool is_known = !head.text.empty() && head.is_alternative == is_open;
       if (is_known && common_prefix(rest(), head.text) == head.text.size()) {
         at_ += head.text.size();
       } else {
         skip_blanks();
-        if (terms.count && at_ == end_) return true;
+        if (terms.count && at_ == end_) return true;  // only blanks were left
         head.text.clear();
         head.is_alternative = is_open;
         const std::u16string_view joint = is_open ? u"or" : u"and";
@@ -87,12 +91,13 @@ class TermReader {
         return false;
       }
       is_open = (is_open || head.opens) && !take_closing();
-      if (is_open && at_ == end_) return false;  // as a mistake that the parser tells
+      if (is_open && at_ == end_) return false;  // the parser tells that a parenthesis is missing
     }
     return terms.count > 0;
   }
 
-  // After read() has met something else: what stands behind the terms and an `and`. Empty if there is no such part.
+  // After read() has met something else: the rest of the condition, behind the terms that could be read and an `and`.
+  // Empty if there are no such terms.
   Text others(Terms& terms) {
     at_ = part_;
     terms.count = terms_before_;
@@ -109,12 +114,12 @@ class TermReader {
   }
   bool take(char16_t c) {
     const bool there = peek() == c;
-    at_ += there;
+    if (there) ++at_;
     return there;
   }
   Text take_word() {
     const char16_t* const begin = at_;
-    at_ += peek() == u'#';
+    take(u'#');  // column 3 can be called #3
     while (is_name_character(peek())) ++at_;
     return {begin, size_t(at_ - begin)};
   }
@@ -136,7 +141,7 @@ class TermReader {
     if (!store_.has_column(number)) return false;
     const Field& field = store_.definition().field(number - 1);
     skip_blanks();
-    if (field.is_word || !read_operator(head.op)) return false;
+    if (field.is_word || !read_operator(head.op)) return false;  // the parser understands something else by such a name
     skip_blanks();
     head.column = number - 1;
     head.type = field.type;
@@ -145,6 +150,7 @@ class TermReader {
   }
 
   bool read_operator(Op& op) {
+    // The longer ones come first, since `<` also begins `<=`.
     constexpr std::pair<Text, Op> operators[] = {{u"=", Op::equal},     {u"<>", Op::unequal}, {u"<=", Op::at_most},
                                                  {u">=", Op::at_least}, {u"<", Op::less},     {u">", Op::greater}};
     for (const auto& [sign, meaning] : operators) {
@@ -177,7 +183,7 @@ class TermReader {
     DateTime date;
     const bool there = datetime_set(date, number(0, 4), number(5, 7), number(8, 10));
     value = date;
-    return there && date.day;
+    return there && date.day;  // 0000-00-00 would pass for "no date"
   }
 
   bool read_text(Value& value) {
@@ -185,7 +191,7 @@ class TermReader {
     const char16_t* const begin = at_ + 1;
     if (quote != u'\'' && quote != u'"') return false;
     for (at_ = begin; at_ < end_ && *at_ != quote; ++at_) {
-      if (*at_ == u'~') return false;
+      if (*at_ == u'~') return false;  // which gives the next character another meaning
     }
     value = Text(begin, size_t(at_ - begin));
     return take(quote);
@@ -204,10 +210,10 @@ class TermReader {
     const ptrdiff_t whole = digits();
     const bool point = take(u'.');
     const ptrdiff_t places = point ? digits() : 0;
-    if (!whole || point != (places > 0)) return false;
+    if (!whole || point != (places > 0)) return false;                   // `.5` and `5.`
     if (whole + places > 18 || is_name_character(peek())) return false;  // too long for 64 bits, or an exponent follows
     if (type == type_decimal || point) {
-      if (is_whole(type)) return false;
+      if (is_whole(type)) return false;  // `count < 2.5` needs more than a comparison of whole numbers
       value = Decimal::make(negative, int(places), number);
     } else {
       value = negative ? -int64_t(number) : int64_t(number);
@@ -219,13 +225,13 @@ class TermReader {
   const Store& store_;
   const char16_t* at_;
   const char16_t* const end_;
-  const char16_t* part_ = at_;  // that is being read, behind an `and`
-  size_t terms_before_ = 0;
+  const char16_t* part_ = at_;  // where the part begins that is being read: a term, or several in parentheses
+  size_t terms_before_ = 0;     // how many terms stand in front of that part
 };
 
 // ---- Searching
 
-// The columns that must have certain values, and the joined key of these.
+// The columns that must have certain values, and the joined key of these values, by which an index finds rows.
 struct Wanted {
   explicit Wanted(std::span<const Term> terms) {
     for (size_t i = 0; i < terms.size(); ++i) {
@@ -234,7 +240,7 @@ struct Wanted {
       if (term.is_alternative || alternative_follows) continue;
       if (term.op != Op::equal || !columns.has_room_for(term.column)) continue;
       const SearchKey one = key_of(term.value);
-      if (one <= any_key) continue;
+      if (one <= any_key) continue;  // null, or a value that no index can tell from others
       key = columns.empty() ? one : joined_key(key, one);
       columns.add(term.column);
     }
@@ -243,17 +249,18 @@ struct Wanted {
   SearchKey key = any_key;
 };
 
-// The first row where the terms hold and `others_hold`, if there are others; 0: there is none.
+// The first row from `from` on, up to or down to `to`, where all terms hold, and `others_hold` if there are other
+// conditions. 0: there is none.
 int32_t search(Rows& rows, std::span<const Term> terms, int32_t from, int32_t to,
                const std::function<bool(Place)>* others_hold = nullptr) {
   const int step = to < from ? -1 : 1;
   const Wanted wanted(terms);
   const KeyIndex* index = wanted.columns.empty() ? nullptr : rows.keys(wanted.columns);
-  const bool has_index = index;
-  const auto within = [&](int32_t row) { return (to - row) * step >= 0; };
+  const bool has_index = index;  // from the beginning
+  const auto within = [&](int32_t row) { return step > 0 ? row <= to : row >= to; };
   int32_t found = 0;
   int32_t neighbours = 0;  // so many more rows are looked at before the index is asked again
-  int32_t looked_at = 0;
+  int32_t looked_at = 0;   // rows
   for (int32_t row = from; !found && within(row); row += step) {
     // Rows with the same key are often neighbours, and then it is quicker to look at them.
     if (index && neighbours) {
@@ -273,7 +280,7 @@ int32_t search(Rows& rows, std::span<const Term> terms, int32_t from, int32_t to
   return found;
 }
 
-// Whether all of it stands in one pair of parentheses.
+// Whether all of the condition stands in one pair of parentheses.
 bool is_enclosed(Text text) {
   int depth = 0;
   char16_t open_quote = 0;
@@ -296,7 +303,7 @@ bool is_enclosed(Text text) {
   return false;
 }
 
-// A condition in its parts, which must all hold.
+// A compiled condition in its parts, which must all hold: the plain terms, for which search() is quick, and all others.
 struct Search {
   std::vector<Term> terms;
   std::vector<const Expression*> others;
@@ -322,17 +329,18 @@ std::optional<int32_t> Store::find_plainly(Text text, int32_t from, int32_t to) 
   return search(*rows_, std::span(terms.all).first(terms.count), from, std::clamp(to, 1, row_count()));
 }
 
-// A condition that stands behind plain terms, and mostly is the same as last time. Null when it can't be had for
-// itself.
+// Compiles the rest of a condition, which stands behind plain terms and mostly is the same as last time. Null if it has
+// to be compiled together with the terms.
 std::shared_ptr<const Expression> Store::other_condition(Text text) try {
   if (text.empty()) return nullptr;
   if (other_condition_.text == text) return other_condition_.condition;
   other_condition_ = {std::u16string(text), nullptr};
   auto condition = std::make_shared<const Expression>(compile_condition({session, *definition_}, text));
-  // `A and B or C` has other parts, and scripts may count on being called for each row.
+  // Of `A and B or C`, `B or C` is no part. And a script function may count on being called for each row, not only for
+  // those where the terms hold.
   const bool is_part = condition->op != Op::either || is_enclosed(text);
-  const bool apart = is_part && !(condition->uses & Expression::uses_order);
-  if (apart) other_condition_.condition = std::move(condition);
+  const bool stands_alone = is_part && !(condition->uses & Expression::uses_order);
+  if (stands_alone) other_condition_.condition = std::move(condition);
   return other_condition_.condition;
 } catch (const Mistake&) {
   return nullptr;  // compiling the whole condition will tell where the mistake is
@@ -343,7 +351,7 @@ int32_t Store::find(Text text, int32_t from, int32_t to) {
   TermReader reader(*this, text);
   if (reader.read(terms, term_heads_)) return find_plainly(text, from, to).value_or(0);
 
-  // Behind plain terms there may be a part that can be compiled for itself. Else the whole condition is.
+  // Behind plain terms there may be a rest that can be compiled for itself. Else the whole condition is compiled.
   Calculator calculator(*this);
   std::shared_ptr<const Expression> condition = other_condition(reader.others(terms));
   if (!condition) {
@@ -358,10 +366,10 @@ int32_t Store::find(Text text, int32_t from, int32_t to) {
   if (!row_id(from)) return 0;
 
   Search wanted{{terms.all.begin(), terms.all.begin() + terms.count}, {}};
-  // Scripts may count on being called for each row.
+  // Script functions may count on being called for each row, so then the condition isn't taken apart.
   if (condition->uses & Expression::uses_order) wanted.others.push_back(condition.get());
   else wanted.add(*condition);
-  // A row "holds" once the search has to stop, which ends it.
+  // Once a script has ended the store or the run, any row will do, since that ends the search.
   const std::function<bool(Place)> others_hold = [&](Place place) {
     const auto holds = [&](const Expression* e) { return is_true(calculator(*e, place)); };
     return std::ranges::all_of(wanted.others, holds) || stopped();

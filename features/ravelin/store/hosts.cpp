@@ -23,7 +23,7 @@ void FN_DataStoreFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) 
   if (field == ids::datastore::dataobject) FN_ZQLoadDataObject(s, object);
 }
 
-// Data stores and controls have the same two fields, with other numbers.
+// The numbers of two fields that data stores and controls both have, but not with the same numbers.
 struct HostFields {
   uint16_t data_object;
   uint16_t object;
@@ -34,8 +34,9 @@ HostFields fields_of(ObThis* s, const OB_OBJECT_BASE* object) {
   return {ids::datastore::dataobject, ids::datastore::object};
 }
 
-// The host's store becomes this one, or none. Listeners and the view are told, and the zqobject in the field `object`
-// is made anew. Assigning `dataobject` keeps the zqobject, which scripts may hold.
+// Gives the host another store, or none. Listeners and the view are told, and the zqobject in the field `object` is
+// made anew. With `keep_part` the old zqobject, which scripts may hold, stands for the new store: so it is when
+// `dataobject` is assigned.
 void replace_store(ObThis* s, Host& host, const StorePtr& store, bool keep_part) {
   OB_OBJECT_BASE* const object = host.object.object;
   const uint16_t field = fields_of(s, object).object;
@@ -51,10 +52,10 @@ void replace_store(ObThis* s, Host& host, const StorePtr& store, bool keep_part)
   OB_OBJECT_BASE* const old = ob_get_inst_field(object, field);
   Part* const part = find_part(s, old);
   if (part && keep_part) {
-    *part = {store};
+    *part = {.store = store, .path = {}};
     return;
   }
-  if (part) old->destroy(true);
+  if (part) old->destroy(/*even_on_failure=*/true);
   if (store) ob_set_obinst_field(object, field, make_part(*store, {}));
 }
 
@@ -152,7 +153,7 @@ Host* search_host(ObThis* s, const OB_OBJECT_BASE* object) {
 }
 
 Store* search_store(ObThis* s, OB_OBJECT_BASE* object) {
-  return FN_ZQGetEngineObject(s, object).get();  // it has another owner, too
+  return FN_ZQGetEngineObject(s, object).get();  // the store lives on, since its host or parent holds it, too
 }
 
 bool FN_ZQBeginHost(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<View> view) {
@@ -206,7 +207,7 @@ bool FN_ZQInstallEngineObject(ObThis* s, OB_OBJECT_BASE* object, StorePtr store)
   return host;
 }
 
-// The object gets the number by which the store is known, and a new one if nobody has asked for the store before.
+// The object gets the number by which the store is known. A store gets a number when it is first asked for.
 void attach_child(ObThis* s, OB_OBJECT_BASE* object, const StorePtr& child) {
   Stores& all = state_of<Stores>(s);
   std::erase_if(all.children, [](const auto& one) { return one.second.expired(); });

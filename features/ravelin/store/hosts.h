@@ -1,5 +1,5 @@
-// The script objects that stores belong to: data stores and controls, children, and the parts that scripts reach
-// through the field `object`.
+// The script objects that stores belong to: hosts, which are data stores and controls; children, the rows behind lookup
+// columns; and parts, the zqobjects that scripts reach through a host's field `object`, such as store.object.price.
 #pragma once
 #include <array>
 
@@ -10,30 +10,31 @@ namespace kx::ravelin {
 
 // A data store or a control.
 struct Host {
-  OBDATA object;               // watched: it ends with its last variable
+  OBDATA object;               // watched, not held: it ends with its last variable, and is null then
   StorePtr store;              // null without a definition
   std::shared_ptr<View> view;  // of a control
   std::u16string error;        // why `dataobject` or `create` gave no definition
 };
 
-// The first two load what the field `dataobject` names. A control begins with its window and ends with it. False: it
-// has begun already, or hadn't.
+// Makes a host of an object, and loads the definition that its field `dataobject` names. A control begins and ends with
+// its window. False: the object was a host already.
 bool FN_ZQBeginHost(ObThis*, OB_OBJECT_BASE*, std::shared_ptr<View> = nullptr);
-void FN_ZQLoadDataObject(ObThis*, OB_OBJECT_BASE*);
-bool FN_ZQEndHost(ObThis*, OB_OBJECT_BASE*);
+void FN_ZQLoadDataObject(ObThis*, OB_OBJECT_BASE*);  // to be called when `dataobject` has another name
+bool FN_ZQEndHost(ObThis*, OB_OBJECT_BASE*);         // false: it was none
 inline Host* find_host(ObThis*, const OB_OBJECT_BASE*);
 
-// Of a data store, control or child; null when it has none.
+// The store of a data store, control or child; null when it has none.
 StorePtr FN_ZQGetEngineObject(ObThis*, OB_OBJECT_BASE*);
 inline Store* find_store(ObThis*, OB_OBJECT_BASE*);  // the same for those who are done with it before any script runs
-// The old store and the old `object` go. False when the object is no host.
+// Gives a host another store. The old one goes, with the zqobject in the field `object`. False: the object is no host.
 bool FN_ZQInstallEngineObject(ObThis*, OB_OBJECT_BASE*, StorePtr);
 void attach_child(ObThis*, OB_OBJECT_BASE* child_object, const StorePtr&);
 
-// By the name of an entry along the library list, or of a file that ends in ".vqr". Null, with the reason.
+// Finds a definition by the name of an entry along the library list, or of a file that ends in ".vqr". Null, with the
+// reason, if there is none or it is wrong.
 DefinitionPtr load_definition(ObThis*, Text name, std::u16string& error);
 DefinitionPtr read_definition(ObThis*, Text text, std::u16string& error);
-void note_import(ObThis*);  // a library has got a definition
+void note_import(ObThis*);  // to be called when a script has put a definition into a library
 
 // What a zqobject stands for.
 struct Part {
@@ -44,21 +45,23 @@ OB_OBJECT_BASE* make_part(Store&, Text path);  // nobody holds it yet
 Part* find_part(ObThis*, OB_OBJECT_BASE*);
 void forget_part(ObThis*, OB_OBJECT_BASE*);
 
-// ---- What a session has of all these. Children and parts are known by numbers in their objects; none is given twice.
+// ---- Finding them
 
+// All hosts, children and parts of a session. Children and parts are known by numbers in their script objects, of which
+// none is given twice.
 struct Stores : FeatureState {
   std::unordered_map<const OB_OBJECT_BASE*, Host> hosts;
-  std::array<Host*, 16> recent{};  // those that were asked for last
+  std::array<Host*, 16> recent{};  // those that were asked for last, each at its place_of()
   std::unordered_map<uint32_t, std::weak_ptr<Store>> children;
   std::unordered_map<uint32_t, Part> parts;
   uint32_t last_number = 0;
-  bool has_imported = false;
+  bool has_imported = false;  // see note_import()
 
   Stores();
   ~Stores() override;
   static void end(Host&);
   void forget(const OB_OBJECT_BASE*);
-  // Where an object is among the recent ones, by its address.
+  // Where an object would be among the recent ones: its address decides.
   static size_t place_of(const OB_OBJECT_BASE* object) { return uintptr_t(object) / 64 % 16; }
 };
 

@@ -13,7 +13,7 @@ std::optional<Value> Store::item(int32_t row, int column, Buffer buffer, bool or
   }
   if (!has_field(column)) return {};
   if (!rows_->has(buffer, row)) {
-    // A formula may be a total, which can be read when there is no row, too.
+    // A formula may be a total, which can be read even when there are no rows.
     const bool of_nothing = buffer == Buffer::primary && !row_count() && (row == 0 || row == 1);
     if (!of_nothing || has_column(column)) return {};
   }
@@ -62,7 +62,7 @@ bool Store::item_changed(int32_t row, int column) const {
 
 bool Store::set_status(int32_t row, int column, Buffer buffer, Status wanted) {
   if (!status(row, column, buffer)) return fail(u"there is no such item");
-  const bool is_for_rows = column && is_new(wanted);
+  const bool is_for_rows = column && is_new(wanted);  // an item can't be new
   if (wanted > Status::new_changed || is_for_rows) return fail(u"an item is unchanged or changed");
   const RowSlot slot = rows_->slot(buffer, row);
   if (!column) rows_->set_status(slot, wanted);
@@ -88,13 +88,14 @@ int32_t Store::modified_count() const {
 
 int32_t Store::next_modified(int32_t after, Buffer buffer) const {
   if (after < 0 || buffer > Buffer::filtered) return -1;
+  // Counts the row before the one that is looked at, since `after` may be the highest number there is.
   for (int32_t before = after; before < rows_->count(buffer); ++before) {
     if (is_changed(rows_->status(rows_->slot(buffer, before + 1)))) return before + 1;
   }
   return 0;
 }
 
-// The next item from this one on that needs a value and has none; row 0 when there is none.
+// Begins with the item at `row` and `column`, and leaves there which one was found.
 bool Store::find_required(Buffer buffer, int32_t& row, int& column, bool updates_only) {
   if (buffer > Buffer::filtered || row < 0 || column < 0) return fail(u"there is no such item");
   const std::span<const Field> columns = definition_->columns();
@@ -135,7 +136,8 @@ StorePtr Store::child(int column) {
   return known->store;
 }
 
-// A list of the definition's own has the labels in it. A lookup has them in the rows of its store.
+// The labels of check boxes, radio buttons and lists stand in the definition, those of a lookup in the rows of its
+// child.
 std::optional<std::u16string> Store::label_of(int column, const Value& value) {
   const DefinitionPtr definition = definition_;
   const Field& field = definition->field(column - 1);
@@ -146,7 +148,7 @@ std::optional<std::u16string> Store::label_of(int column, const Value& value) {
     }
   }
   if (editor != Editor::lookup || is_null(value)) return {};
-  if (!child(column)) return {};
+  if (!child(column)) return {};  // this also makes the lookup that is used below
 
   const std::shared_ptr<Lookup> lookup = lookups_[column];
   Store& inner = *lookup->store;
@@ -169,7 +171,7 @@ std::optional<std::u16string> Store::label_of(int column, const Value& value) {
   return inner.shown(row->second, label_column, Buffer::primary, false);
 }
 
-// The other way round: which value has this label?
+// Which value has this label?
 std::optional<Kept> Store::value_labelled(int column, Text label) {
   const Field& field = definition_->field(column - 1);
   for (const auto& [choice, own] : field.choices) {

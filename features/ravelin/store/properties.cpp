@@ -1,10 +1,10 @@
-// describe and modify.
+// Reading and changing a definition by its attributes: the script functions `describe` and `modify`.
 #include "features/ravelin/store/store.h"
 
 namespace kx::ravelin {
 namespace {
 
-// The names of all elements below that one, in the order of the definition.
+// Adds the names of all that lies below `parent`, in the order of the definition.
 void add_names(const Block& parent, std::u16string& names) {
   for (const Block& block : parent.children) {
     if (block.kind != Kind::argument && !block.name().empty()) {
@@ -15,7 +15,7 @@ void add_names(const Block& parent, std::u16string& names) {
   }
 }
 
-// All four in one text, to see whether one of them changes.
+// All four margins in one text, to see whether one of them changes.
 std::u16string margins(const Definition& definition) {
   std::u16string all;
   for (const Text side : {u"margin.left", u"margin.top", u"margin.right", u"margin.bottom"})
@@ -47,18 +47,18 @@ std::u16string Store::property(const Target& target) {
   const Block& block = *target.block;
   const Text path = target.attribute->path;
   if (const Setting* setting = block.find(path, target.computed)) return setting->text;
-  if (target.computed) return {};
+  if (target.computed) return {};  // a formula was asked for, and there is none
   if (target.attribute->flags & (Attribute::read_only | Attribute::of_window)) {
     if (path == u"definition") return definition_->text();
     if (path == u"error") return error_;
     if (path == u"columns") return longlong_text(definition_->column_count());
     if (path == u"pages") return pages() ? longlong_text(pages()->count()) : u"";
     if (path == u"toprow") return longlong_text(view() ? view()->top_row() : std::min(row_count(), 1));
-    std::u16string names;
+    std::u16string names;  // the last one is `names`
     add_names(definition_->root(), names);
     return names;
   }
-  // The layout knows places and sizes that weren't set. Only the width of columns and formulas has a standard.
+  // The layout knows places and sizes that weren't set. Of these, only the width of a column or formula has a standard.
   const bool has_standard_width = block.kind == Kind::column || block.kind == Kind::formula;
   const bool is_laid_out =
       path == u"x" || path == u"y" || path == u"height" || (path == u"width" && !has_standard_width);
@@ -90,8 +90,8 @@ void Store::forget_names() const {
   recent_names_ = {};
 }
 
-// Takes on another definition. Where the current column can't be it any more, the first one in the order of the tab key
-// takes over.
+// Takes on another definition. If the current column can't be the current one there, the first in the order of the tab
+// key takes over.
 void Store::adopt(DefinitionPtr definition) {
   definition_ = std::move(definition);
   forget_names();
@@ -113,7 +113,7 @@ void Store::adopt(DefinitionPtr definition) {
   tell({Change::definition});
 }
 
-// The row at the top of the window, which doesn't stay in the definition. 0: it wasn't given.
+// Takes `toprow` out of a changed definition: the row that shall be at the top of the window. 0: it wasn't given.
 int32_t Store::take_top_row(Block& root) const {
   const Setting* const given = root.find(u"toprow");
   if (!given) return 0;
@@ -125,7 +125,7 @@ int32_t Store::take_top_row(Block& root) const {
   return row;
 }
 
-// What is being typed into a column that is about to be hidden is accepted first, as by every move.
+// Text that is being typed into a column is accepted before the change hides the column.
 bool Store::change_definition(const std::function<void(Block&)>& change, Text text) {
   DefinitionPtr old;
   int32_t top_row = 0;
@@ -157,7 +157,8 @@ std::u16string Store::modify(Text items) {
 }
 
 bool Store::set_property(Text path, Text value) {
-  return change_definition([&](Block& root) { set_path(root, path, std::u16string(value), nowhere, 0); }, value);
+  return change_definition(
+      [&](Block& root) { set_path(root, path, std::u16string(value), /*path_at=*/nowhere, /*value_at=*/0); }, value);
 }
 
 }  // namespace kx::ravelin

@@ -28,7 +28,7 @@ void Store::detach() {
     if (lookup->store) lookup->store->detach();
   }
   leave_rows();
-  sharing_ends();
+  sharing_ends();  // which gives it empty rows
 }
 
 bool Store::stopped() const { return !attached_ || session->engine.pending_exception || session->engine.halt_flag(); }
@@ -36,17 +36,18 @@ bool Store::stopped() const { return !attached_ || session->engine.pending_excep
 // ---- Telling of changes
 
 void Store::rows_changed(const Change& change) {
+  // Mostly an item is set and nobody else wants to know.
   if (change.kind == Change::item) {
     const bool has_view = host ? host->view != nullptr : child_view != nullptr;
     const bool has_listeners = has_view || pages_ || !listeners.empty() || generation_;
     const bool is_summed = columns_of_sums_.has(change.column) || group_columns_.has(change.column);
     if (!has_listeners && !is_summed) {
-      ++version_;  // nobody else wants to know, as most of the time
+      ++version_;
       ++data_version_;
       return;
     }
   }
-  if (change.kind < Change::item) follow_current_row(change);
+  follow_current_row(change);
   tell(change);
 }
 
@@ -54,6 +55,7 @@ void Store::tell(const Change& change) {
   forget_results(change);
   if (const auto shown = view()) shown->changed(change);
   if (!listeners.empty()) tell_others(change);
+  // A parent has labels from here. They change with the data, of which all kinds up to `item` tell.
   const bool changes_labels = generation_ && change.kind <= Change::item;
   if (!changes_labels) return;
   if (const StorePtr parent = parent_.lock()) parent->labels_changed();
@@ -66,7 +68,7 @@ void Store::forget_results(const Change& change) {
   const bool data_changes = of_selection ? definition_->watches_selection() : change.kind != Change::text;
   if (data_changes) {
     ++data_version_;
-    const int column = change.kind == Change::item ? change.column : 0;
+    const int column = change.kind == Change::item ? change.column : 0;  // 0: any
     if (!sums_.empty() && columns_of_sums_.has(column)) {
       std::erase_if(sums_, [&](const auto& known) {
         return known.second->columns.has(column) && !known.second->outlives(change);
@@ -79,7 +81,7 @@ void Store::forget_results(const Change& change) {
       group_columns_ = {};
     }
   }
-  if (pages_) pages_->changed(change);
+  if (pages_) pages_->changed(change);  // letters look for themselves whether the data is another version
 }
 
 void Store::tell_others(const Change& change) {
@@ -94,7 +96,8 @@ void Store::labels_changed() {
   tell_others({Change::rows});
 }
 
-// The current row stays the same row. When that goes, the one in its place takes over, and the pending text is dropped.
+// The current row stays the same row, whatever number it has now. When that row goes, the one in its place takes over,
+// and the pending text is dropped.
 void Store::follow_current_row(const Change& change) {
   int32_t row = current_row_;
   if (change.kind == Change::inserted) {
@@ -106,7 +109,7 @@ void Store::follow_current_row(const Change& change) {
   } else {
     return;
   }
-  current_row_ = std::min(std::max(row, 1), row_count());
+  current_row_ = std::min(std::max(row, 1), row_count());  // 0 without rows
   const int32_t before = std::exchange(current_id_, row_id(current_row_));
   if (before != current_id_) pending_.reset();
   if (!current_id_ && announced_id_) announced_id_ = gone;
@@ -118,7 +121,8 @@ bool Store::is_document() const {
   return definition_->root().choice<Processing>(u"processing") == Processing::document;
 }
 
-// Both kinds stay once they are made, since a script may change `processing` while one of them prints.
+// The pages of a document are letters. Pages and letters both stay once they are made, since a script may change
+// `processing` while one of them prints.
 Pages* Store::pages() {
   const bool has_letters = is_document();
   std::unique_ptr<Pages>& kept = has_letters ? letters_ : pages_;
@@ -173,14 +177,14 @@ void Store::calculate_initial_values(RowSlot slot) {
   std::u16string buffer;
   for (int index = 0; const Field& column : calculator.definition().columns()) {
     if (column.initial_formula) {
-      Value value = calculator(*column.initial_formula, {slot});
+      Value value = calculator(*column.initial_formula, {.slot = slot});
       if (fit(value, column, buffer)) calculator.rows().fill(slot, index, value);
     }
     ++index;
   }
 }
 
-// Puts a new row in front of that one, or behind the last one if there is none with that number. Answers where.
+// Puts a new row in front of the row `before`, or behind the last one if there is no such row. Answers its number.
 int32_t Store::put_row(int32_t before, RowSlot slot) {
   const int32_t row = rows_->has(Buffer::primary, before) ? before : row_count() + 1;
   rows_->put(Buffer::primary, row, {&slot, 1});
@@ -189,8 +193,8 @@ int32_t Store::put_row(int32_t before, RowSlot slot) {
 
 // The quick way, where no script, server or formula takes part.
 std::optional<int32_t> Store::insert_plainly(int32_t before) {
-  if (before < 0 || !attached_ || rows_->held()) return {};  // insert_row() tells what is wrong
-  const bool announces = !current_id_ || current_id_ != announced_id_;
+  if (before < 0 || !attached_ || rows_->held()) return {};             // insert_row() tells what is wrong
+  const bool announces = !current_id_ || current_id_ != announced_id_;  // scripts would hear of another current row
   if (announces || link || has_initial_formulas()) return {};
   return put_row(before, make_row());
 }
@@ -218,7 +222,7 @@ int32_t Store::insert_row(int32_t before) {
 // The quick way of delete_row(), where no script hears of it.
 bool Store::delete_plainly(int32_t row) {
   if (!attached_ || rows_->held() || !rows_->has(Buffer::primary, row)) return false;
-  const bool announces = row == current_row_ || current_id_ != announced_id_;
+  const bool announces = row == current_row_ || current_id_ != announced_id_;  // of another current row
   if (announces && has_script(kxm_zqnrowchange)) return false;
   rows_->remove(Buffer::primary, row);
   announced_id_ = current_id_;
@@ -247,6 +251,7 @@ bool Store::discard_rows(int32_t first, int32_t last, Buffer buffer) {
 // current one, with its pending text, wherever it is afterwards.
 void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to) {
   if (from == to && before > first) before = std::max(first, before - (last - first + 1));
+  // When the current row is taken out, another one takes over for a moment.
   const int32_t current = current_id_;
   const int32_t announced = announced_id_;
   std::optional<std::u16string> pending = pending_;
@@ -256,7 +261,7 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
   }
   rows_->put(to, before, slots);
   const int32_t row = row_of_id(current);
-  if (!row) return;
+  if (!row) return;  // it has left the primary buffer
   pending_ = std::move(pending);
   announced_id_ = announced;
   if (current != current_id_) set_current(row, current_column_);
@@ -264,6 +269,8 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
 
 // Copies or moves rows to a place of this or another store with the same types of columns.
 bool Store::copy_rows(int32_t first, int32_t last, Buffer from, Store& target, int32_t before, Buffer to, bool move) {
+  // What is being typed into a row is accepted before the row goes to other rows or behind the filter. A row that only
+  // gets another place takes the text along, and one that is deleted loses it.
   const bool disappears = target.rows_ != rows_ || to == Buffer::filtered;
   if (move && from == Buffer::primary && disappears) {
     if (!accept_if([&](int32_t row) { return row >= first && row <= last; })) return false;
@@ -319,6 +326,7 @@ bool Store::select_row(int32_t row, bool on) {
 
 int32_t Store::next_selected(int32_t after) const {
   if (after < 0) return -1;
+  // Counts the row before the one that is looked at, since `after` may be the highest number there is.
   for (int32_t before = after; before < row_count(); ++before) {
     if (rows_->selected(rows_->slot(Buffer::primary, before + 1))) return before + 1;
   }
@@ -328,7 +336,7 @@ int32_t Store::next_selected(int32_t after) const {
 bool Store::set_heights(int32_t first, int32_t last, int32_t height) {
   if (!row_id(first) || !row_id(last) || first > last) return fail(u"there are no rows %d to %d", first, last);
   if (height < 0) return fail(u"a height can't be negative");
-  if (heights_of_ != rows_->exchange.sender) heights_.clear();
+  if (heights_of_ != rows_->exchange.sender) heights_.clear();  // they belong to rows that have gone
   heights_of_ = rows_->exchange.sender;
   for (int32_t row = first; row <= last; ++row) heights_[row_id(row)] = height;
   tell({Change::heights, first, last - first + 1});
@@ -356,7 +364,7 @@ void Store::use_rows(std::shared_ptr<Rows> rows) {
   rows_changed({Change::rows});
 }
 
-// Works on these rows no longer. When their owner goes, the others are left empty.
+// Works on these rows no longer. When their owner goes, all others that share them are left with empty rows.
 void Store::leave_rows() {
   std::vector<RowsUser*>& users = rows_->users;
   const bool owner = !users.empty() && users.front() == this;
@@ -375,7 +383,7 @@ bool Store::share_with(Store& other) {
   if (!other.may_move_rows()) return fail(u"%s", other.error_);
   other.leave_rows();
   other.use_rows(rows_);
-  other.retrieve_lookups();  // it won't retrieve itself
+  other.retrieve_lookups();  // now, since a store that works on another's rows doesn't retrieve by itself
   other.announce_row();
   return true;
 }

@@ -1,4 +1,5 @@
-// What a store asks of those who show it. They live in a library of their own, which stands on this one.
+// What a store asks of those who show it: its pages and its view. They live in a library of their own, which stands on
+// this one.
 #pragma once
 #include <optional>
 
@@ -9,12 +10,13 @@ namespace kx::ravelin {
 
 class Store;
 
-// It is told in the middle of other work: it may take note, but neither run scripts nor calculate.
+// Somebody who is told of all changes of a store. That happens in the middle of other work, so a listener may take
+// note, but neither run scripts nor calculate.
 class Listener {
  public:
   virtual ~Listener() = default;
   virtual void changed(const Change&) = 0;
-  // The store has ended, and its object has got this one: another definition or state.
+  // The store has ended, and its script object has got the given one, with another definition or state.
   virtual void followed_by(const std::shared_ptr<Store>&) {}
 };
 
@@ -25,7 +27,7 @@ inline constexpr const char* letters_library = "libkxrtc100.so";  // for a docum
 class Pages : public Listener {
  public:
   virtual int32_t count() = 0;
-  virtual bool is_counting() const { return false; }  // what the others answer until then may still change
+  virtual bool is_counting() const { return false; }  // meanwhile, what the others answer may still change
   virtual int32_t page_of(int32_t row) = 0;  // where its detail band lies; never less than that of the row before
   virtual int32_t page_of(const Block& element, int32_t row) = 0;  // where the element's band lies for that row
   virtual double measure(const Block&, Text path) = 0;             // x, y, width or height, when it isn't set
@@ -43,10 +45,10 @@ class View : public Listener {
   // The control has another store, or none. The first call comes from FN_ZQBeginHost.
   virtual void replaced(const std::shared_ptr<Store>&) = 0;
   virtual void complain(Text message) = 0;  // in a box
-  virtual void select_text() {}             // the pending one was refused, and typing replaces it
+  virtual void select_text() {}             // the pending text was refused; the next key shall replace it
 
   virtual int32_t top_row() = 0;
-  virtual void show_from(int32_t) {}                // that row is at the top, if enough follow it
+  virtual void show_from(int32_t) {}                // puts the row at the top, if enough rows follow it
   virtual int32_t scroll(Scroll, int32_t row) = 0;  // the row that is reached, or -1
   virtual int32_t clicked_row() = 0;
   virtual int clicked_column() = 0;
@@ -55,7 +57,7 @@ class View : public Listener {
   // A value of rowfocusind or a picture control, and offsets in the units of scripts.
   virtual bool set_indicator(const OBDATA& indicator, std::optional<int> x, std::optional<int> y) = 0;
   virtual bool crosstab_dialog() = 0;
-  virtual void graph_restyled() {}  // it wants painting
+  virtual void graph_restyled() {}  // a graph has to be painted anew
   // Where the element lies under the pointer, in pixels, with the rows that it shows there.
   struct GraphSpot {
     int32_t x, y, width, height;  // the pointer within it, and its size

@@ -1,4 +1,4 @@
-// A grid without a script object, in one of the system's own dialogs.
+// The arguments stand in a small grid, a row for each. It belongs to no script object.
 #include "features/ravelin/views/arguments_dialog.h"
 
 #include "features/ravelin/views/control/viewer.h"
@@ -11,6 +11,8 @@ namespace {
 constexpr Text definition_text =
     u"ravelin(grid.columnmove=no) SOURCE(COLUMN(name=name label=Argument width=120 taborder=0) "
     u"COLUMN(name=kind label=Type width=110 taborder=0) COLUMN(name=value label=Value width=200))";
+constexpr int name_column = 1;
+constexpr int type_column = 2;
 constexpr int value_column = 3;
 
 // Whether all values fit their arguments. Tells the person of the first one that doesn't, and goes there.
@@ -30,13 +32,13 @@ bool values_fit(Viewer& viewer, Store& store, const std::vector<AskedArgument>& 
 
 }  // namespace
 
-// The arguments are the rows of a small grid, which has no script and lives as long as the dialog.
+// The grid's store and its viewer live as long as the dialog.
 extern "C" bool kx_ravelin_ask_for_arguments(ObThis* s, std::vector<AskedArgument>& arguments) {
   const auto store = std::make_shared<Store>(s, Definition::read(s, definition_text));
   for (const AskedArgument& argument : arguments) {
-    const int32_t row = store->insert_row(0);
-    store->set_item(row, 1, Text(argument.name));
-    store->set_item(row, 2, Text(argument.type));
+    const int32_t row = store->insert_row(/*before=*/0);
+    store->set_item(row, name_column, Text(argument.name));
+    store->set_item(row, type_column, Text(argument.type));
   }
   const auto viewer = std::make_shared<Viewer>();
   store->child_view = viewer;
@@ -44,11 +46,12 @@ extern "C" bool kx_ravelin_ask_for_arguments(ObThis* s, std::vector<AskedArgumen
   viewer->set_border(ui::Border::lowered);
   viewer->set_vscrollbar(true);
 
+  // The grid has room for 3 to 12 rows. More can be scrolled.
   const Layout layout(s, store->hold_definition());
   const int32_t rows = store->row_count();
   const int32_t shown = std::clamp(rows, 3, 12);
   const int32_t bar = rows > shown ? ui::Scroller::thickness : 0;
-  constexpr int32_t border = 4;
+  constexpr int32_t border = 4;  // pixels, of both sides together
   const auto dialog = std::make_shared<ui::Dialog>(u"Specify Retrieval Arguments");
   dialog->add_row({}, viewer,
                   {layout.width + border + bar, layout.header.height + shown * layout.detail.height + border});

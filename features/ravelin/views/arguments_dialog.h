@@ -1,4 +1,5 @@
-// The dialog in which a person types the retrieval arguments of a statement. Its users load it by these names.
+// The dialog in which a person types the retrieval arguments of a statement. Other features load its library when they
+// need it, and find the function by the names below.
 #pragma once
 #include <functional>
 #include <string>
@@ -10,7 +11,7 @@ struct ObThis;
 
 struct AskedArgument {
   std::u16string name;
-  std::u16string type;
+  std::u16string type;                               // in words, for the person
   std::u16string text;                               // the answer
   std::function<bool(const std::u16string&)> valid;  // whether a text can be the answer
 };

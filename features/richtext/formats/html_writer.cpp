@@ -17,7 +17,8 @@ std::u16string escaped(Text text) {
   return out;
 }
 
-// Three bytes become four characters of 6 bits each; "=" stands for those that the last bytes don't fill.
+// Three bytes become four characters of 6 bits each. At the end, one byte fills two of them and two bytes fill three;
+// "=" stands for the others.
 std::u16string base64(std::string_view bytes) {
   constexpr char16_t digits[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
   std::u16string out;
@@ -39,7 +40,7 @@ std::u16string styled(std::u16string inside, const Style& style) {
   for (uint8_t mark = bold; mark <= strikeout; ++mark)
     if (style.has(Emphasis(mark))) inside = format_text(u"<%s>%s</%s>", tags[mark], inside, tags[mark]);
 
-  // The name of the face must not end its quotes.
+  // Within its quotes, the name of the face can have neither a quote nor a tag for a line break.
   std::u16string face = style.face;
   std::erase_if(face, [](char16_t c) { return c == u'\'' || c == u'\\' || c == line_break; });
   return format_text(u"<span style=\"font-family:'%s';font-size:%gpt;color:#%02x%02x%02x\">%s</span>", escaped(face),
@@ -52,15 +53,16 @@ std::u16string picture_html(const Object& picture) {
                      base64(picture.file));
 }
 
-// Lengths are written in points, of 20 twips each. A single line is 1.2 times as high as its letters.
+// Lengths are written in points, of 20 twips each. A line with a spacing of 100 per cent is 1.2 times as high as its
+// letters.
 std::u16string paragraph_html(const Paragraph& paragraph, const Values& values) {
   constexpr Text alignments[] = {u"left", u"center", u"right"};
-  const Format& f = paragraph.format;
+  const Format& format = paragraph.format;
   std::u16string out =
       format_text(u"<p style=\"text-align:%s;line-height:%g;margin:0 %gpt %gpt %gpt;text-indent:%gpt%s\">",
-                  alignments[int(f.align)], f.spacing * .012, f.right / 20., f.gap / 20., f.left / 20., f.first / 20.,
-                  f.new_page ? u";break-before:page" : u"");
-  if (paragraph.runs.empty()) out += styled(u"<br>", paragraph.end_style);
+                  alignments[int(format.align)], format.spacing * .012, format.right / 20., format.gap / 20.,
+                  format.left / 20., format.first / 20., format.new_page ? u";break-before:page" : u"");
+  if (paragraph.runs.empty()) out += styled(u"<br>", paragraph.end_style);  // or the paragraph would have no height
   paragraph.each_run(0, paragraph.size(), [&](size_t start, size_t end, const Run& run) {
     if (!run.object) out += styled(escaped(Text(paragraph.text).substr(start, end - start)), run.style);
     else if (run.object->is_field()) out += styled(escaped(value_of(values, run.object->name)), run.style);
@@ -71,10 +73,10 @@ std::u16string paragraph_html(const Paragraph& paragraph, const Values& values) 
 
 }  // namespace
 
-// The page has the header, the text and the footer below each other. As there are no sheets, the fields for page
+// The web page has the header, the text and the footer below each other. It counts as one page, so the fields for page
 // numbers show 1.
 std::u16string write_html(const Document& document, Text title, Text charset) {
-  constexpr Text tags[] = {u"main", u"header", u"footer"};
+  constexpr Text tags[] = {u"main", u"header", u"footer"};  // in the order of Band
   Values values = document.values;
   values[std::u16string(page_field)] = u"1";
   values[std::u16string(pages_field)] = u"1";

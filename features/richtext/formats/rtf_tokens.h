@@ -10,13 +10,15 @@ struct BadRtf {};  // thrown by whoever finds damage, or a limit passed
 
 // A piece of RTF: the braces of a group, a word such as \fs20, or text.
 struct Token {
-  // `bytes` stand in the file as they are; `escaped` is a byte that was written with a backslash; `binary` is what
-  // follows \bin. A sign such as \* is a word of one character.
+  // `end` comes when nothing is left. `open` and `close` are the braces. `bytes` stand in the file as they are;
+  // `escaped` is a byte that was written with a backslash; `binary` is what follows \bin. A sign such as \* is a word
+  // of one character.
   enum Kind : uint8_t { end, open, close, word, bytes, escaped, binary } kind = end;
-  std::string_view text;
+  std::string_view text;          // a word without its backslash, or the bytes
   std::optional<int32_t> number;  // behind a word, or the escaped byte
 };
 
+// Cuts RTF into tokens, from the front.
 class Tokens {
  public:
   explicit Tokens(std::string_view bytes) : rest_(bytes) {}
@@ -27,7 +29,7 @@ class Tokens {
   Token after_backslash();
   std::optional<int32_t> number();
 
-  std::string_view rest_;
+  std::string_view rest_;  // what hasn't been read yet
 };
 
 int hex_digit(char);  // -1 if it is none

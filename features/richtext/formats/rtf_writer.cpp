@@ -33,19 +33,20 @@ class Writer {
   std::vector<draw::Color> colors_;
 };
 
-// The index of an entry in a table, which gets it if it isn't there.
+// The index of an entry in a table. A new entry is added to the table.
 template <class T>
-int64_t number_in(std::vector<T>& table, const T& entry) {
+int64_t index_in(std::vector<T>& table, const T& entry) {
   const auto at = std::ranges::find(table, entry) - table.begin();
   if (size_t(at) == table.size()) table.push_back(entry);
   return at;
 }
 
-// Characters beyond ASCII are numbers, each with a "?" for readers that don't know these.
+// Characters beyond ASCII are written as signed numbers of 16 bits, as RTF wants them, each with a "?" for readers that
+// don't know \u.
 void Writer::text(Text text) {
   for (size_t i = 0; i < text.size(); ++i) {
     const char16_t c = text[i];
-    if (text.substr(i, 2) == u"\r\n") continue;
+    if (text.substr(i, 2) == u"\r\n") continue;  // the \n is written as the end of the line
     if (c == u'\t') {
       out_ += "\\tab ";
     } else if (c == line_break || c == u'\r' || c == u'\n') {
@@ -63,10 +64,10 @@ void Writer::text(Text text) {
 
 // How characters look. What \plain sets anyway needn't be said.
 void Writer::style(const Style& style) {
-  constexpr const char* marks[] = {"\\b", "\\ul", "\\sub", "\\super", "\\i", "\\strike"};
-  word("plain\\f", number_in(faces_, style.face));
+  constexpr const char* marks[] = {"\\b", "\\ul", "\\sub", "\\super", "\\i", "\\strike"};  // in the order of Emphasis
+  word("plain\\f", index_in(faces_, style.face));
   word("fs", style.half_points);
-  if (style.color != draw::Color()) word("cf", number_in(colors_, style.color) + 1);
+  if (style.color != draw::Color()) word("cf", index_in(colors_, style.color) + 1);  // 0 is the reader's own colour
   for (uint8_t mark = bold; mark <= strikeout; ++mark)
     if (style.has(Emphasis(mark))) out_ += marks[mark];
   out_ += ' ';
@@ -80,11 +81,12 @@ void Writer::format(const Format& format) {
   if (format.left) word("li", format.left);
   if (format.right) word("ri", format.right);
   if (format.gap) word("sa", format.gap);
-  if (format.spacing != 100) {  // a line has 240 units, whatever its height
+  if (format.spacing != 100) {
+    // From per cent of a line to 240ths, in which RTF counts with \slmult1. Adding 50 rounds to the nearest.
     word("sl", (format.spacing * 240 + 50) / 100);
     word("slmult", 1);
   }
-  constexpr const char* tabs[] = {"", "\\tqc", "\\tqr", "\\tqdec"};
+  constexpr const char* tabs[] = {"", "\\tqc", "\\tqr", "\\tqdec"};  // in the order of TabAlign
   for (const auto& [at, align] : format.tab_stops) {
     out_ += tabs[int(align)];
     word("tx", at);
@@ -116,7 +118,7 @@ void Writer::field(const Object& field, const Style& look) {
   out_ += "}}";
 }
 
-// A picture's size, and its file in hexadecimal digits.
+// A picture's own size in pixels, the size that it is shown in, and its file in hexadecimal digits.
 void Writer::picture(const Object& picture) {
   out_ += picture.is_jpeg() ? "{\\pict\\jpegblip" : "{\\pict\\pngblip";
   word("picw", picture.image->size().width);
@@ -125,7 +127,7 @@ void Writer::picture(const Object& picture) {
   word("pichgoal", picture.size.height);
   constexpr char digits[] = "0123456789abcdef";
   for (size_t i = 0; i < picture.file.size(); ++i) {
-    if (i % 64 == 0) out_ += "\r\n";
+    if (i % 64 == 0) out_ += "\r\n";  // so that no line is very long
     const auto byte = uint8_t(picture.file[i]);
     out_ += {digits[byte >> 4], digits[byte & 15]};
   }
@@ -137,9 +139,9 @@ void Writer::picture(const Object& picture) {
 void Writer::story(const Paragraphs& all, Extent extent) {
   for (const ParagraphRef& paragraph : all) {
     format(paragraph->format);
-    Style ground = paragraph->end_style;
-    ground.set(superscript, false);
-    style(ground);
+    Style outside_groups = paragraph->end_style;
+    outside_groups.set(superscript, /*on=*/false);
+    style(outside_groups);
     paragraph->each_run(0, paragraph->size(), [&](size_t start, size_t end, const Run& run) {
       out_ += '{';
       style(run.style);
@@ -186,13 +188,13 @@ void Writer::tables() {
   out_ += "}\r\n";
 }
 
-// The tables stand in front, but are known only afterwards.
+// The tables of fonts and colours stand in front, but are complete only once all text is written.
 std::string Writer::write(Extent extent, bool with_page) {
   if (with_page) page(document_.page);
   for (const Band band : {header, footer}) {
     if (is_blank(document_.bands[band])) continue;
     out_ += band == header ? "{\\header" : "{\\footer";
-    story(document_.bands[band], Extent::file);
+    story(document_.bands[band], Extent::file);  // as read_rtf expects them, also in a part of a text
     out_ += '}';
   }
   story(document_.bands[detail], extent);

@@ -14,10 +14,11 @@ void Flow::set_room(const Room& room) {
   room_ = room;
   width_ = 0;
   for (size_t i = 0; i < heights_.size(); ++i) set_height(i, guess(*paragraphs()[i]));
-  hidden_ = std::min(hidden_, shape(top_)->height() - 1);
+  hidden_ = std::min(hidden_, shape(top_)->height() - 1);  // the paragraph at the top may be less high now
 }
 
-// A letter is about half as wide as its font is high, and a line a little higher than that.
+// The height of a paragraph that isn't laid out. A letter is about half as wide as its font is high, and a line a
+// little higher than the font.
 int32_t Flow::guess(const Paragraph& paragraph) const {
   const double em = paragraph.end_style.half_points * 96. / 144;  // the font's height in pixels
   double further_lines = 0;
@@ -33,18 +34,22 @@ void Flow::set_height(size_t paragraph, int32_t height) {
   if (paragraph < summed_) sum_ += growth;
 }
 
-// Paragraphs were replaced by others.
+// Paragraphs were replaced by others. Only the first call, which comes from the constructor, removes none.
 void Flow::spliced(size_t first, size_t removed, size_t added) {
   for (size_t i = first; i < first + removed; ++i) set_height(i, 0);
   const auto at = heights_.begin() + ptrdiff_t(first);
   if (added > removed) heights_.insert(at, added - removed, 0);
   else heights_.erase(at, at + ptrdiff_t(removed - added));
 
-  // The sum ends behind them, where it moves along, or within, where it goes back. So does the window's top below.
+  // `sum_` is the height of the first `summed_` paragraphs. If all that were replaced are among these, so are the new
+  // ones. If only some are, the sum now ends in front of them.
   if (summed_ > first && summed_ >= first + removed) summed_ += added - removed;
   else if (summed_ > first) summed_ = first;
   for (size_t i = first; i < first + added; ++i) set_height(i, guess(*paragraphs()[i]));
 
+  // The window's top stays with its paragraph. If that was replaced itself, the top goes to the first new paragraph,
+  // unless as many have come as have gone and others are left: then somebody has typed or formatted, and nothing should
+  // jump.
   const bool is_other_text = added != removed || removed == heights_.size();
   if (removed > 0 && top_ >= first + removed) {
     top_ += added - removed;
@@ -83,6 +88,7 @@ std::optional<Flow::Line> Flow::line_numbered(size_t number) {
   return {};
 }
 
+// The number that a line behind the last paragraph would have.
 size_t Flow::line_count() { return number_of({heights_.size(), 0}); }
 
 // The line so many lines further on or back, or the last or first one.
@@ -102,7 +108,7 @@ Flow::Line Flow::moved(Line line, int64_t by) {
 
 // ---- The window
 
-// The sum moves along with the top, so it costs as much as was scrolled, however long the text is.
+// Brings `sum_` to the window's top. That costs as much as was scrolled since the last time, however long the text is.
 int32_t Flow::position() {
   while (summed_ < top_) {
     sum_ += heights_[summed_];
@@ -165,7 +171,7 @@ std::vector<Flow::Seen> Flow::seen(int32_t window_height) {
 }
 
 void Flow::fill(int32_t window_height) {
-  scroll_by(0);
+  scroll_by(0);  // `hidden_` may be more than the top paragraph's height, if that has changed
   const Seen last = seen(window_height).back();
   scroll_by(std::min(last.y + last.shape->height() - window_height, 0));
 }
@@ -186,7 +192,7 @@ void Flow::reveal(Place place, int32_t window_height) {
   if (is_shown) return;
   top_ = place.paragraph;
   hidden_ = caret.y;
-  if (!is_above) scroll_by(caret.height - window_height);
+  if (!is_above) scroll_by(caret.height - window_height);  // back, until the caret is at the window's end
 }
 
 // Goes back or on from the window's top until the paragraph at that height is found.

@@ -7,17 +7,21 @@ namespace kx::richtext {
 
 // Header and footer begin halfway into their margins. They, and margins, take from the body only while it keeps a
 // third of the page.
-Pages::Pages(const Document& document, draw::Size paper, bool with_bands) : paper_(paper), with_bands_(with_bands) {
-  constexpr int32_t gap = 8;
-  constexpr int32_t farthest = 48;
+Pages::Pages(const Document& document, draw::Size paper, bool with_header_and_footer)
+    : paper_(paper), with_header_and_footer_(with_header_and_footer) {
+  constexpr int32_t gap = 8;        // between the body and the header or footer
+  constexpr int32_t farthest = 48;  // from the paper's edge to the header or footer
   const PageSetup& page = document.page;
   const int32_t left = std::min(pixels(page.left), paper.width * 2 / 3);
+  // The body's width has to be known now, since header and footer are as wide and are measured below. Its top and
+  // height follow from them.
   body_ = {left, 0, std::max(paper.width - left - pixels(page.right), paper.width / 6), paper.height / 3};
   header_top_ = std::min(pixels(page.top) / 2, farthest);
   footer_bottom_ = paper.height - std::min(pixels(page.bottom) / 2, farthest);
 
+  // What the body leaves free above or below: the margin, or more if the header or footer needs it.
   const auto taken = [&](Band band, int32_t margin, int32_t from_edge) {
-    const int32_t height = band_height(document, band, {1, 1});
+    const int32_t height = band_height(document, band, {.page = 1, .pages = 1});
     int32_t needed = 0;
     if (height > 0) needed = from_edge + std::min(height, paper.height / 4) + gap;
     return std::max(pixels(margin), needed);
@@ -27,7 +31,8 @@ Pages::Pages(const Document& document, draw::Size paper, bool with_bands) : pape
   body_.y = top;
   body_.height = std::max(paper.height - top - bottom, paper.height / 3);
 
-  // The number of pages may stand in the text, and take room there.
+  // The number of pages may stand in the text, and take room there. So the pages are broken again if there are more or
+  // fewer than were expected; as that could go on forever, it ends after three tries.
   int32_t expected = 1;
   break_pages(document, expected);
   for (int tries = 0; count() != expected && tries < 3; ++tries) {
@@ -36,10 +41,12 @@ Pages::Pages(const Document& document, draw::Size paper, bool with_bands) : pape
   }
 }
 
+// Neither header nor footer gets more than a quarter of the page, and nor does a picture in them.
 Room Pages::room() const { return {.width = body_.width, .height = paper_.height / 4, .is_paper = true}; }
 
+// How high the header or footer is; 0 without one. What is higher than the page needn't be measured to its end.
 int32_t Pages::band_height(const Document& document, Band band, Numbers numbers) const {
-  if (!with_bands_ || is_blank(document.bands[band])) return 0;
+  if (!with_header_and_footer_ || is_blank(document.bands[band])) return 0;
   int32_t height = 0;
   for (const ParagraphRef& paragraph : document.bands[band])
     if (height < paper_.height) height += shape_of(*paragraph, room(), document.values, numbers)->height();
@@ -55,7 +62,10 @@ void Pages::break_pages(const Document& document, int32_t expected_count) {
   int32_t y = 0;
   for (size_t index = 0; index < document.bands[detail].size(); ++index) {
     const Paragraph& paragraph = *document.bands[detail][index];
-    const auto shape_here = [&] { return shape_of(paragraph, inside, document.values, {count(), expected_count}); };
+    const auto shape_here = [&] {
+      const Numbers numbers{.page = count(), .pages = expected_count};  // the page that is being filled is the last yet
+      return shape_of(paragraph, inside, document.values, numbers);
+    };
     const auto turn_page = [&] {
       pages_.emplace_back();
       y = 0;
@@ -72,15 +82,16 @@ void Pages::break_pages(const Document& document, int32_t expected_count) {
       const draw::Rect bounds = shape->line_bounds(line);
       if (y > 0 && y + bounds.height > body_.height) turn_page();
       const bool begins_piece = line == 0 || pages_.back().empty();
-      if (begins_piece) pages_.back().push_back({index, shape, line, line, y - bounds.y});
-      ++pages_.back().back().end;
+      if (begins_piece)
+        pages_.back().push_back({.paragraph = index, .shape = shape, .first = line, .end = line, .y = y - bounds.y});
+      ++pages_.back().back().end;  // the piece has this line, too
       y += bounds.height;
     }
     y += shape->gap;
   }
 }
 
-// A place is on the last page that begins before it, or there.
+// A place is on the last page that begins in front of it, or exactly there.
 int32_t Pages::page_of(Place place) const {
   const auto begins_before = [&](const std::vector<Piece>& page) {
     return Place{page[0].paragraph, page[0].shape->line_start(page[0].first)} <= place;
@@ -94,20 +105,22 @@ void Pages::paint_band(draw::Canvas& canvas, const Document& document, Band band
   if (!height) return;
   int32_t y = band == header ? header_top_ : footer_bottom_ - height;
   const int32_t bottom = y + height;
-  const draw::Canvas::Clipped clipped(canvas, draw::Rect{0, y, paper_.width, height}.inset(0, -3));
+  const draw::Rect place{0, y, paper_.width, height};
+  const draw::Canvas::Clipped clipped(canvas, place.inset(0, -3));  // accents and tails reach beyond their line
   for (const ParagraphRef& paragraph : document.bands[band]) {
     if (y >= bottom) break;
     const ShapeRef shape = shape_of(*paragraph, room(), document.values, numbers);
-    shape->paint(canvas, {body_.x, y}, 0, shape->line_count(), {});
+    shape->paint(canvas, {body_.x, y}, 0, shape->line_count(), Ink());
     y += shape->height();
   }
 }
 
 void Pages::paint(draw::Canvas& canvas, int32_t page, const Document& document) const {
-  paint_band(canvas, document, header, {page, count()});
+  const Numbers numbers{.page = page, .pages = count()};
+  paint_band(canvas, document, header, numbers);
   for (const Piece& piece : pages_[size_t(page - 1)])
-    piece.shape->paint(canvas, {body_.x, body_.y + piece.y}, piece.first, piece.end, {});
-  paint_band(canvas, document, footer, {page, count()});
+    piece.shape->paint(canvas, {body_.x, body_.y + piece.y}, piece.first, piece.end, Ink());
+  paint_band(canvas, document, footer, numbers);
 }
 
 }  // namespace kx::richtext

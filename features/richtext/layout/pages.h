@@ -1,4 +1,5 @@
-// A document on paper: where its pages break, and what each one shows. Preview, printing and PDF all use this.
+// A document on paper: where its pages break, and what each one shows. Preview, printing and PDF all use this. Lengths
+// are pixels, 96 to the inch.
 #pragma once
 #include "features/richtext/layout/shape.h"
 
@@ -6,7 +7,7 @@ namespace kx::richtext {
 
 class Pages {
  public:
-  Pages(const Document&, draw::Size paper_in_pixels, bool with_header_and_footer);
+  Pages(const Document&, draw::Size paper, bool with_header_and_footer);
 
   draw::Size paper() const { return paper_; }
   int32_t count() const { return int32_t(pages_.size()); }
@@ -22,19 +23,19 @@ class Pages {
     ShapeRef shape;
     size_t first;  // the first line, and the one behind the last
     size_t end;
-    int32_t y;  // where the paragraph's top would be
+    int32_t y;  // where the paragraph's top is in the body; negative if it began on an earlier page
   };
-  Room room() const;
+  Room room() const;  // for header and footer
   int32_t band_height(const Document&, Band, Numbers) const;
   void paint_band(draw::Canvas&, const Document&, Band, Numbers) const;
   void break_pages(const Document&, int32_t expected_count);
 
   draw::Size paper_;
-  draw::Rect body_;
+  draw::Rect body_;  // where the text is, between header and footer
   int32_t header_top_ = 0;
   int32_t footer_bottom_ = 0;
-  bool with_bands_;
-  std::vector<std::vector<Piece>> pages_;
+  bool with_header_and_footer_;
+  std::vector<std::vector<Piece>> pages_;  // what each page has of the body, from its top
 };
 
 }  // namespace kx::richtext

@@ -10,8 +10,9 @@ using draw::Canvas, draw::Point, draw::Rect;
 
 namespace {
 
-constexpr int32_t usual_tab = 48;  // half an inch, in pixels
-constexpr int32_t least_width = 24;
+// In pixels.
+constexpr int32_t usual_tab = 48;    // half an inch, the distance of tab stops that nobody has set
+constexpr int32_t least_width = 24;  // of lines, whatever the indents
 constexpr draw::Color sign_color = draw::Color::hex(0x5B8FD9);
 constexpr draw::Color frame_color = draw::Color::hex(0x8B929C);
 
@@ -24,18 +25,18 @@ std::u16string shown_value(const Object& field, const Room& room, const Values& 
   const Text value = value_of(values, field.name);
   const std::u16string name = u'«' + field.name + u'»';
   if (is_page || is_count) return name;
-  if (room.shows_names) return name;
-  if (room.names_empty && value.empty()) return name;
+  if (room.names_all_fields) return name;
+  if (room.names_empty_fields && value.empty()) return name;
   std::u16string shown;
   for (size_t i = 0; i < value.size(); ++i) {
-    if (value.substr(i, 2) == u"\r\n") continue;
+    if (value.substr(i, 2) == u"\r\n") continue;  // the \n becomes the line break
     const bool ends_line = value[i] == u'\r' || value[i] == u'\n';
     shown += ends_line ? line_break : value[i];
   }
   return shown;
 }
 
-// A picture's size in pixels, made smaller if it has to be.
+// A picture's size in pixels. With a height other than 0, a larger picture shrinks to fit into width and height.
 draw::Size fitted(draw::Size twips, int32_t width, int32_t height) {
   const double own_width = twips.width / double(twips_per_pixel);
   const double own_height = twips.height / double(twips_per_pixel);
@@ -45,46 +46,49 @@ draw::Size fitted(draw::Size twips, int32_t width, int32_t height) {
   return {side(own_width), side(own_height)};
 }
 
-// Raised and lowered text is smaller.
+// How a run is drawn. Raised and lowered text is smaller; its distance from the baseline goes by the full size.
 draw::TextRun text_run(const Style& style) {
   draw::TextRun run{.font = font_of(style), .color = style.color};
   if (style.has(subscript) || style.has(superscript)) {
-    const double rise = style.has(subscript) ? -.15 : .33;
+    const double rise = style.has(subscript) ? -.15 : .33;  // of the font's height
     run.rise = int32_t(std::lround(run.font.height * rise));
     run.font.height *= .66f;
   }
   return run;
 }
 
-// The stops of a paragraph in pixels. Behind its own stops there is one every half inch; two are enough, since the
-// layout repeats the last distance. At a decimal stop, amounts with two places end, and so stand below those at a right
-// stop; amounts with more or fewer places have their point below the others'.
+// The tab stops of a paragraph, in pixels from `origin`, where its layout begins. Behind the paragraph's own stops
+// there is one every half inch; two are enough, since the layout repeats the last distance.
+//
+// An amount with two decimal places ends at its decimal stop, just as amounts end at a right stop, so columns of both
+// kinds line up. For that, the decimal point itself has to stand further left.
 std::vector<int32_t> tab_stops(const Format& format, int32_t origin, const draw::Font& font) {
   Format all = format;
-  if (format.first < 0) all.add_tab_stop({format.left});
+  if (format.first < 0) all.add_tab_stop({format.left});  // a tab behind a bullet leads to where the other lines begin
   const auto width_of = [&](Text text) { return draw::measure(text, font, {.for_paper = true}).width; };
   std::vector<int32_t> stops;
   int32_t last = 0;
   for (const auto& [at, align] : all.tab_stops) {
     last = pixels(at) - origin;
-    int32_t places = 0;
-    if (align == draw::TabAlign::decimal) places = width_of(u".00") - width_of(u".") / 2;  // from the point's middle
-    stops.push_back(draw::tab_stop(last - places, align));
+    int32_t decimals = 0;  // their width, from the point's middle
+    if (align == draw::TabAlign::decimal) decimals = width_of(u".00") - width_of(u".") / 2;
+    stops.push_back(draw::tab_stop(last - decimals, align));
   }
-  const int32_t next = (std::max(last, 0) + origin) / usual_tab + 1;
-  for (const int32_t n : {next, next + 1}) stops.push_back(n * usual_tab - origin);
+  const int32_t next_usual = (std::max(last, 0) + origin) / usual_tab + 1;  // how many half inches from the margin
+  for (const int32_t half_inches : {next_usual, next_usual + 1}) stops.push_back(half_inches * usual_tab - origin);
   return stops;
 }
 
-// A field shows more or fewer characters than it has in the text, so each object keeps its place in both.
+// Lays a paragraph out. A field shows more or fewer characters than it has in the text, so the shape remembers for each
+// object where it is in both.
 ShapeRef make_shape(const Paragraph& paragraph, const Room& room, const Values& values, Numbers numbers) {
-  // Indents that leave no room give way.
+  // The layout begins at `x`, with whatever stands further left: the first line or the others. Where lines wrap,
+  // indents that leave no room give way.
   const Format& format = paragraph.format;
-  const int32_t most = std::max(room.width - least_width, 0);
-  int32_t x = std::clamp(pixels(format.left + std::min(format.first, 0)), 0, room.wraps ? most : INT32_MAX);
+  const int32_t most_indent = room.wraps ? std::max(room.width - least_width, 0) : INT32_MAX;
+  int32_t x = std::clamp(pixels(format.left + std::min(format.first, 0)), 0, most_indent);
   const int32_t width = std::max(room.width - x - pixels(format.right), least_width);
-  const int32_t first = pixels(format.first);
-  const int32_t reach = room.wraps ? width - least_width : INT32_MAX;
+  const int32_t most_first_indent = room.wraps ? width - least_width : INT32_MAX;
 
   // What is shown, run by run.
   std::u16string shown;
@@ -98,10 +102,11 @@ ShapeRef make_shape(const Paragraph& paragraph, const Room& room, const Values& 
     else shown.append(paragraph.text, start, end - start);
     if (run.object && !is_field) {
       made.object = fitted(run.object->size, width, room.height);
-      made.rise = 0;
+      made.rise = 0;  // a picture stands on the baseline, also between raised letters
     }
     made.end = shown.size();
-    if (run.object) spots.push_back({start, made.start, made.end, run.object, made.object});
+    if (!run.object) return;
+    spots.push_back({.offset = start, .start = made.start, .end = made.end, .object = run.object, .size = made.object});
   });
 
   const draw::Font font = font_of(paragraph.end_style);
@@ -111,26 +116,35 @@ ShapeRef make_shape(const Paragraph& paragraph, const Room& room, const Values& 
                            .wrap_width = room.wraps ? width : 0,
                            .tab_stops = stops,
                            .for_paper = true,
-                           .first_indent = std::clamp(first, -reach, reach),
+                           .first_indent = std::clamp(pixels(format.first), -most_first_indent, most_first_indent),
                            .line_spacing = float(format.spacing) / 100},
                           runs);
+
+  // Lines that don't wrap are aligned only among each other. So the layout moves by none, half or all of the room that
+  // is left, as Align counts left, center and right.
   if (!room.wraps) x += std::max(width - layout.size().width, 0) * int32_t(format.align) / 2;
-  return std::make_shared<Shape>(
-      Shape{room, std::move(shown), std::move(spots), std::move(layout), x, font, pixels(format.gap)});
+  return std::make_shared<Shape>(Shape{.room = room,
+                                       .shown = std::move(shown),
+                                       .spots = std::move(spots),
+                                       .layout = std::move(layout),
+                                       .x = x,
+                                       .font = font,
+                                       .gap = pixels(format.gap)});
 }
 
 }  // namespace
 
 draw::Font font_of(const Style& style) {
   return {.face = style.face,
-          .height = float(style.half_points) * 96 / 144,
+          .height = float(style.half_points) * 96 / 144,  // pixels: 96 to the inch, which has 144 half points
           .weight = int16_t(style.has(bold) ? 700 : 400),
           .italic = style.has(italic),
           .underline = style.has(underline),
           .strikeout = style.has(strikeout)};
 }
 
-// The layout that was kept holds as long as the room and the values of the fields are the same.
+// A paragraph keeps two layouts, one for the window and one for paper. Each holds as long as it has the same room and
+// the fields show the same.
 ShapeRef shape_of(const Paragraph& paragraph, const Room& room, const Values& values, Numbers numbers) {
   ShapeRef& kept = paragraph.shapes[room.is_paper];
   const auto still_shows = [&](const Shape::Spot& spot) {
@@ -151,6 +165,7 @@ int32_t Shape::width() const {
   return x + widest;
 }
 
+// As far behind the last object in front of it as the offset is in the text.
 size_t Shape::shown_position(size_t offset) const {
   const auto behind = std::ranges::lower_bound(spots, offset, {}, &Spot::offset);
   if (behind == spots.begin()) return offset;
@@ -158,6 +173,7 @@ size_t Shape::shown_position(size_t offset) const {
   return before.end + (offset - before.offset - 1);
 }
 
+// A position within a field has no offset of its own: it becomes that in front of the field or, rounded up, behind it.
 size_t Shape::offset_of(size_t position, bool round_up) const {
   const auto behind = std::ranges::lower_bound(spots, position, {}, &Spot::start);
   if (behind == spots.begin()) return position;
@@ -171,37 +187,39 @@ bool Shape::ends_with_break(size_t line) const {
   return next > 0 && shown[next - 1] == line_break;
 }
 
-// Behind a field at the very end of the paragraph, an offset can't be found by its position if the field shows nothing.
+// The paragraph may end with a field that shows nothing. In front of it and behind it the position is the same, so the
+// offset behind it is taken from the field.
 size_t Shape::line_end(size_t line) const {
   if (line + 1 == line_count()) {
     const bool ends_with_object = !spots.empty() && spots.back().end == shown.size();
     if (ends_with_object) return spots.back().offset + 1;
-    return offset_of(shown.size(), true);
+    return offset_of(shown.size(), /*round_up=*/true);
   }
   size_t end = layout.lines()[line + 1].start;
   if (ends_with_break(line)) --end;
-  return offset_of(end, true);
+  return offset_of(end, /*round_up=*/true);
 }
 
+// Where a long line was wrapped, its end is also the start of the next line, and the caret shows there.
 size_t Shape::last_caret(size_t line) const {
   const size_t end = line_end(line);
   const bool is_shown_here = line_of(end) == line || end == line_start(line);
   if (is_shown_here) return end;
-  return step(end, -1, false);
+  return step(end, /*direction=*/-1, /*by_word=*/false);
 }
 
 // Within a field, the nearer of its two sides.
 size_t Shape::offset_at(Point at) const {
   at.x -= x;
   const size_t position = layout.position_at(at);
-  const size_t before = offset_of(position, false);
-  const size_t behind = offset_of(position, true);
+  const size_t before = offset_of(position, /*round_up=*/false);
+  const size_t behind = offset_of(position, /*round_up=*/true);
   const bool is_nearer_before = position - shown_position(before) < shown_position(behind) - position;
   if (is_nearer_before) return before;
   return behind;
 }
 
-// A field may go on in further lines; a picture stands on its baseline.
+// The rectangles that a field or picture covers. A field may go on in further lines; a picture stands on the baseline.
 std::vector<Rect> Shape::places_of(const Spot& spot) const {
   if (spot.object->is_field()) return layout.covering(spot.start, spot.end);
   const std::vector<Rect> covered = layout.covering(spot.start, spot.end);
@@ -222,7 +240,7 @@ std::optional<size_t> Shape::object_at(Point at) const {
 size_t Shape::step(size_t offset, int direction, bool by_word) const {
   // A field or picture is passed at once.
   const bool back = direction < 0;
-  const size_t passed = back ? offset - 1 : offset;
+  const size_t passed = back ? offset - 1 : offset;  // back from 0 that is a huge number, where no object is
   const bool passes_object = std::ranges::binary_search(spots, passed, {}, &Spot::offset);
   if (passes_object) return back ? passed : passed + 1;
 
@@ -233,14 +251,15 @@ size_t Shape::step(size_t offset, int direction, bool by_word) const {
   if (next == position) return offset;
   const size_t reached = offset_of(next, !back);
   if (!back || by_word) return reached;
-  // An object that shows as nothing is a step of its own.
+  // Going back, a field that shows nothing has the same position in front and behind, and `reached` is in front of it.
+  // Such a field is a step of its own, so the caret goes back by no more characters than were shown.
   return std::max(reached, offset - std::min(offset, position - next));
 }
 
 std::pair<size_t, size_t> Shape::word_at(size_t offset) const {
   if (std::ranges::binary_search(spots, offset, {}, &Spot::offset)) return {offset, offset + 1};
   const auto [start, end] = layout.word_at(shown_position(offset));
-  return {offset_of(start, false), offset_of(end, true)};
+  return {offset_of(start, /*round_up=*/false), offset_of(end, /*round_up=*/true)};
 }
 
 // ---- Painting
@@ -278,20 +297,22 @@ void Shape::paint(Canvas& canvas, Point at, size_t first, size_t end, const Ink&
   }
 }
 
-// The signs lie over the text and take no room, so that lines break as they will on paper.
+// Paints a dot for each blank, an arrow for each tab, and what ends the line. These signs lie over the text and take no
+// room, so that lines break as they will on paper.
 void Shape::paint_signs(Canvas& canvas, Point at, size_t index, const Ink& ink) const {
   const draw::TextLine& line = layout.lines()[index];
   const draw::Font plain{.face = font.face, .height = font.height};
   const int32_t ascent = draw::metrics(plain).ascent;
-  const int32_t y = at.y + line.baseline - ascent / 3;
+  const int32_t dot_y = at.y + line.baseline - ascent / 3;  // about halfway up small letters
   const auto sign = [&](Text text, int32_t left) {
-    canvas.label(text, {at.x + left, at.y + line.baseline - ascent, 2 * ascent, 2 * ascent}, plain, sign_color,
+    const int32_t side = 2 * ascent;  // more than any sign needs
+    canvas.label(text, {at.x + left, at.y + line.baseline - ascent, side, side}, plain, sign_color,
                  {.vertical = draw::VerticalAlign::top, .for_paper = true});
   };
 
   for (size_t i = line.start; i < line.end; ++i) {
     if (shown[i] == u' ' && ink.spaces)
-      canvas.fill({at.x + layout.caret_at(i).x + ascent / 8, y - 1, 2, 2}, sign_color);
+      canvas.fill({at.x + layout.caret_at(i).x + ascent / 8, dot_y - 1, 2, 2}, sign_color);
     if (shown[i] == u'\t' && ink.tabs) sign(u"→", layout.caret_at(i).x);
   }
   if (!ink.returns) return;
@@ -304,7 +325,8 @@ void Shape::paint_selection(Canvas& canvas, Point at, size_t from, size_t to, bo
   for (const Rect place : layout.covering(shown_position(from), shown_position(to)))
     canvas.fill(place.moved(at), color);
   const Rect last = layout.lines().back().bounds;
-  if (with_end) canvas.fill(Rect{last.right(), last.y, 5, last.height}.moved(at), color);
+  constexpr int32_t end_width = 5;  // pixels that show the end of the paragraph as selected
+  if (with_end) canvas.fill(Rect{last.right(), last.y, end_width, last.height}.moved(at), color);
 }
 
 }  // namespace kx::richtext

@@ -1,4 +1,5 @@
-// A paragraph laid out in lines. Lengths are pixels from the left margin and from the paragraph's top.
+// A paragraph laid out in lines, for a window or for paper. Lengths are pixels from the left margin and from the
+// paragraph's top.
 #pragma once
 #include "features/richtext/model/document.h"
 
@@ -7,11 +8,11 @@ namespace kx::richtext {
 // All that a layout depends on besides the paragraph and the values.
 struct Room {
   int32_t width = 600;
-  int32_t height = 0;  // pictures shrink to fit a height that isn't 0, and the width, too
+  int32_t height = 0;  // not 0: larger pictures shrink until they fit into width and height
   bool wraps = true;
   bool is_paper = false;
-  bool shows_names = false;  // of all fields, in place of their values
-  bool names_empty = false;  // of those without a value
+  bool names_all_fields = false;    // fields show their names in place of their values
+  bool names_empty_fields = false;  // fields without a value show their names
   bool operator==(const Room&) const = default;
 };
 
@@ -23,11 +24,11 @@ struct Numbers {
 
 // How a paragraph is painted.
 struct Ink {
-  draw::Color fields = draw::transparent;
-  bool returns = false;  // a sign for each end of a paragraph or line
-  bool spaces = false;
-  bool tabs = false;
-  bool frames = false;  // in place of pictures
+  draw::Color fields = draw::transparent;  // a tint behind fields
+  bool returns = false;                    // a sign for each end of a paragraph, and for each line break in one
+  bool spaces = false;                     // a dot for each blank
+  bool tabs = false;                       // an arrow for each tab
+  bool frames = false;                     // frames in place of pictures
 };
 
 // The paragraph's text and what is shown differ in length: a field is one character of the text, and shows its value.
@@ -46,7 +47,7 @@ struct Shape {
   std::u16string shown;
   std::vector<Spot> spots;
   draw::TextLayout layout;
-  int32_t x = 0;    // where the layout begins
+  int32_t x = 0;    // where the layout begins; its own places count from there
   draw::Font font;  // of an empty paragraph
   int32_t gap = 0;  // below the lines
 
@@ -63,11 +64,12 @@ struct Shape {
   draw::Rect caret_at(size_t offset) const { return layout.caret_at(shown_position(offset)).moved(x, 0); }
   size_t offset_at(draw::Point) const;
   std::optional<size_t> object_at(draw::Point) const;
-  size_t step(size_t offset, int direction, bool by_word) const;  // at an end: unchanged
+  size_t step(size_t offset, int direction, bool by_word) const;  // direction: 1 or -1. At an end: unchanged
   std::pair<size_t, size_t> word_at(size_t offset) const;
 
-  // The lines from `first` to before `end`; the point is where the paragraph's top would be.
+  // Paints the lines from `first` to before `end`. The point is where the left margin and the paragraph's top would be.
   void paint(draw::Canvas&, draw::Point, size_t first, size_t end, const Ink&) const;
+  // Paints what is selected from one offset to another, and perhaps the end of the paragraph.
   void paint_selection(draw::Canvas&, draw::Point, size_t from, size_t to, bool with_end, draw::Color) const;
 
  private:

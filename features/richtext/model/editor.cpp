@@ -39,12 +39,14 @@ void Editor::set_value(Text name, Text value, bool is_edit) {
 
 // Places that don't exist become the nearest that do.
 void Editor::select(Place anchor, Place caret) {
-  // No end lies between the halves of a surrogate pair; a selection grows to have both.
+  // Neither end may lie between the halves of a surrogate pair (a character that takes two units of UTF-16): the later
+  // end moves behind the pair, and the earlier one, or a caret alone, in front.
   const auto valid = [&](Place at, bool is_end) {
     if (at.paragraph >= paragraphs().size()) return whole(paragraphs()).to;
     const std::u16string& text = paragraphs()[at.paragraph]->text;
     at.offset = std::min(at.offset, text.size());
-    const bool is_inside_pair = at.offset > 0 && (text[at.offset] & 0xFC00) == 0xDC00;
+    const bool is_second_half = (text[at.offset] & 0xFC00) == 0xDC00;
+    const bool is_inside_pair = at.offset > 0 && is_second_half;
     if (is_inside_pair && is_end) ++at.offset;
     else if (is_inside_pair) --at.offset;
     return at;
@@ -89,7 +91,8 @@ Editor::Step Editor::splice(Band band, size_t first, size_t count, Paragraphs ma
   return step;
 }
 
-// Where the part meets the text around it, one paragraph is made of two, with the format of the old text if it has any.
+// Puts the part in place of the selection. At either end, its paragraph joins the one that was cut there. The joined
+// paragraph has the format of the old text, if anything is left of that.
 void Editor::replace(const Paragraphs& part) {
   const auto [from, to] = selection();
   if (from == to && is_blank(part)) return;
@@ -108,7 +111,7 @@ void Editor::replace(const Paragraphs& part) {
   const Place end{from.paragraph + part.size() - 1, last.size()};
   const bool keeps_head = part.size() == 1 && from.offset > 0;
   if (to.offset < tail.size() && !keeps_head) {
-    const bool new_page = last.format.new_page;
+    const bool new_page = last.format.new_page;  // whether a page begins here depends on the start of the paragraph
     last.format = tail.format;
     last.format.new_page = new_page;
   }
@@ -120,8 +123,8 @@ void Editor::replace(const Paragraphs& part) {
   select(end, end);
 }
 
-// Whether a field of this name stays when the selection is replaced. Values outlive their fields, for undo; a new field
-// takes such a value only if another field still shows it.
+// Whether a field of this name stays when the selection is replaced. For undo, a value is kept after its last field has
+// gone. A new field of that name begins without it, unless another field still shows it.
 bool Editor::has_unselected_field(Text name) const {
   for (const Band band : {detail, header, footer}) {
     Range replaced;
@@ -133,10 +136,10 @@ bool Editor::has_unselected_field(Text name) const {
   return false;
 }
 
-// The steps for header, footer and text are joined, so that one undo takes back all.
+// Header, footer and text are a step each. The later steps are joined to the first, so that one undo takes back all.
 void Editor::insert(const Document& other) {
   const bool was_blank = std::ranges::all_of(document_.bands, is_blank);
-  const uint64_t before = edits_;
+  const uint64_t edits_before = edits_;
 
   // Fields that are here already keep their values.
   for (const auto& [name, value] : other.values) {
@@ -150,12 +153,14 @@ void Editor::insert(const Document& other) {
     const bool is_wanted = is_blank(document_.bands[band]) && !is_blank(other.bands[band]);
     if (!in_body || !is_wanted) continue;
     Step step = splice(band, 0, 1, other.bands[band]);
-    step.joined = edits_ > before + 1;
+    step.joined = edits_ > edits_before + 1;
     remember(std::move(step));
   }
-  const uint64_t with_bands = edits_;
-  replace(other.bands[detail]);
-  if (with_bands > before && edits_ > with_bands) undo_.back().joined = true;
+  const uint64_t edits_with_bands = edits_;
+  replace(other.bands[detail]);  // which does nothing if there is nothing to insert
+  const bool bands_were_added = edits_with_bands > edits_before;
+  const bool text_was_replaced = edits_ > edits_with_bands;
+  if (bands_were_added && text_was_replaced) undo_.back().joined = true;
 }
 
 void Editor::insert(Text plain) { replace(paragraphs_of(plain, style(), format())); }
@@ -178,11 +183,13 @@ void Editor::type(Text plain) {
   const uint64_t before = edits_;
   insert(plain);
   if (word && edits_ > before) {
+    // The new step has replaced one of the paragraphs that the word's step counts.
     word->count += undo_.back().count - 1;
     undo_.pop_back();
   }
   if (word) undo_.push_back(std::move(*word));
-  typing_ = edits_ > before && plain.find_first_of(u" \t\r\f") == Text::npos;
+  const bool ends_word = plain.find_first_of(u" \t\r\f") != Text::npos;
+  typing_ = edits_ > before && !ends_word;
 }
 
 // ---- Formatting
@@ -224,7 +231,7 @@ void Editor::change_style(const std::function<void(Style&)>& change) {
   remember(splice(band_, from.paragraph, to.paragraph - from.paragraph + 1, std::move(made)));
 }
 
-// A selection that stops at the start of a paragraph has nothing of it.
+// Changes the paragraphs of the selection. One at whose very start the selection ends isn't among them.
 void Editor::change_format(const std::function<void(Format&)>& change) {
   const auto [from, to] = selection();
   size_t end = to.paragraph;  // behind the last paragraph that changes
@@ -252,7 +259,7 @@ void Editor::set_undo_depth(int32_t depth) {
 void Editor::remember(Step step) {
   undo_.push_back(std::move(step));
   redo_.clear();
-  set_undo_depth(undo_depth_);
+  set_undo_depth(undo_depth_);  // forgets the oldest step, if there are too many now
 }
 
 // Takes back a step with those that are joined to it, and puts what would take that back onto the other stack.
@@ -265,8 +272,8 @@ bool Editor::revert(std::deque<Step>& from, std::deque<Step>& to) {
     from.pop_back();
     more = step.joined;
     to.push_back(splice(step.band, step.first, step.count, std::move(step.old)));
-    to.back().joined = !is_first;
-    if (is_first && !more) band_ = step.band;  // joined steps belong to several bands
+    to.back().joined = !is_first;  // on the other stack, the step that was taken back first lies below the others
+    if (is_first && !more) band_ = step.band;  // joined steps belong to several bands: the caret stays in its own
     if (step.band == band_) select(step.anchor, step.caret);
     is_first = false;
   }

@@ -13,14 +13,14 @@ class Editor {
 
   const Document& document() const { return document_; }
   const Paragraphs& paragraphs() const { return document_.bands[band_]; }  // of the band with the selection
-  uint64_t revision() const { return revision_; }  // grows with every change of the text, its values or its page
-  uint64_t edits() const { return edits_; }        // grows with those that make it `modified`
-  uint64_t loads() const { return loads_; }
+  uint64_t revision() const { return revision_; }       // grows with every change of the text, its values or its page
+  uint64_t edits() const { return edits_; }             // grows with the changes that make the text `modified`
+  uint64_t changes() const { return edits_ + loads_; }  // grows with edits, and when another document is loaded
   bool modified = false;
 
-  void load(Document);  // in place of everything, also of what could be undone
+  void load(Document);  // replaces everything; nothing of before can be undone
   void set_page(const PageSetup&);
-  void set_value(Text name, Text value, bool is_edit);
+  void set_value(Text name, Text value, bool is_edit);  // of all fields with this name
 
   // ---- The selection
 
@@ -30,7 +30,7 @@ class Editor {
   Range selection() const { return {std::min(anchor_, caret_), std::max(anchor_, caret_)}; }
   void select(Place anchor, Place caret);
   void select(Range range) { select(range.from, range.to); }
-  void enter(Band);  // another one than the present has its caret at the start
+  void enter(Band);  // goes to another band, to its start
   std::u16string selected_text() const { return plain_text(paragraphs(), selection(), document_.values); }
   const Object* selected_object() const;  // null unless the selection is just a field or picture
 
@@ -40,7 +40,7 @@ class Editor {
   void insert(const Document&);  // with its header and footer, where this text has none
   void insert(Text plain);
   void insert(ObjectRef);
-  void type(Text plain);  // undo takes back a word at once
+  void type(Text plain);  // as insert(), but undo takes back a word at once
 
   // The style of the first selected character; without a selection, of what is typed next.
   Style style() const;
@@ -51,7 +51,7 @@ class Editor {
   // ---- Undo
 
   int32_t undo_depth() const { return undo_depth_; }
-  void set_undo_depth(int32_t);  // 0: 100
+  void set_undo_depth(int32_t);  // how many steps are kept; 0 stands for 100
   bool can_undo() const { return !undo_.empty(); }
   bool undo() { return revert(undo_, redo_); }
   bool redo() { return revert(redo_, undo_); }
@@ -61,7 +61,7 @@ class Editor {
   virtual void spliced(Band, size_t /*first*/, size_t /*removed*/, size_t /*added*/) {}
 
  private:
-  // A step that can be taken back: `old` then goes in the place of `count` paragraphs.
+  // A step that can be taken back: `old` then replaces the `count` paragraphs from `first` on.
   struct Step {
     Band band;
     size_t first;
@@ -69,7 +69,7 @@ class Editor {
     Paragraphs old;
     Place anchor;  // this and the caret as they were before
     Place caret;
-    bool joined = false;  // taken back together with the step below
+    bool joined = false;  // taken back together with the step below it on the stack
   };
   Step splice(Band, size_t first, size_t count, Paragraphs);
   bool has_unselected_field(Text name) const;
@@ -86,8 +86,8 @@ class Editor {
   std::deque<Step> redo_;
   int32_t undo_depth_ = 0;
   uint64_t revision_ = 1;
-  uint64_t edits_ = 0;
-  uint64_t loads_ = 0;
+  uint64_t edits_ = 0;  // see edits()
+  uint64_t loads_ = 0;  // how often load() has run
 };
 
 }  // namespace kx::richtext

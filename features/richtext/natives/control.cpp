@@ -7,7 +7,7 @@
 
 namespace kx::richtext {
 
-namespace f = ids::richtextedit;
+namespace f = ids::richtextedit;  // the numbers of the class's fields
 
 Ref<RichRecord> called_record(ObThis* s) {
   return std::dynamic_pointer_cast<RichRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));
@@ -19,9 +19,10 @@ bool RichRecord::begin() {
   return true;
 }
 
-// Keys that lead to other controls don't reach the text or an event: Tab, and Enter without Shift if there is a default button.
+// Keys that lead to other controls don't reach the text or an event: Tab, and Enter without Shift if there is a default
+// button. Since that is decided here, keys go on to dispatch(): CtlData::procedure would look for such keys once more.
 int32_t RichRecord::procedure(const Message& m) {
-  if (view().take_errand(m)) return 0;
+  if (view().take_errand(m)) return 0;  // the view's message to itself, which is no event
   const bool is_enter = m.wparam == ui::key_enter;
   switch (m.message) {
     case WM_KILLFOCUS:  // people have finished editing
@@ -41,7 +42,7 @@ int32_t RichRecord::procedure(const Message& m) {
       const bool was_text = enter_is_text_;
       if (is_enter) enter_is_text_ = false;
       if (is_enter && !was_text && FN_HasDefaultButton(*this)) return 0;
-      if (m.wparam == ui::key_tab && !ui::desktop().modifiers().control) return 0;
+      if (m.wparam == ui::key_tab && !ui::desktop().modifiers().control) return 0;  // has led to another control
       return dispatch(m);
     }
   }
@@ -52,7 +53,7 @@ namespace {
 
 Ref<CtlData> make() {
   const auto record = std::make_shared<RichRecord>();
-  record->widget = std::make_shared<View>(std::make_shared<RichText>(nullptr));
+  record->widget = std::make_shared<View>(std::make_shared<RichText>(/*s=*/nullptr));  // begin() gives it the session
   return record;
 }
 
@@ -62,6 +63,8 @@ constexpr Field fields[] = {
     {FN_FieldSetAccelerator, {f::accelerator}},
 };
 
+// The arguments of events, out of the notice that the view or the record has sent. allowed_by() in documents.cpp puts a
+// page's number, the count of pages and the row into item, other_item and column.
 EventArguments name_of(CtlData& c, const ui::Notice& n) { return {node_string(c.runtime, n.text.value_or(u""))}; }
 EventArguments page_of(CtlData&, const ui::Notice& n) {
   return {node_long(n.item), node_long(n.other_item), node_long(n.column)};

@@ -1,4 +1,5 @@
-// The record of a richtextedit, and the frame of the natives.
+// The record of a richtextedit, and what all natives of rich texts begin and end with. In their files, `t` is the text
+// that a script works on, and `c` the record of its control.
 #pragma once
 #include "features/richtext/view/view.h"
 #include "features/windows/method.h"
@@ -8,7 +9,8 @@ namespace kx::richtext {
 // What the runtime has for a richtextedit that is shown.
 class RichRecord : public CtlData {
  public:
-  // What the record tells the control's events itself; the other codes are the view's.
+  // What the record tells its window, which then runs an event: see `notifications` in control.cpp. The codes between
+  // these are the view's.
   enum Code {
     file_exists = 4,
     print_header,
@@ -24,7 +26,7 @@ class RichRecord : public CtlData {
 
   View& view() const { return as<View>(); }
   RichText& content() const { return view().content(); }
-  void forget_edits() { told_edits_ = content().edits(); }  // they won't raise `modified`
+  void forget_edits() { told_edits_ = content().edits(); }  // what was edited so far won't run the event `modified`
 
   // The values that properties were last given, where the view keeps something else.
   std::u16string pointer;
@@ -36,7 +38,7 @@ class RichRecord : public CtlData {
   int32_t procedure(const Message&) override;
 
  private:
-  uint64_t told_edits_ = 0;
+  uint64_t told_edits_ = 0;  // the text's edits() when the event `modified` last ran
   // Whether the Enter key that is down belongs to the text, whatever scripts have done to the default button since.
   bool enter_is_text_ = false;
 };
@@ -44,8 +46,9 @@ class RichRecord : public CtlData {
 Ref<RichRecord> called_record(ObThis*);  // null unless the call is one of a richtextedit that is shown
 void apply_first_values(RichRecord&);
 
-// The text of the richtextedit, data store or grid that a function was called for, with the values of its row. A body
-// that takes a RichRecord is for the richtextedit alone.
+// The text of the richtextedit, data store or grid that a function was called for. This does for text_method() what
+// CalledControl in method.h does for `method`: find() gives the function's body its first parameter, and run() runs the
+// body. A body that takes a RichRecord in place of a RichText is for the richtextedit alone.
 class CalledText {
  public:
   explicit CalledText(ObThis* s) : session_(s), object_(ot_get_curr_obinst_expr(s)), record_(called_record(s)) {}
@@ -58,7 +61,9 @@ class CalledText {
     else return text_.get();
   }
 
-  // Afterwards the view shows what has changed. Numbers of 16 bits end at their limit.
+  // Before the body runs, the fields get the values of the row. Afterwards they do so again, since there may be new
+  // fields or another row, and the view shows what has changed. A result that 16 bits can't hold becomes the largest
+  // they can.
   template <class Result, class Work>
   auto run(const Work& work) {
     text_->fetch();
@@ -76,13 +81,14 @@ class CalledText {
   std::shared_ptr<RichText> text_;
 };
 
-// Carries out a native as `method` does, on the text that it was called for.
+// Carries out a native as `method` in method.h does, but on the text that it was called for. `absent` is the answer
+// when there is none.
 template <class Result, class Body>
 int32_t text_method(ObThis* s, const Body& body, Result absent = methods::failure<Result>()) {
   return methods::call<CalledText>(s, body, absent, &Body::operator());
 }
 
-// What most functions answer.
+// What most functions of scripts answer.
 constexpr int32_t status(bool done) { return done ? 1 : -1; }
 
 }  // namespace kx::richtext

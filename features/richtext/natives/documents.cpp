@@ -17,7 +17,8 @@ enum class Location : uint16_t { first, last, next, prior };  // the enumeration
 // The selected field, else the one behind the caret, else the one in front of it.
 std::optional<Place> current_field(const RichText& t) {
   const auto [from, to] = t.selection();
-  const size_t before = from == to ? from.offset - 1 : from.offset;
+  size_t before = from.offset;
+  if (from == to) --before;  // in front of offset 0 that is a huge number, where no object is
   for (const size_t offset : {from.offset, before}) {
     const Object* const object = t.paragraphs()[from.paragraph]->object_at(offset);
     if (object && object->is_field()) return Place{from.paragraph, offset};
@@ -33,11 +34,13 @@ std::u16string name_at(const RichText& t, std::optional<Place> field) {
 
 void select_one(RichText& t, Place at) { t.select(at, {at.paragraph, at.offset + 1}); }
 
-// Runs an event that can refuse. False when it has answered something else than 0, or nothing may go on after it.
+// Runs an event that can refuse something, with a text or a page as its arguments. False when it has answered another
+// number than 0, or when the control, the script or the application has ended meanwhile.
 bool allowed_by(RichRecord& c, int32_t code, std::optional<std::u16string> text, const PrintedPage& page = {}) {
   ui::Notice notice;
   notice.code = code;
   notice.text = std::move(text);
+  // Notices have no fields for pages; page_of() in control.cpp reads these.
   notice.item = page.number;
   notice.other_item = page.count;
   notice.column = page.row;
@@ -45,7 +48,7 @@ bool allowed_by(RichRecord& c, int32_t code, std::optional<std::u16string> text,
   return !c.runtime->engine.pending_exception && !c.runtime->engine.halt_flag();
 }
 
-// Prints the pages of a range such as "1-3,5". False also when there are none in it.
+// Prints the pages of a range such as "1-3,5". False also when the range has none of the pages.
 bool print_text(RichRecord& c, const print::Settings& settings, Text pages, bool cancel_dialog) {
   RichText& t = c.content();
   const std::optional<print::PageRange> range = print::PageRange::read(pages);
@@ -56,7 +59,7 @@ bool print_text(RichRecord& c, const print::Settings& settings, Text pages, bool
 
   printing::Progress progress(c.runtime, job, name, cancel_dialog);
   const auto before_page = [&](const PrintedPage& page) {
-    const int32_t expected = page.row ? 0 : page.count;  // with rows, nobody knows how many pages will come
+    const int32_t expected = page.row ? 0 : page.count;  // 0: with rows, nobody knows how many pages will come
     if (!progress.page(page.in_job, expected)) return false;
     return allowed_by(c, RichRecord::print_header, {}, page) && allowed_by(c, RichRecord::print_footer, {}, page);
   };
@@ -70,7 +73,8 @@ bool print_text(RichRecord& c, const print::Settings& settings, Text pages, bool
 
 int32_t rtcInputFieldInsert(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [](RichText& t, Text name) {
-    const auto cannot_be_written = [](char16_t c) { return c < u' ' || c == u'"' || c == u'\\'; };  // in RTF
+    // Characters that the name of a field can't have in RTF.
+    const auto cannot_be_written = [](char16_t c) { return c < u' ' || c == u'"' || c == u'\\'; };
     if (name.empty() || name.size() > longest_name) return -1;
     if (std::ranges::any_of(name, cannot_be_written)) return -1;
     t.insert(make_field(name));
@@ -107,10 +111,11 @@ int32_t rtcInputFieldDeleteCurrent(ObThis* s, uint32_t) {
 // Searches from an end of the text or of the selection, and selects what it finds.
 int32_t rtcInputFieldLocate(ObThis* s, uint32_t) {
   return text_method<Text>(s, [](RichText& t, Location where, std::optional<Text> name) {
-    const Place starts[] = {{}, whole(t.paragraphs()).to, t.selection().to, t.selection().from};  // for each Location
+    // Where the search starts, in the order of Location. A script may give any number, hence the % below.
+    const Place starts[] = {Place(), whole(t.paragraphs()).to, t.selection().to, t.selection().from};
     const bool forward = where == Location::first || where == Location::next;
     const std::optional<Place> field =
-        find_field(t.paragraphs(), starts[size_t(where) % 4], forward, name.value_or(u""));
+        find_field(t.paragraphs(), starts[size_t(where) % std::size(starts)], forward, name.value_or(u""));
     if (field) select_one(t, *field);
     return name_at(t, field);
   });

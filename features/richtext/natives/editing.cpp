@@ -12,7 +12,7 @@ namespace {
 
 enum class Indent : uint16_t { first, left, right };  // the enumeration `paragraphsetting`
 
-// Scripts count the characters of the plain text.
+// Lengths that scripts get count the characters of the plain text, in which fields are as long as their values.
 std::u16string plain(const RichText& t, Range range) { return plain_text(t.paragraphs(), range, t.document().values); }
 int32_t length_of(const RichText& t, Range range) { return int32_t(plain(t, range).size()); }
 int32_t select_and_count(RichText& t, Range range) {
@@ -21,7 +21,8 @@ int32_t select_and_count(RichText& t, Range range) {
 }
 Range line_of_selection(RichText& t) { return t.flow().range_of(t.flow().line_at(t.selection().from)); }
 
-// Header and footer can be entered while they are part of the text, and not in the preview.
+// Whether the caret can go to a band. Header and footer can be entered while they are part of the text, and not in the
+// preview. A script may also give a number that is no band.
 bool can_enter(const RichText& t, Band band) {
   if (band == Band::detail) return true;
   const Ref<View> view = t.view.lock();
@@ -47,7 +48,7 @@ LineAndColumn numbers_of(RichText& t, Place place) {
 }
 
 // The place in front of a character, or behind it. Behind a line's last character lies the line break, if there is one,
-// and then the next line.
+// and then the next line. Nothing if there is no such line.
 std::optional<Place> place_of(RichText& t, LineAndColumn at, bool behind) {
   if (at.line <= 0 || at.column <= 0) return {};
   const std::optional<Flow::Line> line = t.flow().line_numbered(size_t(at.line - 1));
@@ -56,8 +57,8 @@ std::optional<Place> place_of(RichText& t, LineAndColumn at, bool behind) {
   const auto passed = size_t(behind ? at.column : at.column - 1);  // characters in front of the place
   const Place place{from.paragraph, from.offset + passed};
   if (place <= to || !behind) return std::min(place, to);
-  const Place next_line = t.flow().range_of(t.flow().moved(*line, 1)).from;
-  return std::max(to, next_line);
+  const Place next_line = t.flow().range_of(t.flow().moved(*line, /*by=*/1)).from;
+  return std::max(to, next_line);  // behind the last line there is no next one
 }
 
 // Selects the next match and answers its length, or 0.
@@ -71,11 +72,12 @@ int32_t find_next(RichText& t) {
   return find_from(t, t.search.forward ? to : from);
 }
 
-// Commands of the clipboard are messages, which scripts can stop.
+// Commands of the clipboard are sent to the widget as messages, since scripts have events that can stop these.
 int32_t send(ObThis* s, uint32_t message) {
   return text_method<int32_t>(s, [=](RichRecord& c) { return c.widget->send(message); });
 }
 
+// The field of a paragraph's format that has this indent.
 int32_t Format::*member_for(Indent which) {
   switch (which) {
     case Indent::first: return &Format::first;
@@ -84,6 +86,7 @@ int32_t Format::*member_for(Indent which) {
   }
 }
 
+// A value of an enumeration, as scripts get it.
 OBDATA chosen(ObThis* s, uint16_t value, uint16_t type) { return node_enumerated(value, type, s->typedef_group_id); }
 
 }  // namespace
@@ -95,7 +98,8 @@ int32_t rtcSelectText(ObThis* s, uint32_t) {
   const auto body = [](RichText& t, int32_t from_line, int32_t from_column, int32_t to_line, int32_t to_column,
                        std::optional<Band> band) {
     const Band before = t.band();
-    const Range selected = t.selection();
+    const Place anchor = t.anchor();
+    const Place caret = t.caret();
     if (!enter(t, band)) return -1;
 
     // Without an end, only the caret is placed. Start and end may be given in any order.
@@ -104,15 +108,15 @@ int32_t rtcSelectText(ObThis* s, uint32_t) {
       std::swap(from_line, to_line);
       std::swap(from_column, to_column);
     }
-    const std::optional<Place> from = place_of(t, {from_line, from_column}, false);
+    const std::optional<Place> from = place_of(t, {from_line, from_column}, /*behind=*/false);
     std::optional<Place> to = from;
-    if (!is_caret) to = place_of(t, {to_line, to_column}, true);
+    if (!is_caret) to = place_of(t, {to_line, to_column}, /*behind=*/true);
     if (!to && to_column > 0) to = whole(t.paragraphs()).to;  // beyond the last line
     if (from && to) return select_and_count(t, {*from, *to});
 
     // There is no such place: everything is as before.
     t.enter(before);
-    t.select(selected);
+    t.select(anchor, caret);
     return -1;
   };
   return text_method<int32_t>(s, body);
@@ -137,20 +141,23 @@ int32_t rtcSelectTextWord(ObThis* s, uint32_t) {
   });
 }
 
+// Goes to the header or back to the text.
 int32_t rtcShowHeadFoot(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [](RichText& t, bool on) {
     if (!on) return status(enter(t, Band::detail));
-    return status(enter(t, std::max(t.band(), header)));  // the footer stays, if it is shown
+    const Band band = t.band() == footer ? footer : header;  // a caret in the footer stays there
+    return status(enter(t, band));
   });
 }
 
-// Gives the selection as `selecttext` takes it.
+// Puts the ends of the selection into the script's variables, as `selecttext` takes them, and answers the band.
 int32_t rtcPosition(ObThis* s, uint32_t) {
   using Variable = std::optional<RefPackage*>;
   const auto body = [s](RichText& t, Variable from_line, Variable from_column, Variable to_line, Variable to_column) {
     const auto [from, to] = t.selection();
     const LineAndColumn first = numbers_of(t, from);
-    LineAndColumn last;  // of the character in front of the end
+    // The last selected character, which may be the end of the paragraph above. Without a selection, 0 and 0.
+    LineAndColumn last;
     if (from != to && to.offset > 0) last = numbers_of(t, {to.paragraph, to.offset - 1});
     else if (from != to) last = numbers_of(t, {to.paragraph - 1, t.paragraphs()[to.paragraph - 1]->size()});
     const std::pair<Variable, int32_t> results[] = {
@@ -202,7 +209,7 @@ int32_t rtcLineCount(ObThis* s, uint32_t) {
 
 int32_t rtcFind(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [](RichText& t, Text text, bool forward, bool any_case, bool word, bool from_caret) {
-    t.search = {std::u16string(text), forward, any_case, word};
+    t.search = {.text = std::u16string(text), .forward = forward, .ignore_case = any_case, .whole_word = word};
     if (from_caret) return find_next(t);
     if (forward) return find_from(t, Place());
     return find_from(t, whole(t.paragraphs()).to);
@@ -246,7 +253,7 @@ int32_t rtcCopyRTF(ObThis* s, uint32_t) {
   const auto body = [](RichText& t, std::optional<bool> selected, std::optional<Band> band) -> std::u16string {
     const bool of_selection = selected.value_or(!t.selection().empty());
     if (!of_selection && !band) return to_utf16(write_rtf(t.document(), Extent::part));
-    if (band > footer) return {};
+    if (band > footer) return {};  // a number that is no band; when none was given, this is false
 
     // Only a part: what is selected, or one of the bands.
     const bool is_elsewhere = band.value_or(t.band()) != t.band();
@@ -256,12 +263,13 @@ int32_t rtcCopyRTF(ObThis* s, uint32_t) {
     if (of_selection) part.bands[Band::detail] = slice(t.paragraphs(), t.selection());
     else part.bands[Band::detail] = t.document().bands[*band];
     part.values = t.document().values;
-    return to_utf16(write_rtf(part, Extent::part, false));
+    return to_utf16(write_rtf(part, Extent::part, /*with_page=*/false));
   };
   return text_method<Text>(s, body);
 }
 
-// The text goes in place of the selection or, if that is in another band, to the end of this one.
+// Puts RTF in place of the selection or, if another band is given than the one with the selection, at that band's end.
+// Answers how long the plain text of it is.
 int32_t rtcPasteRTF(ObThis* s, uint32_t) {
   return text_method<int32_t>(s, [](RichText& t, Text rtf, std::optional<Band> band) {
     const std::optional<Document> part = read_rtf(rtf, Extent::part, t.document().page);
@@ -272,23 +280,25 @@ int32_t rtcPasteRTF(ObThis* s, uint32_t) {
     const bool elsewhere = band && band != before;
     if (elsewhere) {
       t.enter(*band);
-      t.select({SIZE_MAX, 0}, {SIZE_MAX, 0});
+      const Place end = whole(t.paragraphs()).to;
+      t.select(end, end);
     }
     const Place start = t.selection().from;
     t.insert(*part);
     const Range pasted{start, t.caret()};
-    const Paragraphs added = slice(t.paragraphs(), pasted);
+    const Paragraphs added = slice(t.paragraphs(), pasted);  // before the old band is entered again
     if (elsewhere) {
       t.enter(before);
       t.select(anchor, caret);
     }
-    t.fetch();
+    t.fetch();  // new fields get the values of the row, which count for the length
     return int32_t(plain_text(added, whole(added), t.document().values).size());
   });
 }
 
 // ---- Formats
 
+// Whether the text has a style such as bold. A script may also give a number that is none.
 int32_t rtcGetText(ObThis* s, uint32_t) {
   return text_method<bool>(s, [](RichText& t, Emphasis mark) { return mark <= strikeout && t.style().has(mark); });
 }
@@ -331,10 +341,12 @@ int32_t rtcSetAlignment(ObThis* s, uint32_t) {
   });
 }
 
-// Scripts know three spacings. A file may have any other, for which this gives the nearest.
+// Scripts know three spacings: 100, 150 and 200 per cent are 0, 1 and 2. A file may have any other, for which this
+// gives the nearest.
 int32_t rtcGetSpacing(ObThis* s, uint32_t) {
   const auto body = [s](RichText& t) {
-    return chosen(s, uint16_t(std::clamp((t.format().spacing - 75) / 50, 0, 2)), ids::type::spacing);
+    const int32_t nearest = std::clamp((t.format().spacing - 100 + 25) / 50, 0, 2);
+    return chosen(s, uint16_t(nearest), ids::type::spacing);
   };
   return text_method(s, body, chosen(s, 0, ids::type::spacing));
 }

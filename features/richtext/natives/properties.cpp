@@ -9,17 +9,17 @@
 namespace kx::richtext {
 namespace {
 
-namespace f = ids::richtextedit;
+namespace f = ids::richtextedit;  // the numbers of the class's fields
 using Options = View::Options;
 
 // How a property of a control that is shown is read and written.
 struct Property {
-  uint16_t first_value;  // the field init_...
+  uint16_t first_value;  // the number of its field init_...
   OBDATA (*get)(RichRecord&);
   void (*set)(RichRecord&, const OBDATA&);
 };
 
-bool flag_of(const OBDATA& value) { return uint16_t(value.u) != 0; }
+bool flag_of(const OBDATA& value) { return uint16_t(value.u) != 0; }  // a boolean has 16 bits
 
 // A property that turns something in the view on and off.
 template <bool Options::*option>
@@ -50,12 +50,13 @@ void set_pointer(RichRecord& c, const OBDATA& value) {
   c.widget->set_cursor(cursor);
 }
 
+// Texts lie on light paper even on a dark desktop (see View::on_palette). So a system colour means what it is on paper.
 void set_back_color(RichRecord& c, const OBDATA& value) {
   std::optional<ui::look::OnPaper> light;
-  if (draw::on_dark_ground()) light.emplace();  // as the view does
+  if (draw::on_dark_ground()) light.emplace();
   c.back_color = int32_t(value.u);
   ui::Color color = FN_ResolveColor(c.back_color);
-  color.alpha = 255;
+  color.alpha = 255;  // also for the colour that stands for "transparent"
   c.widget->set_back_color(color);
 }
 
@@ -106,9 +107,10 @@ constexpr Property properties[] = {
     margin<&PageSetup::bottom>(f::init_bottommargin),
 };
 
+// Only for fields of the table.
 const Property& property(uint16_t field) { return *std::ranges::find(properties, field, &Property::first_value); }
 
-// A control that isn't shown has its values only in its fields.
+// The value of a property, of which `field` is the field init_... A control that isn't shown has its values only there.
 int32_t get_property(ObThis* s, uint16_t field) {
   if (const Ref<RichRecord> c = called_record(s)) return Arguments(s).answer(property(field).get(*c));
   const OBDATA value = ob_get_field(ot_get_curr_obinst_expr(s), field);
@@ -143,13 +145,15 @@ void RichRecord::palette_changed() {
 
 void apply_first_values(RichRecord& c) {
   for (const Property& one : properties)
-    if (c.obj()) one.set(c, ob_get_field(c.obj(), one.first_value));
+    if (c.obj())
+      one.set(c, ob_get_field(c.obj(), one.first_value));  // obj() is null once a script has ended the object
 }
 
 }  // namespace kx::richtext
 
 namespace kx {
 
+// The natives that read and write each property.
 // clang-format off
 #define ACCESSORS(stem, field) \
   int32_t rtc_attr##stem##Get(ObThis* s, uint32_t) { return richtext::get_property(s, ids::richtextedit::field); } \

@@ -1,5 +1,5 @@
-// What keys, the mouse and the clipboard do in the view. Telling the parent runs scripts, which may change the text:
-// so it is done first or last, and no place is kept across it.
+// What keys, the mouse and the clipboard do in the view. Telling the parent runs scripts, which may change the text. So
+// the parent is told first or last, and no place in the text is remembered from before.
 #include "features/richtext/formats/formats.h"
 #include "features/richtext/outside.h"
 #include "features/richtext/view/view.h"
@@ -14,18 +14,17 @@ using namespace ui;
 
 namespace {
 
-// Both times are milliseconds.
-constexpr uint32_t drag_timer = 1;
-constexpr uint32_t drag_interval = 50;
-constexpr uint32_t settle_timer = 2;
-constexpr uint32_t settle_delay = 500;
+constexpr uint32_t drag_timer = 1;      // scrolls on while the mouse selects outside of the text
+constexpr uint32_t drag_interval = 50;  // milliseconds
+constexpr uint32_t settle_timer = 2;    // puts what was typed into a grid's definition
+constexpr uint32_t settle_delay = 500;  // milliseconds
 constexpr Modifiers control{.control = true};
 constexpr Modifiers shift{.shift = true};
 constexpr const char* rtf_types[] = {"text/rtf", "application/rtf", "text/richtext"};
 
 }  // namespace
 
-// A code by itself is a command; with a value it is a notice.
+// Tells the parent, and returns its answer. A code by itself goes as a command, one with an item or text as a notice.
 int32_t View::tell(Code code, int32_t item, std::optional<std::u16string> text) {
   if (ended() || is_part) return 0;
   if (item < 0 && !text) return command(code);
@@ -39,7 +38,7 @@ int32_t View::tell(Code code, int32_t item, std::optional<std::u16string> text) 
 // The selection has changed: if it is just a field or picture, the parent hears of that.
 void View::tell_of_object() {
   const Object* const object = content_->selected_object();
-  if (object && object->is_field()) tell(field_selected, -1, object->name);
+  if (object && object->is_field()) tell(field_selected, /*item=*/-1, object->name);
   else if (object) tell(picture_selected);
 }
 
@@ -60,16 +59,16 @@ Place View::stepped(Place from, int direction, bool by_word) {
 Place View::place_below(int32_t pixels, int32_t direction) {
   Flow& flow = content_->flow();
   const Place caret = content_->caret();
-  if (!column_) column_ = flow.shape(caret.paragraph)->caret_at(caret.offset).x;
+  if (!wanted_x_) wanted_x_ = flow.shape(caret.paragraph)->caret_at(caret.offset).x;
   Place reached = caret;
   Flow::Line line = flow.line_at(caret);
   while (pixels > 0 || reached == caret) {
     const Flow::Line next = flow.moved(line, direction);
-    if (next.paragraph == line.paragraph && next.index == line.index) break;
+    if (next.paragraph == line.paragraph && next.index == line.index) break;  // the first or last line
     line = next;
     const ShapeRef shape = flow.shape(line.paragraph);
     const Rect bounds = shape->line_bounds(line.index);
-    const size_t offset = shape->offset_at({*column_, bounds.y + bounds.height / 2});
+    const size_t offset = shape->offset_at({*wanted_x_, bounds.y + bounds.height / 2});
     reached = {line.paragraph, std::min(offset, shape->last_caret(line.index))};
     pixels -= bounds.height;
   }
@@ -96,11 +95,11 @@ std::optional<Place> View::destination(Key key) {
       if (key.with.control) return whole(content_->paragraphs()).to;
       return Place{caret.paragraph, flow.shape(caret.paragraph)->last_caret(flow.line_at(caret).index)};
     case key_up:
-    case key_down: return place_below(0, direction);
+    case key_down: return place_below(/*pixels=*/0, direction);
     case key_page_up:
     case key_page_down: {
       const int32_t step = scroll(Axis::vertical).page_step;
-      flow.scroll_by(direction * step);
+      flow.scroll_by(direction * step);  // the caret then stays at about the same height in the window
       return place_below(step, direction);
     }
     default: return {};
@@ -124,7 +123,8 @@ bool View::shortcut(Key key) {
     content_->select(whole(content_->paragraphs()));
     return true;
   }
-  if (key.code != key_f6 || content_->band() == detail) return false;
+  const bool shows_header_and_footer = content_->band() != detail;
+  if (key.code != key_f6 || !shows_header_and_footer) return false;
   content_->enter(content_->band() == header ? footer : header);
   return true;
 }
@@ -137,11 +137,12 @@ bool View::editing_key(Key key) {
   const Object* const object = content_->selected_object();
   const bool has_field = object && object->is_field();
   const bool is_redo = key == Key{'Y', control} || key == Key{'Z', {.shift = true, .control = true}};
-  if (key.code == key_back) erase(-1, key.with.control);
-  else if (key.code == key_delete) erase(1, key.with.control);
+  const Text new_page = content_->band() == detail ? u"\f" : u"\r";  // header and footer only begin a new paragraph
+  if (key.code == key_back) erase(/*direction=*/-1, key.with.control);
+  else if (key.code == key_delete) erase(/*direction=*/1, key.with.control);
   else if (key == Key{key_enter} && has_field) edit_field();
   else if (key == Key{key_enter, shift}) type(Text(&line_break, 1));
-  else if (key == Key{key_enter, control}) type(content_->band() == detail ? u"\f" : u"\r");
+  else if (key == Key{key_enter, control}) type(new_page);
   else if (key == Key{key_tab, control}) type(u"\t");
   else if (key == Key{'B', control}) toggle(bold);
   else if (key == Key{'I', control}) toggle(italic);
@@ -151,8 +152,8 @@ bool View::editing_key(Key key) {
   return true;
 }
 
-// A grid comes before the view in it: it runs its event for the key and asks the window, as it does for keys that it
-// doesn't use itself.
+// Whether a key is none for this view, because the grid in which it lies uses the key. The grid gets all keys first,
+// runs its event and asks the window. Escape and Tab lead away from the text in any case.
 bool View::grid_uses(Key key) {
   if (!is_part || !parent()) return false;
   if (parent()->send(WM_KEYDOWN, key.code) || ended()) return true;
@@ -175,8 +176,7 @@ bool View::preview_key(Key key) {
 
 // A key goes to the grid, the parent's event, the rows, the preview, the caret and the commands, in this order.
 bool View::on_key(Key key) {
-  // Grids and events come first.
-  if (is_part) start_timer(settle_timer, settle_delay);  // in a pause, what was typed goes into the grid's definition
+  if (is_part) start_timer(settle_timer, settle_delay);  // starts anew with each key, so it runs out in a pause
   if (grid_uses(key) || tell(key_pressed, key.code)) {
     desktop().use_up_key(*this);
     return true;
@@ -192,9 +192,10 @@ bool View::on_key(Key key) {
   }
   if (previewing()) return preview_key(key);
 
-  // Other keys move the caret, or are commands. While it moves up and down, the caret keeps to its column.
+  // Other keys move the caret, or are commands. While the caret moves up and down, it keeps its distance from the
+  // margin.
   const bool is_vertical = is_page_key || key.code == key_up || key.code == key_down;
-  if (!is_vertical && key.code != key_shift) column_.reset();
+  if (!is_vertical && key.code != key_shift) wanted_x_.reset();
   if (const std::optional<Place> target = destination(key)) {
     content_->select(key.with.shift ? content_->anchor() : *target, *target);
     reveal_caret();
@@ -210,14 +211,13 @@ bool View::on_key(Key key) {
   return true;
 }
 
-// Erases the selection or, without one, what is beside the caret. At the start of a page, backspace first takes the
-// break away.
+// Erases the selection or, without one, what is beside the caret. Where a paragraph begins a new page, backspace first
+// takes that away.
 void View::erase(int direction, bool by_word) {
   const Place caret = content_->caret();
   if (content_->selection().empty()) {
-    const bool is_behind_break = caret.offset == 0 && content_->format().new_page;
-    if (direction < 0 && is_behind_break)
-      return content_->change_format([](Format& format) { format.new_page = false; });
+    const bool begins_page = caret.offset == 0 && content_->format().new_page;
+    if (direction < 0 && begins_page) return content_->change_format([](Format& format) { format.new_page = false; });
     content_->select(stepped(caret, direction, by_word), caret);
   }
   content_->insert(Text());
@@ -228,21 +228,22 @@ void View::type(Text text) {
   refresh();
 }
 
-// A character beyond 16 bits arrives in two halves.
+// A character beyond 16 bits arrives in two halves. Of the control characters, only those of Enter and Tab are typed.
 void View::on_character(char16_t c) {
   const char16_t half_before = first_half_;
   const bool is_first_half = (c & 0xFC00) == 0xD800;
   const bool is_second_half = (c & 0xFC00) == 0xDC00;
   first_half_ = is_first_half ? c : 0;
-  const bool is_typed = c == u'\r' || c == u'\t';  // as the keys of these characters
+  const bool is_enter_or_tab = c == u'\r' || c == u'\t';
   const bool is_control = c < u' ' || c == 0x7F;
   if (is_first_half) return;
-  if (is_control && !is_typed) return;
+  if (is_control && !is_enter_or_tab) return;
   if (!editable()) return beep();
   if (!is_second_half) type(Text(&c, 1));
   else if (half_before) type(std::u16string{half_before, c});
 }
 
+// An input method tells what it is about to enter. The view shows that, and gets it as characters once it is chosen.
 void View::on_composition(Text text, size_t) {
   composition_.clear();
   if (editable()) composition_ = text;
@@ -255,7 +256,7 @@ void View::on_focus(bool on) {
   if (!on) content_->settle();
 }
 
-// Asks for the value of the selected field. A refused value leaves the dialog open.
+// Asks a person for the value of the selected field. The rows may refuse the value, and the dialog then stays open.
 void View::edit_field() {
   const Object* const object = content_->selected_object();
   if (!object || !object->is_field() || counts_pages(object->name)) return;
@@ -284,8 +285,8 @@ void View::press(const Mouse& mouse) {
   const auto [index, shape, top] = content_->flow().seen_at(std::max(y, 0));
   const Point at{mouse.at.x - text_left(), y - top};
   std::optional<size_t> object;
-  if (!mouse.with.shift) object = shape->object_at(at);
-  column_.reset();
+  if (!mouse.with.shift) object = shape->object_at(at);  // with Shift, a press extends the selection
+  wanted_x_.reset();
   if (object) {
     content_->select({index, *object}, {index, *object + 1});
   } else if (mouse.action == Mouse::double_click) {
@@ -301,7 +302,8 @@ void View::press(const Mouse& mouse) {
   if (mouse.action == Mouse::down) tell_of_object();
 }
 
-// The text goes on scrolling while the mouse is held outside.
+// Selects up to where the mouse is. While it is held outside, a timer calls this again and again, so the text goes on
+// scrolling.
 void View::drag_to(Point at) {
   const Rect area = pane(content_->band());
   dragged_ = at;
@@ -359,13 +361,13 @@ int32_t View::copy() {
   part.values = content_->document().values;
   const std::u16string plain = content_->selected_text();
   std::vector<display::Clip> clips{{display::plain_text, to_utf8(plain)}};
-  const std::string rtf = write_rtf(part, Extent::part, false);
+  const std::string rtf = write_rtf(part, Extent::part, /*with_page=*/false);
   for (const char* type : rtf_types) clips.push_back({type, rtf});
   set_clipboard(std::move(clips));
   return int32_t(plain.size());
 }
 
-// RTF comes before plain text.
+// Puts the clipboard in place of the selection: as RTF if it has that, else as plain text.
 int32_t View::paste() {
   std::optional<Document> part;
   for (const char* type : rtf_types) {
@@ -374,7 +376,7 @@ int32_t View::paste() {
     if (part) break;
   }
 
-  // From the clipboard comes only the body of a text, without its paper and bands.
+  // From the clipboard comes only the body of a text, without its paper, header and footer.
   const Place start = content_->selection().from;
   if (part) {
     const Paragraphs nothing = Document().bands[detail];
@@ -390,7 +392,7 @@ int32_t View::paste() {
   return int32_t(plain_text(content_->paragraphs(), {start, content_->caret()}, content_->document().values).size());
 }
 
-// Another library asks how the selected text looks.
+// Another library asks how the selected text looks: see outside.h.
 int32_t View::answer_format(const Message& m) const {
   const auto* const question = m.attached<FormatQuestion>();
   if (!question) return 0;
@@ -401,12 +403,12 @@ int32_t View::answer_format(const Message& m) const {
                       .strikeout = style.has(strikeout),
                       .color = uint32_t(style.color.number()),
                       .height = style.half_points / 2};
-  style.face.copy(question->answer.face, std::size(question->answer.face) - 1);
+  style.face.copy(question->answer.face, std::size(question->answer.face) - 1);  // behind it stays a 0
   return 1;
 }
 
-// The commands of the clipboard are messages, so that a script can send them, too, or stop them. Only a person is kept
-// from sending them by `display_only`.
+// The commands of the clipboard are messages, so that a script can send them, too, or stop them. They aren't refused
+// here while the text is `display_only`: that only keeps a person from sending them.
 int32_t View::on_other(const Message& m) {
   int32_t result = 0;
   switch (m.message) {
@@ -425,7 +427,7 @@ int32_t View::on_other(const Message& m) {
       if (take_errand(m)) return 0;
       return Widget::on_other(m);
   }
-  content_->fetch();  // for fields that have come
+  content_->fetch();  // new fields get their values
   refresh();
   return result;
 }
@@ -436,12 +438,13 @@ int32_t View::offer_menu(const Message& m) {
   menu_refused_ = false;
   if (is_refused || !options_.pop_menu || previewing()) return 0;
   Point at{low_half(uint32_t(m.lparam)), high_half(uint32_t(m.lparam))};
-  if (m.lparam == -1) at = to_screen(caret_bounds().value_or(Rect()).origin());
+  const bool by_keyboard = m.lparam == -1;
+  if (by_keyboard) at = to_screen(caret_bounds().value_or(Rect()).origin());
   show_menu(at);
   return 1;
 }
 
-// The commands of the items are the messages that they stand for.
+// Each item has the number of the message that is sent when a person chooses it.
 void View::show_menu(Point on_screen) {
   const auto menu = std::make_shared<MenuItem>();
   const bool has_selection = !content_->selection().empty();

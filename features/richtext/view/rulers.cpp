@@ -1,4 +1,5 @@
-// What all strips share, the ruler and the strip of tab stops.
+// What all strips share, the ruler and the strip of tab stops. Places on a strip are pixels; those in the text are
+// twips, of which an inch has 1,440.
 #include <cmath>
 
 #include "features/richtext/view/strips.h"
@@ -26,7 +27,7 @@ void Strip::follow() {
 // Changes the text on behalf of a person, who then goes on typing.
 void Strip::change(const std::function<void(Editor&)>& how) {
   if (ended() || !can_change()) return;
-  const Ref<Widget> keep = view_.ref();
+  const Ref<Widget> keep = view_.ref();  // the focus may run scripts, which may end the view
   how(view_.content());
   view_.refresh();
   view_.focus();
@@ -34,21 +35,21 @@ void Strip::change(const std::function<void(Editor&)>& how) {
 
 namespace {
 
-// The ruler counts inches or centimetres. Marks divide each into so many steps; what is dragged goes by half a step.
+// What the ruler counts: inches or centimetres, as is usual in the user's country.
 struct Unit {
-  double twips;
-  int32_t steps;
+  double twips;   // its length
+  int32_t steps;  // into how many the marks divide it; what is dragged moves by half a step
 };
 
 const Unit& unit() {
-  constexpr Unit inches{1440, 8};
-  constexpr Unit centimetres{1440 / 2.54, 4};
-  static const Unit users = country_uses_centimetres() ? centimetres : inches;
-  return users;
+  constexpr Unit inch{.twips = 1440, .steps = 8};
+  constexpr Unit centimetre{.twips = 1440 / 2.54, .steps = 4};
+  static const Unit usual = country_uses_centimetres() ? centimetre : inch;
+  return usual;
 }
 
-// A strip on which marks are dragged along the line. While one is held only the strip shows it; the text follows at the
-// end, as one step of undo.
+// A strip on which marks are dragged: indents or tab stops. While a mark is held, only the strip shows where it is. The
+// text changes when the mark is dropped, as one step of undo.
 class Scale : public Strip {
  public:
   using Strip::Strip;
@@ -64,16 +65,18 @@ class Scale : public Strip {
   // The format as it will be when the mark that is held is dropped.
   Format format() const {
     Format now = shown_.format;
-    if (held_) move_mark(now, twips_at(held_->x), is_outside(*held_));
+    if (held_at_) move_mark(now, twips_at(held_at_->x), is_outside(*held_at_));
     return now;
   }
   bool moved_ = false;  // since the mouse was pressed
 
  private:
+  // A mark may stray a little above or below the strip before it counts as dragged off.
   bool is_outside(Point at) const { return !client().inset(0, -12).contains(at); }
+  // The nearest place where a mark can stand, in twips from the text's left margin.
   int32_t twips_at(int32_t x) const {
     const double step = unit().twips / unit().steps / 2;
-    const double steps = std::round((x - shown_.left) * twips_per_pixel / step);
+    const double steps = std::round((x - shown_.left) * twips_per_pixel / step);  // from the margin
     return std::clamp(int32_t(std::lround(steps * step)), 0, longest_length);
   }
 
@@ -82,15 +85,15 @@ class Scale : public Strip {
   void on_mouse(const Mouse& mouse) override {
     const bool lets_go = mouse.releases() || mouse.action == Mouse::cancel;
     if (mouse.presses() && can_change() && grab(mouse.at)) {
-      held_ = mouse.at;
+      held_at_ = mouse.at;
       moved_ = false;
       capture_mouse();
-    } else if (held_ && mouse.action == Mouse::move) {
-      if (mouse.at != *held_) moved_ = true;
-      held_ = mouse.at;
-    } else if (held_ && lets_go) {
-      const Point at = *held_;
-      held_.reset();
+    } else if (held_at_ && mouse.action == Mouse::move) {
+      if (mouse.at != *held_at_) moved_ = true;
+      held_at_ = mouse.at;
+    } else if (held_at_ && lets_go) {
+      const Point at = *held_at_;
+      held_at_.reset();
       release_mouse();
       const auto move = [&](Format& format) { move_mark(format, twips_at(at.x), is_outside(at)); };
       if (mouse.releases()) change([&](Editor& editor) { editor.change_format(move); });
@@ -100,7 +103,7 @@ class Scale : public Strip {
     invalidate();
   }
 
-  std::optional<Point> held_;  // where the mouse is, while it drags a mark
+  std::optional<Point> held_at_;  // where the mouse is, while it drags a mark
 };
 
 // The ruler, with marks for the indents of the paragraph.
@@ -128,12 +131,14 @@ class Ruler : public Scale {
     }
   }
 
-  // The first line's mark is in the upper half, that of the others in the lower one.
+  // At the left there are two marks: that of the first line in the upper half, and that of the other lines in the lower
+  // one.
   bool grab(Point at) override {
     const Indent at_left = at.y < client().height / 2 ? first : left;
     for (const Indent which : {at_left, right}) {
-      if (std::abs(at.x - x_of(place_of(which, shown_.format))) > 6) continue;
-      held_ = which;
+      const int32_t distance = std::abs(at.x - x_of(place_of(which, shown_.format)));
+      if (distance > 6) continue;
+      held_indent_ = which;
       return true;
     }
     return false;
@@ -141,21 +146,22 @@ class Ruler : public Scale {
 
   void move_mark(Format& f, int32_t twips, bool) const override {
     constexpr int32_t least = 360;  // a quarter of an inch always stays between left and right
-    if (!moved_) return;
-    if (held_ == right) {
+    if (!moved_) return;            // a click alone would move the mark to the nearest step
+    if (held_indent_ == right) {
       f.right = std::max(full_width() - std::max(twips, f.left + least), 0);
       return;
     }
     twips = std::max(std::min(twips, full_width() - f.right - least), 0);
-    if (held_ == first) {
+    if (held_indent_ == first) {
       f.first = twips - f.left;
       return;
     }
     f.left = twips;
-    f.first = std::max(f.first, -twips);
+    f.first = std::max(f.first, -twips);  // the first line can't begin in front of the margin
   }
 
   void paint(Canvas& canvas) override {
+    // The rail is as wide as the text. The marks for the indents point to it from above and below.
     const Format now = format();
     const Rect rail{x_of(0), 4, shown_.width + 1, 15};
     look::plate(canvas, rail, look::window, look::light);
@@ -186,7 +192,7 @@ class Ruler : public Scale {
     look::separator(canvas, {0, client().height - 1, client().width, 1});
   }
 
-  Indent held_ = first;
+  Indent held_indent_ = first;  // which mark was grabbed last
 };
 
 // The tab stops of the paragraph. A press sets a new stop, or takes one that is there. A stop that is dragged off the
@@ -208,11 +214,11 @@ class TabStrip : public Scale {
     taken_ = {};
     for (const TabStop& stop : shown_.format.tab_stops)
       if (std::abs(at.x - x_of(stop.at)) <= 4) taken_ = stop;
-    return true;
+    return true;  // where there is no stop, the press sets a new one
   }
 
   void move_mark(Format& format, int32_t twips, bool outside) const override {
-    std::erase(format.tab_stops, taken_);
+    std::erase(format.tab_stops, taken_);  // nothing, if the stop is new
     const bool is_clicked = taken_.at != 0 && !moved_;
     if (!outside && !is_clicked) format.add_tab_stop({twips, taken_.align});
   }
@@ -230,8 +236,8 @@ class TabStrip : public Scale {
       if (align == draw::TabAlign::decimal) canvas.fill({x + 4, 6, 2, 2}, mark_color());
     }
 
-    // Behind them, the usual stops at every half inch.
-    constexpr int32_t usual = 720;
+    // Behind the paragraph's own stops, the usual ones at every half inch.
+    constexpr int32_t usual = 720;  // twips
     const int32_t last = now.tab_stops.empty() ? 0 : now.tab_stops.back().at;
     for (int32_t stop = (last / usual + 1) * usual; x_of(stop) < client().width; stop += usual)
       canvas.fill({x_of(stop), 7, 1, 3}, look::shadow);

@@ -1,5 +1,5 @@
-// The bars above a view: tools, the ruler with the indents, and the tab stops. They take no focus, and change the text
-// through the same functions as scripts do.
+// The strips, or bars, above the text in a view: tools, the ruler with the indents, and the tab stops. They take no
+// focus, and change the text through the same functions as scripts do.
 #pragma once
 #include "features/richtext/view/view.h"
 
@@ -10,19 +10,19 @@ class Strip : public ui::Widget {
  public:
   explicit Strip(View&);
   virtual int32_t height_for(int32_t width) const = 0;  // 0 while the bar isn't wanted
-  void follow();                                        // repaints if what it shows of the selection has changed
+  void follow();                                        // the text has changed: repaints if that shows in the bar
 
  protected:
-  // The parent, which holds its bars. Whoever lets a script run holds the view, too.
+  // The bar's parent, which holds the bar, but not the other way round. So whoever lets a script run holds the view.
   View& view_;
   bool can_change() const { return view_.editable() && usable(); }
-  void change(const std::function<void(Editor&)>&);
+  void change(const std::function<void(Editor&)>&);  // carries out what a person does with the bar
 
   // What was painted last.
   struct Shown {
     Style style;
     Format format;
-    int32_t left = 0;  // where the text begins, and how wide it is
+    int32_t left = 0;  // where the text's left margin is, and how wide the text is, in pixels
     int32_t width = 0;
     bool editable = false;
     bool operator==(const Shown&) const = default;

@@ -14,13 +14,16 @@ namespace look = ui::look;
 
 namespace {
 
+// In pixels.
 constexpr int32_t side_margin = 8;
 constexpr int32_t top_margin = 4;
-constexpr int32_t caption_height = 18;
-constexpr int32_t page_gap = 12;
+constexpr int32_t caption_height = 18;  // above header and footer
+constexpr int32_t page_gap = 12;        // around and between the pages of the preview
 constexpr int32_t scroll_step = 16;
-constexpr uint32_t errand = 0xC19;  // a message to the view itself
-struct Errand : Attachment {};
+constexpr int32_t overhang = 4;  // accents and tails reach so far beyond their line
+
+constexpr uint32_t errand = 0xC19;  // the number of the message that fetch_soon() posts
+struct Errand : Attachment {};      // by which take_errand() knows it, since scripts may send any number
 
 }  // namespace
 
@@ -29,7 +32,8 @@ View::View(std::shared_ptr<RichText> content) : content_(std::move(content)) {
   on_palette();
 }
 
-// Letters are written for light paper, with colours, tints and pictures of their own: so they have it on any desktop.
+// Texts are written for light paper, with colours, tints and pictures of their own. So the paper is light on any
+// desktop.
 void View::on_palette() {
   ui::Color paper = look::window;
   if (draw::on_dark_ground()) paper = ui::Color::hex(0xFFFFFF);
@@ -44,7 +48,7 @@ void View::on_begin() {
   if (content_->source()) fetch_soon();
 }
 
-// A bar that is wanted is always there, so that lines don't break anew when it would come or go.
+// A scroll bar that is wanted is always there. If it came and went with the length of the text, lines would break anew.
 void View::set_options(const Options& options) {
   options_ = options;
   const bool scrolls_across = options.hscroll && !previewing();
@@ -55,7 +59,7 @@ void View::set_options(const Options& options) {
   restyled();
 }
 
-// The preview begins at the page that has the caret.
+// The preview begins at the page that has the caret, or at the first one if that was in the header or footer.
 void View::set_preview(bool on) {
   if (on == previewing()) return;
   preview_ = nullptr;
@@ -63,7 +67,7 @@ void View::set_preview(bool on) {
     preview_ = content_->pages();
     content_->enter(detail);
   }
-  set_options(options_);
+  set_options(options_);  // the preview has other scroll bars, and no strips
   if (!on) return;
   ui::ScrollRange range = scroll(Axis::vertical);
   range.position = (preview_->page_of(content_->caret()) - 1) * page_step();
@@ -78,12 +82,13 @@ bool View::editable() const {
   return !is_locked;
 }
 
-// ---- Rows tell of changes in the middle of other work, and reading them may run scripts: so it is done by a message.
+// ---- Rows tell of changes in the middle of other work. Reading the rows may run scripts, which could disturb that
+// work. So the view posts itself a message, the errand, and reads them when that arrives.
 
 void View::fetch_soon() {
   if (ended() || errand_posted_) return;
   errand_posted_ = true;
-  post(errand, 0, 0, std::make_shared<Errand>());
+  post(errand, /*wparam=*/0, /*lparam=*/0, std::make_shared<Errand>());
 }
 
 bool View::take_errand(const Message& m) {
@@ -96,6 +101,7 @@ bool View::take_errand(const Message& m) {
 
 // ---- Layout
 
+// The strips lie on the frame, above the text.
 ui::Insets View::frame_insets() const {
   ui::Insets all = Widget::frame_insets();
   for (const auto& strip : strips_) all.top += strip->height_for(bounds().width - all.left - all.right);
@@ -115,13 +121,14 @@ void View::paint_frame(Canvas& canvas) {
   canvas.fill({all.right() - 1, all.y, 1, all.height}, look::face);
 }
 
-// Places the strips one below the other, within the border.
+// Places the strips one below the other, within the border. Their places count from the client area, which begins below
+// them: so `y` is negative.
 void View::restyled() {
   const ui::Insets border = Widget::frame_insets();
-  const ui::Insets around = insets();
+  const ui::Insets around = insets();  // border, strips and scroll bars: all that surrounds the client area
   const int32_t width = std::max(bounds().width - border.left - border.right, 0);
   Rect row{border.left - around.left, border.top - around.top, width, 0};
-  for (const auto& strip : std::vector(strips_)) {
+  for (const auto& strip : std::vector(strips_)) {  // the copy holds the strips
     row = {row.x, row.bottom(), row.width, strip->height_for(row.width)};
     strip->set_bounds(row);
     strip->set_visible(row.height > 0);
@@ -131,10 +138,12 @@ void View::restyled() {
   refresh();
 }
 
+// The bands that show: the body of the text, or header and footer together.
 std::span<const Band> View::bands() const {
-  static constexpr Band all[] = {detail, header, footer};
-  if (content_->band() == detail) return std::span(all).first(1);
-  return std::span(all).last(2);
+  static constexpr Band body[] = {detail};
+  static constexpr Band others[] = {header, footer};
+  if (content_->band() == detail) return body;
+  return others;
 }
 
 // Where the text of a band is. Header and footer share the height, each below its caption.
@@ -158,7 +167,8 @@ std::optional<Rect> View::caret_bounds() {
   const std::optional<int32_t> y = content_->flow().y_of(caret.paragraph, area.height);
   if (!y) return {};
   Rect place = content_->flow().shape(caret.paragraph)->caret_at(caret.offset).moved(text_left(), area.y + *y);
-  place.height = place.height * 100 / std::max(content_->paragraphs()[caret.paragraph]->format.spacing, 100);
+  const int32_t spacing = content_->paragraphs()[caret.paragraph]->format.spacing;  // per cent
+  place.height = place.height * 100 / std::max(spacing, 100);
   place = place.intersection(area);
   if (place.empty()) return std::nullopt;
   return place;
@@ -173,7 +183,8 @@ void View::reveal_caret() {
   const int32_t x = flow.shape(caret.paragraph)->caret_at(caret.offset).x;
   const int32_t width = flow.room().width;
   if (x < left_) left_ = std::max(x - width / 4, 0);
-  if (x > left_ + width + side_margin / 2) left_ = x - width * 3 / 4;
+  const bool is_beyond_right = x > left_ + width + side_margin / 2;  // the caret may stand a little way into the margin
+  if (is_beyond_right) left_ = x - width * 3 / 4;
 }
 
 void View::refresh() {
@@ -201,13 +212,13 @@ std::vector<View::Painted> View::to_be_painted() {
   return painted;
 }
 
-// Paragraphs that aren't the same in the other list are to be painted again.
+// Has those paragraphs painted again that look different, or lie elsewhere, in the other list.
 void View::damage(const std::vector<Painted>& these, const std::vector<Painted>& unless_like) {
   for (size_t i = 0; i < these.size(); ++i) {
     const Painted& one = these[i];
     if (i < unless_like.size() && one == unless_like[i]) continue;
     const Rect place{0, one.at.y, client().width, one.shape->height()};
-    invalidate(place.inset(0, -4).intersection(client()));
+    invalidate(place.inset(0, -overhang).intersection(client()));
   }
 }
 
@@ -215,15 +226,18 @@ void View::damage(const std::vector<Painted>& these, const std::vector<Painted>&
 void View::lay_out() {
   const Room room{.width = std::max(client().width - 2 * side_margin, 1),
                   .wraps = options_.word_wrap,
-                  .shows_names = options_.field_names,
-                  .names_empty = options_.fields};
+                  .names_all_fields = options_.field_names,
+                  .names_empty_fields = options_.fields};
   for (const Band band : {detail, header, footer}) content_->flow(band).set_room(room);
 
-  // If the selection or the text has changed, its end that moved comes into view.
-  const std::tuple now{content_->band(), content_->anchor(), content_->caret(), content_->edits() + content_->loads()};
-  if (std::get<Band>(now) != std::get<Band>(revealed_)) invalidate(client());
-  if (std::get<1>(now) != std::get<1>(revealed_))
-    content_->flow().reveal(content_->anchor(), pane(content_->band()).height);
+  // If the selection or the text has changed, the caret comes into view. The other end of the selection does so first
+  // if it has moved: both show then, unless they are too far apart.
+  const Revealed now{.band = content_->band(),
+                     .anchor = content_->anchor(),
+                     .caret = content_->caret(),
+                     .changes = content_->changes()};
+  if (now.band != revealed_.band) invalidate(client());
+  if (now.anchor != revealed_.anchor) content_->flow().reveal(now.anchor, pane(now.band).height);
   if (now != revealed_) {
     revealed_ = now;
     reveal_caret();
@@ -238,24 +252,31 @@ void View::lay_out() {
   if (room.wraps && widest <= room.width + side_margin) widest = 0;  // a blank may hang over the end of a line
   left_ = std::clamp(left_, 0, std::max(widest - room.width, 0));
 
+  // What has changed is painted again where it was, and where it is now.
   const std::vector<Painted> before = std::exchange(painted_, to_be_painted());
   damage(before, painted_);
   damage(painted_, before);
 
   Flow& flow = content_->flow();
   const int32_t height = pane(content_->band()).height;
-  set_scroll(Axis::vertical, {flow.height(), height, flow.position(), scroll_step, std::max(height - scroll_step, 1)});
-  set_scroll(Axis::horizontal, {widest, room.width, left_, scroll_step});
+  set_scroll(Axis::vertical, {.total = flow.height(),
+                              .page = height,
+                              .position = flow.position(),
+                              .line = scroll_step,
+                              .page_step = std::max(height - scroll_step, 1)});
+  set_scroll(Axis::horizontal, {.total = widest, .page = room.width, .position = left_, .line = scroll_step});
   if (content_->selection().empty()) set_caret(caret_bounds());
   else set_caret(std::nullopt);
 }
 
 // ---- The preview: pages below each other, no wider than the view
 
+// Pages are never larger than on paper; in a tiny window they still have a twentieth of their size.
 double View::preview_scale() const {
   return std::clamp(double(client().width - 2 * page_gap) / preview_->paper().width, .05, 1.);
 }
 
+// From the top of a page to that of the next one.
 int32_t View::page_step() const { return int32_t(std::lround(preview_->paper().height * preview_scale())) + page_gap; }
 
 // Takes the pages anew if the text has changed.
@@ -267,9 +288,13 @@ void View::lay_out_preview() {
   }
   // Every page can be brought to the top, also the last.
   const int32_t total = (preview_->count() - 1) * page_step() + std::max(page_step() + page_gap, client().height);
-  set_scroll(Axis::vertical, {total, client().height, scroll(Axis::vertical).position, 3 * scroll_step, page_step()});
-  set_scroll(Axis::horizontal, {});
-  set_caret({});
+  set_scroll(Axis::vertical, {.total = total,
+                              .page = client().height,
+                              .position = scroll(Axis::vertical).position,
+                              .line = 3 * scroll_step,
+                              .page_step = page_step()});
+  set_scroll(Axis::horizontal, {});  // nothing to scroll
+  set_caret({});                     // none
 }
 
 // Paints only the pages that show.
@@ -289,7 +314,8 @@ void View::paint_preview(Canvas& canvas) {
 
 // ---- Scrolling
 
-// Near steps are measured; far ones go by the guessed heights, as the thumb does.
+// The scroll bar stands elsewhere now. For a step of up to a page, the paragraphs that are passed get measured. Longer
+// ones go by guessed heights, as the scroll bar does, or the whole text would have to be laid out.
 void View::on_scroll(Axis axis, int32_t position) {
   Flow& flow = content_->flow();
   const ui::ScrollRange range = scroll(axis);
@@ -315,7 +341,8 @@ int32_t View::scroll_lines(int32_t by) {
   Flow& flow = content_->flow();
   const int32_t before = scroll(Axis::vertical).position;
   if (previewing()) {
-    scroll_to(Axis::vertical, before + std::clamp(by, -1'000'000, 1'000'000) * scroll_step);
+    constexpr int32_t most = 1'000'000;  // the number is a script's, and mustn't overflow below
+    scroll_to(Axis::vertical, before + std::clamp(by, -most, most) * scroll_step);
     return first_shown();
   }
   if (by) flow.scroll_to(flow.moved(flow.top_line(), by));
@@ -345,12 +372,15 @@ void View::paint_band(Canvas& canvas, Band band) {
 
   // Fields are tinted with the text, and the selection lies over both, so that it shows on pictures, too.
   const Canvas::Clipped clipped(canvas, area);
-  const Ink ink{options_.fields ? options_.field_color : draw::transparent, options_.returns, options_.spaces,
-                options_.tabs, options_.picture_frames};
+  const Ink ink{.fields = options_.fields ? options_.field_color : draw::transparent,
+                .returns = options_.returns,
+                .spaces = options_.spaces,
+                .tabs = options_.tabs,
+                .frames = options_.picture_frames};
   const ui::Color selection = focused() ? look::accent.faded(.3) : look::frame.faded(.22);
   for (const Painted& one : painted_) {
     const Rect place{0, one.at.y, area.width, one.shape->height()};
-    if (one.band != band || !canvas.shows(place.inset(0, -4))) continue;  // accents and tails reach beyond a line
+    if (one.band != band || !canvas.shows(place.inset(0, -overhang))) continue;
     one.shape->paint(canvas, one.at, 0, one.shape->line_count(), ink);
     if (one.from < one.to || one.with_end)
       one.shape->paint_selection(canvas, one.at, one.from, one.to, one.with_end, selection);
@@ -364,7 +394,7 @@ void View::paint(Canvas& canvas) {
   if (!enabled()) canvas.fill(client(), look::face.faded(.55));
 }
 
-// What an input method is about to enter, at the caret.
+// Paints what an input method is about to enter, at the caret and over the text.
 void View::paint_composition(Canvas& canvas) {
   const std::optional<Rect> caret = caret_bounds();
   if (!caret) return;
@@ -375,6 +405,7 @@ void View::paint_composition(Canvas& canvas) {
   canvas.label(composition_, place, font, text_color());
 }
 
+// A text cursor, unless the script has chosen another.
 ui::Cursor View::cursor_at(Point at) const {
   const ui::Cursor own = Widget::cursor_at(at);
   const bool is_over_text = !previewing() && client().contains(at);
@@ -382,17 +413,18 @@ ui::Cursor View::cursor_at(Point at) const {
   return own;
 }
 
-// A screen reader gets the paragraphs around the caret.
+// A screen reader gets the paragraphs around the caret, since the whole text may be very long.
 void View::describe(ui::Accessible& self) const {
-  constexpr size_t reach = 20;
+  constexpr size_t reach = 20;  // paragraphs before and behind that of the caret
   const Paragraphs& all = content_->paragraphs();
   const Place caret = content_->caret();
   const Place from{caret.paragraph - std::min(caret.paragraph, reach), 0};
   const size_t last = std::min(caret.paragraph + reach, all.size() - 1);
-  if (self.role == ui::Accessible().role) self.role = "text";
+  if (self.role == ui::Accessible().role) self.role = "text";  // unless the script has given it a role
   self.editable = editable();
   self.multiline = true;
   self.value = plain_text(all, {from, {last, all[last]->size()}}, content_->document().values);
+  // Screen readers count characters. One that takes two units of UTF-16 is counted by its first half.
   for (const char16_t c : plain_text(all, {from, caret}, content_->document().values)) {
     const bool is_second_half = (c & 0xFC00) == 0xDC00;
     if (!is_second_half) ++self.caret;

@@ -9,16 +9,17 @@ namespace kx {
 
 class TabRecord;
 
+// A group of controls in a window, or a page of a tab control.
 class UserObject : public CtlData {
  public:
-  bool has_controls = false;  // a page may wait for them until it is shown
+  bool has_controls = false;  // false: this page gets them when it is first shown
   draw::ImageRef picture;     // of its tab
-  ui::Size designed_size;     // what its scroll bars reach
+  ui::Size designed_size;     // the area that its scroll bars reach
   // What `opentabwithparm` gave to a page whose constructor has to wait.
   std::optional<HeldValue> parameter;
 
   Ref<TabRecord> tab() const;  // null unless it is a page
-  bool custom() const;         // else it stands for a control from outside, and is an empty box
+  bool custom() const;         // false: it stands for a control from outside, and is an empty box
   void create_late();          // the controls that it has waited for; the constructors run
 
   int32_t procedure(const Message&) override;
@@ -29,10 +30,11 @@ class UserObject : public CtlData {
   void ended() override;
 
  private:
+  // Which of its events have run last.
   enum class Stage : uint8_t { made, constructed, destructed } stage_ = Stage::made;
 };
 
-// Its children are the pages, in the order of their tabs.
+// The record of a tab control. Its children are the pages, in the order of their tabs.
 class TabRecord final : public CtlData {
  public:
   ui::TabControl& tabs() const { return as<ui::TabControl>(); }
@@ -40,15 +42,15 @@ class TabRecord final : public CtlData {
   Ref<UserObject> selected_page() const { return selected_.lock(); }
   int32_t index_of(const CtlData* page) const;  // -1: it is none of them
 
-  void pages_changed();  // their number, their order, or what their tabs show
+  void pages_changed();  // call it after a change of their number, their order, or what their tabs show
   void palette_changed() override {
     CtlData::palette_changed();
     pages_changed();
   }
-  void restyle();
+  void restyle();  // with the style that the fields say
   void restyle(ui::TabControl::Style);
   void show_selected();             // the page of the widget's selected tab
-  void select_near(int32_t index);  // unless one is selected
+  void select_near(int32_t index);  // selects the page there or the next one, unless a page is selected
   bool select_by_letter(char16_t mnemonic);
   void focus_page();
   bool move(int32_t from, int32_t to);
@@ -63,20 +65,21 @@ class TabRecord final : public CtlData {
   void first_selection();
 
   std::weak_ptr<UserObject> selected_;
-  bool told_ = false;  // scripts have heard of a selection
+  bool told_ = false;  // scripts have heard which page is selected
 };
 
 // ---- Controls that are opened and closed by scripts
 
-// Reads (variable [, parameter] [, class name]); what follows is the native's to read.
+// The arguments of a native that opens a control: (variable [, parameter] [, class name] ...). The native reads the
+// numbers that follow, one after the other, by `number`.
 class OpenControlRequest {
  public:
   OpenControlRequest(ObThis*, uint32_t count, bool with_parameter);
   int16_t number();  // the next argument; 0 when there is none
 
-  // The variable's object, or a new one in the variable. It isn't shown yet.
+  // The variable's object, or a new one in the variable. Null if there can be none, or if it is shown already.
   OB_OBJECT_BASE* object(CtlData& container, bool always_new);
-  void store_parameter();
+  void store_parameter();  // where the control's events find it: in the object `message`
   const std::optional<OBDATA>& parameter() const { return parameter_; }
   int32_t answer(bool opened);  // ends the native
 
@@ -85,12 +88,12 @@ class OpenControlRequest {
   Arguments arguments_;
   RefPackage* variable_;
   std::optional<OBDATA> parameter_;
-  std::optional<OBDATA> next_;
+  std::optional<OBDATA> next_;  // an argument that was read already, but is no class name
   std::optional<std::u16string> class_name_;
 };
 
 Ref<CtlData> FN_AttachOpenedControl(OB_OBJECT_BASE*, CtlData& container);  // its constructor is the caller's to run
 bool FN_CloseOpenedControl(CtlData&);
-void FN_RebuildControlArray(CtlData& container);
+void FN_RebuildControlArray(CtlData& container);  // from its record's children
 
 }  // namespace kx

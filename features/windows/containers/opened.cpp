@@ -18,7 +18,7 @@ OpenControlRequest::OpenControlRequest(ObThis* s, uint32_t count, bool with_para
     parameter_ = arguments_.any();
     arguments_.null = null_before;  // a null as the parameter doesn't keep the control from opening
   }
-  // Behind it a text is the name of a class; anything else is already the native's next argument.
+  // A text in this place is the name of a class; anything else is already the native's next argument.
   if (arguments_.more()) next_ = arguments_.any();
   if (next_ && next_->type == type_string) {
     class_name_ = text_of(*next_);
@@ -28,9 +28,9 @@ OpenControlRequest::OpenControlRequest(ObThis* s, uint32_t count, bool with_para
 
 int16_t OpenControlRequest::number() {
   if (next_) {
-    const int16_t read_before = ot_get_int_value(*next_);
+    const int16_t value = ot_get_int_value(*next_);
     next_.reset();
-    return read_before;
+    return value;
   }
   if (!arguments_.more()) return 0;
   return arguments_.integer();
@@ -41,10 +41,10 @@ OB_OBJECT_BASE* OpenControlRequest::object(CtlData& container, bool always_new) 
   const OBDATA* const place = ot_ref_place(s_, *variable_);
   if (!place) return nullptr;
   OB_OBJECT_BASE* object = always_new ? nullptr : place->object;
-  if (FN_GetObjectWindowRecord(object)) return nullptr;
+  if (FN_GetObjectWindowRecord(object)) return nullptr;  // it is shown already
   if (!object && class_name_) object = ot_create_obinst_with_name(s_, variable_, *class_name_);
   else if (!object) object = ot_create_obinst_at_lval(s_, variable_);
-  // Its constructor may have failed, or destroyed the container.
+  // The new object's constructor may have failed, or destroyed the container.
   if (!object || s_->engine.pending_exception) return nullptr;
   if (!container.obj()) return nullptr;
   if (!object_is_a(s_, object, class_handle(s_->typedef_group_id, ids::type::dragobject))) return nullptr;
@@ -58,6 +58,7 @@ void OpenControlRequest::store_parameter() {
 }
 
 int32_t OpenControlRequest::answer(bool opened) {
+  // A null parameter has let the control open, but like any null argument it makes the answer null.
   arguments_.null |= parameter_ && parameter_->is_null();
   return arguments_.answer(node_integer(opened ? 1 : -1));
 }
@@ -74,59 +75,60 @@ void FN_RebuildControlArray(CtlData& container) {
   ScriptArray* const list = ot_array_create_unbounded(s, item_class, old->empty.flags);
   for (const Ref<CtlData>& child : container.children) {
     if (!child->obj()) continue;
-    OBDATA* const place = ot_array_index(s, *list, list->count);
+    OBDATA* const place = ot_array_index(s, *list, list->count);  // behind the last item: the list grows
     if (place) ot_assign_lvalue_obinst(s, *place, child->obj());
   }
   ob_set_array_field(container.obj(), container.type->controls, list);
 }
 
 Ref<CtlData> FN_AttachOpenedControl(OB_OBJECT_BASE* object, CtlData& container) {
-  const Ref<CtlData> c = FN_CtlCreate(object, container);
-  if (!c) return nullptr;
-  c->openedAtRunTime = true;
+  const Ref<CtlData> control = FN_CtlCreate(object, container);
+  if (!control) return nullptr;
+  control->openedAtRunTime = true;
   // Its id is the first free one from 2000 on. The window's own controls count from 1000.
   uint16_t id = 2000;
-  const auto has_it = [&](const Ref<CtlData>& other) { return other != c && other->widget->id == id; };
-  while (std::ranges::any_of(container.children, has_it)) ++id;
-  c->widget->id = id;
+  const auto has_this_id = [&](const Ref<CtlData>& other) { return other != control && other->widget->id == id; };
+  while (std::ranges::any_of(container.children, has_this_id)) ++id;
+  control->widget->id = id;
   FN_RebuildControlArray(container);
-  return c;
+  return control;
 }
 
 namespace {
 
-// The controls that are being closed.
+// The controls of this session that are being closed.
 struct Closing : FeatureState {
   std::vector<std::weak_ptr<CtlData>> controls;
 };
 
 // False when the control is being closed already: its destructor may ask for that once more.
-bool begin_to_close(CtlData& c) {
-  auto& controls = state_of<Closing>(c.runtime).controls;
+bool begin_to_close(CtlData& control) {
+  auto& controls = state_of<Closing>(control.runtime).controls;
   std::erase_if(controls, [](const auto& other) { return other.expired() || other.lock()->widget->ended(); });
   for (const std::weak_ptr<CtlData>& other : controls)
-    if (other.lock().get() == &c) return false;
-  controls.push_back(c.self());
+    if (other.lock().get() == &control) return false;
+  controls.push_back(control.self());
   return true;
 }
 
 }  // namespace
 
-bool FN_CloseOpenedControl(CtlData& c) {
-  const Ref<CtlData> container = c.made_in.lock();
-  if (!container || c.classId == ids::type::mdiclient) return false;
-  if (!c.live || !begin_to_close(c)) return false;
-  c.trigger_on_controls(kxm_destructor);
-  c.drop_items();
-  if (c.widget->ended()) return true;
+bool FN_CloseOpenedControl(CtlData& control) {
+  const Ref<CtlData> container = control.made_in.lock();
+  // Neither a window nor the room for a frame's sheets was opened as a control.
+  if (!container || control.classId == ids::type::mdiclient) return false;
+  if (!control.live || !begin_to_close(control)) return false;
+  control.trigger_on_controls(kxm_destructor);
+  control.drop_items();
+  if (control.widget->ended()) return true;  // a destructor has closed the window
 
   // Where the focus and the selected page go is asked before the control has left its place.
-  const Ref<WindowRecord> window = has_focus_within(c) ? c.window() : nullptr;
+  const Ref<WindowRecord> window = has_focus_within(control) ? control.window() : nullptr;
   const auto tab = std::dynamic_pointer_cast<TabRecord>(container);
-  const int32_t index = tab ? tab->index_of(&c) : -1;
-  silence(c);
-  c.openedAtRunTime = true;  // so its object ends with it
-  c.widget->end();
+  const int32_t index = tab ? tab->index_of(&control) : -1;
+  silence(control);                // no event runs for it from here on
+  control.openedAtRunTime = true;  // so its object ends with it
+  control.widget->end();
   FN_RebuildControlArray(*container);
   if (tab) tab->select_near(index);
   if (window && window->live) {
@@ -143,32 +145,34 @@ namespace {
 
 // (variable [, parameter] [, class name] [, x, y])
 int32_t open_user_object(ObThis* s, uint32_t count, bool with_parameter) {
-  namespace f = ids::dragobject;
+  namespace f = ids::dragobject;  // the fields
   const Ref<CtlData> container = FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s));
   OpenControlRequest request(s, count, with_parameter);
   const int16_t x = request.number();
   const int16_t y = request.number();
   if (!container || !container->live) return request.answer(false);
-  OB_OBJECT_BASE* const object = request.object(*container, false);
+  OB_OBJECT_BASE* const object = request.object(*container, /*always_new=*/false);
   if (!object) return request.answer(false);
   ob_set_int_field(object, f::x, x);
   ob_set_int_field(object, f::y, y);
-  const Ref<CtlData> c = FN_AttachOpenedControl(object, *container);
-  if (!c) return request.answer(false);
-  c->tabOrder = 1;
+  const Ref<CtlData> control = FN_AttachOpenedControl(object, *container);
+  if (!control) return request.answer(false);
+  control->tabOrder = 1;  // the Tab key reaches it
   // Its place was rounded to whole pixels; the script reads what it has given.
-  c->store_number(f::x, x);
-  c->store_number(f::y, y);
+  control->store_number(f::x, x);
+  control->store_number(f::y, y);
   request.store_parameter();
-  c->trigger_on_controls(kxm_constructor);
-  c->widget->update();
+  control->trigger_on_controls(kxm_constructor);
+  control->widget->update();
   return request.answer(true);
 }
 
 }  // namespace
 
-int32_t fnOpenUserObject(ObThis* s, uint32_t count) { return open_user_object(s, count, false); }
-int32_t fnOpenUserObjectWithParm(ObThis* s, uint32_t count) { return open_user_object(s, count, true); }
+int32_t fnOpenUserObject(ObThis* s, uint32_t count) { return open_user_object(s, count, /*with_parameter=*/false); }
+int32_t fnOpenUserObjectWithParm(ObThis* s, uint32_t count) {
+  return open_user_object(s, count, /*with_parameter=*/true);
+}
 
 int32_t fnCloseUserObject(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](CtlData&, Ref<CtlData> control) {

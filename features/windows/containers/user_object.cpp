@@ -9,50 +9,53 @@
 namespace kx {
 namespace {
 
-namespace f = ids::userobject;
+namespace f = ids::userobject;  // the fields
 
+// The widget: nothing but a surface for the controls.
 class Panel final : public ui::Widget {
   void describe(ui::Accessible& self) const override { self.role = "panel"; }
 };
 
-UserObject& record_of(CtlData& c) { return static_cast<UserObject&>(c); }
+UserObject& record_of(CtlData& control) { return static_cast<UserObject&>(control); }
 
 // Boxes that stand for controls from outside have no bars.
-void set_up_bars(UserObject& u) {
-  if (!u.custom()) return;
-  FN_SetupScrollBars(u, {f::hscrollbar, f::unitspercolumn, f::columnsperpage},
-                     {f::vscrollbar, f::unitsperline, f::linesperpage}, u.designed_size);
+void set_up_bars(UserObject& record) {
+  if (!record.custom()) return;
+  FN_SetupScrollBars(record, {f::hscrollbar, f::unitspercolumn, f::columnsperpage},
+                     {f::vscrollbar, f::unitsperline, f::linesperpage}, record.designed_size);
 }
 
-void set_scrolling(CtlData& c, const Field&) {
+void set_scrolling(CtlData& control, const Field&) {
   // A page has the size of its tab control, whatever a script assigns.
-  const bool has_own_size = !record_of(c).tab();
-  const bool resized = has_own_size && (c.assigned == f::width || c.assigned == f::height);
-  if (!c.assigned || resized) record_of(c).designed_size = c.bounds().size();
-  set_up_bars(record_of(c));
+  const bool has_own_size = !record_of(control).tab();
+  const bool at_creation = !control.assigned;
+  const bool resized = has_own_size && (control.assigned == f::width || control.assigned == f::height);
+  if (at_creation || resized) record_of(control).designed_size = control.bounds().size();
+  set_up_bars(record_of(control));
 }
 
-void set_look(CtlData& c, const Field& row) {
-  const bool custom = record_of(c).custom();
-  c.widget->set_back_color(custom ? ui::look::Tint(c.color(f::backcolor)) : ui::look::window);
-  if (custom) FN_FieldSetBorder(c, {row.apply, {f::border, f::borderstyle}});
-  else c.widget->set_border(ui::Border::box);
+void set_look(CtlData& control, const Field& row) {
+  const bool custom = record_of(control).custom();
+  control.widget->set_back_color(custom ? ui::look::Tint(control.color(f::backcolor)) : ui::look::window);
+  // FN_FieldSetBorder takes the fields from the row that it gets, and this one begins with the colour.
+  if (custom) FN_FieldSetBorder(control, {row.apply, {f::border, f::borderstyle}});
+  else control.widget->set_border(ui::Border::box);
 }
 
-// Only a page has a picture, on its tab. A name that leads nowhere shows as such.
-void load_picture(CtlData& c, const Field&) {
+// Only a page has a picture, on its tab. A name that leads nowhere gives the picture "NotFound!".
+void load_picture(CtlData& control, const Field&) {
   std::u16string name;
-  if (record_of(c).tab()) name = c.text(f::picturename);
-  PictureList list{.mask = c.number(f::picturemaskcolor)};
+  if (record_of(control).tab()) name = control.text(f::picturename);
+  PictureList list{.mask = control.number(f::picturemaskcolor)};
   if (!name.empty()) {
-    const int32_t number = FN_ResAddListPicture(c.runtime, list, name);
-    if (number < 0) FN_ResAddListPicture(c.runtime, list, u"NotFound!");
+    const int32_t number = FN_ResAddListPicture(control.runtime, list, name);
+    if (number < 0) FN_ResAddListPicture(control.runtime, list, u"NotFound!");
   }
-  record_of(c).picture = list.pictures.empty() ? nullptr : list.pictures[0];
+  record_of(control).picture = list.pictures.empty() ? nullptr : list.pictures[0];
 }
 
-void FN_TabUpdatePage(CtlData& c, const Field&) {
-  if (const Ref<TabRecord> tab = record_of(c).tab()) tab->pages_changed();
+void FN_TabUpdatePage(CtlData& control, const Field&) {
+  if (const Ref<TabRecord> tab = record_of(control).tab()) tab->pages_changed();
 }
 
 constexpr Field fields[] = {
@@ -69,7 +72,7 @@ constexpr Field fields[] = {
      Field::when_assigned},
 };
 
-// The codes below these are those that a control from outside would send.
+// The codes of drags. Those from 0 to 24 are for the events that a control from outside would have.
 enum Code : int32_t { drop = 25, enter, leave, within };
 
 constexpr auto notifications = [] {
@@ -95,13 +98,13 @@ bool UserObject::custom() const { return number(f::objecttype) == 0; }
 
 int32_t UserObject::procedure(const Message& m) {
   switch (m.message) {
-    case WM_SHOWWINDOW:  // the field of a page says whether it has a tab
+    case WM_SHOWWINDOW:  // of a page, `visible` says whether it has a tab, so the field stays as it is
       if (tab()) return dispatch(m);
       break;
     case WM_SIZE: set_up_bars(*this); break;
     case WM_HSCROLL:
     case WM_VSCROLL:
-      if (!m.lparam) return FN_WindowScroll(*this, m);
+      if (!m.lparam) return FN_WindowScroll(*this, m);  // from its own bar, not from a control
       break;
     case WM_KEYDOWN:  // mostly one that a control has passed on
       if (widget->focused()) break;
@@ -110,6 +113,7 @@ int32_t UserObject::procedure(const Message& m) {
       return 0;
     case WM_LBUTTONUP:
       if (FN_ControlPreProcessMessage(*this, m)) return 0;
+      // A click beside an object that is active in place makes that inactive.
       if (const Ref<WindowRecord> around = window()) around->deactivate_in_place();
       trigger(kxm_lbuttonclk, m);
       return dispatch(m);
@@ -131,7 +135,7 @@ bool UserObject::create_children() {
 void UserObject::create_late() {
   if (widget->ended() || has_controls) return;
   has_controls = true;
-  const Ref<CtlData> keep = self();
+  const Ref<CtlData> keep = self();  // a script may close the window
   if (custom()) FN_CtlCreateAll(*this);
   // The value isn't held while the constructors run, so that the object `message` alone has it.
   if (parameter) FN_SetMessageParm(runtime, std::exchange(parameter, {})->get());
@@ -158,7 +162,7 @@ bool UserObject::set_visible(bool on) {
 
 void UserObject::ended() {
   const Ref<TabRecord> around = tab();
-  const Ref<CtlData> keep = self();
+  const Ref<CtlData> keep = self();  // its container is about to let go of it
   CtlData::ended();
   parameter.reset();
   if (around && !around->widget->ending()) around->pages_changed();

@@ -1,4 +1,4 @@
-// The class animation.
+// The class animation: a control that plays a clip.
 #include "runtime/typedef/ids/animation.h"
 
 #include "features/windows/method.h"
@@ -9,7 +9,7 @@
 namespace kx {
 namespace {
 
-namespace f = ids::animation;
+namespace f = ids::animation;  // the fields
 using ui::Animation;
 
 class AnimationRecord final : public CtlData {
@@ -18,39 +18,40 @@ class AnimationRecord final : public CtlData {
 };
 
 // With `originalsize` the control takes the size of the clip.
-void fit_to_clip(CtlData& c) {
-  const draw::ImageRef clip = c.as<Animation>().clip();
-  const ui::Rect now = c.bounds();
-  if (clip && c.flag(f::originalsize)) c.set_bounds({now.x, now.y, clip->size().width, clip->size().height});
-  c.store_size();
+void fit_to_clip(CtlData& control) {
+  const draw::ImageRef clip = control.as<Animation>().clip();
+  const ui::Rect now = control.bounds();
+  if (clip && control.flag(f::originalsize))
+    control.set_bounds({now.x, now.y, clip->size().width, clip->size().height});
+  control.store_size();
 }
 
 // Opens the clip, unless the same name is assigned again, and plays it if it is to play by itself.
-void open_clip(CtlData& c, const Field&) {
-  const std::u16string name = c.text(f::animationname);
-  std::u16string& opened = static_cast<AnimationRecord&>(c).name;
-  const bool same = same_name(opened, name);
+void open_clip(CtlData& control, const Field&) {
+  const std::u16string name = control.text(f::animationname);
+  std::u16string& opened = static_cast<AnimationRecord&>(control).name;
+  const bool is_open = same_name(opened, name);
   opened = name;
-  if (same && c.assigned == f::animationname) return;
-  draw::ImageRef clip = FN_ResCreateBitmap(c.runtime, name);
-  if (clip && c.flag(f::transparent)) {
+  if (is_open && control.assigned == f::animationname) return;
+  draw::ImageRef clip = FN_ResCreateBitmap(control.runtime, name);
+  if (clip && control.flag(f::transparent)) {
     const ui::Color background = clip->pixel({0, 0});
-    if (background.alpha) clip = clip->cut_out(background);  // many a GIF has a transparent one already
+    if (background.alpha) clip = clip->cut_out(background);  // the background of many a GIF is transparent already
   }
 
-  Animation& animation = c.as<Animation>();
+  Animation& animation = control.as<Animation>();
   animation.set_clip(clip);
-  animation.set_centered(!c.flag(f::originalsize));
-  if (c.flag(f::autoplay)) animation.play(0, -1, -1);
-  if (c.assigned == f::originalsize || c.assigned == f::animationname) fit_to_clip(c);
+  animation.set_centered(!control.flag(f::originalsize));
+  if (control.flag(f::autoplay)) animation.play(/*from=*/0, /*to=*/-1, /*times=*/-1);  // all of it, for ever
+  if (control.assigned == f::originalsize || control.assigned == f::animationname) fit_to_clip(control);
 }
 
-// Whoever gives it another size doesn't want the clip's.
-void give_up_original_size(CtlData& c, const Field&) {
-  const draw::ImageRef clip = c.as<Animation>().clip();
-  if (clip && clip->size() == c.bounds().size()) return;
-  c.store_number(f::originalsize, false);
-  c.as<Animation>().set_centered(true);
+// A script that gives the control another size doesn't want that of the clip.
+void give_up_original_size(CtlData& control, const Field&) {
+  const draw::ImageRef clip = control.as<Animation>().clip();
+  if (clip && clip->size() == control.bounds().size()) return;
+  control.store_number(f::originalsize, false);
+  control.as<Animation>().set_centered(true);
 }
 
 constexpr Field fields[] = {
@@ -67,8 +68,8 @@ constexpr Notification notifications[] = {
     {Animation::stopped, kxm_animatestop},
 };
 
-// Frames and repetitions; -1 stands for the last frame, or for no end.
-constexpr bool is_count(int32_t n) { return n >= -1 && n <= 0xFFFF; }
+// Frames and repetitions have 16 bits; -1 stands for the last frame, or for no end.
+constexpr bool is_count(int32_t number) { return number >= -1 && number <= 0xFFFF; }
 
 }  // namespace
 
@@ -88,7 +89,7 @@ int32_t fnPlayAnimation(ObThis* s, uint32_t) {
 int32_t fnSeekAnimation(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](Animation& animation, int32_t frame) {
     if (!is_count(frame)) return -1;
-    const bool shown = animation.play(frame, frame, 1);
+    const bool shown = animation.play(frame, frame, /*times=*/1);
     return shown ? 1 : -1;
   });
 }

@@ -6,23 +6,23 @@
 namespace kx {
 namespace {
 
-namespace f = ids::checkbox;
+namespace f = ids::checkbox;  // the fields
 using ui::CheckBox;
 using enum CheckBox::State;
 
-// The state of a box is in two fields.
-void store_state(CtlData& c, const ui::Notice& = {}) {
-  c.store_number(f::checked, c.as<CheckBox>().state() != off);
-  c.store_number(f::thirdstate, c.as<CheckBox>().state() == mixed);
+// Scripts see the state of a box in two fields.
+void store_state(CtlData& control, const ui::Notice& = {}) {
+  control.store_number(f::checked, control.as<CheckBox>().state() != off);
+  control.store_number(f::thirdstate, control.as<CheckBox>().state() == mixed);
 }
 
 // The field that was assigned decides, and the other follows.
-void set_state(CtlData& c, const Field&) {
+void set_state(CtlData& control, const Field&) {
   CheckBox::State state = off;
-  if (c.assigned != f::checked && c.flag(f::thirdstate)) state = mixed;
-  else if (c.assigned != f::thirdstate && c.flag(f::checked)) state = on;
-  c.as<CheckBox>().set_state(state);
-  store_state(c);
+  if (control.assigned != f::checked && control.flag(f::thirdstate)) state = mixed;
+  else if (control.assigned != f::thirdstate && control.flag(f::checked)) state = on;
+  control.as<CheckBox>().set_state(state);
+  store_state(control);
 }
 
 constexpr Field fields[] = {
@@ -40,20 +40,21 @@ constexpr Field fields[] = {
     {set_state, {f::checked, f::thirdstate}},
 };
 
-constexpr Notification notifications[] = {{button_code::clicked, kxm_bnclicked, nullptr, store_state}};
+constexpr Notification notifications[] = {
+    {.code = button_code::clicked, .event = kxm_bnclicked, .before = store_state}};
 
-// 0 is off, 1 on, 2 the third state.
-int32_t take_state(CtlData& c, const Message& m) {
+// The number in wparam: 0 is off, 2 the third state, any other on.
+int32_t take_state(CtlData& control, const Message& m) {
   CheckBox::State state = m.wparam ? on : off;
   if (m.wparam == 2) state = mixed;
-  c.as<CheckBox>().set_state(state);
-  store_state(c);
+  control.as<CheckBox>().set_state(state);
+  store_state(control);
   return 0;
 }
 
-int32_t tell_state(CtlData& c, const Message&) { return int32_t(c.as<CheckBox>().state()); }
+int32_t tell_state(CtlData& control, const Message&) { return int32_t(control.as<CheckBox>().state()); }
 
-// Messages of scripts.
+// Messages by which scripts ask for the state, and set it.
 constexpr uint32_t get_check = 0xF0;
 constexpr uint32_t set_check = 0xF1;
 constexpr Command commands[] = {{get_check, tell_state}, {set_check, take_state}};

@@ -6,7 +6,7 @@
 namespace kx {
 namespace {
 
-namespace f = ids::commandbutton;
+namespace f = ids::commandbutton;  // the fields
 using ui::PushButton;
 
 constexpr Field fields[] = {

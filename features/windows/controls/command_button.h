@@ -5,6 +5,7 @@
 
 namespace kx {
 
+// The record of a push button, which shows whether Enter would press it.
 class ButtonRecord : public CtlData {
  public:
   bool show_default(bool on) override {

@@ -10,16 +10,17 @@
 namespace kx {
 namespace {
 
-namespace one = ids::singlelineedit;
-namespace many = ids::multilineedit;
+namespace one = ids::singlelineedit;  // the fields of an edit with one line
+namespace many = ids::multilineedit;  // and with many
 using ui::Edit;
 
+// The codes of notices that the widget doesn't have itself.
 enum Code { got_focus = 0x100, lost_focus = 0x200, no_space = 0x500, modified = 0x60C, drop, enter, leave, within };
 
 // Whether the key would take something out of the text.
 bool erases(const Message& key) {
   if (key.wparam == ui::key_back || key.wparam == ui::key_delete) return true;
-  return key.wparam == ui::key_insert && !ui::desktop().modifiers().control;  // with Control it copies
+  return key.wparam == ui::key_insert && !ui::desktop().modifiers().control;  // which pastes; with Control it copies
 }
 
 }  // namespace
@@ -42,17 +43,19 @@ int32_t EditRecord::procedure(const Message& m) {
       if (is_enter) {
         enter_is_text_ = types_enter();
         if (enter_is_text_) return dispatch(m);
-        const BoxWatch boxes;
+        const MessageBoxWatch message_box;
         if (!has_lines()) tell_if_modified();
-        if (boxes.has_come()) return 0;
+        if (message_box.has_come()) return 0;  // a message box of the event has taken the key
       }
-      if (!live || FN_ControlKeyNavigate(*this, m)) return 0;
+      if (!live) return 0;  // the event `modified` may have closed the window
+      if (FN_ControlKeyNavigate(*this, m)) return 0;
       if (as<Edit>().read_only() && erases(m)) return 0;
       return dispatch(m);
     case WM_KEYUP:
+      // The release of an Enter that was, or could have been, for the default button.
       if (is_enter && has_lines()) {
-        const bool may_press_button = !flag(many::ignoredefaultbutton);
-        if (may_press_button || FN_HasDefaultButton(*this)) return 0;
+        const bool heeds_default_button = !flag(many::ignoredefaultbutton);
+        if (heeds_default_button || FN_HasDefaultButton(*this)) return 0;
       }
       break;
     case WM_CHAR:
@@ -73,8 +76,10 @@ int32_t EditRecord::procedure(const Message& m) {
   return CtlData::procedure(m);
 }
 
-void FN_FieldSetLimit(CtlData& c, const Field& row) {
-  c.as<Edit>().set_limit(std::min<size_t>(uint16_t(c.number(row.ids[0])), 32768));
+// The field is an integer of 16 bits, which is taken without its sign.
+void FN_FieldSetLimit(CtlData& control, const Field& row) {
+  constexpr size_t highest = 32768;
+  control.as<Edit>().set_limit(std::min<size_t>(uint16_t(control.number(row.ids[0])), highest));
 }
 
 namespace {
@@ -94,23 +99,26 @@ class MultiLineRecord : public EditRecord {
 
 // ---- Fields
 
-// The old text goes first, so that a long one comes to lie in the same memory: fresh pages cost more than the copy.
-void store_text(CtlData& c, const ui::Notice&) {
-  c.store_text(one::text, {});
-  c.store_text(one::text, c.widget->text());
+// The field's old text is freed first, so that the new one can lie in the same memory: for a long text, fresh pages
+// cost more than the copy.
+void store_text(CtlData& control, const ui::Notice&) {
+  control.store_text(one::text, {});
+  control.store_text(one::text, control.widget->text());
 }
 
-// The letter case may change the text, and at creation no notice tells.
-void set_first_text(CtlData& c, const Field& row) {
-  FN_FieldSetText(c, row);
-  store_text(c, {});
+// The widget may change the letter case of its first text. No notice tells of that at creation, so the field is set
+// here.
+void set_first_text(CtlData& control, const Field& row) {
+  FN_FieldSetText(control, row);
+  store_text(control, {});
 }
 
-// Another letter case also changes the text that is there, by giving it once more. Nothing else changes with that.
-void set_case(CtlData& c, const Field& row) {
-  Edit& edit = c.as<Edit>();
-  edit.set_case(Edit::Case(c.number(row.ids[0])));
-  if (!c.assigned || edit.text().empty()) return;
+// The text that is there is set once more, so that it gets the new letter case. What is selected, and whether a person
+// has changed the text, stay as they were.
+void set_case(CtlData& control, const Field& row) {
+  Edit& edit = control.as<Edit>();
+  edit.set_case(Edit::Case(control.number(row.ids[0])));
+  if (!control.assigned || edit.text().empty()) return;
   const bool was_modified = edit.modified();
   const ui::Range selected = edit.editor().selection();
   edit.set_text(std::u16string(edit.text()));
@@ -118,16 +126,18 @@ void set_case(CtlData& c, const Field& row) {
   edit.set_modified(was_modified);
 }
 
-void set_alignment(CtlData& c, const Field&) { c.as<Edit>().set_align(draw::Align(c.choice(many::alignment, 2))); }
-void set_tab_stops(CtlData& c, const Field&) { c.as<Edit>().set_tab_stops(c.numbers(many::tabstop)); }
+void set_alignment(CtlData& control, const Field&) {
+  control.as<Edit>().set_align(draw::Align(control.choice(many::alignment, /*last=*/2)));
+}
+void set_tab_stops(CtlData& control, const Field&) { control.as<Edit>().set_tab_stops(control.numbers(many::tabstop)); }
 
-// With a scroll bar the text scrolls that way, whatever the other field says.
-void set_scrolling(CtlData& c, const Field&) {
-  Edit& edit = c.as<Edit>();
-  edit.set_scrolls_across(c.flag(many::hscrollbar) || c.flag(many::autohscroll));
-  edit.set_scrolls_down(c.flag(many::vscrollbar) || c.flag(many::autovscroll));
-  edit.set_bar(ui::Axis::horizontal, c.flag(many::hscrollbar) ? ui::Bar::always : ui::Bar::never);
-  edit.set_bar(ui::Axis::vertical, c.flag(many::vscrollbar) ? ui::Bar::always : ui::Bar::never);
+// With a scroll bar the text scrolls that way, whatever `autohscroll` or `autovscroll` says.
+void set_scrolling(CtlData& control, const Field&) {
+  Edit& edit = control.as<Edit>();
+  edit.set_scrolls_across(control.flag(many::hscrollbar) || control.flag(many::autohscroll));
+  edit.set_scrolls_down(control.flag(many::vscrollbar) || control.flag(many::autovscroll));
+  edit.set_bar(ui::Axis::horizontal, control.flag(many::hscrollbar) ? ui::Bar::always : ui::Bar::never);
+  edit.set_bar(ui::Axis::vertical, control.flag(many::vscrollbar) ? ui::Bar::always : ui::Bar::never);
 }
 
 // The shared rows name fields by the numbers of singlelineedit, which must be those of multilineedit, too.
@@ -175,7 +185,7 @@ constexpr Notification notifications[] = {
     {got_focus, kxm_ensetfocus},
     {lost_focus, kxm_enkillfocus},
     {Edit::changed, kxm_enchange},
-    {Edit::updating, kxm_enupdate, nullptr, store_text},
+    {Edit::updating, kxm_enupdate, /*arguments=*/nullptr, store_text},
     {no_space, kxm_enerrspace},
     {Edit::too_long, kxm_enmaxtext},
     {Edit::scrolled_across, kxm_enhscroll},
@@ -187,11 +197,11 @@ constexpr Notification notifications[] = {
     {within, kxm_endragwithin},
 };
 
-constexpr uint32_t set_read_only = 0xCF;
+constexpr uint32_t set_read_only = 0xCF;  // a script's message; wparam says whether
 constexpr Command commands[] = {
     {set_read_only,
-     [](CtlData& c, const Message& m) {
-       c.as<Edit>().set_read_only(m.wparam != 0);
+     [](CtlData& control, const Message& m) {
+       control.as<Edit>().set_read_only(m.wparam != 0);
        return 1;
      }},
 };
@@ -229,7 +239,7 @@ int32_t fnEDITClear(ObThis* s, uint32_t) { return send_for_selection(s, WM_CLEAR
 int32_t fnEDITCopy(ObThis* s, uint32_t) { return send_for_selection(s, WM_COPY); }
 int32_t fnEDITCut(ObThis* s, uint32_t) { return send_for_selection(s, WM_CUT); }
 
-// Answers how many characters have come in.
+// Answers how many characters have come in: the caret then stands behind them.
 int32_t fnEDITPaste(ObThis* s, uint32_t) {
   return method<int32_t>(s, [](Edit& edit) {
     const size_t before = selection_start(edit);
@@ -240,7 +250,7 @@ int32_t fnEDITPaste(ObThis* s, uint32_t) {
 
 int32_t fnEDITReplaceText(ObThis* s, uint32_t) {
   return method<int32_t>(s, [](Edit& edit, Text text) {
-    edit.replace_selection(text, false);
+    edit.replace_selection(text, /*undoable=*/false);
     edit.set_modified(true);
     return text.size();
   });
@@ -254,7 +264,7 @@ int32_t fnEDITScroll(ObThis* s, uint32_t) {
   });
 }
 
-// From 0 nothing is selected, and the caret stays.
+// Characters count from 1. With a start of 0 nothing is selected, and the caret stays. Answers how many are selected.
 int32_t fnEDITSelectText(ObThis* s, uint32_t) {
   return method<int32_t>(s, [](Edit& edit, uint32_t start, uint32_t length) {
     const size_t caret = edit.editor().caret_position();

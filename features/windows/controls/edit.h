@@ -5,24 +5,26 @@
 
 namespace kx {
 
+// The record of an edit: which keys are for its text, and which for the window.
 class EditRecord : public CtlData {
  public:
   int32_t procedure(const Message&) override;
 
  protected:
-  // Whether Enter begins a new line, not presses the default button.
+  // Whether Enter begins a new line instead of pressing the default button.
   virtual bool types_enter() const { return false; }
   virtual bool has_lines() const { return false; }
 
  private:
-  void tell_if_modified();
+  void tell_if_modified();  // runs the event `modified` if the text has changed since the last one
 
-  bool enter_is_text_ = false;  // the one that is down, whatever scripts have done to the default button since
+  // Whether the Enter that is held down types a new line, whatever scripts have done to the default button since.
+  bool enter_is_text_ = false;
 };
 
 extern const ControlClass any_edit;         // the fields up to `text`, which all three have under the same numbers
-extern const ControlClass edit_with_lines;  // with the rest of multilineedit but for its ways of scrolling
+extern const ControlClass edit_with_lines;  // and the rest of multilineedit, without its ways of scrolling
 
-void FN_FieldSetLimit(CtlData&, const Field&);
+void FN_FieldSetLimit(CtlData&, const Field&);  // how many characters a person can type
 
 }  // namespace kx

@@ -13,8 +13,8 @@
 namespace kx {
 namespace {
 
-// An address without a scheme is a path if that file exists, or else a site. Empty for an address that would do more
-// than show something.
+// An address without a scheme such as "https:" is a path if that file exists, or else a site. The answer is empty for
+// an address that would do more than show something.
 std::string uri_of(std::u16string_view address) {
   std::string text = to_utf8(address);
   if (address.empty() || only_shows(address)) return text;
@@ -55,7 +55,8 @@ void LinkRecord::show_address(bool on) {
   if (!own || address == shown_) return;
   const std::u16string before = std::exchange(shown_, address);
   const Ref<WindowRecord> frame = frame_of(*own);
-  const bool still_ours = before.starts_with(FN_GetMicroHelp(*frame));  // which shows only the beginning
+  // Of a long address, the line shows only the beginning.
+  const bool still_ours = before.starts_with(FN_GetMicroHelp(*frame));
   if (on || still_ours) FN_SetMicroHelp(*frame, address);
 }
 

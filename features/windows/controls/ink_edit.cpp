@@ -10,7 +10,7 @@
 
 namespace kx {
 
-// Like all that concerns ink, the place of the right button is told in pixels.
+// Scripts measure all that concerns ink in pixels, so the place of the press isn't converted.
 int32_t InkRecord::procedure(const Message& m) {
   if (m.message != WM_RBUTTONDOWN) return CtlData::procedure(m);
   const uint32_t at = uint32_t(m.lparam);
@@ -20,31 +20,31 @@ int32_t InkRecord::procedure(const Message& m) {
   return 0;
 }
 
-// The fields count transparency from 0, which is opaque, to 255.
-void set_pen(ui::InkPen& pen, CtlData& c, const Field& row) {
+// Sizes are in pixels. Transparency goes from 0, which is opaque, to 255.
+void set_pen(ui::InkPen& pen, CtlData& control, const Field& row) {
   constexpr int32_t largest = 1000;
-  const auto [color, transparency, width, height, tip, smooth, even, none] = row.ids;
-  pen.style.color = c.color(color);
-  pen.style.color.alpha = uint8_t(255 - std::clamp(c.number(transparency), 0, 255));
-  pen.style.width = std::clamp(c.number(width), 1, largest);
-  const bool has_height = c.number(height) > 0;  // else the tip is as high as it is wide
-  pen.style.height = has_height ? std::min(c.number(height), largest) : pen.style.width;
-  pen.style.square = c.flag(tip);
-  pen.style.smooth = c.flag(smooth);
-  pen.ignores_pressure = c.flag(even);
+  const auto [color, transparency, width, height, square_tip, smooth, ignores_pressure, end] = row.ids;
+  pen.style.color = control.color(color);
+  pen.style.color.alpha = uint8_t(255 - std::clamp(control.number(transparency), 0, 255));
+  pen.style.width = std::clamp(control.number(width), 1, largest);
+  const bool has_height = control.number(height) > 0;  // else the tip is as high as it is wide
+  pen.style.height = has_height ? std::min(control.number(height), largest) : pen.style.width;
+  pen.style.square = control.flag(square_tip);
+  pen.style.smooth = control.flag(smooth);
+  pen.ignores_pressure = control.flag(ignores_pressure);
 }
 
 namespace {
 
-namespace f = ids::inkedit;
+namespace f = ids::inkedit;  // the fields
 using ui::InkEdit;
 
-// Those of the notices that the widget doesn't have itself.
+// The codes of notices that the widget doesn't have itself.
 enum Code { got_focus = 504, lost_focus = 302, modified = 0x60C };
 
 class InkEditRecord : public InkRecord {
  public:
-  bool was_modified = false;  // since a script has last said otherwise
+  bool was_modified = false;  // the text has changed since a script last set this
 
   bool begin() override {
     as<InkEdit>().listener = [this](ui::Edit::Code code) {
@@ -71,18 +71,18 @@ class InkEditRecord : public InkRecord {
     post(modified);
   }
 
-  // The events run when the widget is done with the change.
+  // The notice is posted, so that its event runs when the widget is done with the change.
   void post(int32_t code) {
     const Ref<ui::Widget> parent = widget->parent();
-    if (parent) parent->post(WM_COMMAND, uint32_t(pack_words(0, code)), int32_t(widget->handle()));
+    if (parent) parent->post(WM_COMMAND, uint32_t(pack_words(/*low=*/0, code)), int32_t(widget->handle()));
   }
 };
 
-void set_scrolling(CtlData& c, const Field&) {
-  InkEdit& edit = c.as<InkEdit>();
-  edit.set_scrolls_across(c.flag(f::hscrollbar));
-  edit.set_bar(ui::Axis::horizontal, c.flag(f::hscrollbar) ? ui::Bar::always : ui::Bar::never);
-  edit.set_bar(ui::Axis::vertical, c.flag(f::vscrollbar) ? ui::Bar::always : ui::Bar::never);
+void set_scrolling(CtlData& control, const Field&) {
+  InkEdit& edit = control.as<InkEdit>();
+  edit.set_scrolls_across(control.flag(f::hscrollbar));
+  edit.set_bar(ui::Axis::horizontal, control.flag(f::hscrollbar) ? ui::Bar::always : ui::Bar::never);
+  edit.set_bar(ui::Axis::vertical, control.flag(f::vscrollbar) ? ui::Bar::always : ui::Bar::never);
 }
 
 // The fields of ink follow those that other edits have.
@@ -93,18 +93,21 @@ constexpr Field fields[] = {
     {FN_FieldSetBackColor, {f::backcolor}},
     {FN_FieldSetEnabled, {f::enabled}},
     {FN_FieldSetBorder, {f::border, f::borderstyle}},
-    {[](CtlData& c, const Field&) { c.as<InkEdit>().set_align(draw::Align(c.choice(f::alignment, 2))); },
+    {[](CtlData& control, const Field&) {
+       control.as<InkEdit>().set_align(draw::Align(control.choice(f::alignment, /*last=*/2)));
+     },
      {f::alignment}},
     {set_scrolling, {f::hscrollbar, f::vscrollbar}},
     {set<&InkEdit::set_read_only>, {f::displayonly}},
     {set<&InkEdit::set_right_to_left>, {f::righttoleft}},
     {FN_FieldSetLimit, {f::limit}},
     {FN_FieldSetText, {f::text}},
-    {[](CtlData& c, const Field& row) { set_pen(c.as<InkEdit>().pen, c, row); },
+    {[](CtlData& control, const Field& row) { set_pen(control.as<InkEdit>().pen, control, row); },
      {f::inkcolor, f::inktransparency, f::inkwidth, f::inkheight, f::pentip, f::inkantialiased, f::ignorepressure}},
     {set<&InkEdit::set_mode>, {f::inkmode}},
     {set<&InkEdit::set_turns_into_text>, {f::insertastext}},
-    {[](CtlData& c, const Field&) { c.as<InkEdit>().set_expected(to_utf8(c.text(f::factoid))); }, {f::factoid}},
+    {[](CtlData& control, const Field&) { control.as<InkEdit>().set_expected(to_utf8(control.text(f::factoid))); },
+     {f::factoid}},
     {set<&InkEdit::set_delay>, {f::recognitiontimer}},
     {set<&InkEdit::set_mouse_writes>, {f::usemouseforinput}},
 };
@@ -112,7 +115,7 @@ constexpr Field fields[] = {
 constexpr Notification notifications[] = {
     {ui::Edit::changed, kxm_enchange},
     {modified, kxm_inkemodified},
-    {InkEdit::gestured, kxm_none, nullptr, nullptr, raise_gesture<kxm_inkegesture>},
+    {.code = InkEdit::gestured, .event = kxm_none, .after = raise_gesture<kxm_inkegesture>},
     {InkEdit::stroked, kxm_inkestroke},
     {InkEdit::recognized, kxm_inkerecognitionresult},
 };
@@ -176,24 +179,24 @@ int32_t fnInkEditSelectText(ObThis* s, uint32_t) {
     else edit.select(start - 1, size_t(start - 1) + length);
     return edit.editor().selection().size();
   };
-  return method<int32_t>(s, select, 0);
+  return method<int32_t>(s, select, /*absent=*/0);
 }
 
 int32_t fnInkEditGetModified(ObThis* s, uint32_t) {
-  return method<bool>(s, [](InkEditRecord& c) { return c.was_modified; });
+  return method<bool>(s, [](InkEditRecord& control) { return control.was_modified; });
 }
 
 int32_t fnInkEditSetModified(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const bool on = arguments.boolean();
-  const auto c = current_record(s);
-  if (c && !arguments.null) c->was_modified = on;
+  const auto control = current_record(s);
+  if (control && !arguments.null) control->was_modified = on;
   return 1;
 }
 
 int32_t fnInkEditGetStatus(ObThis* s, uint32_t) {
-  const auto c = current_record(s);
-  const uint16_t status = c ? uint16_t(c->as<InkEdit>().status()) : 0;
+  const auto control = current_record(s);
+  const uint16_t status = control ? uint16_t(control->as<InkEdit>().status()) : 0;
   return Arguments(s).answer(node_enumerated(status, ids::type::inkeditstatus, no_group));
 }
 

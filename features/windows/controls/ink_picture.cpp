@@ -14,13 +14,13 @@
 namespace kx {
 namespace {
 
-namespace f = ids::inkpicture;
+namespace f = ids::inkpicture;  // the fields
 using ui::InkPad;
-using File = std::vector<uint8_t>;
+using File = std::vector<uint8_t>;  // the bytes of one
 
-constexpr int32_t got_focus = 504;
+constexpr int32_t got_focus = 504;  // the code of the notice; losing the focus has the code that buttons have
 
-// Its event for a new size has the corners in pixels, as all that concerns ink.
+// Its event for a new size gets the corners in pixels, as scripts measure all that concerns ink.
 class InkPictureRecord : public InkRecord {
  public:
   std::u16string ink_file;  // the last one that was loaded or saved
@@ -34,21 +34,23 @@ class InkPictureRecord : public InkRecord {
   }
 };
 
-void set_picture(CtlData& c, const Field&) {
-  const std::u16string name = c.text(f::picturefilename);
+void set_picture(CtlData& control, const Field&) {
+  const std::u16string name = control.text(f::picturefilename);
   draw::ImageRef picture;
-  if (!name.empty()) picture = FN_ResCreateBitmap(c.runtime, name);
-  c.as<InkPad>().set_picture(picture);
+  if (!name.empty()) picture = FN_ResCreateBitmap(control.runtime, name);
+  control.as<InkPad>().set_picture(picture);
 }
 
-void set_margins(CtlData& c, const Field&) { c.as<InkPad>().set_margins({c.number(f::marginx), c.number(f::marginy)}); }
+void set_margins(CtlData& control, const Field&) {
+  control.as<InkPad>().set_margins({control.number(f::marginx), control.number(f::marginy)});
+}
 
 constexpr Field fields[] = {
     {FN_FieldSetPointer, {f::pointer}},
     {FN_FieldSetBackColor, {f::backcolor}},
     {FN_FieldSetEnabled, {f::enabled}},
     {FN_FieldSetBorder, {f::border, f::borderstyle}},
-    {[](CtlData& c, const Field& row) { set_pen(c.as<InkPad>().pen, c, row); },
+    {[](CtlData& control, const Field& row) { set_pen(control.as<InkPad>().pen, control, row); },
      {f::inkcolor, f::inktransparency, f::inkwidth, f::inkheight, f::pentip, f::inkantialiased, f::ignorepressure}},
     {set<&InkPad::set_pen_end_erases>, {f::autoerase}},
     {set<&InkPad::set_collects>, {f::collectionmode}},
@@ -65,7 +67,7 @@ constexpr Field fields[] = {
 };
 
 constexpr Notification notifications[] = {
-    {InkPad::gestured, kxm_none, nullptr, nullptr, raise_gesture<kxm_inkpgesture>},
+    {.code = InkPad::gestured, .event = kxm_none, .after = raise_gesture<kxm_inkpgesture>},
     {InkPad::stroked, kxm_inkpstroke},
     {InkPad::selection_changing, kxm_inkpselectionchanging},
     {InkPad::selection_changed, kxm_inkpselectionchanged},
@@ -74,11 +76,11 @@ constexpr Notification notifications[] = {
 // ---- Loading and saving
 
 // 1, or -1 for bytes that are no ink; then the old ink stays.
-int32_t load_ink(InkPictureRecord& c, Bytes bytes, Text name) {
+int32_t load_ink(InkPictureRecord& control, Bytes bytes, Text name) {
   std::optional<ui::Ink> ink = ui::read_ink(bytes);
   if (!ink) return -1;
-  c.as<InkPad>().set_ink(std::move(*ink));
-  c.ink_file = name;
+  control.as<InkPad>().set_ink(std::move(*ink));
+  control.ink_file = name;
   return 1;
 }
 
@@ -91,20 +93,21 @@ int32_t show_picture(InkPad& pad, const draw::ImageRef& picture) {
 // An enumerated argument that a script may leave out.
 using Choice = std::optional<int16_t>;
 
-// A number that an enumeration doesn't have counts as its first value.
+// A number that the enumeration doesn't have, also a negative one, counts as its first value.
 File ink_bytes(const InkPad& pad, Choice format, Choice packing) {
-  const auto up_to = [](Choice given, uint16_t last) {
+  const auto known = [](Choice given, auto last) {
     const int16_t number = given.value_or(0);
-    return uint16_t(number) <= last ? number : 0;
+    const bool has_value = number >= 0 && number <= int16_t(last);
+    return decltype(last)(has_value ? number : 0);
   };
-  return ui::write_ink(pad.ink(), ui::InkFormat(up_to(format, 3)), ui::InkPacking(up_to(packing, 2)));
+  return ui::write_ink(pad.ink(), known(format, ui::InkFormat::base64_gif), known(packing, ui::InkPacking::none));
 }
 
-// What can be seen, as the file of a picture; 1 stands for formats that there aren't.
+// What can be seen, as the file of a picture. A format that there isn't counts as JPEG.
 File picture_bytes(InkPad& pad, int16_t format, std::optional<bool> with_ink) {
-  constexpr uint16_t last_format = 4;
-  const bool has_format = uint16_t(format) <= last_format;
-  return draw::encode(*pad.snapshot(with_ink.value_or(true)), draw::FileType(has_format ? format : 1));
+  const bool has_format = format >= 0 && format <= int16_t(draw::FileType::png);
+  const draw::FileType type = has_format ? draw::FileType(format) : draw::FileType::jpeg;
+  return draw::encode(*pad.snapshot(with_ink.value_or(true)), type);
 }
 
 // After a failure the old file is as it was.
@@ -114,7 +117,7 @@ int32_t save_file(Text name, const File& bytes) {
   return saved ? 1 : -1;
 }
 
-// A variable that is null counts as a null argument.
+// Puts the bytes into the variable. -1 if there are none, or if the variable was null.
 int32_t save_blob(ObThis* s, RefPackage* variable, const File& bytes) {
   const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
   if (!place || place->is_null()) return -1;
@@ -131,15 +134,15 @@ extern const ControlClass ink_picture{.make = make_control<InkPad, InkPictureRec
                                       .focus = {got_focus, button_code::lost_focus}};
 
 int32_t fnInkPictureLoadInk(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](InkPictureRecord& c, Text name) {
+  return method<int16_t>(s, [](InkPictureRecord& control, Text name) {
     const std::optional<std::string> file = read_whole_file(native_path(name));
     if (!file) return -1;
-    return load_ink(c, {reinterpret_cast<const uint8_t*>(file->data()), file->size()}, name);
+    return load_ink(control, {reinterpret_cast<const uint8_t*>(file->data()), file->size()}, name);
   });
 }
 
 int32_t fnInkPictureLoadInkBlob(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](InkPictureRecord& c, Bytes bytes) { return load_ink(c, bytes, u""); });
+  return method<int16_t>(s, [](InkPictureRecord& control, Bytes bytes) { return load_ink(control, bytes, u""); });
 }
 
 int32_t fnInkPictureLoadPicture(ObThis* s, uint32_t) {
@@ -163,9 +166,9 @@ int32_t fnInkPictureSaveBlob(ObThis* s, uint32_t) {
 }
 
 int32_t fnInkPictureSaveInk(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [s](InkPictureRecord& c, Text name, Choice format, Choice packing) {
-    const int32_t result = save_file(name, ink_bytes(c.as<InkPad>(), format, packing));
-    if (result == 1) c.ink_file = name;
+  return method<int16_t>(s, [s](InkPictureRecord& control, Text name, Choice format, Choice packing) {
+    const int32_t result = save_file(name, ink_bytes(control.as<InkPad>(), format, packing));
+    if (result == 1) control.ink_file = name;
     return result;
   });
 }
@@ -190,15 +193,16 @@ int32_t fnInkPictureResetPicture(ObThis* s, uint32_t) {
   });
 }
 
-// Whether ink is being collected just now.
+// The enumeration's second value, 1, says that ink is being collected just now.
 int32_t fnInkPictureGetStatus(ObThis* s, uint32_t) {
-  const Ref<CtlData> c = FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s));
-  return Arguments(s).answer(node_enumerated(c && c->as<InkPad>().collecting(), ids::type::inkpicstatus, no_group));
+  const Ref<CtlData> control = FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s));
+  return Arguments(s).answer(
+      node_enumerated(control && control->as<InkPad>().collecting(), ids::type::inkpicstatus, no_group));
 }
 
 // The file from which the ink came, or into which it went last.
 int32_t fnInkPictureGetInkFilename(ObThis* s, uint32_t) {
-  return method<Text>(s, [](InkPictureRecord& c) { return c.ink_file; });
+  return method<Text>(s, [](InkPictureRecord& control) { return control.ink_file; });
 }
 
 }  // namespace kx

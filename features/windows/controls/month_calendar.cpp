@@ -1,4 +1,5 @@
-// The class monthcalendar. Unlike those of other controls, its functions answer 0 for success, and never null.
+// The class monthcalendar. Unlike those of other controls, its functions answer 0 for success, and a negative number,
+// not null, for a null argument.
 #include "features/windows/method.h"
 #include "platform/format/country.h"
 #include "platform/toolkit/calendar/calendar.h"
@@ -9,7 +10,7 @@
 namespace kx {
 namespace {
 
-namespace f = ids::monthcalendar;
+namespace f = ids::monthcalendar;  // the fields
 using ui::Calendar;
 
 // A script hears of a press before a drag begins with it.
@@ -17,46 +18,49 @@ class CalendarRecord final : public CtlData {
   int32_t procedure(const Message& m) override {
     if (m.message != WM_LBUTTONDOWN && m.message != WM_LBUTTONDBLCLK) return CtlData::procedure(m);
     widget->focus();
-    if (const int32_t answer = dispatch(m)) return answer;
+    if (const int32_t answer = dispatch(m)) return answer;  // the press is used up, so no drag begins
     return live && FN_ControlPreProcessMessage(*this, m);
   }
 };
 
 // ---- Fields
 
-// A text can't be transparent; it then has the usual colour.
-void set_colors(CtlData& c, const Field&) {
+// A text can't be transparent: it has the usual colour instead.
+void set_colors(CtlData& control, const Field&) {
   const auto ink = [&](uint16_t field) {
-    const ui::Color color = c.color(field);
+    const ui::Color color = control.color(field);
     return color.alpha ? color : ui::look::ink;
   };
-  c.as<Calendar>().set_colors({.title = ink(f::titletextcolor),
-                               .title_back = c.color(f::titlebackcolor),
-                               .month_back = c.color(f::monthbackcolor),
-                               .trailing = ink(f::trailingtextcolor)});
+  control.as<Calendar>().set_colors({.title = ink(f::titletextcolor),
+                                     .title_back = control.color(f::titlebackcolor),
+                                     .month_back = control.color(f::monthbackcolor),
+                                     .trailing = ink(f::trailingtextcolor)});
 }
 
-// A week begins as in the user's country, unless the class says otherwise.
-void take_first_weekday(CtlData& c, const Field&) {
-  const std::vector<FieldInfo> all = ob_get_type_field_info(c.runtime, ob_get_obinst_class_hndl(c.obj()), true);
+// A week begins as in the user's country, unless a class of the application has declared the field with a value.
+void take_first_weekday(CtlData& control, const Field&) {
+  const std::vector<FieldInfo> all =
+      ob_get_type_field_info(control.runtime, ob_get_obinst_class_hndl(control.obj()), /*slots_only=*/true);
   const auto field = std::ranges::find(all, f::firstdayofweek, &FieldInfo::slot);
-  if (field == all.end() || field->value != field->entry) return;
-  if (c.number(f::firstdayofweek) == 0) c.store_number(f::firstdayofweek, country_first_weekday());
+  if (field == all.end()) return;
+  const bool was_declared_again = field->value != field->entry;
+  if (was_declared_again) return;
+  if (control.number(f::firstdayofweek) == 0) control.store_number(f::firstdayofweek, country_first_weekday());
 }
 
-void set_style(CtlData& c, const Field&) {
-  c.as<Calendar>().set_style({.first_weekday = c.number(f::firstdayofweek),
-                              .most_days = c.number(f::maxselectcount),
-                              .scroll_rate = c.number(f::scrollrate),
-                              .today_line = c.flag(f::todaysection),
-                              .today_ring = c.flag(f::todaycircle),
-                              .week_numbers = c.flag(f::weeknumbers)});
+void set_style(CtlData& control, const Field&) {
+  control.as<Calendar>().set_style({.first_weekday = control.number(f::firstdayofweek),
+                                    .most_days = control.number(f::maxselectcount),
+                                    .scroll_rate = control.number(f::scrollrate),
+                                    .today_line = control.flag(f::todaysection),
+                                    .today_ring = control.flag(f::todaycircle),
+                                    .week_numbers = control.flag(f::weeknumbers)});
 }
 
-void FN_MonthCalAutoSize(CtlData& c, const Field&) {
-  if (!c.flag(f::autosize)) return;
-  const auto [width, height] = c.as<Calendar>().natural_size();
-  c.set_bounds({c.bounds().x, c.bounds().y, width, height});
+void FN_MonthCalAutoSize(CtlData& control, const Field&) {
+  if (!control.flag(f::autosize)) return;
+  const auto [width, height] = control.as<Calendar>().natural_size();
+  control.set_bounds({control.bounds().x, control.bounds().y, width, height});
 }
 
 constexpr Field fields[] = {
@@ -74,25 +78,28 @@ constexpr Field fields[] = {
     {FN_MonthCalAutoSize, {f::autosize, f::todaysection, f::weeknumbers, f::border, f::borderstyle}},
 };
 
-constexpr Notification notifications[] = {{Calendar::changed, kxm_mcdatechanged},
-                                          {90, kxm_dragdrop},
-                                          {91, kxm_dragenter},
-                                          {92, kxm_dragleave},
-                                          {93, kxm_dragwithin}};
+// The codes of drags in notices.
+enum DragCode : int32_t { drop = 90, enter, leave, within };
 
-// Messages that set a part of the calendar answer what it was before.
+constexpr Notification notifications[] = {{Calendar::changed, kxm_mcdatechanged},
+                                          {drop, kxm_dragdrop},
+                                          {enter, kxm_dragenter},
+                                          {leave, kxm_dragleave},
+                                          {within, kxm_dragwithin}};
+
+// Messages of scripts set a part of the calendar, and answer what it was before.
 template <int32_t Calendar::Style::*member, bool in_lparam = false>
-int32_t set_number(CtlData& c, const Message& m) {
-  Calendar::Style style = c.as<Calendar>().style();
+int32_t set_number(CtlData& control, const Message& m) {
+  Calendar::Style style = control.as<Calendar>().style();
   const int32_t before = style.*member;
   style.*member = in_lparam ? m.lparam : int32_t(m.wparam);
-  c.as<Calendar>().set_style(style);
+  control.as<Calendar>().set_style(style);
   return before;
 }
 
 // wparam says which colour: the numbers are the places in `parts`.
-int32_t FN_MonthCalSetColor(CtlData& c, const Message& m) {
-  Calendar& calendar = c.as<Calendar>();
+int32_t FN_MonthCalSetColor(CtlData& control, const Message& m) {
+  Calendar& calendar = control.as<Calendar>();
   Calendar::Colors colors = calendar.colors();
   ui::Color back = calendar.back_color();
   ui::Color text = calendar.text_color();
@@ -106,17 +113,19 @@ int32_t FN_MonthCalSetColor(CtlData& c, const Message& m) {
 }
 
 constexpr Command commands[] = {{0x1004, set_number<&Calendar::Style::most_days>},
-                                {0x100A, FN_MonthCalSetColor, true},
-                                {0x100F, set_number<&Calendar::Style::first_weekday, true>},
+                                {0x100A, FN_MonthCalSetColor, /*colors=*/true},
+                                {0x100F, set_number<&Calendar::Style::first_weekday, /*in_lparam=*/true>},
                                 {0x1014, set_number<&Calendar::Style::scroll_rate>}};
 
 // ---- Functions
 
+// In a DateTime, years count from 1900 and months from 0.
 Calendar::Day day_of(const DateTime& value) {
   const DateTime date = datetime_normal(value);
   return std::chrono::year(date.year + 1900) / (date.month + 1) / date.day;
 }
 
+// A DateTime ends with the year 9999.
 DateTime date_of(Calendar::Day day) {
   using std::chrono::year;
   const std::chrono::year_month_day date(std::clamp<Calendar::Day>(day, year(1) / 1 / 1, year(9999) / 12 / 31));
@@ -152,7 +161,7 @@ class Call : public Arguments {
     return 1;
   }
 
-  // For the functions that tell the two reasons apart why they can do nothing.
+  // For functions that tell a null argument from a calendar that isn't shown.
   int32_t fail() { return result(calendar ? null_argument : not_shown); }
 
  private:
@@ -166,22 +175,22 @@ extern const ControlClass month_calendar{.make = make_control<Calendar, Calendar
                                          .fields = fields,
                                          .notifications = notifications,
                                          .commands = commands,
-                                         .drag = {90, 91, 92, 93}};
+                                         .drag = {drop, enter, leave, within}};
 
 int32_t fnMCClearBoldDates(ObThis* s, uint32_t count) {
   Call call(s, count);
   if (call.calendar) call.calendar->clear_bold();
-  return call.result(call.calendar ? 0 : -1);
+  return call.result(call.calendar ? 0 : refused);
 }
 
 int32_t fnMCSetBoldDate(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Calendar::Day day = call.day();
-  const bool known = !call.null;
+  const bool has_day = !call.null;  // the other arguments may be null
   const bool on = call.boolean();
   uint16_t repeat = 0;
   if (call.more()) repeat = call.choice();
-  if (!call.calendar || !known) return call.result(-1);
+  if (!call.calendar || !has_day) return call.result(refused);
   const bool has_repeat = repeat <= ids::monthcalrepeat::yearly;
   call.calendar->set_bold(day, on, Calendar::Repeat(has_repeat ? repeat : 0));
   return call.result(0);
@@ -193,15 +202,15 @@ int32_t fnMCGetDisplayRange(ObThis* s, uint32_t count) {
   RefPackage* const start = call.place();
   RefPackage* const end = call.place();
   const bool whole_weeks = !call.more() || call.choice() != ids::monthcaldisplay::wholemonths;
-  if (!call.calendar) return call.result(-1);
-  if (!start || !end) return call.result(-1);
+  if (!call.calendar) return call.result(refused);
+  if (!start || !end) return call.result(refused);
   const Calendar::Days days = call.calendar->shown(whole_weeks);
   ot_assign_ref_date(s, start, date_of(days.first));
   ot_assign_ref_date(s, end, date_of(days.last));
   return call.result(call.calendar->months() + (whole_weeks ? 2 : 0));
 }
 
-// 0; -1: there are no limits; -2: no calendar is shown.
+// Answers 0, -1 when there are no limits, or -2 when no calendar is shown.
 int32_t fnMCGetDateLimits(ObThis* s, uint32_t count) {
   Call call(s, count);
   if (!call.calendar) return call.result(-2);
@@ -211,7 +220,7 @@ int32_t fnMCGetDateLimits(ObThis* s, uint32_t count) {
   return call.result(limits ? 0 : -1);
 }
 
-// 0; -1: several days are selected, of which this is the first.
+// Answers 0, -1 when several days are selected, of which this is the first, or -2 when no calendar is shown.
 int32_t fnMCGetSelectedDate(ObThis* s, uint32_t count) {
   Call call(s, count);
   if (!call.calendar) return call.result(-2);
@@ -220,7 +229,7 @@ int32_t fnMCGetSelectedDate(ObThis* s, uint32_t count) {
   return call.result(first == last ? 0 : -1);
 }
 
-// 0; -1: only one day is selected.
+// Answers 0, -1 when only one day is selected, or -2 when no calendar is shown.
 int32_t fnMCGetSelectedRange(ObThis* s, uint32_t count) {
   Call call(s, count);
   if (!call.calendar) return call.result(-2);
@@ -230,6 +239,7 @@ int32_t fnMCGetSelectedRange(ObThis* s, uint32_t count) {
   return call.result(first == last ? -1 : 0);
 }
 
+// Answers a date, which is null when no calendar is shown.
 int32_t fnMCGetToday(ObThis* s, uint32_t count) {
   Call call(s, count);
   call.null = !call.calendar;
@@ -239,7 +249,7 @@ int32_t fnMCGetToday(ObThis* s, uint32_t count) {
 int32_t fnMCSetToday(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Calendar::Day day = call.day();
-  if (!call.calendar || call.null) return call.result(-1);
+  if (!call.calendar || call.null) return call.result(refused);
   call.calendar->set_today(day);
   return call.result(0);
 }

@@ -10,45 +10,47 @@
 namespace kx {
 namespace {
 
-namespace f = ids::picturehyperlink;
+namespace f = ids::picturehyperlink;  // the fields
 using ui::Picture;
 
+// The widget, which also knows where its picture has come from.
 struct ScriptPicture : Picture {
   std::u16string name;   // of the picture that was last loaded
   draw::ImageRef given;  // a picture from `setpicture`, which is shown instead
 };
 
-// With `originalsize` the control takes the size of its picture, if it may.
-void show_picture(CtlData& c, bool may_resize) {
-  ScriptPicture& picture = c.as<ScriptPicture>();
-  const bool mapped = c.flag(f::map3dcolors);
-  const bool original_size = c.flag(f::originalsize);
+// With `originalsize` the control takes the size of its picture, if it may. `map3dcolors` replaces the picture's greys
+// by the colours of the desktop.
+void show_picture(CtlData& control, bool may_resize) {
+  ScriptPicture& picture = control.as<ScriptPicture>();
+  const bool mapped = control.flag(f::map3dcolors);
+  const bool original_size = control.flag(f::originalsize);
   draw::ImageRef image;
   if (picture.given) {
     image = mapped ? map_3d_colors(picture.given) : picture.given;
   } else {
     const auto load = mapped ? FN_ResCreateBitmap3D : FN_ResCreateBitmap;
-    image = load(c.runtime, picture.name);
+    image = load(control.runtime, picture.name);
   }
   picture.set_image(image);
   picture.set_stretched(!original_size);
   if (!image || !original_size) return;
   if (!may_resize) return;
-  c.set_bounds({c.bounds().x, c.bounds().y, image->size().width, image->size().height});
-  c.store_size();
+  control.set_bounds({control.bounds().x, control.bounds().y, image->size().width, image->size().height});
+  control.store_size();
 }
 
-// At first the control keeps the size that it was given.
-void load_picture(CtlData& c, const Field&) {
-  ScriptPicture& picture = c.as<ScriptPicture>();
-  if (!c.assigned || c.assigned == f::picturename) {
-    const std::u16string name = c.text(f::picturename);
-    const bool same = same_name(picture.name, name);
+// At creation the control keeps the size that its fields give it.
+void load_picture(CtlData& control, const Field&) {
+  ScriptPicture& picture = control.as<ScriptPicture>();
+  if (!control.assigned || control.assigned == f::picturename) {
+    const std::u16string name = control.text(f::picturename);
+    const bool is_loaded = same_name(picture.name, name);
     picture.name = name;
-    if (same && !picture.given && c.assigned) return;
+    if (is_loaded && !picture.given && control.assigned) return;
     picture.given = nullptr;
   }
-  show_picture(c, c.assigned);
+  show_picture(control, /*may_resize=*/control.assigned != 0);
 }
 
 constexpr Field fields[] = {
@@ -67,16 +69,17 @@ extern const ControlClass picture_control{.make = make_control<ScriptPicture>, .
 extern const ControlClass picture_hyperlink{.make = make_link<ScriptPicture, f::url>, .base = &picture_control};
 
 int32_t fnSetPicture(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](CtlData& c, Bytes file) {
+  return method<int16_t>(s, [](CtlData& control, Bytes file) {
     draw::ImageRef image = draw::Image::decode(file);
     if (!image) return -1;
-    c.as<ScriptPicture>().given = std::move(image);
-    show_picture(c, true);
-    c.widget->update();
+    control.as<ScriptPicture>().given = std::move(image);
+    show_picture(control, /*may_resize=*/true);
+    control.widget->update();
     return 1;
   });
 }
 
+// Leaves a copy of the picture on its container, at a place in units.
 int32_t fnDraw(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](Picture& picture, int16_t x, int16_t y) {
     picture.stamp({pixels_x(x), pixels_y(y)});

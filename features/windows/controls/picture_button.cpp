@@ -9,7 +9,7 @@
 namespace kx {
 namespace {
 
-namespace f = ids::picturebutton;
+namespace f = ids::picturebutton;  // the fields
 using ui::PictureButton;
 
 class PictureButtonRecord : public ButtonRecord {
@@ -17,39 +17,43 @@ class PictureButtonRecord : public ButtonRecord {
   std::u16string loaded;  // the name of the picture that it shows
 };
 
-// Loads the picture for the button's state. A button with the picture's own size then takes that, too.
-void set_picture(CtlData& c, const Field&) {
+// Loads the picture for the enabled or the disabled button. With `originalsize`, the button then takes the picture's
+// size. `map3dcolors` replaces the picture's greys by the colours of the desktop.
+void set_picture(CtlData& control, const Field&) {
   using enum PictureButton::Fit;
-  std::u16string& loaded = static_cast<PictureButtonRecord&>(c).loaded;
-  const std::u16string name = c.text(c.flag(f::enabled) ? f::picturename : f::disabledname);
-  const bool names_picture = c.assigned == f::picturename || c.assigned == f::disabledname;
+  std::u16string& loaded = static_cast<PictureButtonRecord&>(control).loaded;
+  const std::u16string name = control.text(control.flag(f::enabled) ? f::picturename : f::disabledname);
+  const bool names_picture = control.assigned == f::picturename || control.assigned == f::disabledname;
   if (names_picture && same_name(name, loaded)) return;
   loaded = name;
 
-  const auto load = c.flag(f::map3dcolors) ? FN_ResCreateBitmap3D : FN_ResCreateBitmap;
+  const auto load = control.flag(f::map3dcolors) ? FN_ResCreateBitmap3D : FN_ResCreateBitmap;
   draw::ImageRef picture;
-  if (!name.empty()) picture = load(c.runtime, name);
+  if (!name.empty()) picture = load(control.runtime, name);
+  // The names of pictures that every application has end with "!"; blanks may follow.
   const bool stock = picture && name.substr(0, name.find_last_not_of(u' ') + 1).ends_with(u'!');
-  PictureButton::Fit fit = c.flag(f::originalsize) ? original : stretched;
+  PictureButton::Fit fit = control.flag(f::originalsize) ? original : stretched;
   if (stock) fit = icon;
-  c.as<PictureButton>().set_picture(picture, fit);
+  control.as<PictureButton>().set_picture(picture, fit);
 
-  const bool resizes = c.assigned && c.assigned != f::enabled;
-  if (!picture || !c.flag(f::originalsize)) return;
+  // At creation the button has the size that its fields give it.
+  const bool resizes = control.assigned && control.assigned != f::enabled;
+  if (!picture || !control.flag(f::originalsize)) return;
   if (!resizes) return;
-  const ui::Rect now = c.bounds();
+  const ui::Rect now = control.bounds();
   const ui::Size size = picture->size();
-  c.set_bounds({now.x, now.y, size.width + 2 * PictureButton::margin, size.height + 2 * PictureButton::margin});
+  control.set_bounds({now.x, now.y, size.width + 2 * PictureButton::margin, size.height + 2 * PictureButton::margin});
 }
 
 // The values of `vtextalign`: 0 takes several lines, from the top; 1 to 3 are the top, the middle and the bottom.
-void set_text_place(CtlData& c, const Field&) {
+void set_text_place(CtlData& control, const Field&) {
   using enum draw::VerticalAlign;
-  const int32_t place = c.number(f::vtextalign);
-  draw::VerticalAlign across = top;
-  if (place == 2) across = middle;
-  if (place == 3) across = bottom;
-  c.as<PictureButton>().set_text_place(draw::Align(c.choice(f::htextalign, 2)), across, place == 0);
+  const int32_t value = control.number(f::vtextalign);
+  draw::VerticalAlign vertical = top;
+  if (value == 2) vertical = middle;
+  if (value == 3) vertical = bottom;
+  const auto horizontal = draw::Align(control.choice(f::htextalign, /*last=*/2));
+  control.as<PictureButton>().set_text_place(horizontal, vertical, /*wrap=*/value == 0);
 }
 
 constexpr Field fields[] = {

@@ -19,26 +19,29 @@ Ref<CtlData> make_bar() {
   return record;
 }
 
-// At creation, two zeros leave the bar its own range.
-bool has_range(const CtlData& c, const Field& row) { return c.assigned || c.flag(row.ids[0]) || c.flag(row.ids[1]); }
+// At creation, zeros in both fields leave the bar its own range.
+bool has_range(const CtlData& control, const Field& row) {
+  return control.assigned || control.flag(row.ids[0]) || control.flag(row.ids[1]);
+}
 
 // ---- What scroll bars and track bars tell
 
+// The codes of notices besides those in ScrollCode.
 enum Code : int32_t { got_focus = 19, lost_focus, drop, enter, leave, within };
 
 EventArguments thumb_position(CtlData&, const ui::Notice& notice) { return {node_integer(int16_t(notice.item))}; }
 
-// `store` copies the position into the class's field.
+// `store` copies the position into the class's field, before the event runs.
 template <void (*store)(CtlData&, const ui::Notice&)>
 constexpr Notification notifications[] = {
-    {int(ScrollCode::line_back), kxm_sbnlineup, nullptr, store},
-    {int(ScrollCode::line_on), kxm_sbnlinedown, nullptr, store},
-    {int(ScrollCode::page_back), kxm_sbnpageup, nullptr, store},
-    {int(ScrollCode::page_on), kxm_sbnpagedown, nullptr, store},
+    {int(ScrollCode::line_back), kxm_sbnlineup, /*arguments=*/nullptr, store},
+    {int(ScrollCode::line_on), kxm_sbnlinedown, /*arguments=*/nullptr, store},
+    {int(ScrollCode::page_back), kxm_sbnpageup, /*arguments=*/nullptr, store},
+    {int(ScrollCode::page_on), kxm_sbnpagedown, /*arguments=*/nullptr, store},
     {int(ScrollCode::thumb_placed), kxm_sbnthumbposition, thumb_position, store},
     {int(ScrollCode::thumb_moved), kxm_sbnthumbtrack, thumb_position, store},
-    {int(ScrollCode::first), kxm_sbntop, nullptr, store},
-    {int(ScrollCode::last), kxm_sbnbottom, nullptr, store},
+    {int(ScrollCode::first), kxm_sbntop, /*arguments=*/nullptr, store},
+    {int(ScrollCode::last), kxm_sbnbottom, /*arguments=*/nullptr, store},
     {int(ScrollCode::end), kxm_sbnendscroll},
     {got_focus, kxm_sbnsetfocus},
     {lost_focus, kxm_sbnkillfocus},
@@ -54,31 +57,32 @@ bool is_of_thumb(const ui::Notice& notice) {
 
 // ---- Scroll bars
 
-namespace s = ids::hscrollbar;
+namespace scroll_field = ids::hscrollbar;
 
-void FN_FieldSetScrollRange(CtlData& c, const Field&) {
-  c.as<ScrollBar>().set_range(c.number(s::minposition), c.number(s::maxposition));
+void FN_FieldSetScrollRange(CtlData& control, const Field&) {
+  control.as<ScrollBar>().set_range(control.number(scroll_field::minposition),
+                                    control.number(scroll_field::maxposition));
 }
 
-void set_standard_thickness(CtlData& c, const Field&) {
-  if (!c.flag(s::stdheight)) return;
-  ui::Rect r = c.bounds();
-  if (c.as<ScrollBar>().axis() == Axis::horizontal) r.height = ui::Scroller::thickness;
+void set_standard_thickness(CtlData& control, const Field&) {
+  if (!control.flag(scroll_field::stdheight)) return;
+  ui::Rect r = control.bounds();
+  if (control.as<ScrollBar>().axis() == Axis::horizontal) r.height = ui::Scroller::thickness;
   else r.width = ui::Scroller::thickness;
-  c.set_bounds(r);
+  control.set_bounds(r);
 }
 
-// Arrows and pages are the script's to carry out.
-void store_scroll_position(CtlData& c, const ui::Notice& notice) {
-  if (is_of_thumb(notice)) c.store_number(s::position, notice.item);
-  if (notice.code == int(ScrollCode::thumb_placed)) c.as<ScrollBar>().set_position(notice.item);
+// A person moves only the thumb. What arrows and pages do to the position is for the script to say.
+void store_scroll_position(CtlData& control, const ui::Notice& notice) {
+  if (is_of_thumb(notice)) control.store_number(scroll_field::position, notice.item);
+  if (notice.code == int(ScrollCode::thumb_placed)) control.as<ScrollBar>().set_position(notice.item);
 }
 
 constexpr Field scroll_fields[] = {
-    {FN_FieldSetPointer, {s::pointer}},
-    {set_standard_thickness, {s::stdheight}},
-    {FN_FieldSetScrollRange, {s::minposition, s::maxposition}},
-    {set<&ScrollBar::set_position>, {s::position}},
+    {FN_FieldSetPointer, {scroll_field::pointer}},
+    {set_standard_thickness, {scroll_field::stdheight}},
+    {FN_FieldSetScrollRange, {scroll_field::minposition, scroll_field::maxposition}},
+    {set<&ScrollBar::set_position>, {scroll_field::position}},
 };
 
 const ControlClass scroll_bar{.base = &drag_object,
@@ -89,54 +93,57 @@ const ControlClass scroll_bar{.base = &drag_object,
 
 // ---- Track bars
 
-namespace t = ids::htrackbar;
+namespace track_field = ids::htrackbar;
 
-void FN_FieldSetTrackRange(CtlData& c, const Field& row) {
-  if (has_range(c, row)) c.as<TrackBar>().set_range(c.number(t::minposition), c.number(t::maxposition));
+void FN_FieldSetTrackRange(CtlData& control, const Field& row) {
+  if (has_range(control, row))
+    control.as<TrackBar>().set_range(control.number(track_field::minposition),
+                                     control.number(track_field::maxposition));
 }
 
-void set_tick_marks(CtlData& c, const Field&) {
-  c.as<TrackBar>().set_ticks(TrackBar::Ticks(c.choice(t::tickmarks, int32_t(TrackBar::Ticks::none))));
+void set_tick_marks(CtlData& control, const Field&) {
+  control.as<TrackBar>().set_ticks(
+      TrackBar::Ticks(control.choice(track_field::tickmarks, int32_t(TrackBar::Ticks::none))));
 }
 
-void store_track_position(CtlData& c, const ui::Notice& notice) {
-  c.store_number(t::position, is_of_thumb(notice) ? notice.item : c.as<TrackBar>().position());
+void store_track_position(CtlData& control, const ui::Notice& notice) {
+  control.store_number(track_field::position, is_of_thumb(notice) ? notice.item : control.as<TrackBar>().position());
 }
 
 constexpr Field track_fields[] = {
-    {FN_FieldSetPointer, {t::pointer}},
-    {FN_FieldSetTrackRange, {t::minposition, t::maxposition}},
-    {set<&TrackBar::set_position>, {t::position}},
-    {set<&TrackBar::set_tick_step>, {t::tickfrequency}},
-    {set<&TrackBar::set_page_step>, {t::pagesize}},
-    {set<&TrackBar::set_line_step>, {t::linesize}},
-    {set<&TrackBar::set_thumb_size>, {t::slidersize}},
-    {set<&TrackBar::set_thumb_shown>, {t::slider}},
-    {set_tick_marks, {t::tickmarks}},
+    {FN_FieldSetPointer, {track_field::pointer}},
+    {FN_FieldSetTrackRange, {track_field::minposition, track_field::maxposition}},
+    {set<&TrackBar::set_position>, {track_field::position}},
+    {set<&TrackBar::set_tick_step>, {track_field::tickfrequency}},
+    {set<&TrackBar::set_page_step>, {track_field::pagesize}},
+    {set<&TrackBar::set_line_step>, {track_field::linesize}},
+    {set<&TrackBar::set_thumb_size>, {track_field::slidersize}},
+    {set<&TrackBar::set_thumb_shown>, {track_field::slider}},
+    {set_tick_marks, {track_field::tickmarks}},
 };
 
-// Messages of scripts to track bars carry one number, or two in the halves of lparam.
+// Scripts' messages to track bars carry one number, or two in the halves of lparam.
 template <void (TrackBar::*setter)(int32_t), bool in_wparam = false>
-int32_t set_number(CtlData& c, const Message& m) {
-  (c.as<TrackBar>().*setter)(in_wparam ? int16_t(m.wparam) : int16_t(m.lparam));
+int32_t set_number(CtlData& control, const Message& m) {
+  (control.as<TrackBar>().*setter)(in_wparam ? int16_t(m.wparam) : int16_t(m.lparam));
   return 0;
 }
 
 template <void (TrackBar::*setter)(int32_t, int32_t)>
-int32_t set_pair(CtlData& c, const Message& m) {
-  (c.as<TrackBar>().*setter)(low_half(m.lparam), high_half(m.lparam));
+int32_t set_pair(CtlData& control, const Message& m) {
+  (control.as<TrackBar>().*setter)(low_half(m.lparam), high_half(m.lparam));
   return 0;
 }
 
 constexpr Command track_commands[] = {
-    {0x400, [](CtlData& c, const Message&) { return c.as<TrackBar>().position(); }},
+    {0x400, [](CtlData& control, const Message&) { return control.as<TrackBar>().position(); }},
     {0x405, set_number<&TrackBar::set_position>},
     {0x406, set_pair<&TrackBar::set_range>},
     {0x40A, set_pair<&TrackBar::set_selection>},
-    {0x414, set_number<&TrackBar::set_tick_step, true>},
+    {0x414, set_number<&TrackBar::set_tick_step, /*in_wparam=*/true>},
     {0x415, set_number<&TrackBar::set_page_step>},
     {0x417, set_number<&TrackBar::set_line_step>},
-    {0x41B, set_number<&TrackBar::set_thumb_size, true>},
+    {0x41B, set_number<&TrackBar::set_thumb_size, /*in_wparam=*/true>},
 };
 
 const ControlClass track_bar{.base = &drag_object,
@@ -148,30 +155,34 @@ const ControlClass track_bar{.base = &drag_object,
 
 // ---- Progress bars. Their limits are 16 bits without a sign.
 
-namespace p = ids::hprogressbar;
+namespace progress_field = ids::hprogressbar;
 
-void FN_ProgressBarSetRange(CtlData& c, const Field& row) {
-  if (has_range(c, row))
-    c.as<ProgressBar>().set_range(uint16_t(c.number(p::minposition)), uint16_t(c.number(p::maxposition)));
+void FN_ProgressBarSetRange(CtlData& control, const Field& row) {
+  if (has_range(control, row))
+    control.as<ProgressBar>().set_range(uint16_t(control.number(progress_field::minposition)),
+                                        uint16_t(control.number(progress_field::maxposition)));
 }
 
-void set_step(CtlData& c, const Field&) {
-  if (c.assigned || c.flag(p::setstep)) c.as<ProgressBar>().step = c.number(p::setstep);
+// At creation, 0 leaves the bar its own step.
+void set_step(CtlData& control, const Field&) {
+  if (control.assigned || control.flag(progress_field::setstep))
+    control.as<ProgressBar>().step = control.number(progress_field::setstep);
 }
 
 constexpr Field progress_fields[] = {
-    {FN_FieldSetPointer, {p::pointer}},
-    {FN_ProgressBarSetRange, {p::minposition, p::maxposition}},
-    {set<&ProgressBar::set_position>, {p::position}},
-    {set_step, {p::setstep}},
-    {set<&ProgressBar::set_smooth>, {p::smoothscroll}},
+    {FN_FieldSetPointer, {progress_field::pointer}},
+    {FN_ProgressBarSetRange, {progress_field::minposition, progress_field::maxposition}},
+    {set<&ProgressBar::set_position>, {progress_field::position}},
+    {set_step, {progress_field::setstep}},
+    {set<&ProgressBar::set_smooth>, {progress_field::smoothscroll}},
 };
 
+// The messages by which scripts work a progress bar.
 enum ProgressMessage : uint32_t { new_range = WM_USER + 1, new_position, offset_position, new_step, take_step };
 
-// Each of the messages answers what it has replaced.
-int32_t work_progress_bar(CtlData& c, const Message& m) {
-  ProgressBar& bar = c.as<ProgressBar>();
+// Each of the messages answers the range, the position or the step that was there before.
+int32_t work_progress_bar(CtlData& control, const Message& m) {
+  ProgressBar& bar = control.as<ProgressBar>();
   const int32_t number = int32_t(m.wparam);
   if (m.message == new_step) {
     const int32_t step = bar.step;
@@ -198,17 +209,22 @@ constexpr Command progress_commands[] = {{new_range, work_progress_bar},
                                          {new_step, work_progress_bar},
                                          {take_step, work_progress_bar}};
 
-constexpr Notification progress_notifications[] = {
-    {90, kxm_dragdrop}, {91, kxm_dragenter}, {92, kxm_dragleave}, {93, kxm_dragwithin}};
+// The codes of drags in notices.
+enum ProgressCode : int32_t { progress_drop = 90, progress_enter, progress_leave, progress_within };
+
+constexpr Notification progress_notifications[] = {{progress_drop, kxm_dragdrop},
+                                                   {progress_enter, kxm_dragenter},
+                                                   {progress_leave, kxm_dragleave},
+                                                   {progress_within, kxm_dragwithin}};
 
 const ControlClass progress_bar{.base = &drag_object,
                                 .fields = progress_fields,
                                 .notifications = progress_notifications,
                                 .commands = progress_commands,
-                                .drag = {90, 91, 92, 93}};
+                                .drag = {progress_drop, progress_enter, progress_leave, progress_within}};
 
-int32_t command_progress_bar(CtlData& c, ProgressMessage message, int32_t wparam = 0, int32_t lparam = 0) {
-  work_progress_bar(c, {.message = message, .wparam = uint32_t(wparam), .lparam = lparam});
+int32_t command_progress_bar(CtlData& control, ProgressMessage message, int32_t wparam = 0, int32_t lparam = 0) {
+  work_progress_bar(control, {.message = message, .wparam = uint32_t(wparam), .lparam = lparam});
   return 1;
 }
 
@@ -230,17 +246,18 @@ int32_t fnTRSetSelectionRange(ObThis* session, uint32_t) {
 }
 
 int32_t fnPRSetRange(ObThis* session, uint32_t) {
-  return method<int16_t>(session, [](CtlData& c, int16_t least, int16_t most) {
-    return command_progress_bar(c, new_range, 0, pack_words(least, most));
+  return method<int16_t>(session, [](CtlData& control, int16_t least, int16_t most) {
+    return command_progress_bar(control, new_range, /*wparam=*/0, pack_words(least, most));
   });
 }
 
 int32_t fnPRStepIt(ObThis* session, uint32_t) {
-  return method<int16_t>(session, [](CtlData& c) { return command_progress_bar(c, take_step); });
+  return method<int16_t>(session, [](CtlData& control) { return command_progress_bar(control, take_step); });
 }
 
 int32_t fnPROffsetPos(ObThis* session, uint32_t) {
-  return method<int16_t>(session, [](CtlData& c, int16_t by) { return command_progress_bar(c, offset_position, by); });
+  return method<int16_t>(
+      session, [](CtlData& control, int16_t by) { return command_progress_bar(control, offset_position, by); });
 }
 
 }  // namespace kx

@@ -8,7 +8,7 @@
 namespace kx {
 namespace {
 
-namespace f = ids::roundrectangle;  // the others have the first of its fields
+namespace f = ids::roundrectangle;  // the fields; the other classes have the first of these, too
 using ui::Point, ui::Rect, ui::Shape;
 
 // In the bounds that scripts see, a line has its end point where the other shapes have their size.
@@ -22,10 +22,10 @@ class ShapeRecord final : public CtlData {
   }
   void set_bounds(Rect r) override {
     const Point from = r.origin();
-    const Point second{r.width, r.height};
-    as<Shape>().set_ends(from, is_line() ? second : from + second);
+    const Point end_or_size{r.width, r.height};
+    as<Shape>().set_ends(from, is_line() ? end_or_size : from + end_or_size);
   }
-  // Its widget's moves aren't the script's: the fields keep what was assigned, also when the window scrolls.
+  // The fields keep what a script has assigned, also when the window scrolls and so moves the widget.
   int32_t procedure(const Message& message) override { return widget->behave(message); }
 
  private:
@@ -39,45 +39,46 @@ Ref<CtlData> make_shape() {
   return record;
 }
 
-// An assignment counts only for its own field: the window may have scrolled, and then the others are out of date.
-void set_place(CtlData& c, const Field& row) {
+// Where the shape lies, from the row's four fields. An assignment counts only for its own field: the window may have
+// scrolled, and then the others are out of date.
+void set_place(CtlData& control, const Field& row) {
   const uint16_t x = row.ids[0];
   const uint16_t y = row.ids[1];
   const uint16_t width = row.ids[2];
   const uint16_t height = row.ids[3];
-  const auto changes = [&](uint16_t field) { return !c.assigned || c.assigned == field; };
-  Rect r = c.bounds();
-  if (changes(x)) r.x = pixels_x(c.number(x));
-  if (changes(y)) r.y = pixels_y(c.number(y));
-  if (changes(width) || changes(height)) {
-    r.width = pixels_x(c.number(width));
-    r.height = pixels_y(c.number(height));
-  }
-  c.set_bounds(r);
+  const auto changes = [&](uint16_t field) { return !control.assigned || control.assigned == field; };
+  Rect r = control.bounds();
+  if (changes(x)) r.x = pixels_x(control.number(x));
+  if (changes(y)) r.y = pixels_y(control.number(y));
+  if (changes(width)) r.width = pixels_x(control.number(width));
+  if (changes(height)) r.height = pixels_y(control.number(height));
+  control.set_bounds(r);
 }
 
-// Only the thinnest pen has a style.
-draw::Pen pen_of(const CtlData& c) {
+// Only a line of one pixel can be dashed. The last style draws none.
+draw::Pen pen_of(const CtlData& control) {
   constexpr int32_t no_line = 5;
-  const int32_t width = std::max(1, pixels_y(c.number(f::linethickness)));
-  const int32_t style = width > 1 ? 0 : c.number(f::linestyle);
-  return {c.color(f::linecolor), style == no_line ? 0 : width, draw::Dashes(style)};
+  const int32_t width = std::max(1, pixels_y(control.number(f::linethickness)));
+  constexpr int32_t solid = int32_t(draw::Dashes::solid);
+  const int32_t style = width > 1 ? solid : control.number(f::linestyle);
+  return {control.color(f::linecolor), style == no_line ? 0 : width, draw::Dashes(style)};
 }
 
 // A pattern has the colour of the outline.
-draw::Fill fill_of(const CtlData& c) {
-  const auto hatch = draw::Hatch(c.number(f::fillpattern));
-  const ui::Color lines = c.color(f::linecolor);
+draw::Fill fill_of(const CtlData& control) {
+  const auto hatch = draw::Hatch(control.number(f::fillpattern));
+  const ui::Color lines = control.color(f::linecolor);
   const bool has_pattern = hatch != draw::Hatch::none;
-  if (has_pattern && !lines.alpha) return draw::Fill();  // which can't be seen then
-  return draw::Fill(c.color(f::fillcolor), hatch, lines);
+  if (has_pattern && !lines.alpha) return draw::Fill();  // a transparent pattern fills nothing
+  return draw::Fill(control.color(f::fillcolor), hatch, lines);
 }
 
-void set_look(CtlData& c, const Field&) {
+void set_look(CtlData& control, const Field&) {
   ui::Size corners;
-  if (c.classId == ids::type::roundrectangle)
-    corners = {pixels_x(c.number(f::cornerwidth)), pixels_y(c.number(f::cornerheight))};
-  c.as<Shape>().set_look(pen_of(c), c.classId == ids::type::line ? draw::Fill() : fill_of(c), corners);
+  if (control.classId == ids::type::roundrectangle)
+    corners = {pixels_x(control.number(f::cornerwidth)), pixels_y(control.number(f::cornerheight))};
+  control.as<Shape>().set_look(pen_of(control), control.classId == ids::type::line ? draw::Fill() : fill_of(control),
+                               corners);
 }
 
 constexpr Field line_fields[] = {

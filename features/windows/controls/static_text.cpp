@@ -6,10 +6,12 @@
 namespace kx {
 namespace {
 
-namespace f = ids::statichyperlink;
+namespace f = ids::statichyperlink;  // the fields
 using ui::Label;
 
-void set_alignment(CtlData& c, const Field&) { c.as<Label>().set_align(draw::Align(c.choice(f::alignment, 2))); }
+void set_alignment(CtlData& control, const Field&) {
+  control.as<Label>().set_align(draw::Align(control.choice(f::alignment, /*last=*/2)));
+}
 
 // A text that a script assigns isn't sent as a message, so no event of the control runs for it.
 constexpr Field fields[] = {
@@ -18,7 +20,7 @@ constexpr Field fields[] = {
     {FN_FieldSetTextColor, {f::textcolor}},
     {FN_FieldSetBackColor, {f::backcolor}},
     {FN_FieldSetEnabled, {f::enabled}},
-    {[](CtlData& c, const Field&) { c.as<Label>().assign(c.text(f::text)); }, {f::text}},
+    {[](CtlData& control, const Field&) { control.as<Label>().assign(control.text(f::text)); }, {f::text}},
     {set_alignment, {f::alignment}},
     {FN_FieldSetBorder, {f::border, f::borderstyle}},
     {set<&Label::set_box_color>, {f::bordercolor}},
@@ -28,10 +30,10 @@ constexpr Field fields[] = {
     {set<&Label::set_greys_when_disabled>, {f::disabledlook}},
 };
 
-// A text that is sent to the control becomes its field.
-int32_t take_text(CtlData& c, const Message& m) {
-  const int32_t answer = c.widget->behave(m);
-  c.store_text(f::text, c.widget->text());
+// A text that a script sends as a message becomes the field `text`.
+int32_t take_text(CtlData& control, const Message& m) {
+  const int32_t answer = control.widget->behave(m);
+  control.store_text(f::text, control.widget->text());
   return answer;
 }
 

@@ -1,4 +1,4 @@
-// Who serves which names, and the way over the bus. docs/dde.md tells other programs what to speak.
+// Which windows serve which names, and the way over the session bus. docs/dde.md tells other programs what to speak.
 #include <future>
 #include <mutex>
 #include <set>
@@ -9,14 +9,15 @@
 namespace kx::dde {
 namespace {
 
+// Where other processes find this one on the bus.
 constexpr char path[] = "/kx/dde";
 constexpr char interface[] = "kx.DDE1";
 
-// All threads of the process serve each other through this one.
+// What all threads of the process share, since their windows may serve each other.
 struct Exchange {
   std::mutex mutex;
-  std::vector<std::pair<Names, uint32_t>> servers;
-  // Another process reaches only the windows with which it has begun a conversation.
+  std::vector<std::pair<Names, uint32_t>> servers;  // with the handles of their windows, the newest last
+  // Our windows with their partners in other processes. A process reaches only the windows that have such a line to it.
   std::set<std::pair<uint32_t, Address>> lines;
 };
 Exchange& exchange() {
@@ -30,21 +31,23 @@ std::string bus_name(const Names& names) {
   std::string name = "kx.dde";
   for (const std::u16string& part : {names.application, names.topic}) {
     name += ".x";
-    for (const uint8_t c : to_utf8(to_lower(part))) name += {"0123456789abcdef"[c >> 4], "0123456789abcdef"[c & 15]};
+    for (const uint8_t byte : to_utf8(to_lower(part)))
+      name += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
   }
-  uint64_t hash = 0xCBF29CE484222325;
+  uint64_t hash = 0xCBF29CE484222325;  // FNV-1a
   for (const char c : name) hash = (hash ^ uint8_t(c)) * 0x100000001B3;
   return name.size() <= 255 ? name : "kx.dde.h" + std::to_string(hash);
 }
 
+// Posts a message to a window of this process.
 void deliver(uint32_t window, Kind kind, const Address& from, Packet packet) {
   packet.peer = from.peer;
   Endpoint::post(
       {.window = window, .message = kind, .wparam = from.window, .attachment = std::make_shared<Packet>(packet)});
 }
 
-// Begins a conversation with a window of this process. Of several that serve the same names the newest gets it; 0
-// without any.
+// Begins a conversation with a window of this process, and answers its handle. Of several that serve the same names the
+// newest gets it; 0 if there is none.
 uint32_t initiate_here(const Names& names, const Address& client) {
   const std::lock_guard lock(exchange().mutex);
   const auto& servers = exchange().servers;
@@ -60,7 +63,8 @@ uint32_t initiate_here(const Names& names, const Address& client) {
 
 // ---- On the bus's thread
 
-// "Initiate" begins a conversation, "Post" brings a message of one. 0: the call is neither, or has other arguments.
+// Another process calls "Initiate" to begin a conversation, and "Post" to send a message of one. Each letter such as
+// "ssu" stands for an argument: s for a text, u for a number. 0: the call isn't for us, or has other arguments.
 int take_call(sd_bus_message* call, void*, sd_bus_error*) {
   const char* const sender = sd_bus_message_get_sender(call);
   if (!sender) return 0;
@@ -83,7 +87,7 @@ int take_call(sd_bus_message* call, void*, sd_bus_error*) {
                                          &packet.flags, &item, &value);
   if (status <= 0) return 0;
   const std::lock_guard lock(exchange().mutex);
-  const bool is_kind = kind > WM_DDE_INITIATE && kind <= WM_DDE_EXECUTE;
+  const bool is_kind = kind > WM_DDE_INITIATE && kind <= WM_DDE_EXECUTE;  // WM_DDE_INITIATE has a call of its own
   if (!is_kind || !exchange().lines.contains({to, {sender, from}})) {
     sd_bus_reply_method_errorf(call, SD_BUS_ERROR_ACCESS_DENIED, "there is no such conversation");
     return 1;
@@ -125,7 +129,7 @@ struct Initiation {
   std::promise<std::optional<Address>> server;
 };
 
-// The program that waits gets the address of the server, or none when nobody has answered.
+// `find_server`, which waits, gets the address of the server, or none when nobody has answered.
 int take_answer(sd_bus_message* answer, void* asked, sd_bus_error*) {
   const std::unique_ptr<Initiation> initiation(static_cast<Initiation*>(asked));
   const char* const sender = sd_bus_message_get_sender(answer);
@@ -153,7 +157,7 @@ void offer(const Names& names, uint32_t window) {
   if (on_bus()) bus::run([&](sd_bus* bus) { sd_bus_request_name(bus, bus_name(names).c_str(), SD_BUS_NAME_QUEUE); });
 }
 
-// The name on the bus belongs to all windows of this process that serve it; the last one gives it back.
+// A name on the bus belongs to all windows of this process that serve it, so only the last of them gives it back.
 void withdraw(uint32_t window) {
   const std::lock_guard lock(exchange().mutex);
   auto& servers = exchange().servers;
@@ -173,7 +177,7 @@ std::optional<Address> find_server(const Names& names, uint32_t client, uint32_t
     auto initiation = std::make_unique<Initiation>(Initiation{client, {}});
     const std::string application = bus::text_for_bus(names.application);
     const std::string topic = bus::text_for_bus(names.topic);
-    const uint64_t microseconds = std::max(timeout, 1u) * uint64_t(1000);
+    const uint64_t microseconds = std::max(timeout, 1u) * uint64_t(1000);  // 0 would be the bus's usual time
     sd_bus_message* call = nullptr;
     int status = sd_bus_message_new_method_call(bus, &call, bus_name(names).c_str(), path, interface, "Initiate");
     if (status >= 0) status = sd_bus_message_append(call, "ssu", application.c_str(), topic.c_str(), client);
@@ -187,7 +191,7 @@ std::optional<Address> find_server(const Names& names, uint32_t client, uint32_t
 void send_over_bus(const Address& to, const Message& m) {
   const Packet* const packet = m.attached<Packet>();
   if (!packet) return;
-  // Waits until it has left: the application may be about to end.
+  // `run` returns when the message has left: the application may be about to end.
   bus::run([&](sd_bus* bus) {
     sd_bus_call_method_async(bus, nullptr, to.peer.c_str(), path, interface, "Post", nullptr, nullptr, "uuuuuuss",
                              to.window, m.wparam, m.message, packet->serial, packet->format, packet->flags,

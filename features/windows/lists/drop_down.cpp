@@ -15,13 +15,13 @@ namespace f = ids::dropdownlistbox;
 namespace pictured = ids::dropdownpicturelistbox;
 using ui::DropDown;
 
-// Codes of notices, beside those of the widget, DropDown::Code.
+// Codes of WM_COMMAND, which tells the parent what has happened, in addition to those of the widget (DropDown::Code).
 enum Code { no_space = -1, got_focus = 3, lost_focus, modified = 19, drop, enter, leave, within };
 
 // For scripts, the height of such a control includes its list, also while that is closed.
 class DropDownRecord : public ListRecord {
  public:
-  DropDownRecord() : ListRecord(pictured::picturename) {}
+  DropDownRecord() : ListRecord(pictured::picturename) {}  // a list without pictures never reads that field
   DropDown& field() const { return as<DropDown>(); }
   ui::ListBox& list() const override { return field().list(); }
 
@@ -32,7 +32,7 @@ class DropDownRecord : public ListRecord {
   void items_changed() override { field().list_changed(); }
   void pictures_changed() override {
     ListRecord::pictures_changed();
-    set_bounds(bounds());
+    set_bounds(bounds());  // a picture may make the field higher, which leaves less for the list
     field().list_changed();
   }
 
@@ -73,16 +73,16 @@ void DropDownRecord::tell_if_modified() {
   widget->command(modified);
 }
 
-// A key that opens the list, walks through it or closes it is not offered to the window's events and accelerators. What
-// is typed into the edit runs no events of keys.
+// A key that opens the list, walks through it or closes it is not offered to the window's events and accelerators. Keys
+// of an edit go straight to the widget (`behave`). Others run the control's own event first (`dispatch`).
 int32_t DropDownRecord::key(const Message& m) {
   const bool with_alt = m.message == WM_SYSKEYDOWN;
   const bool edits = field().editable();
   const bool was_open = field().is_open();
   const bool is_enter = m.wparam == ui::key_enter && !with_alt;
-  const BoxWatch boxes;
+  const MessageBoxWatch message_box;  // the event `modified` may show one
   if (edits && is_enter) tell_if_modified();
-  if (!live || boxes.has_come()) return 0;
+  if (!live || message_box.has_come()) return 0;
 
   // Up and down walk through the list; in a field that is typed into only Alt does, which opens it.
   const bool is_vertical = m.wparam == ui::key_up || m.wparam == ui::key_down;
@@ -108,7 +108,7 @@ int32_t DropDownRecord::procedure(const Message& m) {
       const ui::Point at{low_half(uint32_t(m.lparam)), high_half(uint32_t(m.lparam))};
       if (field().arrow().contains(at)) return dispatch(m);
       widget->focus();
-      FN_ControlPreProcessMessage(*this, m);
+      FN_ControlPreProcessMessage(*this, m);  // begins the drag
       return run_message_event(m).value_or(0);
     }
     case WM_PARENTNOTIFY: {  // a press in the list that always shows
@@ -127,6 +127,7 @@ int32_t DropDownRecord::procedure(const Message& m) {
 
 // ---- Fields
 
+// Above a list that always shows, people can type even without `allowedit`.
 void set_kind(CtlData& c, const Field&) {
   c.as<DropDown>().set_editable(c.flag(f::allowedit) || c.flag(f::showlist));
   c.as<DropDown>().set_shows_list(c.flag(f::showlist));
@@ -142,11 +143,9 @@ void set_bars(CtlData& c, const Field&) {
   list.set_vscrollbar(c.flag(f::vscrollbar));
 }
 
-// The field has a border whatever `border` says.
-void set_border(CtlData& c, const Field&) { FN_FieldSetBorder(c, {nullptr, {f::borderstyle}}); }
 void set_sorted(CtlData& c, const Field&) { record(c).list().set_sorted(c.flag(f::sorted)); }
 void set_limit(CtlData& c, const Field&) { c.as<DropDown>().set_limit(uint16_t(c.number(f::limit))); }
-void fit(CtlData& c, const Field&) { c.set_bounds(c.bounds()); }
+void fit(CtlData& c, const Field&) { c.set_bounds(c.bounds()); }  // the field's height may be another now
 
 // The item of that text becomes the current one. Where nothing can be typed, the beginning of an item will do, and the
 // field then has its whole text.
@@ -156,7 +155,8 @@ void set_text(CtlData& c, const Field&) {
   field.set_text(text);
   if (text.empty()) return;
   if (field.editable()) {
-    if (field.text() == text) field.list().set_current(field.list().find_exact(text));
+    const bool still_has_it = field.text() == text;  // the event for the change may have set another
+    if (still_has_it) field.list().set_current(field.list().find_exact(text));
   } else if (field.list().find(text) >= 0) {
     record(c).store_shown();
   }
@@ -175,7 +175,7 @@ constexpr Field fields[] = {
     {FN_FieldSetBackColor, {f::backcolor}},
     {FN_FieldSetEnabled, {f::enabled}},
     {FN_FieldSetAccelerator, {f::accelerator}},
-    {set_border, {f::borderstyle}},
+    {FN_FieldSetBorder, {f::borderstyle}},  // without `border`, which has no effect here
     {set<&DropDown::set_right_to_left>, {f::righttoleft}},
     {set<&DropDown::set_scrolls_across>, {f::autohscroll}},
     {set_limit, {f::limit}},

@@ -14,14 +14,15 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Ordinary files are always listed, unless `only` is set. There are no drives and no system files.
+// What dirlist is to list, as a sum. Ordinary files are always listed, unless `only` is set. The numbers between stand
+// for system files and drives, which don't exist here.
 enum Kind : uint16_t { read_only = 1, hidden = 2, folders = 16, ordinary = 32, only = 0x8000 };
 
-// Only "*" and "?" are wild, and a name needs no dot to fit "*.*".
+// Whether a name fits a pattern, in which only "*" and "?" are wild. A name needs no dot to fit "*.*".
 bool fits(const std::string& name, const std::string& wanted) {
   std::string pattern;
   for (const char c : wanted) {
-    if (c == '[') pattern += "[[]";
+    if (c == '[') pattern += "[[]";  // alone, it would begin a set of characters
     else pattern += c;
   }
   const auto matches = [&](const std::string& text) {
@@ -32,20 +33,23 @@ bool fits(const std::string& name, const std::string& wanted) {
   return !has_dot && matches(name + '.');
 }
 
+// Whether a file, not a folder, is of the kinds that are to be listed.
 bool is_wanted(const fs::directory_entry& file, uint16_t kinds) {
-  if (!(kinds & only) || kinds & ordinary) return true;
+  const bool all = !(kinds & only) || kinds & ordinary;
+  if (all) return true;
   const bool is_hidden = file.path().filename().native()[0] == '.';
   if (kinds & hidden && is_hidden) return true;
   return kinds & read_only && access(file.path().c_str(), W_OK) != 0;
 }
 
-// Lists the files that fit, then "[folders]". Changes into the folder, so that what is chosen can be opened by its
-// name. Nothing when there is no such folder.
+// `spec` is a folder, a pattern such as "*.txt", or both. Lists the files that fit, then the folders, as "[name]".
+// Makes the folder the current one, so that a script can open what is chosen by its name alone. Nothing when there is
+// no such folder.
 std::optional<std::vector<std::u16string>> list_folder(Text spec, uint16_t kinds) {
-  constexpr size_t longest = 259;
+  constexpr size_t longest = 259;  // characters
   if (spec.size() > longest) return {};
   // What follows the last separator is a pattern if it has wild characters, else it is a part of the folder.
-  const size_t cut = spec.find_last_of(u"/\\:") + 1;
+  const size_t cut = spec.find_last_of(u"/\\:") + 1;  // 0 without a separator: npos + 1
   const bool wild = spec.find_first_of(u"*?", cut) != spec.npos;
   const Text folder = wild ? spec.substr(0, cut) : spec;
   const std::optional<std::string> path = full_path(folder.empty() ? u"." : folder);
@@ -57,7 +61,8 @@ std::optional<std::vector<std::u16string>> list_folder(Text spec, uint16_t kinds
   const std::string pattern = wild ? to_utf8(spec.substr(cut)) : "*";
   std::vector<std::u16string> files;
   std::vector<std::u16string> inner;
-  if (kinds & folders && fs::current_path(failed).has_relative_path()) inner.push_back(u"..");
+  const bool has_parent = fs::current_path(failed).has_relative_path();  // false for "/"
+  if (kinds & folders && has_parent) inner.push_back(u"..");
   for (; entry != fs::directory_iterator(); entry.increment(failed)) {
     const std::string name = entry->path().filename();
     if (name[0] == '.' && !(kinds & hidden)) continue;
@@ -75,13 +80,13 @@ std::optional<std::vector<std::u16string>> list_folder(Text spec, uint16_t kinds
 
 }  // namespace
 
-// dirlist(spec, kinds [, label]): the label gets the folder's name.
+// dirlist(spec, kinds [, label]): fills the list, and shows the folder's path in the label.
 int32_t fnDirList(ObThis* s, uint32_t) {
-  return method<bool>(s, [](ListRecord& c, Text spec, int16_t kinds, std::optional<Ref<CtlData>> label) {
+  return method<bool>(s, [](ListRecord& control, Text spec, int16_t kinds, std::optional<Ref<CtlData>> label) {
     const auto names = list_folder(spec, uint16_t(kinds));
     if (!names) return false;
-    c.clear();
-    for (const std::u16string& name : *names) c.list().insert(c.list().count(), name);
+    control.clear();
+    for (const std::u16string& name : *names) control.list().insert(control.list().count(), name);
     if (const Ref<CtlData> shown = label.value_or(nullptr)) {
       shown->store_text(ids::statictext::text, current_folder());
       shown->field_assigned(ids::statictext::text);
@@ -90,11 +95,12 @@ int32_t fnDirList(ObThis* s, uint32_t) {
   });
 }
 
-// dirselect(variable): the selected item as it can be put in front of another name. True for a folder. A name without a
-// dot gets one, so that scripts can tell it from a folder's.
+// dirselect(variable): the name of the selected item. True for a folder, whose name ends in a backslash, so that a
+// file's name can follow. A file's name without a dot gets one at its end.
 int32_t fnDirSelect(ObThis* s, uint32_t) {
-  return method<bool>(s, [s](ListRecord& c, RefPackage* selection) {
-    std::u16string name = c.list().item(c.list().first_selected());
+  return method<bool>(s, [s](ListRecord& control, RefPackage* selection) {
+    std::u16string name = control.list().item(control.list().first_selected());
+    // "[-c-]" is a drive. dirlist adds none, but a script may.
     const bool drive = name.size() > 4 && name.starts_with(u"[-") && name.ends_with(u"-]");
     const bool folder = name.size() > 2 && name.starts_with(u'[') && name.ends_with(u']');
     if (drive) name = name.substr(2, name.size() - 4) + u':';

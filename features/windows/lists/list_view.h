@@ -7,7 +7,7 @@ namespace kx {
 
 enum class SortType : uint16_t { unsorted, ascending, descending, by_script };
 
-// A list view with the pictures that its items name by numbers.
+// The record of a list view, with the pictures that its items name by numbers.
 class ListViewRecord : public CtlData {
  public:
   ListViewRecord();
@@ -16,21 +16,23 @@ class ListViewRecord : public CtlData {
   NamedPictures pictures[3];  // by ListView::PictureKind
   void show_pictures(ui::ListView::PictureKind kind) { view().set_pictures(kind, pictures[kind].shown()); }
 
-  int32_t insert(int32_t index, ui::ListView::Item);  // sorted as `sorttype` says; gives where it lies then
-  bool sort(SortType, int32_t column);                // false: that is no way to sort
+  // All indexes count from 0. Answers the item's index, which is another one if the field `sorttype` asks for an order.
+  int32_t insert(int32_t index, ui::ListView::Item);
+  bool sort(SortType, int32_t column);  // false: that is no way to sort
 
-  void drag_from_press();  // with `dragauto`, it begins
-  void item_dropped();
+  void drag_from_press();  // items are pulled: begins a drag if the field `dragauto` is on
+  void item_dropped();     // something was dropped here, perhaps items of this view
   DragShape drag_shape() override;
   void drop_items() override;
   void ended() override;
 
-  std::optional<ui::Point> pressed;  // while the event that may begin a drag runs
+  // Where the mouse was pressed, while the event runs in which a script may begin a drag.
+  std::optional<ui::Point> pressed;
 
  private:
-  ui::Point drag_start_;
+  ui::Point drag_start_;  // where the mouse took hold of the items, in the client area
 };
 
-int32_t FN_ListViewItemAtPointer(const ui::ListView&);  // from 1
+int32_t FN_ListViewItemAtPointer(const ui::ListView&);  // from 1; -1: none
 
 }  // namespace kx

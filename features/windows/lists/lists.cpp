@@ -8,23 +8,24 @@ namespace kx {
 
 // ---- Pictures
 
-void NamedPictures::load(CtlData& c) {
-  for (const std::u16string& name : first_items(c, names_))
-    if (add(c, name) < 0) add(c, u"NotFound!");
+void NamedPictures::load(CtlData& control) {
+  for (const std::u16string& name : first_items(control, names_))
+    if (add(control, name) < 0) add(control, u"NotFound!");
 }
 
-// The fields of the size are read for the first picture, which may settle them.
-int32_t NamedPictures::add(CtlData& c, std::u16string_view name) {
-  constexpr int32_t largest = 1024;  // pixels
+// The first picture settles the size of all: if the fields for width and height are 0, they get that of this picture.
+int32_t NamedPictures::add(CtlData& control, std::u16string_view name) {
+  constexpr int32_t largest = 1024;  // pixels on a side
   const uint16_t width = names_ + 1;
   const uint16_t height = names_ + 2;
   const uint16_t mask = names_ + 3;
-  if (list_.pictures.empty()) list_.size = {std::min(c.number(width), largest), std::min(c.number(height), largest)};
-  list_.mask = c.number(mask);
-  const int32_t number = FN_ResAddListPicture(c.runtime, list_, name, small_);
+  if (list_.pictures.empty())
+    list_.size = {std::min(control.number(width), largest), std::min(control.number(height), largest)};
+  list_.mask = control.number(mask);
+  const int32_t number = FN_ResAddListPicture(control.runtime, list_, name, small_);
   if (number == 1) {
-    c.store_number(width, list_.size.width);
-    c.store_number(height, list_.size.height);
+    control.store_number(width, list_.size.width);
+    control.store_number(height, list_.size.height);
   }
   return number;
 }
@@ -43,16 +44,16 @@ bool NamedPictures::clear() {
 
 // ---- Records
 
-std::vector<std::u16string> first_items(const CtlData& c, uint16_t field) {
-  std::vector<std::u16string> texts = c.texts(field);
+std::vector<std::u16string> first_items(const CtlData& control, uint16_t field) {
+  std::vector<std::u16string> texts = control.texts(field);
   if (texts.size() == 1 && texts[0].empty()) texts.clear();
   return texts;
 }
 
-// Whether the control itself is being dragged at the moment.
-bool is_dragged(const CtlData& c) { return c.live && Windows::of(c.runtime).dragSource.lock().get() == &c; }
+bool is_dragged(const CtlData& control) {
+  return control.live && Windows::of(control.runtime).dragSource.lock().get() == &control;
+}
 
-// The items that the script's field has from the beginning, with their pictures if the list shows any.
 void ListRecord::fill(uint16_t items, uint16_t picture_numbers) {
   const std::vector<std::u16string> all = first_items(*this, items);
   std::vector<int32_t> shown;
@@ -66,67 +67,69 @@ void ListRecord::fill(uint16_t items, uint16_t picture_numbers) {
 
 // ---- Functions
 
-// Where the item lies now, from 1: a sorted list finds its own place.
+// Answers the new item's index, from 1: a sorted list finds the place itself.
 int32_t fnLISTAddItem(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](ListRecord& c, Text text, std::optional<int16_t> picture) {
-    return from_one(c.list().add(text, picture.value_or(0)));
+  return method<int16_t>(s, [](ListRecord& control, Text text, std::optional<int16_t> picture) {
+    return from_one(control.list().add(text, picture.value_or(0)));
   });
 }
 
-// How many items are left, or -1 when there was no such item.
+// Answers how many items are left, or -1 when there was no such item.
 int32_t fnLISTDeleteItem(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](ListRecord& c, int16_t index) {
-    if (!c.list().remove(index - 1)) return -1;
-    c.items_changed();
-    return c.list().count();
+  return method<int16_t>(s, [](ListRecord& control, int16_t index) {
+    if (!control.list().remove(index - 1)) return -1;
+    control.items_changed();
+    return control.list().count();
   });
 }
 
-// The next item behind `after` that begins with the text. The search goes round.
+// Answers the next item behind `after` that begins with the text. After the last item comes the first.
 int32_t fnLISTFindItem(ObThis* s, uint32_t) {
   return method<int16_t>(
-      s, [](ListRecord& c, Text text, int16_t after) { return from_one(c.list().find(text, after - 1)); });
+      s, [](ListRecord& control, Text text, int16_t after) { return from_one(control.list().find(text, after - 1)); });
 }
 
 int32_t fnLISTReset(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](ListRecord& c) {
-    c.clear();
+  return method<int16_t>(s, [](ListRecord& control) {
+    control.clear();
     return 1;
   });
 }
 
 int32_t fnLISTText(ObThis* s, uint32_t) {
-  return method<Text>(s, [](ListRecord& c, int16_t index) { return c.list().item(index - 1); });
+  return method<Text>(s, [](ListRecord& control, int16_t index) { return control.list().item(index - 1); });
 }
 
 int32_t fnLISTTotalItems(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](ListRecord& c) { return c.list().count(); });
+  return method<int16_t>(s, [](ListRecord& control) { return control.list().count(); });
 }
 
 int32_t fnPLBAddPicture(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](ListRecord& c, Text name) {
-    const int32_t number = c.pictures.add(c, name);
-    c.pictures_changed();
+  return method<int16_t>(s, [](ListRecord& control, Text name) {
+    const int32_t number = control.pictures.add(control, name);
+    control.pictures_changed();
     return number;
   });
 }
 
 int32_t fnPLBDeletePicture(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](ListRecord& c, int16_t number) {
-    if (!c.pictures.remove(number)) return -1;
-    c.pictures_changed();
+  return method<int16_t>(s, [](ListRecord& control, int16_t number) {
+    if (!control.pictures.remove(number)) return -1;
+    control.pictures_changed();
     return 1;
   });
 }
 
 int32_t fnPLBDeletePictures(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](ListRecord& c) {
-    if (!c.pictures.clear()) return -1;
-    c.pictures_changed();
+  return method<int16_t>(s, [](ListRecord& control) {
+    if (!control.pictures.clear()) return -1;
+    control.pictures_changed();
     return 1;
   });
 }
 
+// The other classes have names of their own for the same functions: PLB stands for list boxes with pictures, COMBO for
+// drop-down lists, and PDD for drop-down lists with pictures.
 int32_t fnPLBAddItem(ObThis* s, uint32_t count) { return fnLISTAddItem(s, count); }
 int32_t fnCOMBOAddItem(ObThis* s, uint32_t count) { return fnLISTAddItem(s, count); }
 int32_t fnCOMBODeleteItem(ObThis* s, uint32_t count) { return fnLISTDeleteItem(s, count); }

@@ -6,12 +6,16 @@
 
 namespace kx {
 
-// The pictures behind four fields in a row: names, width, height, mask colour. The size is settled by the first one.
+// The pictures that a list can show beside its items. Four fields of the list's class describe them, one after the
+// other: the names, the width, the height, and the colour that counts as transparent (mask). Pictures are numbered
+// from 1.
 class NamedPictures {
  public:
+  // `names` is the first of the four fields. `small`: icons are loaded with 16 pixels, not 32.
   explicit NamedPictures(uint16_t names, bool small = true) : names_(names), small_(small) {}
 
-  void load(CtlData&);  // those of the field; a missing one gets a stand-in, so that the others keep their numbers
+  // Adds those that the field names. For a missing one there is a stand-in, so that the others keep their numbers.
+  void load(CtlData&);
   int32_t add(CtlData&, std::u16string_view name);  // its number, or -1
   bool remove(int32_t number);
   bool clear();  // false: there are none
@@ -23,23 +27,24 @@ class NamedPictures {
   bool small_;
 };
 
-// The first items. One empty text stands for none.
+// The texts that a list begins with, from a field that is an array. An array with one empty text counts as empty.
 std::vector<std::u16string> first_items(const CtlData&, uint16_t field);
 
-bool is_dragged(const CtlData&);
+bool is_dragged(const CtlData&);  // the control itself, just now
 
 // The record of a list box or drop-down list, with or without pictures.
 class ListRecord : public CtlData {
  public:
   explicit ListRecord(uint16_t picture_names) : pictures(picture_names) {}
-  NamedPictures pictures;
+  NamedPictures pictures;  // stay empty in a class without pictures
 
-  virtual ui::ListBox& list() const = 0;
+  virtual ui::ListBox& list() const = 0;  // the widget itself, or the list that drops down from it
   virtual void clear() { list().clear(); }
-  virtual void items_changed() {}
-  virtual void pictures_changed() { list().set_pictures(pictures.shown()); }
+  virtual void items_changed() {}                                             // call it after removing an item
+  virtual void pictures_changed() { list().set_pictures(pictures.shown()); }  // call it after changing `pictures`
 
-  void fill(uint16_t items, uint16_t picture_numbers);  // at creation; 0: a class without pictures
+  // At creation, from the fields with the items' texts and the numbers of their pictures; 0: a class without pictures.
+  void fill(uint16_t items, uint16_t picture_numbers);
 };
 
 }  // namespace kx

@@ -1,4 +1,4 @@
-// The classes menu and menucascade: what their fields and functions do. Also changemenu.
+// The classes menu and menucascade: what their fields and functions do. Also changemenu, a function of windows.
 #include "features/windows/menus/menu_items.h"
 #include "features/windows/menus/menus.h"
 #include "features/windows/method.h"
@@ -14,9 +14,10 @@
 namespace kx {
 namespace {
 
-namespace f = ids::menu;
+namespace f = ids::menu;  // the fields of a menu object
 
-// check and uncheck: 1, or -1 for an item that shows no check mark.
+// The functions `check` and `uncheck`. They answer 1, or -1 for an item that shows no check mark. If the object has
+// items in several menus, the oldest one decides.
 int32_t set_checked(ObThis* s, bool on) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const MenuItems items = MenuRegistry::of(s).items_of(object);
@@ -27,7 +28,8 @@ int32_t set_checked(ObThis* s, bool on) {
   return Arguments(s).answer(node_integer(1));
 }
 
-// enable and disable. The field changes in any case; -1 only says that no window shows the item.
+// The functions `enable` and `disable`. The field changes in any case; the answer -1 only says that no window's menu
+// has the item.
 int32_t set_enabled(ObThis* s, bool on) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const bool shown = !MenuRegistry::of(s).items_of(object).empty();
@@ -44,23 +46,25 @@ Ref<ui::Widget> popup_owner(ObThis* s) {
   return newest ? newest->widget : nullptr;
 }
 
-bool can_carry_menu(const WindowRecord& w) {
-  return w.flag(ids::window::border) || w.flag(ids::window::titlebar) || w.kind == WindowKind::response;
+bool can_carry_menu(const WindowRecord& window) {
+  return window.flag(ids::window::border) || window.flag(ids::window::titlebar) || window.kind == WindowKind::response;
 }
 
 }  // namespace
 
+// A script has changed the field. The items of the object show that, and so do their buttons in toolbars.
 void FN_MenuFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
   for (const Ref<MenuItemData>& item : MenuRegistry::of(s).items_of(object)) {
     if (!item->obj()) continue;
-    if (field >= f::visible && field <= f::default_) item->read_state();
+    const bool is_state = field >= f::visible && field <= f::default_;  // their numbers follow each other
+    if (is_state) item->read_state();
     if (field == f::toolbaritemname) item->read_picture(s);
     item->changed();
     FN_ToolItemMenuFieldChanged(item, field);
   }
 }
 
-// The menu is made anew, which is how scripts bring in a changed item[] or shortcut.
+// Makes the menus of windows anew, since scripts call `show` and `hide` to bring in a changed item[] or shortcut.
 std::optional<int16_t> FN_MenuShow(ObThis* s, OB_OBJECT_BASE* object, bool on) {
   if (!is_menu(s, object)) return {};
   const MenuItems items = MenuRegistry::of(s).items_of(object);
@@ -72,7 +76,7 @@ std::optional<int16_t> FN_MenuShow(ObThis* s, OB_OBJECT_BASE* object, bool on) {
     if (!item->obj()) continue;
     const bool has_menu = window && window->menu && window->menu->obj();
     if (has_menu) {
-      FN_WindowChangeMenu(*window, window->menu->obj(), {});
+      FN_WindowChangeMenu(*window, window->menu->obj(), /*window_list=*/{});
     } else {
       item->read_state();
       item->changed();
@@ -81,13 +85,13 @@ std::optional<int16_t> FN_MenuShow(ObThis* s, OB_OBJECT_BASE* object, bool on) {
   return 1;
 }
 
-// The handle of the menu through which the item is reached: by its position if it has a popup, else by its command.
+// The handle of the menu in which scripts find the item: by its position if it has a popup, else by its command.
 uint32_t FN_MenuHandle(ObThis* s, OB_OBJECT_BASE* object) {
   if (!is_menu(s, object)) return 0;
   const MenuItems items = MenuRegistry::of(s).items_of(object);
   if (items.empty()) return 0;
   Ref<MenuItemData> menu = items[0]->parent.lock();
-  if (!items[0]->has_popup()) {  // commands are found from the root on
+  if (!items[0]->has_popup()) {  // the root's handle will do for all commands below it
     while (menu && !menu->parent.expired()) menu = menu->parent.lock();
   }
   return menu ? menu->handle() : 0;
@@ -121,20 +125,22 @@ int32_t fnPopMenu(ObThis* s, uint32_t) {
   return arguments.answer(node_integer(1));
 }
 
-// changemenu(variable [, position]): the title that lists the sheets, from 1.
+// changemenu(variable [, position]): gives the window a new menu, of the variable's class. `position` is the title
+// below which the sheets are listed, from 1.
 int32_t fnChangeMenu(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
-  const Ref<WindowRecord> w = FN_GetScriptWindow(ot_get_curr_obinst_expr(s));
+  const Ref<WindowRecord> window = FN_GetScriptWindow(ot_get_curr_obinst_expr(s));
   RefPackage* const variable = arguments.variable();
   int16_t position = 0;
   if (arguments.more()) position = arguments.integer();
-  const bool built_in = !variable || variable->type == ids::type::menu || variable->type == ids::type::menucascade;
-  const bool may_change = w && can_carry_menu(*w) && !MenuRegistry::of(s).popup_opening;
-  if (arguments.null || built_in) return arguments.answer(node_integer(-1));
+  // An object of a built-in class has no items.
+  const bool has_no_items = !variable || variable->type == ids::type::menu || variable->type == ids::type::menucascade;
+  const bool may_change = window && can_carry_menu(*window) && !MenuRegistry::of(s).popup_opening;
+  if (arguments.null || has_no_items) return arguments.answer(node_integer(-1));
   if (!may_change) return arguments.answer(node_integer(-1));
   OB_OBJECT_BASE* const menu = ot_create_obinst_at_lval(s, variable);
   if (!menu) return 0;
-  FN_WindowChangeMenu(*w, menu, position - 1);
+  FN_WindowChangeMenu(*window, menu, position - 1);
   return arguments.answer(node_integer(1));
 }
 

@@ -12,10 +12,10 @@
 namespace kx {
 namespace {
 
-namespace f = ids::menu;
-constexpr int deepest = 32;
+namespace f = ids::menu;     // the fields of a menu object
+constexpr int deepest = 32;  // levels of menus within each other
 
-// The field `shortcut` has the key in its low byte, and the keys to be held above it.
+// The field `shortcut` has the key in its low byte, and in the next one what must be held with it.
 std::optional<ui::Key> shortcut_of(int16_t word) {
   enum { control = 0x100, alt = 0x200, shift = 0x400 };
   const auto key = uint8_t(word);
@@ -23,7 +23,8 @@ std::optional<ui::Key> shortcut_of(int16_t word) {
   return ui::Key{key, {.shift = bool(word & shift), .control = bool(word & control), .alt = bool(word & alt)}};
 }
 
-// A script can put anything into item[], also a menu into itself.
+// Whether the object may become an item of the menu `above`. A script can put anything into item[], also a menu into
+// itself.
 bool can_be_below(Ref<MenuItemData> above, const OB_OBJECT_BASE* object) {
   int depth = 0;
   for (; above; above = above->parent.lock()) {
@@ -69,11 +70,11 @@ void MenuItemData::read_state() {
   text = string(f::text);
   visible = flag(f::visible);
   enabled = flag(f::enabled);
-  checked = flag(f::checked) && !has_popup();
+  checked = flag(f::checked) && !has_popup();  // a title or submenu shows no check mark
   is_default = flag(f::default_);
 }
 
-// An item shows the picture of its button.
+// An item shows the picture of its button. "NotFound!" stands in that field for a picture that is missing.
 void MenuItemData::read_picture(ObThis* s) {
   const std::u16string name = string(f::toolbaritemname);
   const bool has_picture = !name.empty() && name != u"NotFound!";
@@ -89,7 +90,7 @@ class MenuRegistry::Commands {
  public:
   explicit Commands(const MenuItems& all) {
     for (const Ref<MenuItemData>& item : all) {
-      used_[item->command] = true;
+      used_[item->command] = true;  // also 0, which next() never tries
       last_ = std::max(last_, item->command);
     }
   }
@@ -113,8 +114,8 @@ class MenuRegistry::Commands {
   uint16_t last_ = first - 1;
 };
 
-// Makes an item for each object in item[], with all below it. `inherited`: the menu's class has an ancestor among the
-// script's own.
+// Makes an item for each object in the menu's item[], with all below it. `inherited`: the menu's class descends from
+// another class of the application, whose items come first in item[].
 void MenuRegistry::add_children(const Ref<MenuItemData>& menu, bool inherited, Commands& commands) {
   std::vector<OB_OBJECT_BASE*> objects;
   const ScriptArray* const array = ob_get_array_field(menu->obj(), f::item);
@@ -122,9 +123,9 @@ void MenuRegistry::add_children(const Ref<MenuItemData>& menu, bool inherited, C
     OB_OBJECT_BASE* const object = array->at(i)->object;
     if (is_menu(s_, object) && can_be_below(menu, object)) objects.push_back(object);
   }
-  // A descendant's items come after its ancestor's, but for those that want to stay at the end.
-  const auto stays = [](auto* object) { return !ob_get_int_field(object, f::shifttoright); };
-  if (inherited) std::stable_partition(objects.begin(), objects.end(), stays);
+  // The ancestor may want some items, such as "Help", to stay behind those that its descendants add.
+  const auto keeps_place = [](auto* object) { return !ob_get_int_field(object, f::shifttoright); };
+  if (inherited) std::stable_partition(objects.begin(), objects.end(), keeps_place);
 
   for (OB_OBJECT_BASE* object : objects) {
     const auto item = std::make_shared<MenuItemData>();
@@ -133,7 +134,7 @@ void MenuRegistry::add_children(const Ref<MenuItemData>& menu, bool inherited, C
     all_.push_back(item);
     ob_insert_outside_ref(s_, &item->object_, object);
     menu->items.push_back(item);
-    add_children(item, inherited, commands);
+    add_children(item, inherited, commands);  // first, since what follows depends on whether the item has a popup
     item->read_state();
     item->read_picture(s_);
     item->shortcut = shortcut_of(item->number(f::shortcut));
@@ -159,6 +160,7 @@ void MenuRegistry::release(const Ref<MenuItemData>& root) {
   if (!root) return;
   MenuItems leaving = FN_CollectMenuItems(*root);
   leaving.push_back(root);
+  // At first no object ends, so no script runs before the items have let go of all of them.
   for (const Ref<MenuItemData>& item : leaving) {
     item->command = 0;
     if (item != root && item->obj()) ob_clear_instance_ref_no_del(s_, &item->object_);
@@ -169,6 +171,7 @@ void MenuRegistry::release(const Ref<MenuItemData>& root) {
   std::erase(all_, root);
 }
 
+// Lets go of all objects without ending any: no destructor runs now.
 void MenuRegistry::application_ends(ObThis*) {
   for (const Ref<MenuItemData>& item : std::exchange(all_, {}))
     if (item->obj()) ob_clear_instance_ref_no_del(s_, &item->object_);

@@ -1,5 +1,5 @@
-// The items that are made of menu objects, and an application's registry of them. One object can have several: in
-// a bar, and in a popup that a script shows.
+// Scripts describe a menu by objects, of which each has the objects of its items in its field item[]. For the toolkit,
+// an item is made of each object. One object can have several items: in a menu bar, and in a popup that a script shows.
 #pragma once
 #include "features/windows/window.h"
 #include "platform/toolkit/menus/menu.h"
@@ -14,11 +14,11 @@ struct ToolItem;
 // An item as the toolkit shows it, and the object that it is made of.
 class MenuItemData final : public ui::MenuItem {
  public:
-  std::weak_ptr<WindowRecord> window;  // whose bar has it; none in a popup
-  std::weak_ptr<MenuItemData> parent;
-  std::weak_ptr<ui::ToolItem> tool;
+  std::weak_ptr<WindowRecord> window;  // whose menu has the item; none in a popup of a script's
+  std::weak_ptr<MenuItemData> parent;  // none: this is the root, which stands for the whole menu
+  std::weak_ptr<ui::ToolItem> tool;    // the item's button in a toolbar
 
-  OB_OBJECT_BASE* obj() const { return object_.object; }  // null once it is destroyed, or the menu is gone
+  OB_OBJECT_BASE* obj() const { return object_.object; }  // null once the object is destroyed, or the menu is gone
   int16_t number(uint16_t field) const { return obj() ? ob_get_int_field(obj(), field) : 0; }
   bool flag(uint16_t field) const { return number(field) != 0; }
   std::u16string string(uint16_t field) const;
@@ -28,7 +28,7 @@ class MenuItemData final : public ui::MenuItem {
 
  private:
   friend class MenuRegistry;
-  OBDATA object_;  // a holder
+  OBDATA object_;  // keeps the object alive
 };
 
 using MenuItems = std::vector<Ref<MenuItemData>>;
@@ -36,19 +36,20 @@ using MenuItems = std::vector<Ref<MenuItemData>>;
 // All menus that an application has in bars or popups, in the order in which they were made.
 class MenuRegistry final : public FeatureState {
  public:
-  static constexpr int first_command = 10001;
+  static constexpr int first_command = 10001;  // the commands below belong to hosts, guests and lists of sheets
   explicit MenuRegistry(ObThis* s) : s_(s) {}
   static MenuRegistry& of(ObThis* s) { return state_of<MenuRegistry>(s); }
 
-  // The root stands for the object itself, and can't be found.
+  // Makes the items of a menu, and answers the root. Without a window it is a popup.
   Ref<MenuItemData> build(OB_OBJECT_BASE* menu, const Ref<WindowRecord>& window = {});
   void release(const Ref<MenuItemData>& root);
 
-  MenuItems items_of(const OB_OBJECT_BASE*) const;  // the oldest first
+  MenuItems items_of(const OB_OBJECT_BASE*) const;  // the oldest first, without roots
   Ref<MenuItemData> by_command(uint16_t) const;
   Ref<MenuItemData> by_popup(uint32_t handle) const;
 
-  bool popup_opening = false;  // the event of a popup runs, and the menu must stay
+  // An event runs after which a popup is shown. Until then, scripts can't exchange the menu.
+  bool popup_opening = false;
 
   void application_ends(ObThis*) override;
   void run_ends(ObThis* s) override { application_ends(s); }
@@ -61,6 +62,6 @@ class MenuRegistry final : public FeatureState {
   MenuItems all_;
 };
 
-MenuItems FN_CollectMenuItems(const ui::MenuItem& root);  // all below it, each popup behind its items
+MenuItems FN_CollectMenuItems(const ui::MenuItem& root);  // all below the root, each one behind its own items
 
 }  // namespace kx

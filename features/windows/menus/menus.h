@@ -1,4 +1,7 @@
 // The menus of script windows. A frame shows that of its active sheet, if the sheet has one.
+//
+// A title is an item of the menu bar, and a popup the menu that opens below it. A guest is an embedded object that is
+// active in a window, and brings titles of its own (window.h).
 #pragma once
 #include "features/windows/sheets.h"
 
@@ -8,22 +11,24 @@ class MenuItemData;
 
 // ---- A window's menu
 
-void FN_MenuAttach(WindowRecord&);  // when it is made, before any event
-void FN_MenuDetach(WindowRecord&);  // when it ends
-// `window_list`: which title of the bar, from 0, lists the sheets; -1: the last but one; nothing: the same as before.
+void FN_MenuAttach(WindowRecord&);  // when the window is made, before any event
+void FN_MenuDetach(WindowRecord&);  // when the window ends
+// `window_list`: the title below which the sheets are listed, from 0; -1: the last but one; nothing: the same as
+// before.
 void FN_WindowChangeMenu(WindowRecord&, OB_OBJECT_BASE* menu, std::optional<int32_t> window_list);
-void FN_MenuShowCurrent(WindowRecord&);  // after the active sheet has changed
+void FN_MenuShowCurrent(WindowRecord&);  // after a change of the active sheet, a menu or a guest
 // The window must be a sheet or top-level window; null gives it its own menu and toolbars back.
 void FN_SetGuest(WindowRecord&, Ref<const Guest>);
 void FN_FieldSetMenuName(CtlData&, const Field&);
-void FN_FieldSetMenuDirection(CtlData&, const Field&);
+void FN_FieldSetMenuDirection(CtlData&, const Field&);  // from left to right, or the other way
 
-void list_sheets(WindowRecord& frame, const MenuItemData& opening);  // if it is the popup for that
+// `opening` is an item whose popup is about to be shown. If that is the one for it, it gets the list of sheets.
+void list_sheets(WindowRecord& frame, const MenuItemData& opening);
 bool activate_listed_sheet(WindowRecord& frame, uint16_t command);
 
 // ---- Messages
 
-// WM_COMMAND without a control, WM_INITMENUPOPUP and WM_MENUSELECT. 1: it was about an item.
+// For WM_COMMAND that comes from no control, WM_INITMENUPOPUP and WM_MENUSELECT. 1: the message was about an item.
 int32_t FN_MenuCommand(WindowRecord&, const Message&);
 bool FN_MenuHelp(WindowRecord&, const Message&);  // true: an item's help event has answered
 bool FN_MenuShortcut(WindowRecord& top_level, const Message&);
@@ -32,7 +37,8 @@ bool FN_MenuShortcut(WindowRecord& top_level, const Message&);
 
 bool is_menu(ObThis*, const OB_OBJECT_BASE*);
 void FN_MenuFieldUpdate(ObThis*, OB_OBJECT_BASE*, uint16_t field);
-std::optional<int16_t> FN_MenuShow(ObThis*, OB_OBJECT_BASE*, bool);  // nothing: it isn't in a menu
-uint32_t FN_MenuHandle(ObThis*, OB_OBJECT_BASE*);
+// The functions `show` and `hide`. Nothing: the object isn't an item of a menu that some window has.
+std::optional<int16_t> FN_MenuShow(ObThis*, OB_OBJECT_BASE*, bool on);
+uint32_t FN_MenuHandle(ObThis*, OB_OBJECT_BASE*);  // the function `handle`; 0 if it has none
 
 }  // namespace kx

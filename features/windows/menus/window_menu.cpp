@@ -12,44 +12,50 @@
 namespace kx {
 namespace {
 
-namespace f = ids::window;
-// The commands of listed sheets: 200 to 399. Those of menu objects begin far above.
+namespace f = ids::window;  // the fields of a window
+// The items that list a frame's sheets have the commands 200 to 399. Those of menu objects begin far above.
 constexpr uint16_t first_sheet_command = 200;
 constexpr uint16_t most_listed = 200;
 
-bool names_a_menu(const WindowRecord& w) { return w.text(f::menuname).find_first_not_of(u' ') != std::u16string::npos; }
-
-OB_OBJECT_BASE* menu_object(const WindowRecord& w) { return w.obj() ? ob_get_inst_field(w.obj(), f::menuid) : nullptr; }
-
-void destroy_menu_object(WindowRecord& w) {
-  if (OB_OBJECT_BASE* const menu = menu_object(w)) menu->destroy(true);
+bool names_a_menu(const WindowRecord& window) {
+  return window.text(f::menuname).find_first_not_of(u' ') != std::u16string::npos;
 }
 
-// The title under which the sheets are listed: that at `position` among the visible ones, if it has a popup. Else it is
-// the last but one, since the last is mostly that of the help.
+// The script's object for the window's menu.
+OB_OBJECT_BASE* menu_object(const WindowRecord& window) {
+  return window.obj() ? ob_get_inst_field(window.obj(), f::menuid) : nullptr;
+}
+
+void destroy_menu_object(WindowRecord& window) {
+  if (OB_OBJECT_BASE* const menu = menu_object(window)) menu->destroy(/*even_on_failure=*/true);
+}
+
+// The title below which the sheets are listed: the one at `position` among the visible ones, from 0, if it has a popup.
+// Else, and for -1, it is the last but one, since the last is mostly that of the help.
 Ref<MenuItemData> title_for_sheets(const MenuItemData& root, int32_t position) {
   MenuItems titles;
   for (const Ref<ui::MenuItem>& item : root.items)
     if (item->visible) titles.push_back(std::static_pointer_cast<MenuItemData>(item));
   if (position < -1) position = 0;
-  const size_t wanted = size_t(position);
+  const size_t wanted = size_t(position);  // -1 becomes a number that no title has
   if (wanted < titles.size() && titles[wanted]->has_popup()) return titles[wanted];
   if (titles.empty()) return nullptr;
   if (titles.size() == 1) return titles[0];
   return titles[titles.size() - 2];
 }
 
-void build_menu(WindowRecord& w, OB_OBJECT_BASE* menu) {
-  w.menu = MenuRegistry::of(w.runtime).build(menu, w.self());
-  // A menu that was made where no window is at hand belongs to the one that shows it.
-  MenuItems all = FN_CollectMenuItems(*w.menu);
-  all.push_back(w.menu);
+void build_menu(WindowRecord& window, OB_OBJECT_BASE* menu) {
+  window.menu = MenuRegistry::of(window.runtime).build(menu, window.self());
+  // `parentwindow` is the window whose script has made the menu. If there was none, it is the one that shows the menu.
+  MenuItems all = FN_CollectMenuItems(*window.menu);
+  all.push_back(window.menu);
   for (const Ref<MenuItemData>& item : all)
     if (!ob_get_inst_field(item->obj(), ids::menu::parentwindow))
-      ob_set_obinst_field(item->obj(), ids::menu::parentwindow, w.obj());
+      ob_set_obinst_field(item->obj(), ids::menu::parentwindow, window.obj());
 }
 
-// The sheet whose menu counts: the active one, or while that ends, the sheet that will follow it. Null without any.
+// The sheet whose menu the frame shows: the active one, or while that ends, the sheet that will follow it. Null if
+// there is no sheet.
 Ref<WindowRecord> front_sheet(WindowRecord& frame) {
   const Ref<WindowRecord> sheet = active_sheet(frame);
   if (!sheet || !sheet->widget->ending()) return sheet;
@@ -72,12 +78,13 @@ Ref<WindowRecord> tool_source(WindowRecord& frame) {
   return frame.self();
 }
 
-// The bar of a window with a guest: the window's titles and the guest's in turn, group by group. The items stay those
-// of their own menus. Of the file and the window menus there is one each.
+// The bar of a window with a guest. Titles come in groups, and each group is either the window's or the guest's: file,
+// container and window are the window's, of which the first and the last get only one visible title each. The items
+// below stay those of their own menus.
 Ref<ui::MenuItem> merged_menu(const MenuItemData* own, const Guest& guest) {
   using namespace ids::menumergeoption;
   auto bar = std::make_shared<ui::MenuItem>();
-  for (int32_t group = mergefile; group < mergeexclude; ++group) {
+  for (int32_t group = mergefile; group < mergeexclude; ++group) {  // titles of mergeexclude aren't shown
     const bool of_window = group == mergefile || group == mergecontainer || group == mergewindow;
     if (!of_window) {
       for (const auto& [wanted, title] : guest.titles)
@@ -97,99 +104,104 @@ Ref<ui::MenuItem> merged_menu(const MenuItemData* own, const Guest& guest) {
 
 }  // namespace
 
-// The frame shows the menu of its active sheet, or its own, with the titles of an embedded document merged into it.
-void FN_MenuShowCurrent(WindowRecord& any) {
-  const Ref<WindowRecord> w = frame_of(any);
-  if (w->widget->ending()) return;
-  const Ref<WindowRecord> source = menu_source(*w);
-  const Ref<WindowRecord> sheet = active_sheet(*w);
-  const Ref<const Guest> guest = sheet ? sheet->guest : w->guest;
+// The frame shows the menu of its active sheet, or its own, with the titles of a guest merged into it. Any other window
+// shows its own menu.
+void FN_MenuShowCurrent(WindowRecord& frame_or_sheet) {
+  const Ref<WindowRecord> window = frame_of(frame_or_sheet);
+  if (window->widget->ending()) return;
+  const Ref<WindowRecord> source = menu_source(*window);
+  const Ref<WindowRecord> sheet = active_sheet(*window);
+  const Ref<const Guest> guest = sheet ? sheet->guest : window->guest;
   Ref<ui::MenuItem> menu = source->menu;
   if (guest && !guest->titles.empty()) menu = merged_menu(source->menu.get(), *guest);
 
-  Ref<ui::MenuBar> bar = std::dynamic_pointer_cast<ui::MenuBar>(w->frame().menu_bar());
+  Ref<ui::MenuBar> bar = std::dynamic_pointer_cast<ui::MenuBar>(window->frame().menu_bar());
   if (menu) {
     if (!bar) bar = std::make_shared<ui::MenuBar>();
     bar->set_right_to_left(source->widget->right_to_left());
-    bar->set_menu(menu);
+    bar->set_menu(menu);  // may change the bar's height, and the event `resize` for that may close the window
   }
 
-  const bool has_bar = w->frame().menu_bar() != nullptr;
+  const bool has_bar = window->frame().menu_bar() != nullptr;
   const bool needs_bar = menu != nullptr;
-  if (needs_bar != has_bar && !w->widget->ending()) {
-    if (needs_bar) w->frame().set_menu_bar(bar);
-    else w->frame().set_menu_bar(nullptr);
+  if (needs_bar != has_bar && !window->widget->ending()) {
+    if (needs_bar) window->frame().set_menu_bar(bar);
+    else window->frame().set_menu_bar(nullptr);
   }
-  FN_ToolSetActivate(*tool_source(*w));
-  if (const Ref<ui::ToolSet> tools = w->tools) tools->show_all(!guest);
+  FN_ToolSetActivate(*tool_source(*window));
+  if (const Ref<ui::ToolSet> tools = window->tools) tools->show_all(!guest);  // a guest has toolbars of its own
 }
 
-void FN_SetGuest(WindowRecord& w, Ref<const Guest> guest) {
-  if (!guest && !w.guest) return;
-  w.guest = std::move(guest);
-  FN_MenuShowCurrent(w);
+void FN_SetGuest(WindowRecord& window, Ref<const Guest> guest) {
+  if (!guest && !window.guest) return;
+  window.guest = std::move(guest);
+  FN_MenuShowCurrent(window);
 }
 
-void FN_MenuAttach(WindowRecord& w) {
-  if (!names_a_menu(w)) destroy_menu_object(w);
-  OB_OBJECT_BASE* const menu = menu_object(w);
-  if (is_menu(w.runtime, menu)) build_menu(w, menu);
+void FN_MenuAttach(WindowRecord& window) {
+  // Without a name in `menuname` the window has no menu, even if there is an object in `menuid`.
+  if (!names_a_menu(window)) destroy_menu_object(window);
+  OB_OBJECT_BASE* const menu = menu_object(window);
+  if (is_menu(window.runtime, menu)) build_menu(window, menu);
   // A sheet without a menu says under which title of its frame's menu the sheets are listed.
-  const Ref<WindowRecord> holder = w.menu ? w.self() : frame_of(w);
-  if (holder->menu) holder->window_list = title_for_sheets(*holder->menu, w.window_list_position);
-  if (w.menu && w.kind != WindowKind::sheet) FN_MenuShowCurrent(w);
+  const Ref<WindowRecord> holder = window.menu ? window.self() : frame_of(window);
+  if (holder->menu) holder->window_list = title_for_sheets(*holder->menu, window.window_list_position);
+  if (window.menu && window.kind != WindowKind::sheet) FN_MenuShowCurrent(window);
 }
 
-void FN_MenuDetach(WindowRecord& w) {
-  const Ref<MenuItemData> menu = std::exchange(w.menu, nullptr);
-  FN_ToolBarDetach(w);
-  if (w.kind == WindowKind::sheet) FN_MenuShowCurrent(w);
-  if (menu) MenuRegistry::of(w.runtime).release(menu);
+void FN_MenuDetach(WindowRecord& window) {
+  const Ref<MenuItemData> menu = std::exchange(window.menu, nullptr);
+  FN_ToolBarDetach(window);
+  if (window.kind == WindowKind::sheet) FN_MenuShowCurrent(window);
+  if (menu) MenuRegistry::of(window.runtime).release(menu);
 }
 
-void FN_WindowChangeMenu(WindowRecord& w, OB_OBJECT_BASE* menu, std::optional<int32_t> window_list) {
-  ObThis* const s = w.runtime;
-  const KeptValue kept(s, menu);
-  const Ref<MenuItemData> old_list = w.window_list.lock();
+void FN_WindowChangeMenu(WindowRecord& window, OB_OBJECT_BASE* menu, std::optional<int32_t> window_list) {
+  ObThis* const s = window.runtime;
+  const KeptValue kept(s, menu);  // becomes null if a script destroys the object
+  const Ref<MenuItemData> old_list = window.window_list.lock();
   OB_OBJECT_BASE* const list_object = old_list ? old_list->obj() : nullptr;
-  if (menu_object(w) != menu) destroy_menu_object(w);
-  MenuRegistry::of(s).release(std::exchange(w.menu, nullptr));
+  if (menu_object(window) != menu) destroy_menu_object(window);
+  MenuRegistry::of(s).release(std::exchange(window.menu, nullptr));
   // The old menu's destructors may have destroyed the new one, ended the window, or given it a third.
-  if (!kept.value.object || !w.obj()) return;
-  if (w.widget->ending() || w.menu) return;
+  if (!kept.value.object || !window.obj()) return;
+  if (window.widget->ending() || window.menu) return;
 
-  w.store_text(f::menuname, ot_get_class_name(s, kept.value));
-  ob_set_obinst_field(w.obj(), f::menuid, menu);
-  build_menu(w, menu);
-  w.window_list = title_for_sheets(*w.menu, window_list.value_or(-1));
-  if (!window_list) {  // the title of the same object lists the sheets again
-    for (const Ref<ui::MenuItem>& item : w.menu->items) {
+  window.store_text(f::menuname, ot_get_class_name(s, kept.value));
+  ob_set_obinst_field(window.obj(), f::menuid, menu);
+  build_menu(window, menu);
+  window.window_list = title_for_sheets(*window.menu, window_list.value_or(-1));
+  if (!window_list) {  // as before: the sheets are listed below the title of the same object
+    for (const Ref<ui::MenuItem>& item : window.menu->items) {
       const auto title = std::static_pointer_cast<MenuItemData>(item);
-      if (title->obj() == list_object) w.window_list = title;
+      if (title->obj() == list_object) window.window_list = title;
     }
   }
-  FN_ToolBarBuildFromMenu(w);
-  FN_MenuShowCurrent(w);
+  FN_ToolBarBuildFromMenu(window);
+  FN_MenuShowCurrent(window);
 }
 
-// An open window can lose its menu this way, but not get another.
-void FN_FieldSetMenuName(CtlData& c, const Field&) {
-  auto& w = static_cast<WindowRecord&>(c);
-  const bool has_sheets_around = w.kind == WindowKind::frame || w.kind == WindowKind::sheet;
-  const bool can_lose_menu = w.menu && !has_sheets_around;
-  if (names_a_menu(w) || !can_lose_menu) return FN_FieldNotSupported(w.runtime, w.obj(), f::menuname);
-  w.store_text(f::menuname, u"");
-  const Ref<MenuItemData> menu = std::exchange(w.menu, nullptr);
-  FN_MenuShowCurrent(w);
-  destroy_menu_object(w);
-  MenuRegistry::of(w.runtime).release(menu);
+// By assigning to `menuname`, an open window can lose its menu, but not get another.
+void FN_FieldSetMenuName(CtlData& control, const Field&) {
+  auto& window = static_cast<WindowRecord&>(control);
+  const bool is_frame_or_sheet = window.kind == WindowKind::frame || window.kind == WindowKind::sheet;
+  const bool can_lose_menu = window.menu && !is_frame_or_sheet;
+  if (names_a_menu(window) || !can_lose_menu) return FN_FieldNotSupported(window.runtime, window.obj(), f::menuname);
+  window.store_text(f::menuname, u"");
+  const Ref<MenuItemData> menu = std::exchange(window.menu, nullptr);
+  FN_MenuShowCurrent(window);
+  destroy_menu_object(window);
+  MenuRegistry::of(window.runtime).release(menu);
 }
 
-void FN_FieldSetMenuDirection(CtlData& c, const Field&) { FN_MenuShowCurrent(static_cast<WindowRecord&>(c)); }
+void FN_FieldSetMenuDirection(CtlData& control, const Field&) {
+  FN_MenuShowCurrent(static_cast<WindowRecord&>(control));
+}
 
 // ---- The list of sheets
 
-// "&3 Orders". In the title itself a "&" would underline a letter, and a tab begin the shortcut's column.
+// The text of an item that lists a sheet, such as "&3 Orders". A "&" in the sheet's title would underline a letter, and
+// a tab would begin the column for shortcuts.
 static std::u16string sheet_label(size_t number, std::u16string_view title) {
   std::u16string label = number < 10 ? u"&" : u"";
   label += to_utf16(std::to_string(number)) + u" ";
@@ -203,22 +215,25 @@ static std::u16string sheet_label(size_t number, std::u16string_view title) {
 
 void list_sheets(WindowRecord& frame, const MenuItemData& opening) {
   const Ref<ui::MdiClient> client = frame.frame().mdi_client();
+  // The title below which the sheets are listed now.
   const Ref<MenuItemData> title = frame.kind == WindowKind::frame ? menu_source(frame)->window_list.lock() : nullptr;
   const Ref<MenuItemData> root = opening.parent.lock();
   const bool is_title = root && root->parent.expired();
   if (!client || !is_title) return;
 
-  // The list of the last time goes, also from a title that no longer has it.
+  // The list of the last time goes, also from a title that is no longer the one for it. Unlike all other items, those
+  // of the list aren't made of a script's object.
   const auto lists_sheet = [](const Ref<ui::MenuItem>& item) { return !dynamic_cast<MenuItemData*>(item.get()); };
-  for (const Ref<ui::MenuItem>& any : root->items)
-    if (any.get() == &opening) std::erase_if(any->items, lists_sheet);
+  for (const Ref<ui::MenuItem>& item : root->items)  // finds `opening` as an item that can be changed
+    if (item.get() == &opening) std::erase_if(item->items, lists_sheet);
   if (title.get() != &opening) return;
 
   frame.listed_sheets.clear();
   for (const Ref<ui::Window>& sheet : client->sheets_by_age()) {
     const size_t number = frame.listed_sheets.size() + 1;
     if (!sheet->visible() || number > most_listed) continue;
-    if (number == 1 && std::ranges::any_of(title->items, &ui::MenuItem::visible)) title->add_line();
+    const bool has_other_items = std::ranges::any_of(title->items, &ui::MenuItem::visible);
+    if (number == 1 && has_other_items) title->add_line();
     const std::u16string label = sheet_label(number, sheet->text());
     const auto item = title->add(uint16_t(first_sheet_command + number - 1), label, sheet->enabled());
     item->checked = sheet == client->active();
@@ -227,10 +242,10 @@ void list_sheets(WindowRecord& frame, const MenuItemData& opening) {
 }
 
 bool activate_listed_sheet(WindowRecord& frame, uint16_t command) {
-  const size_t index = size_t(command - first_sheet_command);
+  const size_t index = size_t(command - first_sheet_command);  // of a smaller command: larger than any list
   if (index >= frame.listed_sheets.size()) return false;
   const auto sheet = std::dynamic_pointer_cast<ui::Window>(ui::Widget::find(frame.listed_sheets[index]));
-  const Ref<ui::MdiClient> client = sheet ? sheet->sheet_of() : nullptr;
+  const Ref<ui::MdiClient> client = sheet ? sheet->client_around() : nullptr;
   if (!client) return true;  // the sheet has closed while its name was in the menu
   client->activate(*sheet);
   if (sheet->state() == ui::Window::State::minimized) sheet->send(WM_SYSCOMMAND, ui::SC_RESTORE);

@@ -1,4 +1,5 @@
-// Making the buttons of a window's bars from its menu, and keeping them like their items.
+// Makes the buttons of a window's toolbars from the items of its menu, and keeps both alike when a script changes an
+// item.
 #include "features/windows/menus/menu_items.h"
 #include "features/windows/menus/menus.h"
 #include "features/windows/resources.h"
@@ -13,15 +14,17 @@
 namespace kx {
 namespace {
 
-namespace f = ids::menucascade;
+namespace f = ids::menucascade;  // the fields of a menu item; a plain one has the first of these
+namespace window_field = ids::window;
 using ui::ToolGroup, ui::ToolItem, ui::ToolSet;
 
 constexpr int32_t slot_count = 16;
-constexpr size_t longest_title = 61;
+constexpr size_t longest_title = 61;  // characters
 constexpr std::u16string_view missing_picture = u"NotFound!";
 
-bool is_from_menu(const Ref<ToolItem>& tool) { return !tool->path.empty(); }  // else it is a host's
-MenuItemData& source_of(const ToolItem& tool) { return static_cast<MenuItemData&>(*tool.path.back()); }
+// A button that was made from a menu knows the path to its item. Others belong to a host.
+bool is_from_menu(const Ref<ToolItem>& tool) { return !tool->path.empty(); }
+MenuItemData& item_of(const ToolItem& tool) { return static_cast<MenuItemData&>(*tool.path.back()); }
 
 std::u16string application_text(ObThis* s, uint16_t field) {
   OB_OBJECT_BASE* const application = s->app_info->applicationObject.object;
@@ -31,11 +34,11 @@ std::u16string application_text(ObThis* s, uint16_t field) {
 // ---- Groups
 
 // The caption of a floating bar: the application's title for bars, from the second one on with a number.
-std::u16string title_for(const WindowRecord& w, int32_t slot) {
-  const bool frame = w.kind == WindowKind::frame;
-  const uint16_t field = frame ? ids::application::toolbarframetitle : ids::application::toolbarsheettitle;
-  std::u16string title = application_text(w.runtime, field).substr(0, longest_title);
-  if (title.empty()) title = frame ? u"FrameBar" : u"SheetBar";
+std::u16string title_for(const WindowRecord& window, int32_t slot) {
+  const bool of_frame = window.kind == WindowKind::frame;
+  const uint16_t field = of_frame ? ids::application::toolbarframetitle : ids::application::toolbarsheettitle;
+  std::u16string title = application_text(window.runtime, field).substr(0, longest_title);
+  if (title.empty()) title = of_frame ? u"FrameBar" : u"SheetBar";
   if (slot > 0) title += to_utf16(std::to_string(slot + 1));
   return title;
 }
@@ -49,9 +52,10 @@ Ref<ToolGroup> group_with(const ToolSet& set, const Ref<ToolItem>& tool) {
 
 // ---- Buttons
 
-// Loads the pictures of a button. In the fields, a name that leads nowhere is replaced, so that a script can tell.
+// Loads the pictures of a button. If one can't be found, its name in the item's field is replaced, so that scripts can
+// tell.
 void load_pictures(ObThis* s, ToolItem& tool) {
-  const MenuItemData& item = source_of(tool);
+  const MenuItemData& item = item_of(tool);
   tool.picture = FN_ResCreateBitmap3D(s, item.string(f::toolbaritemname));
   if (!tool.picture) {
     ob_set_string_field(item.obj(), f::toolbaritemname, missing_picture);
@@ -61,11 +65,12 @@ void load_pictures(ObThis* s, ToolItem& tool) {
   if (!tool.down_picture) ob_set_string_field(item.obj(), f::toolbaritemdownname, u"");
 }
 
+// Makes the button like its item.
 void read_fields(ToolItem& tool) {
-  const MenuItemData& item = source_of(tool);
+  const MenuItemData& item = item_of(tool);
   tool.text = item.string(f::toolbaritemtext);
-  const bool has_use = !tool.drops() || item.flag(f::dropdown);  // a drop-down may be switched off
-  tool.visible = has_use && item.flag(f::toolbaritemvisible);
+  const bool is_in_use = !tool.drops() || item.flag(f::dropdown);  // a script can do without the drop-down
+  tool.visible = is_in_use && item.flag(f::toolbaritemvisible);
   tool.enabled = item.flag(f::enabled);
   tool.checked = item.flag(f::checked);
   tool.down = item.flag(f::toolbaritemdown);
@@ -74,44 +79,48 @@ void read_fields(ToolItem& tool) {
   if (tool.drops()) tool.columns = item.number(f::columns);
 }
 
-// What a person has done to the button: pressed it down, or chosen another one in a drop-down.
+// Tells the item what a person has done to the button: pressed it down, or chosen another one in a drop-down.
 void write_fields(const ToolItem& tool) {
-  MenuItemData& item = source_of(tool);
+  MenuItemData& item = item_of(tool);
   item.store_flag(f::toolbaritemdown, tool.down);
   if (!tool.drops() || !item.obj()) return;
-  OB_OBJECT_BASE* const current = tool.current ? source_of(*tool.current).obj() : nullptr;
+  OB_OBJECT_BASE* const current = tool.current ? item_of(*tool.current).obj() : nullptr;
   ob_set_obinst_field(item.obj(), f::currentitem, current);
 }
 
-// An item has a button if it names a picture for that; a cascade always has one.
-void add_button(WindowRecord& w, ToolSet& set, const Ref<MenuItemData>& item) {
-  const bool cascade = ob_get_obinst_system_class(w.runtime, item->obj()) == ids::type::menucascade;
+// Makes the item's button, if it has one: it names a picture for that, or is a cascade, whose button drops down a grid
+// with the buttons of the items below it.
+void add_button(WindowRecord& window, ToolSet& set, const Ref<MenuItemData>& item) {
+  const bool cascade = ob_get_obinst_system_class(window.runtime, item->obj()) == ids::type::menucascade;
   const std::u16string name = item->string(f::toolbaritemname);
   const Ref<MenuItemData> parent = item->parent.lock();
   if (name.empty() && !cascade) return;
-  if (name.starts_with(u' ') && parent == w.menu) return;  // titles whose picture is blank have none
-  const Ref<ToolGroup> group = FN_ToolGroupCreate(w, set, item->number(f::toolbaritembarindex) - 1);
+  const bool is_title = parent == window.menu;
+  if (is_title && name.starts_with(u' ')) return;  // a blank stands for no button there
+  const Ref<ToolGroup> group = FN_ToolGroupCreate(window, set, item->number(f::toolbaritembarindex) - 1);
   if (!group) return;
 
   // An item with a popup has no command; its button is known by the item's position.
   const uint16_t id = item->has_popup() ? uint16_t(parent->position_of(*item)) : item->command;
   const Ref<ToolItem> tool = group->add(id, u"");
   tool->kind = cascade ? ToolItem::drop_down : ToolItem::button;
+  // The path leads from the menu's root to the item.
   for (Ref<MenuItemData> step = item; step; step = step->parent.lock()) tool->path.insert(tool->path.begin(), step);
   tool->changed = write_fields;
   item->tool = tool;
   read_fields(*tool);
-  load_pictures(w.runtime, *tool);
+  load_pictures(window.runtime, *tool);
 }
 
-// A drop-down offers the buttons of all the items below it that are in the same bar.
+// Finds the choices of all drop-downs in a bar. A drop-down offers the buttons of all items below its own, if they are
+// in the same bar. These are then not seen in the bar itself.
 void link_choices(ToolGroup& group) {
   for (const Ref<ToolItem>& tool : group.items)
     if (is_from_menu(tool)) tool->offered_by.reset();
   for (const Ref<ToolItem>& tool : group.items) {
     if (!tool->drops() || !is_from_menu(tool)) continue;
-    const MenuItemData& cascade = source_of(*tool);
-    const Ref<ToolItem> before = std::exchange(tool->current, nullptr);
+    const MenuItemData& cascade = item_of(*tool);
+    const Ref<ToolItem> shown_before = std::exchange(tool->current, nullptr);
     if (!cascade.flag(f::dropdown)) continue;
 
     std::vector<Ref<ToolItem>> choices;
@@ -120,22 +129,24 @@ void link_choices(ToolGroup& group) {
       if (std::ranges::count(group.items, choice) && !choice->drops()) choices.push_back(choice);
     }
 
-    // It shows the first choice, or rather the one that it has shown before, or best the one that its field names.
+    // The drop-down itself shows the choice that the field `currentitem` names, else the one that it has shown before,
+    // else the first.
     for (const Ref<ToolItem>& choice : choices) {
       choice->offered_by = tool;
-      if (!tool->current || choice == before) tool->current = choice;
+      if (!tool->current || choice == shown_before) tool->current = choice;
     }
     OB_OBJECT_BASE* const wanted = ob_get_inst_field(cascade.obj(), f::currentitem);
     for (const Ref<ToolItem>& choice : choices)
-      if (source_of(*choice).obj() == wanted) tool->current = choice;
+      if (item_of(*choice).obj() == wanted) tool->current = choice;
     write_fields(*tool);
   }
 }
 
-// Moves a button to the bar that its item names. For a bar that there can't be, the field goes back to the old number.
-void move_to_bar(WindowRecord& w, ToolSet& set, ToolGroup& from, const Ref<ToolItem>& tool) {
-  const MenuItemData& item = source_of(*tool);
-  const Ref<ToolGroup> to = FN_ToolGroupCreate(w, set, item.number(f::toolbaritembarindex) - 1);
+// Moves a button to the bar whose number its item has, from 1. If there can't be such a bar, the field goes back to the
+// old number.
+void move_to_bar(WindowRecord& window, ToolSet& set, ToolGroup& from, const Ref<ToolItem>& tool) {
+  const MenuItemData& item = item_of(*tool);
+  const Ref<ToolGroup> to = FN_ToolGroupCreate(window, set, item.number(f::toolbaritembarindex) - 1);
   if (!to) {
     ob_set_int_field(item.obj(), f::toolbaritembarindex, int16_t(from.slot + 1));
     return;
@@ -149,36 +160,39 @@ void move_to_bar(WindowRecord& w, ToolSet& set, ToolGroup& from, const Ref<ToolI
 
 draw::ImageRef missing_tool_picture(ObThis* s) { return FN_ResCreateBitmap3D(s, missing_picture); }
 
-bool FN_ToolBarHasButtons(WindowRecord& w) {
-  const Ref<ToolSet> set = FN_ToolBarOfWindow(w);
+bool FN_ToolBarHasButtons(WindowRecord& window) {
+  const Ref<ToolSet> set = FN_ToolBarOfWindow(window);
   if (!set) return false;
   for (const Ref<ToolGroup>& group : set->groups())
-    if (group->owner == w.widget->handle()) return true;
+    if (group->owner == window.widget->handle()) return true;
   return false;
 }
 
-Ref<ToolGroup> FN_ToolGroupCreate(WindowRecord& w, ToolSet& set, int32_t slot) {
-  namespace window = ids::window;
-  if (Ref<ToolGroup> group = tool_group(w, slot)) return group;
+Ref<ToolGroup> FN_ToolGroupCreate(WindowRecord& window, ToolSet& set, int32_t slot) {
+  if (Ref<ToolGroup> group = tool_group(window, slot)) return group;
   if (slot < 0 || slot >= slot_count) return nullptr;
-  ui::BarPlace wanted{.visible = w.flag(window::toolbarvisible),
-                      .alignment = ui::Alignment(w.choice(window::toolbaralignment, int32_t(ui::Alignment::floating))),
-                      .floating = floating_bounds(w),
-                      .title = title_for(w, slot)};
-  // The bar of a new sheet comes to lie where those of the same title lie, wherever a person has put them.
-  for (const Ref<ToolGroup>& other : set.groups()) {
-    if (w.kind != WindowKind::sheet) break;
-    if (!other->place->visible || other->place->title != wanted.title) continue;
-    wanted.alignment = other->place->alignment;
-    w.store_number(window::toolbaralignment, int32_t(wanted.alignment));
-    break;
+  ui::BarPlace wanted{
+      .visible = window.flag(window_field::toolbarvisible),
+      .alignment = ui::Alignment(window.choice(window_field::toolbaralignment, int32_t(ui::Alignment::floating))),
+      .floating = floating_bounds(window),
+      .title = title_for(window, slot)};
+  // A person may have moved the bars of other sheets. The bar of a new sheet joins those of the same title.
+  if (window.kind == WindowKind::sheet) {
+    for (const Ref<ToolGroup>& other : set.groups()) {
+      if (!other->place->visible || other->place->title != wanted.title) continue;
+      wanted.alignment = other->place->alignment;
+      window.store_number(window_field::toolbaralignment, int32_t(wanted.alignment));
+      break;
+    }
   }
-  return set.add_group(w.widget->handle(), w.kind == WindowKind::frame, uint16_t(slot), wanted);
+  const bool of_frame = window.kind == WindowKind::frame;
+  return set.add_group(window.widget->handle(), of_frame, uint16_t(slot), wanted);
 }
 
-// Empty bars go. The others put their buttons in order, with those of a host behind those of the menu.
-void FN_ToolBarArrange(WindowRecord& w, ToolSet& set) {
-  const uint32_t owner = w.widget->handle();
+// Takes away the window's empty bars. The others put their buttons in order, with those of a host behind those of the
+// menu.
+void FN_ToolBarArrange(WindowRecord& window, ToolSet& set) {
+  const uint32_t owner = window.widget->handle();
   set.remove_groups([&](const ToolGroup& group) { return group.owner == owner && group.items.empty(); });
   for (const Ref<ToolGroup>& group : set.groups()) {
     if (group->owner != owner) continue;
@@ -190,51 +204,53 @@ void FN_ToolBarArrange(WindowRecord& w, ToolSet& set) {
 }
 
 // Makes all buttons of the window's menu anew; those of a host stay.
-void FN_ToolBarBuildFromMenu(WindowRecord& w) {
-  const Ref<ToolSet> set = FN_ToolBarOfWindow(w);
-  if (!set || !w.menu) return;
+void FN_ToolBarBuildFromMenu(WindowRecord& window) {
+  const Ref<ToolSet> set = FN_ToolBarOfWindow(window);
+  if (!set || !window.menu) return;
   if (set->groups().empty()) {
-    // An application asks for shared places by giving both kinds of bar one title.
-    const std::u16string of_frame = application_text(w.runtime, ids::application::toolbarframetitle);
-    const std::u16string of_sheet = application_text(w.runtime, ids::application::toolbarsheettitle);
+    // If the application gives the bars of frames and sheets the same title, a sheet's bars take the places of the
+    // frame's.
+    const std::u16string of_frame = application_text(window.runtime, ids::application::toolbarframetitle);
+    const std::u16string of_sheet = application_text(window.runtime, ids::application::toolbarsheettitle);
     set->shares_places = !of_frame.empty() && of_frame == of_sheet;
   }
   set->close_drop_down();
   for (const Ref<ToolGroup>& group : set->groups())
-    if (group->owner == w.widget->handle()) std::erase_if(group->items, is_from_menu);
-  for (const Ref<MenuItemData>& item : FN_CollectMenuItems(*w.menu))
-    if (item->obj()) add_button(w, *set, item);
-  FN_ToolBarArrange(w, *set);
-  if (const Ref<ToolGroup> first = tool_group(w, 0)) FN_ToolBarReportMoved(*frame_of(w), *first);
+    if (group->owner == window.widget->handle()) std::erase_if(group->items, is_from_menu);
+  for (const Ref<MenuItemData>& item : FN_CollectMenuItems(*window.menu))
+    if (item->obj()) add_button(window, *set, item);
+  FN_ToolBarArrange(window, *set);
+  if (const Ref<ToolGroup> first = tool_group(window, 0)) FN_ToolBarReportMoved(*frame_of(window), *first);
 }
 
+// A script has changed the item's field, and its button follows.
 void FN_ToolItemMenuFieldChanged(const Ref<MenuItemData>& item, uint16_t field) {
-  const Ref<WindowRecord> w = item->window.lock();
-  if (!w || !item->obj()) return;
-  const Ref<ToolSet> set = FN_ToolBarOfWindow(*w);
+  const Ref<WindowRecord> window = item->window.lock();
+  if (!window || !item->obj()) return;
+  const Ref<ToolSet> set = FN_ToolBarOfWindow(*window);
   if (!set) return;
   const Ref<ToolItem> tool = item->tool.lock();
   const Ref<ToolGroup> group = tool ? group_with(*set, tool) : nullptr;
   if (!group) {  // it has no button yet
     const bool brings_button = field == f::toolbaritemname || field == f::toolbaritembarindex;
     if (!brings_button || item->has_popup()) return;
-    add_button(*w, *set, item);
-    return FN_ToolBarArrange(*w, *set);
+    add_button(*window, *set, item);
+    return FN_ToolBarArrange(*window, *set);
   }
 
   read_fields(*tool);
   switch (field) {
     case f::toolbaritemname:
-    case f::toolbaritemdownname: load_pictures(w->runtime, *tool); return set->repaint();
+    case f::toolbaritemdownname: load_pictures(window->runtime, *tool); return set->repaint();
     case f::currentitem:
       link_choices(*group);
       write_fields(*tool);
       return set->repaint();
-    case f::toolbaritembarindex: move_to_bar(*w, *set, *group, tool); return FN_ToolBarArrange(*w, *set);
+    case f::toolbaritembarindex: move_to_bar(*window, *set, *group, tool); return FN_ToolBarArrange(*window, *set);
     case f::toolbaritemvisible:
     case f::toolbaritemorder:
     case f::toolbaritemspace:
-    case f::dropdown: return FN_ToolBarArrange(*w, *set);
+    case f::dropdown: return FN_ToolBarArrange(*window, *set);
     default: return set->repaint();
   }
 }

@@ -1,4 +1,5 @@
-// include/kx/toolbars.h: a host's buttons and fields beside the buttons of the menus.
+// The functions of include/kx/toolbars.h, by which a host adds buttons and fields of its own to an application's
+// toolbars. Hosts count bars from 1, and know their items by a command, a number of their choice.
 #include "features/windows/menus/menus.h"
 #include "features/windows/resources.h"
 #include "features/windows/toolbars/toolbars.h"
@@ -15,7 +16,7 @@ namespace {
 using ui::ToolGroup, ui::ToolItem, ui::ToolSet;
 
 constexpr uint16_t end_of_commands = 10000;  // those of menu items follow
-constexpr ToolItem::Kind kinds[] = {ToolItem::button, ToolItem::drop_down, ToolItem::color};
+constexpr ToolItem::Kind kinds[] = {ToolItem::button, ToolItem::drop_down, ToolItem::color};  // by FNToolKind
 
 // Hosts give texts as UTF-8; null is an empty one.
 std::u16string host_text(const char* text) { return to_utf16(text ? text : ""); }
@@ -25,7 +26,7 @@ bool is_of_host(const ToolItem& item, uint16_t command) { return item.path.empty
 
 bool is_choice_of(const ToolItem& item, const Ref<ToolItem>& drop_down) { return item.offered_by.lock() == drop_down; }
 
-// The bars of a window. False when it has none, or isn't the caller's to work with.
+// All toolbars of a window. As a condition, false if the window can't have any, or belongs to another thread.
 class Bars {
  public:
   explicit Bars(uint32_t window)
@@ -34,7 +35,8 @@ class Bars {
   ToolSet& set() const { return *set_; }
   void arrange() const {
     FN_ToolBarArrange(*window_, *set_);
-    if (!window_->menu) FN_MenuShowCurrent(*window_);  // its first bar shows it, and its last one hides it
+    // The frame shows the toolbars of a sheet without a menu only while these have buttons.
+    if (!window_->menu) FN_MenuShowCurrent(*window_);
   }
   Ref<ToolGroup> group(int bar) const { return tool_group(*window_, bar - 1); }
   Ref<ToolGroup> make_group(int bar) const { return FN_ToolGroupCreate(*window_, *set_, bar - 1); }
@@ -45,7 +47,7 @@ class Bars {
     Ref<ToolItem> item;
     explicit operator bool() const { return item != nullptr; }
   };
-  // Buttons of one command are one to the host, in whichever bars they stand.
+  // All items of a command, in whichever bars they stand: what a host does to one, it does to all of them.
   std::vector<Found> all(uint16_t command) const {
     std::vector<Found> found;
     if (!set_) return found;
@@ -60,13 +62,14 @@ class Bars {
     const std::vector<Found> found = all(command);
     return found.empty() ? Found() : found.front();
   }
+  // The host's drop-down of that command; null if the bar has none.
   static Ref<ToolItem> drop_down_in(const ToolGroup& group, uint16_t command) {
     for (const Ref<ToolItem>& item : group.items)
       if (is_of_host(*item, command) && item->kind == ToolItem::drop_down) return item;
     return nullptr;
   }
 
-  // A button. Null for a kind that there isn't, or when the group lacks the drop-down that is to offer it.
+  // Makes a button for a bar. Null for an unknown kind, or if the bar lacks the drop-down that is to offer the button.
   Ref<ToolItem> make(const ToolGroup& group, const FNToolItem& wanted) const {
     if (wanted.kind < FN_TOOL_BUTTON || wanted.kind > FN_TOOL_COLOR) return nullptr;
     if (wanted.command >= end_of_commands) return nullptr;
@@ -78,17 +81,17 @@ class Bars {
     item->text = host_text(wanted.text);
     item->space = wanted.space;
     item->offered_by = offering;
-    const ThreadBinding binding(window_->runtime);
+    const ThreadBinding binding(window_->runtime);  // the host calls from outside, and pictures need the session
     item->picture = FN_ResCreateBitmap3D(window_->runtime, host_text(wanted.picture));
     if (!item->picture && item->kind != ToolItem::color) item->picture = missing_tool_picture(window_->runtime);
     item->chosen = [window = window_->widget->handle(), call = wanted.chosen,
-                    context = wanted.context](const ToolItem& of) {
-      if (call) call(window, of.command, of.color_value, context);
+                    context = wanted.context](const ToolItem& chosen) {
+      if (call) call(window, chosen.command, chosen.color_value, context);
     };
     return item;
   }
 
-  // A field for text, or a list. Null for a kind that there isn't.
+  // Makes a field for text, or a list. Null for an unknown kind.
   Ref<ToolItem> make(const FNToolControl& wanted) const {
     if (wanted.kind < FN_TOOL_TEXT || wanted.kind > FN_TOOL_COMBO) return nullptr;
     if (wanted.command >= end_of_commands) return nullptr;
@@ -97,21 +100,23 @@ class Bars {
     item->command = wanted.command;
     item->text = host_text(wanted.text);
     item->space = wanted.space;
-    item->picture = missing_tool_picture(window_->runtime);
+    item->picture = missing_tool_picture(window_->runtime);  // for the button that an upright bar shows instead
     if (wanted.kind == FN_TOOL_TEXT) item->widget = make_edit(wanted);
     else item->widget = make_list(wanted);
     return item;
   }
 
  private:
-  static constexpr int32_t usual_width = 120;
+  static constexpr int32_t usual_width = 120;  // pixels
 
+  // Null unless the window belongs to this thread.
   static Ref<WindowRecord> own_window(uint32_t window) {
     if (!Endpoint::is_own(window)) return nullptr;
     return std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(window));
   }
 
-  // The host hears of a change when the widget is done with it, since it may take the widget away.
+  // Makes the function that tells the host of a changed text. The host hears of it by a message, when the widget has
+  // done its work, since the host may take the widget away.
   std::function<void()> teller(const FNToolControl& wanted, const Ref<ui::Widget>& field) const {
     return [window = window_->widget->handle(), command = wanted.command, call = wanted.changed,
             context = wanted.context, field = std::weak_ptr(field)] {
@@ -122,17 +127,20 @@ class Bars {
       if (call) MessageQueue::of_thread()->post(call_message(tell));
     };
   }
-  void put_into_frame(ui::Widget& field, const FNToolControl& wanted, int32_t height) const {
+  // Makes the field a child of the frame, over which the toolbar will place it.
+  void put_into_frame(ui::Widget& field, const FNToolControl& wanted) const {
     field.begin(&set_->frame());
     field.set_visible(false);  // until it has its place
     field.set_border(ui::Border::box);
-    field.set_bounds({0, 0, wanted.width > 0 ? wanted.width : usual_width, height});
+    const int32_t width = wanted.width > 0 ? wanted.width : usual_width;
+    const int32_t height = set_->metrics().button.height - 2;  // a little lower than a button
+    field.set_bounds({0, 0, width, height});
   }
   // A field for one line of text.
   Ref<ui::Widget> make_edit(const FNToolControl& wanted) const {
     const auto edit = std::make_shared<ui::Edit>();
     edit->set_scrolls_across(true);
-    put_into_frame(*edit, wanted, set_->metrics().button.height - 2);
+    put_into_frame(*edit, wanted);
     edit->listener = [tell = teller(wanted, edit)](ui::Edit::Code code) {
       if (code == ui::Edit::changed) tell();
     };
@@ -142,7 +150,7 @@ class Bars {
   Ref<ui::Widget> make_list(const FNToolControl& wanted) const {
     const auto list = std::make_shared<ui::DropDown>();
     list->set_editable(wanted.kind == FN_TOOL_COMBO);
-    put_into_frame(*list, wanted, set_->metrics().button.height - 2);
+    put_into_frame(*list, wanted);
     for (size_t i = 0; wanted.choices && i < wanted.choice_count; ++i)
       list->list().insert(int32_t(i), host_text(wanted.choices[i]));
     list->list_changed();
@@ -214,12 +222,14 @@ int FN_ToolItemReplace(uint32_t window, uint16_t command, const FNToolItem* want
     if (!wanted) return 0;
     const Ref<ToolItem> item = bars.make(*old.group, *wanted);
     made.push_back(item);
-    if (!item || item->offered_by.lock() == old.item) return 0;
+    const bool offered_by_old = item && item->offered_by.lock() == old.item;  // which is about to go
+    if (!item || offered_by_old) return 0;
   }
 
   for (size_t i = 0; i < all.size(); ++i) {
     const auto& [group, old] = all[i];
     const Ref<ToolItem>& item = made[i];
+    // What has referred to the old item refers to the new one, if that fits.
     for (const Ref<ToolItem>& other : group->items) {
       if (other->current == old) other->current = is_choice_of(*item, other) ? item : nullptr;
       if (is_choice_of(*other, old)) other->offered_by = item;
@@ -286,7 +296,7 @@ int FN_ToolItemSetColor(uint32_t window, uint16_t command, int32_t color) {
   return !all.empty();
 }
 
-// Shows one of its choices in a drop-down, as if a person had taken that.
+// Lets the drop-down `command` show one of its choices, as if a person had taken that.
 int FN_ToolItemSetItem(uint32_t window, uint16_t command, uint16_t choice) {
   const Bars bars(window);
   bool shown = false;

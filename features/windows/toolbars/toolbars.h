@@ -1,5 +1,6 @@
-// The toolbars of frames and sheets. They aren't declared: each menu item with a picture is a button in one of the
-// sixteen bars of its window. A frame has the set in which its own bars and those of its sheets lie.
+// The toolbars of frames and sheets. Scripts don't declare them: each menu item that names a picture has a button in
+// one of the sixteen bars of its window. `slot` is the number of such a bar, from 0. The buttons of one bar are a
+// ToolGroup. A frame has a ToolSet, which shows its own bars and those of its active sheet.
 #pragma once
 #include "features/windows/window.h"
 #include "platform/toolkit/bars/tool_set.h"
@@ -8,28 +9,31 @@ namespace kx {
 
 class MenuItemData;
 
-Ref<ui::ToolSet> FN_ToolBarOfWindow(WindowRecord&);  // null unless it is a frame or a sheet
-Ref<ui::ToolGroup> tool_group(WindowRecord&, int32_t slot);
-ui::Rect floating_bounds(const WindowRecord&);  // as its fields have them, in pixels
+Ref<ui::ToolSet> FN_ToolBarOfWindow(WindowRecord&);          // null unless it is a frame or a sheet
+Ref<ui::ToolGroup> tool_group(WindowRecord&, int32_t slot);  // null if the window has no such bar
+// Where the window's fields want a floating bar, in pixels.
+ui::Rect floating_bounds(const WindowRecord&);
 
 // ---- The set
 
 void FN_ToolBarAttach(WindowRecord&);  // when a window is made, before its constructors
 void FN_ToolBarDetach(WindowRecord&);
-void FN_ToolSetActivate(WindowRecord& source);               // the frame, or the sheet whose bars it shows
-bool FN_ToolBarFrameCommand(WindowRecord&, const Message&);  // false: that WM_COMMAND isn't from a toolbar
-void FN_ToolBarReportMoved(WindowRecord& frame, const ui::ToolGroup&);
+// Shows the bars of this sheet beside those of its frame. For a frame: only its own.
+void FN_ToolSetActivate(WindowRecord& source);
+bool FN_ToolBarFrameCommand(WindowRecord&, const Message&);             // false: that WM_COMMAND isn't from a toolbar
+void FN_ToolBarReportMoved(WindowRecord& frame, const ui::ToolGroup&);  // to scripts
 
-// Of a frame whose script places the client: what the bars leave of its client area. Else nothing.
+// If a script places the frame's sheets: the room that the bars leave for them. Else nothing.
 std::optional<ui::Rect> FN_ToolBarWorkSpace(WindowRecord&);
 
 // ---- Buttons
 
 bool FN_ToolBarHasButtons(WindowRecord&);
-Ref<ui::ToolGroup> FN_ToolGroupCreate(WindowRecord&, ui::ToolSet&, int32_t slot);  // or the one that there is; or null
+// The window's bar of that number, which is made if there is none yet. Null if there can't be one.
+Ref<ui::ToolGroup> FN_ToolGroupCreate(WindowRecord&, ui::ToolSet&, int32_t slot);
 void FN_ToolBarArrange(WindowRecord&, ui::ToolSet&);  // after changes to the window's buttons
-draw::ImageRef missing_tool_picture(ObThis*);         // for names that lead nowhere
-void FN_ToolBarBuildFromMenu(WindowRecord&);          // in place of the buttons that it had
+draw::ImageRef missing_tool_picture(ObThis*);         // stands in for a picture that can't be found
+void FN_ToolBarBuildFromMenu(WindowRecord&);          // replaces the buttons of the window's last menu
 void FN_ToolItemMenuFieldChanged(const Ref<MenuItemData>&, uint16_t field);
 
 // ---- Fields

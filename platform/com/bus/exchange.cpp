@@ -8,19 +8,19 @@ namespace {
 constexpr char path[] = "/kx/automation";
 constexpr char interface[] = "kx.Automation1";
 // In milliseconds.
-constexpr uint32_t input_patience = 3000;
-constexpr uint32_t retry_pause = 300;
-constexpr uint32_t look_interval = 50;
+constexpr uint32_t input_patience = 3000;  // after that long, what the user types and clicks is thrown away
+constexpr uint32_t retry_pause = 300;      // before a busy peer is asked again
+constexpr uint32_t look_interval = 50;     // how often a waiting thread looks after its windows
 
 using OwnedMessage = std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) { sd_bus_message_unref(m); })>;
 
-// A call of another process; null when the values don't fit into a message. The bus mustn't start a program to deliver
-// it.
+// A message that calls another process; null when the values don't fit into it.
 OwnedMessage new_call(sd_bus* bus, const std::string& peer, const char* method, const Wires& values) {
   sd_bus_message* made = nullptr;
   sd_bus_message_new_method_call(bus, &made, peer.c_str(), path, interface, method);
   OwnedMessage call(made);
   if (!call || !append_wires(made, values)) return nullptr;
+  // The bus isn't to start a program in order to deliver the call.
   if (sd_bus_message_set_auto_start(made, 0) < 0) return nullptr;
   return call;
 }
@@ -29,10 +29,11 @@ OwnedMessage new_call(sd_bus* bus, const std::string& peer, const char* method, 
 struct Pending {
   Answer answer;
   Event done;
-  sd_bus_slot* slot = nullptr;  // the bus's thread's own
+  sd_bus_slot* slot = nullptr;  // what sd-bus has of the call; only the bus's thread uses it
 };
 
-// Other errors than these two leave the answer as it is at first: as if the peer had gone.
+// An answer begins with the result RPC_E_DISCONNECTED: the peer has gone. So it stays after an error, or when the
+// message makes no sense. Only if nobody has the peer's name, the result is another one.
 void read_answer(sd_bus_message* m, Answer& answer) {
   const bool nobody_there = sd_bus_message_is_method_error(m, SD_BUS_ERROR_SERVICE_UNKNOWN) ||
                             sd_bus_message_is_method_error(m, SD_BUS_ERROR_NAME_HAS_NO_OWNER);
@@ -46,6 +47,7 @@ void read_answer(sd_bus_message* m, Answer& answer) {
   else answer = {};
 }
 
+// Called by sd-bus, in its thread.
 int answered(sd_bus_message* m, void* given, sd_bus_error*) {
   Pending& pending = *static_cast<Pending*>(given);
   read_answer(m, pending.answer);
@@ -53,8 +55,9 @@ int answered(sd_bus_message* m, void* given, sd_bus_error*) {
   return 0;
 }
 
-// Windows stay painted, and what the user has typed at a call that hangs isn't meant for what comes after it. All other
-// messages wait, since their scripts would run in the middle of this one.
+// While a thread waits for an answer, its windows stay painted. If that takes long, what the user types meanwhile is
+// thrown away, since it isn't meant for what comes afterwards. All other messages wait: their scripts would run in the
+// middle of the one that has made the call.
 void keep_windows_alive(uint32_t waited) {
   MessageQueue& queue = *MessageQueue::of_thread();
   Message m;
@@ -62,15 +65,16 @@ void keep_windows_alive(uint32_t waited) {
   if (waited > input_patience) queue.discard_input();
 }
 
-// One call, from its first try to its end.
+// The caller's waiting for one call, from its first try to its end. Meanwhile the thread takes calls of others, whose
+// scripts may make calls in their turn: these are nested.
 class Waiting {
  public:
-  Waiting() : nested_(count_++) {}
+  Waiting() : nested_(count_ > 0) { ++count_; }
   ~Waiting() { --count_; }
   Waiting(const Waiting&) = delete;
-  uint32_t waited() const { return tick_count() - start_; }
+  uint32_t waited() const { return tick_count() - start_; }  // milliseconds
 
-  // Takes the calls of others meanwhile. False: the call is given up.
+  // Waits until the event is set, or for `at_most` milliseconds. False: the call is given up.
   bool until(Event& done, uint32_t at_most = UINT32_MAX) const {
     Apartment& own = *Apartment::of_thread();
     Event* const events[] = {&done, &own.arrived};
@@ -79,14 +83,14 @@ class Waiting {
       const int woken = wait_any(events, std::chrono::milliseconds(look_interval));
       if (woken == 0 || tick_count() - from >= at_most) return true;
       if (woken > 0) own.run_waiting();
-      if (!goes_on()) return done.wait(std::chrono::milliseconds(0));
+      if (!goes_on()) return done.wait(std::chrono::milliseconds(0));  // true if the answer has just come
     }
     return false;
   }
 
  private:
-  // Asks the application's filter, if it has one, whether to wait on. Without one, the time-out ends the outermost
-  // call.
+  // Whether to wait on. The application's message filter decides that, if it has one. Without one, the time-out ends
+  // the outermost call, and nested calls go on.
   bool goes_on() const {
     const Ref filter(message_filter());
     if (!filter) {
@@ -103,12 +107,12 @@ class Waiting {
     return verdict != PENDINGMSG_CANCELCALL;
   }
 
-  static inline thread_local uint32_t count_ = 0;
+  static inline thread_local uint32_t count_ = 0;  // how many calls the thread waits for
   const uint32_t start_ = tick_count();
   const bool nested_;
 };
 
-// The call is sent by the bus's thread, while this one waits.
+// Makes the call once. The bus's thread sends it, while this one waits.
 Answer ask_once(const Waiting& waiting, const std::string& peer, const char* method, Wires values) {
   const auto pending = std::make_shared<Pending>();
   bus::post([=, values = std::move(values)](sd_bus* bus) {
@@ -124,6 +128,8 @@ Answer ask_once(const Waiting& waiting, const std::string& peer, const char* met
   Answer answer;
   if (waiting.until(pending->done)) answer = std::move(pending->answer);
   else if (bus::available()) answer.result = RPC_E_CALL_CANCELED;
+  // Without its slot, sd-bus forgets a call that was given up. Until then `pending` must live, since `answered` uses
+  // it.
   bus::post([pending](sd_bus*) { sd_bus_slot_unref(pending->slot); });
   return answer;
 }
@@ -131,14 +137,15 @@ Answer ask_once(const Waiting& waiting, const std::string& peer, const char* met
 }  // namespace
 
 const std::shared_ptr<Apartment>& Apartment::of_thread() {
-  thread_local const struct Own {
+  thread_local const struct Own {  // closes the apartment at the thread's end, while others may still hold it
     std::shared_ptr<Apartment> apartment = std::make_shared<Apartment>();
     ~Own() { apartment->close(); }
   } own;
   return own.apartment;
 }
 
-// The message only says that there is something, so one for a full list is enough.
+// Wakes the thread in both ways in which it may wait: by the event while it waits for an answer, and by a message while
+// it dispatches those. One message is enough for all the work, so an earlier one is taken back.
 void Apartment::post(std::function<void()> work) {
   const std::lock_guard lock(mutex_);
   if (closed_) return;
@@ -171,10 +178,11 @@ void Apartment::close() {
   waiting_.clear();
 }
 
-// A short spell of being busy shouldn't cost a whole pause, so the first tries follow each other at once.
+// A busy peer rejects the call, and is asked again. It may be busy for a moment only, so at first the tries follow each
+// other without a pause.
 Answer ask(const std::string& peer, const char* method, const std::function<Wires()>& values) {
   const Waiting waiting;
-  Event never;
+  Event never;  // isn't set, so that waiting for it takes as long as the pause
   while (true) {
     Answer answer = ask_once(waiting, peer, method, values());
     if (answer.result != RPC_E_CALL_REJECTED) return answer;
@@ -196,7 +204,7 @@ void tell(const std::string& peer, const char* method, Wires values) {
 Request::Request(sd_bus_message* m)
     : sender(sd_bus_message_get_sender(m)), method(sd_bus_message_get_member(m)), message_(sd_bus_message_ref(m)) {}
 
-// Sends the answer, which may have been set by any thread, from that of the bus.
+// Any thread may have set the answer, and be the last to let go of the request. The bus's thread sends it.
 Request::~Request() {
   bus::post([call = message_, answer = std::move(answer)](sd_bus* bus) {
     const OwnedMessage owned(call);
@@ -209,14 +217,15 @@ Request::~Request() {
   });
 }
 
-// A session bus lets in only the user's own processes.
+// Requests need no further check of who sends them: a session bus lets in only the user's own processes.
 std::string listen(void (*handler)(std::shared_ptr<Request>)) {
   const auto arrived = [](sd_bus_message* m, void* given, sd_bus_error*) {
-    if (!sd_bus_message_is_method_call(m, interface, nullptr) || !sd_bus_message_get_sender(m)) return 0;
+    const bool is_request = sd_bus_message_is_method_call(m, interface, nullptr) && sd_bus_message_get_sender(m);
+    if (!is_request) return 0;  // sd-bus may look for another handler
     auto request = std::make_shared<Request>(m);
     if (read_wires(m, request->values)) reinterpret_cast<decltype(handler)>(given)(std::move(request));
     else request->answer.result = E_INVALIDARG;
-    return 1;
+    return 1;  // the message is dealt with
   };
   const char* name = "";
   bus::run([&](sd_bus* bus) {

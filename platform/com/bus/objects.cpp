@@ -1,6 +1,11 @@
-// Objects across processes: the numbers under which ours are lent, proxies for those of others, and offers by class.
-// Each loan is to one peer and has a number of its own; it ends with `Release`, or with the peer's connection.
+// Objects across processes. One of ours that another process may use is lent to it: the loan has a number, by which
+// that process names the object, and there the object has a proxy. Each loan is to one process, the peer. It ends with
+// the request `Release`, or with the peer's connection. What is offered by its class can be had by everybody.
+//
+// The requests are `Obtain` (an object that is offered), `Find` (the id of a member by its name), `Invoke` (a call),
+// `Ping` (is the object still there?) and `Release`. docs/automation.md has their values.
 #include <map>
+#include <ranges>
 
 #include "platform/com/bus/exchange.h"
 #include "platform/com/processes.h"
@@ -9,25 +14,25 @@
 namespace kx::com {
 namespace {
 
-constexpr IID IID_Proxy = KX_GUID(0x120);
+constexpr IID IID_Proxy = KX_GUID(0x120);  // only a Proxy answers it, with itself
 
-// An object of ours that others may use. It is only touched, and released, by the thread of its apartment.
+// An object of ours that others may use. Only its own thread, whose Apartment is `home`, may call or release it.
 struct Lent {
   IUnknown* object;
   std::shared_ptr<Apartment> home;
   std::string holder;  // of a loan: the peer; of an offer: the bus name
 };
 struct Tables {
-  std::mutex mutex;
+  std::mutex mutex;                 // guards what follows
   std::map<uint32_t, Lent> loans;   // by number
   std::map<uint32_t, Lent> offers;  // by cookie
-  uint32_t last = 0;
+  uint32_t last = 0;                // the number of the newest loan
 };
 Tables& tables() {
-  static Tables& one = *new Tables;  // the bus's thread lasts as long as the process
+  static Tables& one = *new Tables;  // never destroyed, since the bus's thread lasts as long as the process
   return one;
 }
-const std::string& own_name();
+const std::string& own_name();  // of this process on the bus
 
 // The name that a process takes on the bus when it offers an object of this class.
 std::string bus_name(Offer kind, const CLSID& id) {
@@ -70,7 +75,8 @@ void peer_gone(const std::string& peer) {
   for (const auto& [number, holder] : ended) end_loan(number, holder);
 }
 
-// Asks whether a peer is still there. It may have gone while its call ran, and then nobody will say so again.
+// Ends all loans to a peer if it isn't there any more. It may have gone while we were answering its call: that was told
+// before the new loan, and won't be told again.
 void check_peer(const std::string& peer) {
   bus::post([peer](sd_bus* bus) {
     const auto answered = [](sd_bus_message* m, void* given, sd_bus_error*) {
@@ -86,8 +92,8 @@ void check_peer(const std::string& peer) {
   });
 }
 
-Wire pack(const VARIANT&, const std::string& peer);
-std::optional<Variant> unpack(const Wire&, const std::string& peer);
+Wire pack(const VARIANT&, const std::string& peer);                   // for sending a value
+std::optional<Variant> unpack(const Wire&, const std::string& peer);  // for one that has come
 
 // ---- The caller's side
 
@@ -112,7 +118,7 @@ class Proxy final : public Object<UntypedDispatch> {
 
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const* names, uint32_t count, LCID locale, DISPID* ids) override {
     if (!count) return E_INVALIDARG;
-    if (count > 1) return DISP_E_UNKNOWNNAME;
+    if (count > 1) return DISP_E_UNKNOWNNAME;  // the others would be names of arguments, which don't cross
     const Answer answer = call("Find", {wire_of(names[0]), wire_of(locale)});
     *ids = DISPID_UNKNOWN;
     if (!answer.values.empty()) *ids = DISPID(answer.values[0].whole);
@@ -123,9 +129,10 @@ class Proxy final : public Object<UntypedDispatch> {
   HRESULT Invoke(DISPID id, const IID*, LCID locale, uint16_t flags, DISPPARAMS* given, VARIANT* result,
                  EXCEPINFO* exception, uint32_t*) override {
     if (!given) return E_INVALIDARG;
+    // The last argument stands first in `rgvarg`, but the answer has the values in the order of the arguments.
     std::vector<VARIANT*> places;
-    for (uint32_t i = given->cArgs; i--;) {
-      if (given->rgvarg[i].vt & VT_BYREF) places.push_back(&given->rgvarg[i]);
+    for (VARIANT& argument : std::views::reverse(std::span(given->rgvarg, given->cArgs))) {
+      if (argument.vt & VT_BYREF) places.push_back(&argument);
     }
     const Answer answer = call("Invoke", {wire_of(id), wire_of(flags), wire_of(locale)}, {given->rgvarg, given->cArgs});
     if (FAILED(answer.result)) return tell_failure(answer, exception);
@@ -145,6 +152,8 @@ class Proxy final : public Object<UntypedDispatch> {
   const uint32_t number;
 
  private:
+  // Sends the object's number, the values `first`, and then the arguments, of which the last one stands first in
+  // `reversed`.
   Answer call(const char* method, const Wires& first, std::span<const VARIANT> reversed = {}) const {
     Answer answer = ask(peer, method, [&] {
       Wires values{wire_of(number)};
@@ -155,11 +164,13 @@ class Proxy final : public Object<UntypedDispatch> {
       }
       return values;
     });
-    if (answer.sender.empty() && answer.result == MK_E_UNAVAILABLE) answer.result = RPC_E_DISCONNECTED;
+    // Nobody has the peer's name any more. With a sender, it would be the object's own result.
+    const bool is_gone = answer.sender.empty() && answer.result == MK_E_UNAVAILABLE;
+    if (is_gone) answer.result = RPC_E_DISCONNECTED;
     return answer;
   }
 
-  // An exception has six values, the thread's last error two.
+  // The answer has the values that `describe_failure` gave: six for an exception, two for the thread's last error.
   static HRESULT tell_failure(const Answer& answer, EXCEPINFO* exception) {
     const Wires& v = answer.values;
     const auto text = [&](size_t i) { return v[i].type == VT_BSTR ? new_text(to_utf16(v[i].text)) : nullptr; };
@@ -177,22 +188,24 @@ Wire pack(const VARIANT& value, const std::string& peer) {
   return to_wire(value, [&](IDispatch* object) {
     Ref<Proxy> proxy;
     if (FAILED(object->QueryInterface(&IID_Proxy, proxy.out_any()))) proxy.take();
+    // If the peer is another thread of this process, a number alone wouldn't tell whose object it is.
     const bool is_theirs = proxy && proxy->peer == peer && peer != own_name();
-    if (is_theirs) return Wire{VT_DISPATCH, proxy->number, 0, peer};
+    if (is_theirs) return Wire{.type = VT_DISPATCH, .whole = proxy->number, .text = peer};
     object->AddRef();
     ++Apartment::of_thread()->held;
     const std::lock_guard lock(tables().mutex);
+    // The next free number; 0 would mean no object.
     uint32_t& number = tables().last;
     do ++number;
     while (!number || tables().loans.contains(number));
     tables().loans[number] = {object, Apartment::of_thread(), peer};
     check_peer(peer);
-    return Wire{VT_DISPATCH, number, 0, own_name()};
+    return Wire{.type = VT_DISPATCH, .whole = number, .text = own_name()};
   });
 }
 
-// A value that has come from a peer; nothing when it makes no sense. What comes back to the process that has lent it is
-// the object itself, on its own thread only.
+// A value that has come from a peer; nothing when it makes no sense. An object of the peer's gets a proxy. One that we
+// have lent to the peer is itself again, but only on its own thread.
 std::optional<Variant> unpack(const Wire& wire, const std::string& peer) {
   return from_wire(wire, [&](const Wire& object) -> Ref<IDispatch> {
     if (object.text == peer) return new Proxy(peer, uint32_t(object.whole));
@@ -220,8 +233,8 @@ Wires describe_failure(HRESULT result, const EXCEPINFO& e) {
 Answer invoke_for(const Request& r, IDispatch* object) {
   const std::span<const Wire> arguments = std::span(r.values).subspan(4);
   const size_t count = arguments.size();
-  std::vector<Variant> values(count);
-  std::vector<VARIANT> passed(count);
+  std::vector<Variant> values(count);  // in the order of the arguments
+  std::vector<VARIANT> passed(count);  // the same for the object, which gets them in reverse
   for (size_t i = 0; i < count; ++i) {
     std::optional<Variant> value = unpack(arguments[i], r.sender);
     if (!value) return {DISP_E_BADVARTYPE};
@@ -230,15 +243,18 @@ Answer invoke_for(const Request& r, IDispatch* object) {
     if (arguments[i].type & VT_BYREF) place = reference_to(values[i]);
     else place = values[i];
   }
+  const auto member = DISPID(r.values[1].whole);
   const auto flags = uint16_t(r.values[2].whole);
+  const auto locale = LCID(r.values[3].whole);
+  // When a property is set, its new value, the last argument, has this id as its name.
   DISPID put = DISPID_PROPERTYPUT;
-  DISPPARAMS given{passed.data(), &put, uint32_t(count), count && flags >= DISPATCH_PROPERTYPUT};
+  const bool sets_property = count && flags >= DISPATCH_PROPERTYPUT;  // or DISPATCH_PROPERTYPUTREF, which is larger
+  DISPPARAMS given{passed.data(), &put, uint32_t(count), /*cNamedArgs=*/sets_property};
   Variant result;
   Exception exception;
   uint32_t wrong;
-  SetErrorInfo(nullptr);
-  Answer answer{object->Invoke(DISPID(r.values[1].whole), &IID_NULL, LCID(r.values[3].whole), flags, &given, &result,
-                               &exception, &wrong)};
+  SetErrorInfo(nullptr);  // so that an older error isn't told for this call
+  Answer answer{object->Invoke(member, &IID_NULL, locale, flags, &given, &result, &exception, &wrong)};
   if (FAILED(answer.result)) return {answer.result, describe_failure(answer.result, exception)};
   answer.values.push_back(pack(result, r.sender));
   for (size_t i = 0; i < count; ++i) {
@@ -247,7 +263,7 @@ Answer invoke_for(const Request& r, IDispatch* object) {
   return answer;
 }
 
-// Runs on the thread of the loan. Without an answer of ours the peer hears that the object has gone.
+// Does what the peer asks of an object, on the object's thread. An empty answer tells that the object has gone.
 Answer answer_for_object(const Request& r) {
   const std::optional<Lent> loan = find_loan(r.values[0].whole, r.sender);
   if (!loan) return {};
@@ -262,11 +278,11 @@ Answer answer_for_object(const Request& r) {
   return {result, {wire_of(id)}};
 }
 
-// What is offered under this name, by any thread or by this one.
-std::optional<Lent> find_offer(const std::string& name, const Apartment* of = nullptr) {
+// What is offered under this name: by any thread, or only by that of `apartment`.
+std::optional<Lent> find_offer(const std::string& name, const Apartment* apartment = nullptr) {
   const std::lock_guard lock(tables().mutex);
   for (const auto& [cookie, offer] : tables().offers) {
-    const bool is_wanted = !of || offer.home.get() == of;
+    const bool is_wanted = !apartment || offer.home.get() == apartment;
     if (is_wanted && offer.holder == name) return offer;
   }
   return {};
@@ -305,10 +321,12 @@ void route(std::shared_ptr<Request> r) {
     if (offer) offer->home->post([r] { r->answer = answer_for_offer(*r); });
     return;
   }
+  // Without a loan of that number the request is dropped, which tells the peer that the object has gone.
   const std::optional<Lent> loan = find_loan(r->values[0].whole, r->sender);
   if (loan) loan->home->post([r] { r->answer = answer_for_object(*r); });
 }
 
+// From the first call on, this process takes requests.
 const std::string& own_name() {
   static const std::string& name = []() -> const std::string& {
     bus::watch_peers(peer_gone);
@@ -341,6 +359,7 @@ class OnBus final : public Processes {
     bus::run([&](sd_bus* bus) { sd_bus_request_name(bus, name.c_str(), SD_BUS_NAME_QUEUE); });
   }
 
+  // The name is given back when no thread of this process offers the class any more.
   void withdraw(uint32_t cookie) override {
     std::unique_lock lock(tables().mutex);
     const auto gone = tables().offers.extract(cookie);

@@ -1,3 +1,6 @@
+// The bus describes what a message has by letters: q, u, i and x are whole numbers of 16, 32, 32 and 64 bits, d is a
+// double, s a text, y a byte and v any value with its own description. (...) is a group, which sd-bus calls 'r', and
+// a... an array.
 #include "platform/com/bus/wire.h"
 
 #include "platform/text/text.h"
@@ -6,8 +9,8 @@ namespace kx::com {
 namespace {
 
 // The bus throws out whoever sends more than it takes, so both limits lie well below its own.
-constexpr int deepest = 8;
-constexpr size_t most_bytes = 30 << 20;
+constexpr int deepest = 8;               // arrays within each other
+constexpr size_t most_bytes = 30 << 20;  // 30 MB
 
 // How the bus writes a value of this type; null when it can't cross.
 const char* content_of(VARTYPE type) {
@@ -22,17 +25,18 @@ const char* content_of(VARTYPE type) {
   return "x";
 }
 
-// About what the values take on the bus. Those that are nested too deeply count as too many.
+// How many bytes the values take on the bus, roughly. Those that are nested too deeply count as too many.
 size_t bytes_of(const Wires& wires, int depth) {
   if (wires.empty()) return 0;
   size_t sum = depth > deepest ? most_bytes + 1 : 0;
+  // A value takes up to 48 bytes beside its text and items, and each bound takes 8.
   for (const Wire& w : wires) sum += 48 + w.text.size() + w.bounds.size() * 8 + bytes_of(w.items, depth + 1);
   return sum;
 }
 
 bool append_list(sd_bus_message*, const Wires&);
 
-// The bounds of an array, then its elements: `bytes` in one piece, all others one by one.
+// The bounds of an array, then its elements: if they are bytes, in one piece, else one by one.
 bool append_array(sd_bus_message* m, const Wire& w, bool bytes) {
   if (sd_bus_message_open_container(m, 'r', bytes ? "a(ui)ay" : "a(ui)a(qv)") < 0) return false;
   if (sd_bus_message_open_container(m, 'a', "(ui)") < 0) return false;
@@ -76,7 +80,7 @@ bool append_list(sd_bus_message* m, const Wires& wires) {
 
 bool read_list(sd_bus_message*, Wires&, int depth);
 
-bool read_array(sd_bus_message* m, Wire& w, bool bytes, int depth) {
+bool read_array(sd_bus_message* m, Wire& w, bool bytes, int depth) {  // as `append_array` writes it
   if (sd_bus_message_enter_container(m, 'r', nullptr) <= 0) return false;
   if (sd_bus_message_enter_container(m, 'a', "(ui)") <= 0) return false;
   SAFEARRAYBOUND bound;
@@ -98,7 +102,8 @@ bool read_content(sd_bus_message* m, Wire& w, std::string_view content, int dept
   uint32_t number = 0;
   if (content == "x") return sd_bus_message_read(m, "x", &w.whole) > 0;
   if (content == "d") return sd_bus_message_read(m, "d", &w.real) > 0;
-  if (content.size() > 4) return read_array(m, w, content.ends_with("ay)"), depth);
+  const bool is_array = content.starts_with("(a");
+  if (is_array) return read_array(m, w, content.ends_with("ay)"), depth);
   int read;
   if (content == "s") read = sd_bus_message_read(m, "s", &text);
   else read = sd_bus_message_read(m, "(su)", &text, &number);
@@ -107,7 +112,7 @@ bool read_content(sd_bus_message* m, Wire& w, std::string_view content, int dept
   return read > 0;
 }
 
-// Within the type and value of one entry of a list.
+// Reads the type and value of one entry of a list, which the caller has entered.
 bool read_one(sd_bus_message* m, Wire& w, int depth) {
   if (sd_bus_message_read_basic(m, 'q', &w.type) <= 0) return false;
   const char* const content = content_of(w.type);
@@ -116,7 +121,7 @@ bool read_one(sd_bus_message* m, Wire& w, int depth) {
 }
 
 bool read_list(sd_bus_message* m, Wires& wires, int depth) {
-  if (depth > deepest + 1) return false;
+  if (depth > deepest + 1) return false;  // the deepest values may still be arrays that are empty
   if (sd_bus_message_enter_container(m, 'a', "(qv)") <= 0) return false;
   while (sd_bus_message_enter_container(m, 'r', "qv") > 0) {
     if (!read_one(m, wires.emplace_back(), depth)) return false;
@@ -128,11 +133,11 @@ bool read_list(sd_bus_message* m, Wires& wires, int depth) {
 // An array that has come from a peer; nothing when its bounds don't fit what has been sent.
 std::optional<Variant> array_from(const Wire& w, const std::function<Ref<IDispatch>(const Wire&)>& object) {
   const VARTYPE type = w.type & VT_TYPEMASK;
-  if (w.bounds.empty()) return Variant::of_type(VT_ARRAY | type);
+  if (w.bounds.empty()) return Variant::of_type(VT_ARRAY | type);  // a null array
   const size_t sent = type == VT_UI1 ? w.text.size() : w.items.size();
   double announced = 1;  // a double, since peers can announce more than any integer holds
   for (const SAFEARRAYBOUND& bound : w.bounds) announced *= bound.cElements;
-  if (announced != double(sent)) return {};  // before any memory is taken for it
+  if (announced != double(sent)) return {};  // asked before any memory is taken for the array
   Variant array(SafeArrayCreate(type, uint32_t(w.bounds.size()), w.bounds.data()));
   if (!array.parray) return {};
   if (type == VT_UI1) w.text.copy(static_cast<char*>(array.parray->pvData), sent);

@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/file/descriptor.h"
 #include "platform/file/shared_file.h"
 
 namespace kx::com {
@@ -26,7 +27,7 @@ class Source {
   explicit Source(FileDescriptor file) : size(file_size(file.get())), file_(std::move(file)) {}
   explicit Source(std::vector<std::byte> bytes) : size(bytes.size()), bytes_(std::move(bytes)) {}
   void read(uint64_t at, std::span<std::byte> into) const;  // all of it
-  void load();                                              // before the file is overwritten
+  void load();  // takes all bytes into memory, before the file is overwritten
   const uint64_t size;
 
  private:
@@ -55,11 +56,12 @@ class StreamData {
 
  private:
   std::shared_ptr<const Source> source_;
-  std::vector<Extent> extents_;
-  std::vector<std::byte> bytes_;
+  std::vector<Extent> extents_;   // where the bytes lie in the source; empty: they are in `bytes_`
+  std::vector<std::byte> bytes_;  // from the stream's first change on
 };
 
-// Shorter names first, then without regard to case: the order of the file's own trees.
+// Shorter names come first; names of one length are compared without regard to case. The file has its members in this
+// order.
 struct MemberOrder {
   using is_transparent = void;
   bool operator()(std::u16string_view a, std::u16string_view b) const;
@@ -72,13 +74,13 @@ struct Element {
 
   bool is_storage = true;
   std::array<uint8_t, 16> class_id{};
-  uint32_t state_bits = 0;
-  uint64_t created = 0;   // in 100 ns since 1601
-  uint64_t modified = 0;  // likewise
+  uint32_t state_bits = 0;  // whoever made the file knows what they mean; we only keep them
+  uint64_t created = 0;     // in 100 ns since 1601
+  uint64_t modified = 0;    // likewise
   std::map<std::u16string, std::shared_ptr<Element>, MemberOrder> members;
   StreamData data;
 
-  uint32_t depth = 0;
+  uint32_t depth = 0;    // how many storages it lies in
   bool in_use = false;   // somebody has the element open, and nobody else may
   bool removed = false;  // taken out of its tree while somebody still had it open
 
@@ -87,10 +89,10 @@ struct Element {
   bool add(std::u16string_view name, const std::shared_ptr<Element>&);
   bool remove(std::u16string_view name);
   std::shared_ptr<Element> copy() const;
-  bool contains(const Element&) const;  // or is
+  bool contains(const Element&) const;  // also itself
 };
 
-bool has_signature(const Source&);
+bool has_signature(const Source&);  // it begins like a compound file
 std::shared_ptr<Element> read_compound(std::shared_ptr<const Source>);
 std::vector<std::byte> compound_bytes(const Element& root);
 void write_compound(const Element& root, int file);
@@ -116,9 +118,9 @@ class Document {
   void replace_file();
 
   std::string path_;
-  FileUse use_;
-  FileDescriptor claim_;  // keeps others out
-  std::shared_ptr<Source> source_;
+  FileUse use_;                     // what others may do with the file while the document is open
+  FileDescriptor claim_;            // the open file, which keeps others to that
+  std::shared_ptr<Source> source_;  // in which unchanged streams lie
 };
 
 }  // namespace kx::com

@@ -9,6 +9,7 @@
 
 #include "platform/com/compound/compound.h"
 #include "platform/file/in_place.h"
+#include "platform/file/safe_update.h"
 #include "platform/text/text.h"
 
 namespace kx::com {
@@ -21,13 +22,14 @@ namespace {
 // A name of the open file itself, whatever has become of its path.
 std::string path_of(int file) { return "/proc/self/fd/" + std::to_string(file); }
 
-// Keeps others out of the file. A failure without a number of its own means that they have it.
+// Opens the file, and from then on others can do with it only what `use` lets them. If that fails without one of these
+// two reasons, others have it open.
 FileDescriptor claim(const std::string& path, const FileUse& use) {
   errno = 0;
   FileDescriptor file = open_shared(path, use);
   if (file) return file;
-  const bool is_known = errno == EMFILE || errno == ENOENT;
-  fail(is_known ? std::errc(errno) : std::errc::permission_denied, path);
+  const bool has_reason = errno == EMFILE || errno == ENOENT;
+  fail(has_reason ? std::errc(errno) : std::errc::permission_denied, path);
 }
 
 // How many storages lie within each other below this element.
@@ -37,7 +39,7 @@ uint32_t height(const Element& element) {
   return most;
 }
 
-// Of an element and all below it, which move together.
+// Tells an element where it is now, and all below it, which move together.
 void set_place(Element& element, uint32_t depth, bool removed) {
   element.depth = depth;
   element.removed = removed;
@@ -75,9 +77,9 @@ size_t StreamData::read(uint64_t at, std::span<std::byte> into) const {
   }
   auto run = std::ranges::upper_bound(extents_, at, {}, &Extent::end);
   while (!into.empty()) {
-    const uint64_t begin = run == extents_.begin() ? 0 : run[-1].end;
+    const uint64_t begin = run == extents_.begin() ? 0 : run[-1].end;  // of this run in the stream
     const uint64_t length = std::min<uint64_t>(into.size(), run->end - at);
-    source_->read(run->at + at - begin, into.first(length));
+    source_->read(run->at + (at - begin), into.first(length));
     into = into.subspan(length);
     at += length;
     ++run;
@@ -97,7 +99,7 @@ void StreamData::resize(uint64_t wanted) {
   bytes_.resize(wanted);
 }
 
-// Behind the longest possible stream there is no place: `resize` says so.
+// A place behind the longest possible stream is refused by `resize`. It is cut before, so that the sum can't overflow.
 void StreamData::write(uint64_t at, std::span<const std::byte> bytes) {
   if (bytes.empty()) return;
   resize(std::max(size(), std::min(at, longest) + bytes.size()));
@@ -132,7 +134,7 @@ bool Element::add(std::u16string_view name, const std::shared_ptr<Element>& memb
 bool Element::remove(std::u16string_view name) {
   const auto found = members.find(name);
   if (found == members.end()) return false;
-  set_place(*found->second, 0, true);
+  set_place(*found->second, /*depth=*/0, /*removed=*/true);
   members.erase(found);
   return true;
 }
@@ -142,7 +144,7 @@ std::shared_ptr<Element> Element::copy() const {
   const auto twin = std::make_shared<Element>(*this);
   twin->in_use = false;
   for (auto& [name, member] : twin->members) member = member->copy();
-  set_place(*twin, 0, false);
+  set_place(*twin, /*depth=*/0, /*removed=*/false);
   return twin;
 }
 
@@ -154,14 +156,15 @@ bool Element::contains(const Element& other) const {
 // ---- Documents
 
 std::shared_ptr<Document> Document::open(const std::string& path, FileUse use) {
-  const bool may_create = std::exchange(use.create, false);
+  const bool may_create = use.create;
+  use.create = false;  // an empty file would be no compound file, so a missing one is made here
   if (may_create && ::access(path.c_str(), F_OK) != 0) {
     FileReplacement fresh(path);
     write_compound({}, fresh.fd());
     fresh.commit();
   }
   FileDescriptor file = claim(path, use);
-  // A descriptor of its own, since copies of the streams may outlive our claim.
+  // The source has a descriptor of its own, since copies of the streams may outlive our claim.
   const auto source = std::make_shared<Source>(open_file(path_of(file.get()), O_RDONLY));
   if (!has_signature(*source)) return nullptr;
   const auto document = std::make_shared<Document>(read_compound(source));
@@ -172,7 +175,8 @@ std::shared_ptr<Document> Document::open(const std::string& path, FileUse use) {
   return document;
 }
 
-// The old file is claimed first: who has it open would otherwise go on writing into a file without a name.
+// The old file is claimed first. Without that, somebody could have it open, and go on writing into a file that no
+// longer has a name.
 std::shared_ptr<Document> Document::create(const std::string& path, std::shared_ptr<Element> root) {
   const auto document = std::make_shared<Document>(std::move(root));
   document->path_ = path;
@@ -187,9 +191,11 @@ void Document::replace_file() {
   FileReplacement next(path_, claim_.get());
   write_compound(*root, next.fd());
   FileDescriptor next_claim = claim(path_of(next.fd()), use_);
+  // Some files can't be replaced, only overwritten with the new version. Others who read one meanwhile would get half
+  // of each, and our own unchanged streams would be lost if they weren't in memory. The old claim is then still the
+  // right one.
   const bool overwrites = claim_ && !is_replaceable(path_);
-  if (overwrites && use_.others_read)
-    fail(std::errc::device_or_resource_busy, path_);  // they'd read half of each version
+  if (overwrites && use_.others_read) fail(std::errc::device_or_resource_busy, path_);
   if (overwrites && source_) source_->load();
   next.commit();
   if (!overwrites) claim_ = std::move(next_claim);

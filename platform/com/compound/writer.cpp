@@ -1,5 +1,5 @@
-// Writes compound files from front to back: header, large streams, small streams, their table, directory, FAT, FAT
-// list.
+// Writes compound files from front to back: header, large streams, small streams, the table of their pieces, directory,
+// FAT, FAT list. format.h says what these are.
 #include <algorithm>
 #include <bit>
 #include <functional>
@@ -13,9 +13,11 @@ namespace {
 using namespace format;
 using Output = std::function<void(std::span<const std::byte>)>;
 
-constexpr uint32_t sector_size = 512;
-constexpr uint32_t numbers_in_sector = sector_size / 4;
+constexpr uint32_t sector_size = 512;  // bytes
+constexpr uint32_t numbers_in_sector = sector_size / sizeof(uint32_t);
+constexpr uint32_t entries_in_sector = sector_size / sizeof(Entry);
 
+// How many units of a size are needed, of which the last one may not be full.
 uint32_t units(uint64_t size, uint32_t each) { return uint32_t((size + each - 1) / each); }
 
 // Adds a chain of so many units to a table, and answers its first one.
@@ -27,19 +29,20 @@ uint32_t add_chain(std::vector<uint32_t>& table, uint32_t length) {
   return first;
 }
 
-// First everything gets its place, then all is written in one go.
+// The constructor gives everything its place, then `write` writes all in one go. So both must keep to one order.
 class Writer {
  public:
   Writer(const Element& root, Output output) : output_(std::move(output)) {
     add_entry(u"Root Entry", root);
     entries_[0].kind = Entry::root;
-    entries_[0].size = pieces_.size() * piece_size;
+    entries_[0].size = pieces_.size() * piece_size;  // the root's own stream has the pieces of all small ones
     entries_[0].first = add_chain(fat_, units(entries_[0].size, sector_size));
     header_.piece_table_sectors = units(pieces_.size(), numbers_in_sector);
     header_.first_piece_table = add_chain(fat_, header_.piece_table_sectors);
     pieces_.resize(header_.piece_table_sectors * numbers_in_sector, free_sector);
-    entries_.resize(units(entries_.size(), 4) * 4);
-    header_.first_directory = add_chain(fat_, uint32_t(entries_.size() / 4));
+    const uint32_t directory_sectors = units(entries_.size(), entries_in_sector);
+    entries_.resize(directory_sectors * entries_in_sector);
+    header_.first_directory = add_chain(fat_, directory_sectors);
     place_fat();
   }
 
@@ -58,7 +61,7 @@ class Writer {
  private:
   using Member = const std::pair<const std::u16string, std::shared_ptr<Element>>*;
 
-  // The entry of an element and, behind it, those of its members.
+  // Adds the entry of an element and, behind it, those of its members. Answers its number.
   uint32_t add_entry(std::u16string_view name, const Element& element) {
     Entry entry{.name_bytes = uint16_t(name.size() * 2 + 2),
                 .kind = element.is_storage ? Entry::storage : Entry::stream,
@@ -80,12 +83,15 @@ class Writer {
     entries_.push_back(entry);
     std::vector<Member> members;
     for (const auto& member : element.members) members.push_back(&member);
-    const uint32_t child = add_siblings(members, std::bit_width(members.size() + 1) - 1);
+    // The levels of the tree that are full: k of them have 2^k - 1 entries.
+    const int full_levels = std::bit_width(members.size() + 1) - 1;
+    const uint32_t child = add_siblings(members, full_levels);  // `entries_` grows, so the entry is looked up only then
     entries_[number].child = child;
     return number;
   }
 
-  // A balanced tree. Its full levels are black, and what hangs below them is red.
+  // Makes a balanced red-black tree of the members, and answers the number of its top. Full levels are black, and what
+  // hangs below them is red.
   uint32_t add_siblings(std::span<const Member> members, int full_levels) {
     if (members.empty()) return no_entry;
     const size_t middle = members.size() / 2;
@@ -98,9 +104,11 @@ class Writer {
     return number;
   }
 
-  // The FAT also covers its own sectors and those of its list, so it grows until it has room for itself.
+  // The FAT also covers its own sectors and those of its list, so it grows until it has room for itself. The header
+  // names its first sectors. The FAT list names the others; the last number in each sector of the list leads to the
+  // next one.
   void place_fat() {
-    uint32_t& count = header_.fat_sectors;
+    uint32_t& count = header_.fat_sectors;  // of the FAT itself
     uint32_t& lists = header_.fat_list_sectors;
     while (uint64_t(count) * numbers_in_sector < fat_.size() + count + lists) {
       ++count;
@@ -108,11 +116,12 @@ class Writer {
     }
     const uint32_t first = uint32_t(fat_.size());
     const uint32_t first_list = first + count;
+    // The FAT says of its own sectors, and of those of its list, what they are. The rest of its last sector is free.
     fat_.resize(first_list, fat_sector);
     fat_.resize(first_list + lists, fat_list_sector);
     fat_.resize(count * numbers_in_sector, free_sector);
     uint32_t named = 0;
-    const auto next = [&] {
+    const auto next = [&] {  // the next sector of the FAT that is to be named; behind the last one: none
       if (named == count) return free_sector;
       const uint32_t sector = first + named;
       ++named;
@@ -126,8 +135,8 @@ class Writer {
     }
   }
 
-  // Room at the buffer's end. The buffer goes out in whole sectors only, so its length tells how much is missing to the
-  // next one.
+  // Room for so many bytes at the buffer's end. The buffer goes out in whole sectors only, so its length tells where in
+  // a sector we are.
   std::span<std::byte> room(size_t size) {
     if (buffer_.size() >= batch && buffer_.size() % sector_size == 0) {
       output_(buffer_);
@@ -137,6 +146,7 @@ class Writer {
     return std::span(buffer_).last(size);
   }
   void put(std::span<const std::byte> bytes) { std::ranges::copy(bytes, room(bytes.size()).begin()); }
+  // Fills the last unit up with zeros. Units are powers of 2, so the remainder of -size is what is missing.
   void pad(uint32_t unit) { room(-buffer_.size() % unit); }
   void put_stream(const StreamData& data, uint32_t unit) {
     uint64_t at = 0;
@@ -147,14 +157,14 @@ class Writer {
     pad(unit);
   }
 
-  static constexpr size_t batch = 1 << 20;
+  static constexpr size_t batch = 1 << 20;  // bytes that are written at once, about
   const Output output_;
   Header header_;
   std::vector<Entry> entries_;
   std::vector<uint32_t> fat_;
-  std::vector<uint32_t> pieces_;
+  std::vector<uint32_t> pieces_;  // the table for pieces of small streams, as the FAT is for sectors
   std::vector<uint32_t> fat_list_;
-  std::vector<const StreamData*> large_;
+  std::vector<const StreamData*> large_;  // those in sectors, and those in pieces
   std::vector<const StreamData*> small_;
   std::vector<std::byte> buffer_;
 };

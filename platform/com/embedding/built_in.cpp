@@ -1,4 +1,4 @@
-// What all built-in objects share, and the one that keeps the bytes of a class that isn't there.
+// What all built-in objects share, and the one that stands in for an object whose class isn't there.
 #include <bit>
 
 #include "platform/com/embedding/embedding.h"
@@ -26,6 +26,7 @@ HRESULT BuiltIn::Unadvise(uint32_t cookie) {
 void BuiltIn::tell(void (IAdviseSink::*what)()) {
   const Ref keep(static_cast<IOleObject*>(this));
   for (const auto& [cookie, sink] : std::vector(sinks_)) {
+    // A sink that was called may have taken this one away.
     const bool still_there = std::ranges::count(sinks_, cookie, &std::pair<uint32_t, Ref<IAdviseSink>>::first);
     if (still_there) (sink.get()->*what)();
   }
@@ -38,11 +39,12 @@ void draw_labelled(IKX_Canvas& canvas, SIZE size, const std::u16string& text, bo
   constexpr uint32_t black = 0;
   const int32_t w = size.width;
   const int32_t h = size.height;
-  canvas.FillRectangle(0, 0, w, h, white);
+  canvas.FillRectangle(0, 0, w, h, white);  // then the frame: a line at each side
   canvas.DrawLine(0, 0, w, 0, grey, 1);
   canvas.DrawLine(0, h - 1, w, h - 1, grey, 1);
   canvas.DrawLine(0, 0, 0, h, grey, 1);
   canvas.DrawLine(w - 1, 0, w - 1, h, grey, 1);
+  // All in pixels. The sheet of paper has three lines and more, and is left out where there is no room.
   int32_t left = 6;
   if (paper && w > 40 && h >= 24) {
     const int32_t top = (h - 20) / 2;
@@ -77,10 +79,10 @@ class KeptObject final : public BuiltIn {
     return S_OK;
   }
   HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
-    draw_labelled(*canvas, size, name_of_class(id_), false);
+    draw_labelled(*canvas, size, name_of_class(id_), /*paper=*/false);
     return S_OK;
   }
-  HRESULT Load(IStorage*) override { return E_UNEXPECTED; }
+  HRESULT Load(IStorage*) override { return E_UNEXPECTED; }  // it was made with its storage
   HRESULT Save(IStorage* to, int32_t) override { return storage_on(storage_)->CopyTo(to); }
 
  private:

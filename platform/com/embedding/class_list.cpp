@@ -10,12 +10,14 @@ namespace kx::com {
 namespace {
 
 constexpr std::u16string_view classes = u"HKEY_CLASSES_ROOT\\";
+// The key below a class that tells its kind, by the numbers of ClassKind, which begin at 1.
 constexpr std::u16string_view kind_keys[] = {u"", u"\\Control", u"\\Insertable", u"\\Programmable"};
 
 bool has_key(const std::u16string& key) { return registry().has_key(std::u16string(classes) + key); }
 
-// Whether a class's program or library exists. What stands behind a blank may be arguments, so the text is tried
-// shorter and shorter. A name without a folder is looked for when it is used.
+// Whether a class's program or library exists. What stands behind a blank may be arguments or a part of the name, so
+// the text is tried shorter and shorter. A name without a folder isn't looked for before it is used, so it counts as
+// there.
 bool is_there(std::u16string server) {
   std::erase(server, u'"');
   while (!server.empty()) {
@@ -41,7 +43,8 @@ std::optional<ClassEntry> entry_of(const std::u16string& key, const CLSID& id) {
   return ClassEntry{*name, id, *server, class_value(key + u"\\ToolboxBitmap32").value_or(u"")};
 }
 
-// A class says what it is by a key. A program can be driven without saying so.
+// A class says by a key of which kind it is. Without one, a class is also programmable if its program is started with
+// the option /automation, unless it is insertable.
 bool is_of_kind(const std::u16string& key, ClassKind kind) {
   if (has_key(key + std::u16string(kind_keys[size_t(kind)]))) return true;
   if (kind != ClassKind::programmable || has_key(key + u"\\Insertable")) return false;
@@ -86,6 +89,7 @@ HRESULT RegisterObjectClass(const CLSID* id, const OLECHAR* progid, const OLECHA
 // The registry removes no key that has others below it, so they go first.
 HRESULT UnregisterClass(const CLSID* id) {
   if (!id) return E_POINTER;
+  // `again` is this function itself.
   const auto remove = [](const auto& again, const std::u16string& key) -> bool {
     for (const std::u16string& below : registry().keys(key).value_or(std::vector<std::u16string>())) {
       if (!again(again, key + u"\\" + below)) return false;
@@ -96,7 +100,7 @@ HRESULT UnregisterClass(const CLSID* id) {
   if (!has_key(key)) return REGDB_E_CLASSNOTREG;
   const std::optional<std::u16string> name = class_value(key + u"\\ProgID");
   if (!remove(remove, std::u16string(classes) + key)) return E_ACCESSDENIED;
-  // Another class may have taken over the name.
+  // The class's name goes, too, unless another class has taken it over.
   if (name && class_value(*name + u"\\CLSID") == text_of(*id)) remove(remove, std::u16string(classes) + *name);
   return S_OK;
 }

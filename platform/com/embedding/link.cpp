@@ -1,5 +1,5 @@
-// A linked object: it names its source and shows it, following the file's changes. The storage also has a copy of the
-// source, which is shown while the file is missing.
+// A linked object: it names its source and shows it, following the file's changes. Its storage also has a copy of the
+// source, which is shown while the file is missing. The name is a moniker, an object that can find what it names.
 #include <sys/stat.h>
 
 #include "platform/com/embedding/embedding.h"
@@ -9,11 +9,13 @@
 namespace kx::com {
 namespace {
 
-constexpr const OLECHAR* link_stream = u"Link";
-constexpr const OLECHAR* by_hand_stream = u"ByHand";
-constexpr const OLECHAR* copy_storage = u"Copy";
-constexpr uint32_t check_every = 1000;  // milliseconds
+// The members of a link's storage.
+constexpr const OLECHAR* link_stream = u"Link";       // the source's name
+constexpr const OLECHAR* by_hand_stream = u"ByHand";  // is there if the link doesn't follow its source by itself
+constexpr const OLECHAR* copy_storage = u"Copy";      // the source as it was when the link was saved
+constexpr uint32_t check_every = 1000;                // milliseconds
 
+// A text that the moniker has; empty without one.
 std::u16string text_from(IMoniker* moniker, HRESULT (IMoniker::*get)(BSTR*)) {
   BSTR text = nullptr;
   if (moniker) (moniker->*get)(&text);
@@ -74,7 +76,7 @@ class Link final : public BuiltIn, public IOleLink {
   HRESULT SetSourceMoniker(IMoniker* moniker) override {
     moniker_ = moniker;
     dirty_ = true;
-    stamp_ = {};
+    stamp_ = {};  // that of the old source's file means nothing now
     if (moniker) Update();
     tell(&IAdviseSink::OnRename);
     return S_OK;
@@ -96,8 +98,8 @@ class Link final : public BuiltIn, public IOleLink {
   }
   HRESULT Update() override {
     if (!moniker_) return OLE_E_CANT_BINDTOSOURCE;
-    const Ref keep(static_cast<IOleObject*>(this));
-    const Stamp now = stamp();
+    const Ref keep(static_cast<IOleObject*>(this));  // the components called here may let go of the link
+    const Stamp now = stamp();  // taken before the file is read, so that a change meanwhile is noticed later
     Ref<IOleObject> found;
     const HRESULT bound = moniker_->BindToObject(&IOleObject::iid, found.out_any());
     if (FAILED(bound)) return bound;
@@ -112,7 +114,7 @@ class Link final : public BuiltIn, public IOleLink {
     return S_OK;
   }
 
-  // ---- Everything else is the source's
+  // ---- Everything else is asked of the source
 
   HRESULT GetClassID(CLSID* out) override {
     *out = CLSID_Link;
@@ -148,7 +150,7 @@ class Link final : public BuiltIn, public IOleLink {
   HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
     const Ref view = query<IViewObject2>(source_.get());
     if (view) return view->Draw(canvas, size);
-    draw_labelled(*canvas, size, text_from(moniker_.get(), &IMoniker::GetDisplayName), true);
+    draw_labelled(*canvas, size, text_from(moniker_.get(), &IMoniker::GetDisplayName), /*paper=*/true);
     return S_OK;
   }
   HRESULT GetFormat(uint32_t index, BSTR* type) override {
@@ -194,7 +196,7 @@ class Link final : public BuiltIn, public IOleLink {
   }
 
  private:
-  // By this a change of the source's file is noticed. There is no inode when there is no file.
+  // What is known of the source's file: when that is no longer so, the file has changed. The inode is 0 without a file.
   struct Stamp {
     uint64_t inode = 0;
     int64_t size = 0;
@@ -210,7 +212,7 @@ class Link final : public BuiltIn, public IOleLink {
 
   void leave_source() {
     const uint32_t cookie = std::exchange(advised_, 0);
-    if (source_ && cookie) source_->Unadvise(cookie);
+    if (source_ && cookie) source_->Unadvise(cookie);  // a copy shown in place of the source has no cookie
     source_ = {};
   }
 
@@ -220,17 +222,17 @@ class Link final : public BuiltIn, public IOleLink {
     if (option_ != OLEUPDATE_ALWAYS || !moniker_) return;
     following.push_back(this);
     if (clock) return;
-    clock = std::make_unique<Endpoint>(look_after_all, false);
+    clock = std::make_unique<Endpoint>(look_after_all, /*top_level=*/false);
     MessageQueue::of_thread()->set_timer(clock->handle(), MessageQueue::private_timer, check_every, nullptr);
   }
   void stop_following() {
     if (std::erase(following, this) && following.empty()) clock = nullptr;
   }
-  // An update runs components, which may end other links meanwhile.
+  // Brings the links up to date whose file has changed. That runs components, which may end other links meanwhile.
   static int32_t look_after_all(const Message&) {
     for (Link* link : std::vector(following)) {
       const bool still_there = std::ranges::count(following, link);
-      if (!still_there || link->IsUpToDate() != S_FALSE) continue;
+      if (!still_there || link->IsUpToDate() != S_FALSE) continue;  // S_FALSE: the file is there, and has changed
       run_component([keep = Ref(static_cast<IOleLink*>(link))] { keep->Update(); });
     }
     return 0;

@@ -8,7 +8,7 @@
 namespace kx::com {
 namespace {
 
-// Only our own storages answer it, and then with the element that they stand on.
+// An interface that only our own storages have. They answer with themselves, and so `element_of` gets their element.
 constexpr IID own_storage = KX_GUID(0x2F);
 
 // Does the work, and turns what the tree throws into a component's result.
@@ -47,11 +47,12 @@ class Stream final : public Object<IStream> {
     });
   }
   HRESULT Seek(int64_t offset, uint32_t origin, uint64_t* position) override {
+    // `origin` is 0 for the beginning, 1 for the current position and 2 for the end.
     const int64_t from[] = {0, int64_t(position_), int64_t(element_->data.size())};
-    int64_t place;
     if (origin > 2) return E_INVALIDARG;
-    if (__builtin_add_overflow(from[origin], offset, &place) || place < 0) return E_INVALIDARG;
-    position_ = uint64_t(place);
+    int64_t target;
+    if (__builtin_add_overflow(from[origin], offset, &target) || target < 0) return E_INVALIDARG;
+    position_ = uint64_t(target);
     if (position) *position = position_;
     return S_OK;
   }
@@ -81,21 +82,22 @@ class Storage final : public Object<IStorage> {
     return Object::QueryInterface(id, out);
   }
   HRESULT CreateStream(const OLECHAR* name, IStream** out) override {
-    return create(name, false, [&](auto made) { *out = Ref<IStream>(new Stream(std::move(made))).take(); });
+    return create(name, /*is_storage=*/false,
+                  [&](auto made) { *out = Ref<IStream>(new Stream(std::move(made))).take(); });
   }
   HRESULT CreateStorage(const OLECHAR* name, IStorage** out) override {
-    return create(name, true, [&](auto made) { *out = storage_on(std::move(made)).take(); });
+    return create(name, /*is_storage=*/true, [&](auto made) { *out = storage_on(std::move(made)).take(); });
   }
   HRESULT OpenStream(const OLECHAR* name, IStream** out) override {
     *out = nullptr;
-    const auto found = find(name, false);
+    const auto found = find(name, /*is_storage=*/false);
     if (!found) return STG_E_FILENOTFOUND;
     *out = Ref<IStream>(new Stream(found)).take();
     return S_OK;
   }
   HRESULT OpenStorage(const OLECHAR* name, IStorage** out) override {
     *out = nullptr;
-    const auto found = find(name, true);
+    const auto found = find(name, /*is_storage=*/true);
     if (!found) return STG_E_FILENOTFOUND;
     *out = storage_on(found).take();
     return S_OK;
@@ -133,16 +135,17 @@ class Storage final : public Object<IStorage> {
   }
 
  private:
-  std::shared_ptr<Element> find(const OLECHAR* name, bool storage) const {
+  std::shared_ptr<Element> find(const OLECHAR* name, bool is_storage) const {
     const auto found = element->find(name ? name : u"");
-    if (!found || found->is_storage != storage) return nullptr;
+    if (!found || found->is_storage != is_storage) return nullptr;
     return found;
   }
+  // Makes a member, in place of one with this name, and hands it to `take`.
   template <class Take>
-  HRESULT create(const OLECHAR* name, bool storage, Take&& take) {
+  HRESULT create(const OLECHAR* name, bool is_storage, Take&& take) {
     if (!is_member_name(name ? name : u"")) return STG_E_INVALIDNAME;
     return attempt([&] {
-      const auto made = std::make_shared<Element>(Element{.is_storage = storage});
+      const auto made = std::make_shared<Element>(Element{.is_storage = is_storage});
       element->remove(name);
       if (!element->add(name, made)) return STG_E_INVALIDNAME;
       take(made);

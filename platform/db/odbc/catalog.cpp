@@ -1,4 +1,5 @@
-// Server databases: the columns of results, types, tables and keys.
+// Server databases: the columns of results, types, tables and keys. What ODBC's catalog functions answer has fixed
+// columns, which count from 0 here.
 #include <algorithm>
 
 #include "platform/db/odbc/odbc.h"
@@ -27,6 +28,7 @@ Type OdbcConnection::type_of(int sql_type) {
   // clang-format on
 }
 
+// The form in which the driver is to give a column.
 SQLSMALLINT OdbcConnection::c_type_of(const Column& column) {
   switch (group_of(column.type)) {
     case Group::whole: return SQL_C_SBIGINT;
@@ -78,13 +80,15 @@ void OdbcConnection::describe_columns(OdbcPrepared& prepared) {
     }
     column.type = type_of(type);
     column.type_id = type;
-    column.length = size > INT32_MAX ? 0 : int32_t(size);
+    column.length = size > INT32_MAX ? 0 : int32_t(size);  // 0: no limit
     column.scale = digits;
     refine(column, handle, i);
   }
 }
 
-// No declared length tells how long a text can be, so a bound one may be cut.
+// Gives each column a slot. Bound ones are filled with each row; the others are asked for one by one. No declared
+// length tells how long a text can be, so a bound one may be cut, and must be one that can be read again. Where a
+// statement may have other columns at its next run, nothing is bound.
 void OdbcConnection::bind_columns(OdbcPrepared& prepared) {
   prepared.slots.assign(prepared.columns.size(), {});
   for (size_t i = 0; i < prepared.slots.size(); i++) {
@@ -97,9 +101,11 @@ void OdbcConnection::bind_columns(OdbcPrepared& prepared) {
       slot.kind_of_moment = column.type;
     }
     const bool is_text = slot.varies() && slot.kind != SQL_C_BINARY;
-    const bool has_size = !slot.varies() || (is_text && manners_.rereads);
-    if (is_text && manners_.rereads) slot.text.resize(std::clamp(column.length, 40, 255) + 1);
-    if (free_columns_ && manners_.keeps_columns && has_size) slot.bind(prepared.handle, i);
+    const bool can_be_bound = !slot.varies() || (is_text && manners_.rereads);
+    constexpr int shortest_room = 40;  // characters
+    constexpr int longest_room = 255;
+    if (is_text && manners_.rereads) slot.text.resize(std::clamp(column.length, shortest_room, longest_room) + 1);
+    if (free_columns_ && manners_.keeps_columns && can_be_bound) slot.bind(prepared.handle, i);
   }
 }
 
@@ -118,6 +124,7 @@ std::u16string OdbcConnection::refusal(const Value& value) {
   return Connection::refusal(value);
 }
 
+// To a server that does, '\\' is a single backslash.
 bool OdbcConnection::takes_backslashes() { return ask(u"select '\\\\'") == u"\\"; }
 
 Syntax OdbcConnection::syntax(std::u16string_view text) {
@@ -140,7 +147,7 @@ std::u16string OdbcConnection::literal(const Value& value) {
 
 // The rows of one of the driver's catalog functions.
 StatementPtr OdbcConnection::catalog(const std::function<SQLRETURN(SQLHSTMT)>& request) {
-  auto prepared = std::make_unique<OdbcPrepared>(*link_, u"");
+  auto prepared = std::make_unique<OdbcPrepared>(*link_);
   const SQLRETURN answer = request(prepared->handle);
   StatementPtr found;
   finish(std::move(prepared), answer, &found);
@@ -153,19 +160,26 @@ const std::vector<TypeEntry>& OdbcConnection::types() {
   const StatementPtr found = catalog([](SQLHSTMT handle) { return SQLGetTypeInfoW(handle, SQL_ALL_TYPES); });
   while (found && found->fetch().ok()) {
     const std::u16string_view name = text_at(*found, 0);
-    const std::u16string_view needs = text_at(*found, 5);
+    const std::u16string_view needs = text_at(*found, 5);  // such as "precision,scale"
     const auto id = int32_t(number_at(*found, 1));
-    types_.push_back({std::u16string(name), id, type_of(id), !needs.empty(), needs.find(u"scale") != needs.npos});
+    types_.push_back({.name = std::u16string(name),
+                      .id = id,
+                      .type = type_of(id),
+                      .has_length = !needs.empty(),
+                      .has_scale = needs.find(u"scale") != needs.npos});
   }
   auto rank = [](const TypeEntry& entry) {
-    constexpr int order[] = {2, 1, 5, 6, 23, 3, 21, 4, 9, 7, 8, 14, 15, 16};
-    return std::ranges::find(order, int(entry.type)) - std::begin(order);
+    constexpr Type order[] = {Type::text,   Type::fixed_text, Type::integer, Type::int16,    Type::int64,
+                              Type::real64, Type::real32,     Type::decimal, Type::datetime, Type::date,
+                              Type::time,   Type::long_text,  Type::blob,    Type::boolean};
+    return std::ranges::find(order, entry.type) - std::begin(order);
   };
   std::ranges::stable_sort(types_, {}, rank);
   return types_;
 }
 
-// Of several tables with the name, the wanted owner's is the best, and any other's better than none.
+// Looks for the name as it is, then as the server would store it. Of several tables with the name, the wanted owner's
+// is the best, and any other's better than none.
 std::optional<TableName> OdbcConnection::find_table(const TableName& wanted) {
   for (const std::u16string& name : {wanted.name, stored_name(wanted.name)}) {
     const StatementPtr found = catalog([&](SQLHSTMT handle) {
@@ -174,9 +188,10 @@ std::optional<TableName> OdbcConnection::find_table(const TableName& wanted) {
     std::optional<TableName> best;
     while (found && found->fetch().ok()) {
       if (text_at(*found, 2) != name) continue;  // the name was taken for a pattern
-      const bool named = same_name(text_at(*found, 1), wanted.owner);
-      if (!best || named) best = TableName{name, std::u16string(text_at(*found, 1))};
-      if (named) break;
+      const std::u16string_view owner = text_at(*found, 1);
+      const bool has_wanted_owner = same_name(owner, wanted.owner);
+      if (!best || has_wanted_owner) best = TableName{.name = name, .owner = std::u16string(owner)};
+      if (has_wanted_owner) break;
     }
     if (best) return best;
   }
@@ -191,7 +206,7 @@ const Outcome& OdbcConnection::table_columns(const TableName& table, std::vector
                        SQLSMALLINT(table.name.size()), nullptr, 0);
   });
   while (found && found->fetch().ok()) {
-    if (text_at(*found, 2) != table.name) continue;
+    if (text_at(*found, 2) != table.name) continue;  // the name was taken for a pattern
     Column column;
     column.table = table.name;
     column.owner = text_at(*found, 1);
@@ -204,14 +219,14 @@ const Outcome& OdbcConnection::table_columns(const TableName& table, std::vector
     column.scale = int32_t(number_at(*found, 8));
     column.nullable = number_at(*found, 10) != SQL_NO_NULLS;
     column.default_text = text_at(*found, 12);
-    refine(column, nullptr, 0);
+    refine(column, /*statement=*/nullptr, 0);
     columns.push_back(std::move(column));
   }
   if (outcome_.has_failed()) return outcome_;
   return succeed(int64_t(columns.size()));
 }
 
-// Without a primary key, the first unique index.
+// The columns of the primary key, or without one those of the first unique index.
 const Outcome& OdbcConnection::key_columns(const TableName& table, std::vector<std::u16string>& names) {
   names.clear();
   SQLWCHAR* owner = table.owner.empty() ? nullptr : wide(table.owner.data());
@@ -227,8 +242,10 @@ const Outcome& OdbcConnection::key_columns(const TableName& table, std::vector<s
     return SQLStatisticsW(handle, nullptr, 0, owner, owner_size, name, name_size, SQL_INDEX_UNIQUE, SQL_QUICK);
   });
   while (found && found->fetch().ok()) {
-    if (number_at(*found, 6) == SQL_TABLE_STAT) continue;
-    if (number_at(*found, 7) == 1 && !names.empty()) break;  // the next index
+    const bool is_about_index = number_at(*found, 6) != SQL_TABLE_STAT;
+    if (!is_about_index) continue;
+    const bool begins_index = number_at(*found, 7) == 1;  // the column's place in its index
+    if (begins_index && !names.empty()) break;            // the next one
     names.emplace_back(text_at(*found, 8));
   }
   if (outcome_.has_failed()) return outcome_;

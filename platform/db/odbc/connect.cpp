@@ -8,10 +8,10 @@
 namespace kx::db {
 namespace {
 
-const Server any_server{.make = make_connection<OdbcConnection>};
+const Server any_server{.make = make_connection<OdbcConnection>};  // one without a class of its own
 const Server* const known_servers[] = {&postgres_server, &mariadb_server, &sqlite_server};
 
-// A value of a connection text, in braces when it needs them.
+// Adds KEY=VALUE to a connection text, with the value in braces when it needs them.
 void append_attribute(std::u16string& text, std::u16string_view key, std::u16string_view value) {
   if (value.empty()) return;
   if (!text.empty() && text.back() != u';') text += u';';
@@ -25,7 +25,8 @@ void append_attribute(std::u16string& text, std::u16string_view key, std::u16str
   if (needs_braces) text += u'}';
 }
 
-// `connectstring` in `dbparm` says it all; else `servername` is the data source, or `database` when it stands alone.
+// The text begins with `connectstring` in `dbparm`. Without one, `servername` is the data source, or `database` when it
+// stands alone. The user and the password follow.
 void write_connection_text(const Settings& settings, std::u16string& text) {
   std::u16string given = option(settings.dbparm, u"connectstring").value_or(u"");
   // Growing would leave pieces of a password behind.
@@ -43,7 +44,7 @@ void write_connection_text(const Settings& settings, std::u16string& text) {
   append_attribute(text, u"PWD", settings.logpass.empty() ? settings.dbpass : settings.logpass);
 }
 
-// How much a transaction is kept from others: SQL's own words or their initials. 0 for any other text.
+// How much a transaction is kept from others, told by SQL's own words or their initials. 0 for any other text.
 SQLULEN isolation(std::u16string_view lock) {
   static constexpr std::pair<std::u16string_view, SQLULEN> levels[] = {
       {u"ru", SQL_TXN_READ_UNCOMMITTED}, {u"read uncommitted", SQL_TXN_READ_UNCOMMITTED},
@@ -56,12 +57,12 @@ SQLULEN isolation(std::u16string_view lock) {
   return 0;
 }
 
-// Most connection texts tell. For the others the first link is only made to ask.
+// Most connection texts name the driver, which tells the server. Otherwise a first link is made to ask.
 const Server& guess_server(const Settings& settings) {
   std::u16string text;
   write_connection_text(settings, text);
   lower_in_place(text);
-  const size_t start = std::min(text.find(u"driver="), text.size());
+  const size_t start = std::min(text.find(u"driver="), text.size());  // the end when there is none
   const std::u16string driver = text.substr(start, text.find(u';', start) - start);
   explicit_bzero(text.data(), text.size() * 2);
   for (const Server* server : known_servers) {
@@ -72,7 +73,7 @@ const Server& guess_server(const Settings& settings) {
   return any_server;
 }
 
-// What the driver says at the end of a link.
+// The server that a link leads to, as the driver says.
 const Server& server_behind(const Link& link) {
   const std::u16string name = link.info_text(SQL_DBMS_NAME);
   for (const Server* server : known_servers) {
@@ -81,10 +82,12 @@ const Server& server_behind(const Link& link) {
   return any_server;
 }
 
+// Puts the driver's reason into the outcome. Always null, so that callers can return it in place of a link.
 std::unique_ptr<Link> failure(const Link& link, Outcome& outcome) {
   Diagnostic first;
   outcome.message = failure_text(link, SQL_HANDLE_DBC, link.handle(), first);
-  if (first.state == u"IM002" || first.text.find(u"Can't open lib") != first.text.npos)
+  const bool lacks_driver = first.state == u"IM002" || first.text.find(u"Can't open lib") != first.text.npos;
+  if (lacks_driver)
     outcome.message += u"\nThe driver of a server is a package of its own: Debian has odbc-postgresql and odbc-mariadb";
   outcome.status = Outcome::failed;
   outcome.code = error_code(first.code);
@@ -103,7 +106,7 @@ std::unique_ptr<Link> open_link(const Server& server, const Settings& settings, 
 }
 
 ConnectionPtr refuse(Outcome& outcome, std::u16string message) {
-  outcome = {Outcome::failed, code_refused, 0, std::move(message), u""};
+  outcome = {.status = Outcome::failed, .code = code_refused, .message = std::move(message)};
   return nullptr;
 }
 
@@ -119,7 +122,7 @@ std::u16string why_refused(const Settings& settings) {
   if (!option(settings.dbparm, u"connectstring").value_or(u"").empty())
     return u"A secured session has no connectstring: it takes data sources by their names";
   const std::u16string_view source = settings.servername.empty() ? settings.database : settings.servername;
-  if (!stays_a_value(source) || !Link(false).knows_source(source))
+  if (!stays_a_value(source) || !Link(/*narrow=*/false).knows_source(source))
     return format_text(u"There is no data source \"%s\"", source);
   const std::u16string_view texts[] = {settings.userid, settings.logid, settings.dbpass, settings.logpass,
                                        settings.database};
@@ -128,7 +131,9 @@ std::u16string why_refused(const Settings& settings) {
   return {};
 }
 
-// The first link doesn't name the database yet: only the servers that are known take no path for it.
+// The settings for the first link of such a session. Its database isn't named yet, since an unknown driver might take
+// the name for the path of a file. Where there is nothing to leave out, these are the same settings, and `copy` isn't
+// used.
 const Settings& without_database(const Settings& settings, Settings& copy) {
   if (!settings.secured || settings.servername.empty() || settings.database.empty()) return settings;
   copy = settings;
@@ -149,7 +154,7 @@ ConnectionPtr open(const Settings& settings, Outcome& outcome) {
     if (!reason.empty()) return refuse(outcome, std::move(reason));
   }
 
-  // The first link tells which server it is. If that one needs something else, a second link follows.
+  // The first link tells which server it is. If that server needs another kind of link, a second one follows.
   Settings copy;
   const Settings& first = without_database(settings, copy);
   const Server& guessed = guess_server(first);
@@ -157,11 +162,12 @@ ConnectionPtr open(const Settings& settings, Outcome& outcome) {
   if (!link) return nullptr;
   const Server& server = server_behind(*link);
   const bool left_database_out = &first != &settings;
-  // Any statement can load a library by this driver, and attach files.
+  // Through this driver, any statement could load a library or attach a file.
   if (settings.secured && &server == &sqlite_server)
     return refuse(outcome, u"A secured session reaches such a file by dbms = \"sqlite\" only");
   if (left_database_out && &server == &any_server)
     return refuse(outcome, u"In a secured session the data source itself has to name this database");
+  // These two are all in which links differ.
   const bool guessed_right = server.narrow == guessed.narrow && server.complete == guessed.complete;
   if (!guessed_right || left_database_out) {
     link.reset();
@@ -185,6 +191,7 @@ ConnectionPtr open(const Settings& settings, Outcome& outcome) {
 }  // namespace
 }  // namespace kx::db
 
+// What db.cpp looks for in the library of a driver.
 extern "C" kx::db::Connection* kx_db_connect(const kx::db::Settings& settings, kx::db::Outcome& outcome) {
   return kx::db::open(settings, outcome).release();
 }

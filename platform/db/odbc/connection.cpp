@@ -10,11 +10,11 @@ namespace {
 
 constexpr const char16_t* broken_message = u"The connection to the server is lost";
 
-// Whether the link may be what has failed. The standard has a class of states for that, but servers also have some in
-// it that harm only the statement.
+// Whether the link may be what has failed. The standard has a class of states for that, but servers also use it when
+// only the statement has failed.
 bool is_of_link(const Diagnostic& failure) { return failure.state.starts_with(u"08"); }
 
-// What the driver knows; some tell of a lost link by states that mean anything.
+// Whether the driver knows that the link is lost. Some tell of the loss itself only by a state that can mean anything.
 bool is_dead(const Link& link) {
   SQLUINTEGER dead = SQL_CD_FALSE;
   SQLGetConnectAttr(link.handle(), SQL_ATTR_CONNECTION_DEAD, &dead, sizeof dead, nullptr);
@@ -61,7 +61,7 @@ OdbcConnection::~OdbcConnection() {
   while (!open_.empty()) open_.back()->close();
   cache_.clear();
   if (manual_) SQLEndTran(SQL_HANDLE_DBC, link_->handle(), SQL_ROLLBACK);
-  else if (begun_) link_->execute(OdbcPrepared(*link_, u"").handle, u"rollback");
+  else if (begun_) link_->execute(OdbcPrepared(*link_).handle, u"rollback");
 }
 
 // What the driver says of itself and its server, asked once for each link.
@@ -89,18 +89,18 @@ void OdbcConnection::learn() {
 // Any statement will do to find out: what counts is why it fails.
 bool OdbcConnection::alive() {
   if (link_broken_) return false;
-  const OdbcPrepared probe(*link_, u"");
+  const OdbcPrepared probe(*link_);
   Diagnostic failure;
-  if (!SQL_SUCCEEDED(link_->execute(probe.handle, u"select 1"))) {  // the server may just not like it
+  if (!SQL_SUCCEEDED(link_->execute(probe.handle, u"select 1"))) {  // a server that refuses it still answers
     link_->diagnostic(SQL_HANDLE_STMT, probe.handle, 1, failure);
   }
   link_broken_ = is_of_link(failure) || is_dead(*link_);
   return !link_broken_;
 }
 
-// Questions of our own go past the outcome and the caches.
+// Questions of our own go past the outcome and the caches, so that callers don't notice them.
 std::optional<std::u16string> OdbcConnection::ask(std::u16string_view text) {
-  const OdbcPrepared question(*link_, u"");
+  const OdbcPrepared question(*link_);
   SQLRETURN answer = link_->execute(question.handle, text);
   SQLSMALLINT columns = 0;
   while (columns == 0) {  // of several statements, only the last one may give something
@@ -112,7 +112,7 @@ std::optional<std::u16string> OdbcConnection::ask(std::u16string_view text) {
   Slot slot{};
   slot.kind = link_->narrow() ? SQL_C_CHAR : SQL_C_WCHAR;
   Value value;
-  if (SQL_SUCCEEDED(SQLFetch(question.handle)) && slot.get(question.handle, 0)) slot.value(value);
+  if (SQL_SUCCEEDED(SQLFetch(question.handle)) && slot.get(question.handle, /*column=*/0)) slot.value(value);
   const auto* characters = std::get_if<std::u16string_view>(&value);
   if (!characters) return u"";
   return std::u16string(*characters);
@@ -123,12 +123,13 @@ std::optional<std::u16string> OdbcConnection::ask(std::u16string_view text) {
 std::u16string failure_text(const Link& link, SQLSMALLINT kind, SQLHANDLE handle, Diagnostic& first) {
   if (!link.diagnostic(kind, handle, 1, first)) return u"The database driver gives no reason";
   std::u16string message = u"SQLSTATE = " + first.state + u"\n" + first.text;
+  constexpr int most_texts = 20;
   Diagnostic more;
-  for (int i = 2; i <= 20 && link.diagnostic(kind, handle, i, more); i++) message += u"\n" + more.text;
+  for (int i = 2; i <= most_texts && link.diagnostic(kind, handle, i, more); i++) message += u"\n" + more.text;
   return message;
 }
 
-// Notes what the failure means for the link and the transaction, and tells it.
+// Makes the driver's last failure the outcome, and notes what it means for the link and the transaction.
 const Outcome& OdbcConnection::fail_here(SQLSMALLINT kind, SQLHANDLE handle) {
   Diagnostic first;
   std::u16string message = failure_text(*link_, kind, handle, first);
@@ -140,7 +141,7 @@ const Outcome& OdbcConnection::fail_here(SQLSMALLINT kind, SQLHANDLE handle) {
     if (!lost_) lost_ = link_broken_ || gave_up(first);
   }
   if (!link_broken_) return fail(first.code, std::move(message));
-  // The driver may only say which of its own steps couldn't be done.
+  // The driver may only say which of its own steps couldn't be done, so our own words stand in front.
   return fail(code_closed, std::u16string(broken_message) + u"\n" + message);
 }
 
@@ -161,10 +162,11 @@ const Outcome& OdbcConnection::begin() {
   return succeed();
 }
 
-// The standard has a class of states for a rollback.
+// The standard has a class of states for a transaction that the server has rolled back.
 bool OdbcConnection::gave_up(const Diagnostic& failure) { return failure.state.starts_with(u"40"); }
 
-// Where tables can't be made within a transaction, little is known of other statements.
+// A server that can't make tables within a transaction commits before it makes one. It may do so before other
+// statements, too, but not before these.
 bool OdbcConnection::commits_first(std::u16string_view text) {
   const std::initializer_list<std::u16string_view> harmless = {
       u"select", u"with", u"insert", u"update",    u"delete",  u"replace",  u"set",
@@ -172,8 +174,10 @@ bool OdbcConnection::commits_first(std::u16string_view text) {
   return !capabilities_.transactional_ddl && !begins_with(text, harmless);
 }
 
+// A class of states for a lack of disk space, memory and the like.
 bool OdbcConnection::is_short_of_room(const Diagnostic& failure) { return failure.state.starts_with(u"53"); }
 
+// Outside a transaction the driver is to commit each statement by itself, within one to wait.
 bool OdbcConnection::enter(std::u16string_view) {
   if (manual_ == in_transaction_) return true;
   const auto mode = in_transaction_ ? SQL_AUTOCOMMIT_OFF : SQL_AUTOCOMMIT_ON;
@@ -187,7 +191,7 @@ bool OdbcConnection::enter(std::u16string_view) {
 }
 
 const Outcome& OdbcConnection::run_directly(std::u16string_view text) {
-  const OdbcPrepared statement(*link_, u"");
+  const OdbcPrepared statement(*link_);
   const SQLRETURN answer = link_->execute(statement.handle, text);
   if (SQL_SUCCEEDED(answer) || answer == SQL_NO_DATA) return succeed();
   return fail_here(statement);
@@ -195,19 +199,20 @@ const Outcome& OdbcConnection::run_directly(std::u16string_view text) {
 
 // A transaction that can't be committed is rolled back.
 const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
-  // While the driver commits by itself, it would do nothing, successfully.
+  // SQLEndTran does nothing, successfully, while the driver commits by itself. A transaction that is open then was
+  // begun by a statement, and only another one ends it.
   auto end = [&](SQLSMALLINT way) {
     if (!manual_) return run_directly(way == SQL_COMMIT ? u"commit" : u"rollback").ok();
     if (SQL_SUCCEEDED(SQLEndTran(SQL_HANDLE_DBC, link_->handle(), way))) return succeed().ok();
     return fail_here(SQL_HANDLE_DBC, link_->handle()).ok();
   };
-  const bool open = begun_ || (in_transaction_ && manual_) || manners_.hides_begin;
+  const bool may_be_open = begun_ || (in_transaction_ && manual_) || manners_.hides_begin;
   bool undone = how == SQL_ROLLBACK || link_broken_;  // what was written since the last commit is gone
   if (link_broken_) {
     // The server has undone the work.
     if (how == SQL_COMMIT) fail(code_refused, not_committed_message);
     else fail(code_closed, broken_message);
-  } else if (!open) {
+  } else if (!may_be_open) {
     succeed();
   } else if (how == SQL_ROLLBACK) {
     const bool done = end(SQL_ROLLBACK);
@@ -217,11 +222,12 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
     if (!refused && end(SQL_COMMIT)) {
       committed_ = true;
     } else {
-      undone = refused || !link_broken_;  // when the link breaks, the answer may be all that is lost
+      // When the link breaks, the server may have committed, and only its answer is lost.
+      undone = refused || !link_broken_;
       if (!undone) committed_ = true;
       const Outcome reason = refused ? fail(code_refused, not_committed_message) : outcome_;
       if (!link_broken_) end(SQL_ROLLBACK);
-      outcome_ = reason;
+      outcome_ = reason;  // in place of the rollback's
     }
   }
 
@@ -230,6 +236,8 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
   changed_ = false;
   failed_ = false;
   lost_ = false;
+  // Callers may wait to hear that their work is undone (when_rolled_back). They don't, if some of it may still be
+  // there.
   if (undone && is_work_watched() && !link_broken_) undone = undoes_all();
   if (undone) work_is_undone();
   else work_is_kept();
@@ -265,16 +273,16 @@ bool OdbcConnection::admit(std::u16string_view text, std::span<const Value> valu
 // Preparing costs a round trip to the server, so statements that may come again are kept.
 std::unique_ptr<OdbcPrepared> OdbcConnection::prepare(std::u16string_view text, bool scrolls,
                                                       std::u16string_view cursor) {
-  const bool plain = !scrolls && cursor.empty() && text.size() < 50'000;  // a longer one hardly comes again
-  if (plain) {
+  const bool may_come_again = !scrolls && cursor.empty() && text.size() < 50'000;  // longer ones hardly do
+  if (may_come_again) {
     if (auto known = cache_.take(text)) return known;
   }
-  auto prepared = std::make_unique<OdbcPrepared>(*link_, plain ? text : u"");
+  auto prepared = std::make_unique<OdbcPrepared>(*link_, may_come_again ? text : u"");
   if (!prepared->handle) {
     fail_here(SQL_HANDLE_DBC, link_->handle());
     return nullptr;
   }
-  if (scrolls || one_at_a_time_) {
+  if (scrolls || one_at_a_time_) {  // a static cursor can scroll, and leaves the link free for other statements
     SQLSetStmtAttr(prepared->handle, SQL_ATTR_CURSOR_TYPE, reinterpret_cast<void*>(SQL_CURSOR_STATIC), 0);
   }
   prepared->named = !cursor.empty();
@@ -288,7 +296,8 @@ std::unique_ptr<OdbcPrepared> OdbcConnection::prepare(std::u16string_view text, 
   return prepared;
 }
 
-// Kept statements give up large buffers, of which there would soon be many.
+// Ends a statement's run and keeps the statement for another use, but without large buffers, of which there would soon
+// be many.
 void OdbcConnection::release(std::unique_ptr<OdbcPrepared> prepared) {
   const auto give_up = [](auto& buffer) {
     buffer.clear();
@@ -298,7 +307,7 @@ void OdbcConnection::release(std::unique_ptr<OdbcPrepared> prepared) {
   for (auto* slots : {&prepared->slots, &prepared->parameters}) {
     for (Slot& slot : *slots) {
       const bool is_large = slot.text.size() + slot.encoded.size() > 10'000;
-      if (slot.bound || !is_large) continue;
+      if (slot.bound || !is_large) continue;  // into a bound one the driver writes at the next run
       give_up(slot.text);
       give_up(slot.decoded);
       give_up(slot.encoded);
@@ -309,13 +318,13 @@ void OdbcConnection::release(std::unique_ptr<OdbcPrepared> prepared) {
 
 // Tells the driver where the values are.
 bool OdbcConnection::bind(OdbcPrepared& prepared, std::span<const Value> values) {
-  // The driver still knows where the values of the last run were.
+  // The driver still knows where the values of the last run were, and some of those places go now.
   if (values.size() < prepared.parameters.size()) SQLFreeStmt(prepared.handle, SQL_RESET_PARAMS);
   prepared.parameters.resize(values.size());
   for (size_t i = 0; i < values.size(); i++) {
     Slot& slot = prepared.parameters[i];
     const Slot::Parameter to = set_parameter(slot, values[i]);
-    const SQLLEN room = std::max<SQLLEN>(slot.length, 0);
+    const SQLLEN room = std::max<SQLLEN>(slot.length, 0);  // the length of a null is negative
     const SQLRETURN bound = SQLBindParameter(prepared.handle, SQLUSMALLINT(i + 1), SQL_PARAM_INPUT, slot.kind, to.type,
                                              to.size, to.digits, const_cast<void*>(to.data), room, &slot.length);
     if (!SQL_SUCCEEDED(bound)) {
@@ -330,8 +339,9 @@ bool OdbcConnection::bind(OdbcPrepared& prepared, std::span<const Value> values)
 std::u16string OdbcConnection::write_values(std::u16string_view text, std::vector<Value>& values,
                                             std::deque<std::u16string>& texts) {
   if (!manners_.types_texts) return with_literals(text, values);
-  // '5' is to the server what a marker is, where 5 would fit no column of texts.
-  const std::optional<std::u16string> typed = adapt(text, values);
+  // To such a server '5' is what a marker is, a value of the type that fits, while 5 would fit no column of texts. So
+  // all values that can be texts are written in quotes.
+  const std::optional<std::u16string> typed = adapt(text, values);  // while the values still have their own types
   for (Value& value : values) {
     const bool stays = is_null(value) || std::holds_alternative<Bytes>(value);
     if (!stays) convert(value, Type::text, texts.emplace_back());
@@ -351,7 +361,7 @@ const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Val
   }
   if (!admit(text, values)) return outcome_;
   if (runs_unprepared(text)) {
-    auto direct = std::make_unique<OdbcPrepared>(*link_, u"");
+    auto direct = std::make_unique<OdbcPrepared>(*link_);
     const SQLRETURN answer = link_->execute(direct->handle, text);
     return finish(std::move(direct), answer, result);
   }
@@ -364,13 +374,15 @@ const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Val
   if (prepared->named) read_one_by_one(false);
   const bool done = finish(std::move(prepared), answer, result).ok();
   const bool is_within_transaction = in_transaction_ || begun_;
-  if (done && is_within_transaction && !changed_)
+  if (done && is_within_transaction && !changed_)  // all but these may have written something
     changed_ = !begins_with(text, {u"select", u"show", u"set", u"reset", u"vacuum", u"analyze", u"checkpoint"});
+  // Only statements out of the cache have run before, and those neither scroll nor have a named cursor.
   if (!outcome_.ok() && has_run_before && is_outdated(text, outcome_)) return run(text, values, result);
   return outcome_;
 }
 
-// When nobody takes the rows, all results are passed over: an error or an output argument may follow them.
+// Makes what a statement has answered the outcome, and its first rows the result. When nobody takes the rows, all
+// results are passed over: an error or an output argument may follow them.
 const Outcome& OdbcConnection::finish(std::unique_ptr<OdbcPrepared> prepared, SQLRETURN answer, StatementPtr* result) {
   SQLSMALLINT columns = 0;
   succeed();
@@ -390,14 +402,15 @@ const Outcome& OdbcConnection::finish(std::unique_ptr<OdbcPrepared> prepared, SQ
     answer = SQLMoreResults(prepared->handle);
   }
 
-  // Not kept for another use: a change that gives rows couldn't be repeated, should it fail for being outdated.
+  // These aren't kept for another use: what the server has guessed may not suit the next values, and a change that
+  // gives rows couldn't be repeated, should it fail for being outdated.
   const bool is_fragile = manners_.guesses_types || (prepared->counts && !manners_.keeps_columns);
   if (columns > 0 && is_fragile) prepared->text.clear();
   if (columns == 0 || !result) {
     release(std::move(prepared));
     return outcome_;
   }
-  if (prepared->slots.empty() || !manners_.keeps_columns) {
+  if (prepared->slots.empty() || !manners_.keeps_columns) {  // else the columns of the last run still hold
     describe_columns(*prepared);
     bind_columns(*prepared);
   }
@@ -416,9 +429,10 @@ void OdbcConnection::forget_catalog() {
 
 const Outcome& OdbcConnection::execute(std::u16string_view text, std::span<const Value> values, StatementPtr* result) {
   if (result) result->reset();
-  if (begins_with(text, {u""})) return fail(code_refused, u"There is no statement to run");
+  const bool has_no_words = begins_with(text, {u""});
+  if (has_no_words) return fail(code_refused, u"There is no statement to run");
   if (ends_transaction(text)) {
-    const bool goes_on = in_transaction_;
+    const bool goes_on = in_transaction_;  // to the caller of begin(), whose next statement begins a new transaction
     end_transaction(begins_with(text, {u"commit"}) ? SQL_COMMIT : SQL_ROLLBACK);
     in_transaction_ = goes_on;
     return outcome_;
@@ -432,7 +446,7 @@ const Outcome& OdbcConnection::execute(std::u16string_view text, std::span<const
 const Outcome& OdbcConnection::open_cursor(std::u16string_view name, std::u16string_view text,
                                            std::span<const Value> values, StatementPtr& result) {
   result.reset();
-  return run(text, values, &result, static_cursors_, capabilities_.positioned ? name : u"");
+  return run(text, values, &result, /*scrolls=*/static_cursors_, capabilities_.positioned ? name : u"");
 }
 
 const Outcome& OdbcConnection::execute_at(Statement& cursor, std::u16string_view text, std::span<const Value> values) {
@@ -451,8 +465,8 @@ const Outcome& OdbcConnection::execute_at(Statement& cursor, std::u16string_view
 // The statement is prepared, but doesn't run.
 const Outcome& OdbcConnection::describe(std::u16string_view text, std::vector<Column>& columns) {
   columns.clear();
-  if (!admit(u"select", {})) return outcome_;
-  OdbcPrepared prepared(*link_, u"");  // a new one: drivers forget what they knew of one that has run
+  if (!admit(u"select", {})) return outcome_;  // like a query, since it will change nothing
+  OdbcPrepared prepared(*link_);               // a new one: drivers forget what they knew of one that has run
   SQLSMALLINT count = 0;
   if (!SQL_SUCCEEDED(link_->prepare(prepared.handle, text))) return fail_here(prepared);
   if (!SQL_SUCCEEDED(SQLNumResultCols(prepared.handle, &count))) return fail_here(prepared);

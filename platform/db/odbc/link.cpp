@@ -15,13 +15,14 @@
 namespace kx::db {
 namespace {
 
+// ODBC's functions want texts that can be written to, but only read them.
 SQLCHAR* bytes(const std::string& text) { return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text.c_str())); }
 
-// Room for a text that a driver gives in either form.
+// Room for a text that a driver gives, as UTF-16 or on a narrow link as UTF-8.
 template <size_t Size>
 struct Answer {
   char16_t room[Size] = {};
-  static constexpr SQLSMALLINT units = Size - 1;
+  static constexpr SQLSMALLINT units = Size - 1;  // so that a zero always stands behind the text
   SQLCHAR* narrow() { return reinterpret_cast<SQLCHAR*>(room); }
   std::u16string text(bool is_narrow) const {
     if (!is_narrow) return room;
@@ -29,13 +30,14 @@ struct Answer {
   }
 };
 
-// Drivers load this library for each connection, and each time it is unloaded it loses the memory of all that it has
-// read.
+// Drivers load the library that reads the data sources' settings for each connection, and unload it again. Each time it
+// would leak the memory of all that it has read, so it stays loaded.
 void keep_settings_reader() {
   static void* const library = ::dlopen("libodbcinst.so.2", RTLD_LAZY);
   (void)library;
 }
 
+// Says that our calls are those of ODBC 3, before a connection is made in this environment.
 SQLHENV version_3(SQLHENV environment) {
   keep_settings_reader();
   SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, reinterpret_cast<void*>(SQL_OV_ODBC3), 0);
@@ -44,15 +46,15 @@ SQLHENV version_3(SQLHENV environment) {
 
 // ---- Links that end without a word
 // When a firewall forgets a connection or a cable is pulled, neither side hears of it. The system would go on sending
-// for a quarter of an hour, and wait two hours for an answer. Drivers have no common option for that, or none at all,
-// so the sockets that have come while one connected are told. Another thread's may be among them, and does as well by
-// it.
+// for a quarter of an hour, and wait two hours for an answer. Drivers have no common option for that, or none at all.
+// So we look which sockets have come while a driver connected, and have the system probe those that are silent. Another
+// thread's socket may be among them, and gains by it, too.
 
-constexpr int silent_seconds = 60;
-constexpr int probe_seconds = 10;
-constexpr int given_up_milliseconds = 120'000;
+constexpr int silent_seconds = 60;              // until the first probe
+constexpr int probe_seconds = 10;               // from one probe to the next
+constexpr int given_up_milliseconds = 120'000;  // after which data that nobody confirms ends the connection
 
-using Sockets = std::map<std::string, int>;  // descriptors by the names that the system has for what is behind them
+using Sockets = std::map<std::string, int>;  // descriptors by the system's names of the sockets, "socket:[12345]"
 
 // The sockets that this process has open.
 Sockets open_sockets() {
@@ -61,7 +63,7 @@ Sockets open_sockets() {
   std::error_code failure;
   fs::directory_iterator all("/proc/self/fd", failure);
   while (!failure && all != fs::directory_iterator()) {
-    std::error_code closed;  // meanwhile
+    std::error_code closed;  // when another thread has just closed it: then the name is empty
     const std::string name = fs::read_symlink(all->path(), closed);
     if (name.starts_with("socket:")) found.emplace(name, std::atoi(all->path().filename().c_str()));
     all.increment(failure);
@@ -69,6 +71,7 @@ Sockets open_sockets() {
   return found;
 }
 
+// 0 for a socket that isn't TCP.
 int tcp_option(int socket, int option) {
   int value = 0;
   socklen_t size = sizeof value;
@@ -80,8 +83,8 @@ void set_option(int socket, int level, int option, int value) {
   ::setsockopt(socket, level, option, &value, sizeof value);
 }
 
-// What the driver was asked for stays. So do the clients of our own servers that come meanwhile: these look after
-// silence themselves.
+// Has the system probe a silent connection. A socket whose first probe comes as early already stays as it is: the
+// driver was asked for that, or it belongs to one of our own servers, which look after silence themselves.
 void notice_silence(int socket) {
   if (tcp_option(socket, TCP_KEEPIDLE) <= silent_seconds) return;
   set_option(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
@@ -108,7 +111,9 @@ bool Link::connect(std::u16string_view text) {
 }
 
 bool Link::open(std::u16string_view text) {
-  SQLSetConnectAttr(handle_, SQL_ATTR_LOGIN_TIMEOUT, reinterpret_cast<void*>(30), 0);
+  constexpr intptr_t login_seconds = 30;
+  SQLSetConnectAttr(handle_, SQL_ATTR_LOGIN_TIMEOUT, reinterpret_cast<void*>(login_seconds), 0);
+  // The null pointers: no window in which the driver could ask for more, and no need for the text that it completes.
   if (!narrow_) {
     return SQL_SUCCEEDED(SQLDriverConnectW(handle_, nullptr, wide(text.data()), SQLSMALLINT(text.size()), nullptr, 0,
                                            nullptr, SQL_DRIVER_NOPROMPT));
@@ -130,13 +135,13 @@ bool Link::knows_source(std::u16string_view name) const {
     const SQLRETURN answer = SQLDataSourcesW(environment_, which, wide(found.room), found.units, nullptr,
                                              wide(driver.room), driver.units, nullptr);
     if (!SQL_SUCCEEDED(answer)) return false;
-    if (same_name(found.text(false), name)) return true;
+    if (same_name(found.text(/*is_narrow=*/false), name)) return true;
     which = SQL_FETCH_NEXT;
   }
 }
 
 SQLUINTEGER Link::info(SQLUSMALLINT what) const {
-  SQLUINTEGER answer = 0;  // some answers have 16 bits
+  SQLUINTEGER answer = 0;  // some answers only fill 16 of its bits
   SQLGetInfo(handle_, what, &answer, sizeof answer, nullptr);
   return answer;
 }
@@ -144,12 +149,12 @@ SQLUINTEGER Link::info(SQLUSMALLINT what) const {
 std::u16string Link::info_text(SQLUSMALLINT what) const {
   Answer<256> answer;
   const auto ask = narrow_ ? SQLGetInfo : SQLGetInfoW;
-  ask(handle_, what, answer.room, 2 * answer.units, nullptr);
+  ask(handle_, what, answer.room, 2 * answer.units, nullptr);  // the room in bytes
   return answer.text(narrow_);
 }
 
 bool Link::diagnostic(SQLSMALLINT kind, SQLHANDLE handle, int number, Diagnostic& found) const {
-  Answer<7> state;
+  Answer<7> state;  // five characters
   Answer<4000> text;
   const auto which = SQLSMALLINT(number);
   SQLRETURN answer;

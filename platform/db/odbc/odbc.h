@@ -1,5 +1,5 @@
 // Server databases, through the ODBC driver of each. OdbcConnection does what the standard says; a server that needs
-// something else has a class of its own in servers/.
+// something else has a class of its own in servers/. A moment is a date, a time or both.
 #pragma once
 #include <deque>
 #include <list>
@@ -11,7 +11,7 @@
 
 namespace kx::db {
 
-// What a server calls the parts that the moment has.
+// One of three words of a server: for a date, for a time, or for both, as the moment has them.
 inline std::u16string word_for(const DateTime& moment, const char16_t* date, const char16_t* time,
                                const char16_t* both) {
   if (!moment.has_time()) return date;
@@ -19,9 +19,9 @@ inline std::u16string word_for(const DateTime& moment, const char16_t* date, con
   return both;
 }
 
-// Room for a value on its way to the server, or for the place where the driver leaves a column.
+// Room for one value: on its way to the server, or a column of a result that the driver puts here.
 struct Slot {
-  SQLSMALLINT kind = 0;  // SQL_C_...
+  SQLSMALLINT kind = 0;  // SQL_C_..., the form that the value has here
   SQLLEN length = 0;     // in bytes, or SQL_NULL_DATA
   bool bound = false;    // the driver fills it by itself with each row
   union {
@@ -30,48 +30,52 @@ struct Slot {
     SQL_TIMESTAMP_STRUCT moment;
     SQL_DATE_STRUCT date;
   };
-  Type kind_of_moment = Type::none;  // of a date or time that comes as a text
-  std::u16string text;               // texts, and bytes
+  Type kind_of_moment = Type::none;  // what to make of a text that is a date or time
+  std::u16string text;               // texts in UTF-16 or UTF-8, and blobs
   std::u16string decoded;            // a text that came as UTF-8
   std::string encoded;               // a text that goes as UTF-8
 
-  // Takes the value, or its address, and tells the server's type for it.
+  // What the driver must know of a value for a marker.
   struct Parameter {
-    SQLSMALLINT type = 0;
-    SQLULEN size = 0;
-    SQLSMALLINT digits = 0;
-    const void* data = nullptr;
+    SQLSMALLINT type = 0;        // SQL_..., the server's type
+    SQLULEN size = 0;            // in characters, digits or bytes
+    SQLSMALLINT digits = 0;      // behind the point
+    const void* data = nullptr;  // in the slot, or where the value itself borrows its text or bytes
   };
-  Parameter set(const Value& value, bool narrow);
+  Parameter set(const Value& value, bool narrow);  // narrow: texts go as UTF-8
   Parameter set_moment(const DateTime& value, bool narrow);
-  void bind(SQLHSTMT handle, size_t column);
-  bool get(SQLHSTMT handle, size_t column);  // a column that isn't bound
-  bool varies() const { return kind == SQL_C_WCHAR || kind == SQL_C_CHAR || kind == SQL_C_BINARY; }
+
+  // Columns count from 0.
+  void bind(SQLHSTMT handle, size_t column);  // tells the driver to fill the slot by itself
+  bool get(SQLHSTMT handle, size_t column);   // asks for a column that isn't bound
+  bool value(Value& value);                   // what the slot holds; false for an impossible date
+
+  bool varies() const { return kind == SQL_C_WCHAR || kind == SQL_C_CHAR || kind == SQL_C_BINARY; }  // in its length
+  // Where the driver writes, and how many bytes fit there.
   void* place() {
     if (varies()) return text.data();
     return &whole;
   }
   SQLLEN room() const { return varies() ? SQLLEN(text.size() * 2) : SQLLEN(sizeof moment); }
-  bool value(Value& value);  // false for an impossible date
 };
 
 // A statement ready to run, and what is known of it.
 struct OdbcPrepared {
-  OdbcPrepared(const Link& link, std::u16string_view text) : text(text), handle(link.handle()) {}
-  std::u16string text;  // empty: it isn't kept for another use
+  explicit OdbcPrepared(const Link& link, std::u16string_view text = {}) : text(text), handle(link.handle()) {}
+  std::u16string text;  // by which the cache finds it; empty: it isn't kept for another use
   OdbcHandle<SQL_HANDLE_STMT> handle;
   bool ran = false;
   bool several = true;  // there may be more results than one
   bool counts = false;  // it inserts, updates or deletes
-  bool named = false;   // for WHERE CURRENT OF
+  bool named = false;   // as a cursor, for WHERE CURRENT OF
   std::vector<Slot> parameters;
-  std::vector<Slot> slots;  // of the columns, as long as the driver knows them
+  std::vector<Slot> slots;  // of the columns; the driver writes into those that are bound
   std::vector<Column> columns;
 };
 
 class OdbcConnection;
 
-// A statement that gives rows.
+// A statement that gives rows. They come from the driver as they are fetched, or were all read before (`keep_results`).
 class OdbcStatement final : public Statement {
  public:
   OdbcStatement(OdbcConnection& connection, std::unique_ptr<OdbcPrepared> prepared);
@@ -80,10 +84,11 @@ class OdbcStatement final : public Statement {
   bool next_result() override;
   bool keep_results();  // reads all of them, which frees the link; false when the statement then fails
   void close();
+  // Null when the cursor stands on no row.
   SQLHSTMT handle_on_row() const { return prepared_ && on_row_ ? SQLHSTMT(prepared_->handle) : nullptr; }
 
  private:
-  struct Kept {
+  struct Kept {  // a result that was read to its end
     std::vector<Column> columns;
     KeptRows rows;
   };
@@ -94,8 +99,8 @@ class OdbcStatement final : public Statement {
 
   OdbcConnection* connection_;              // null once it is gone
   std::unique_ptr<OdbcPrepared> prepared_;  // null when the results are kept
-  std::list<Kept> kept_;
-  std::vector<std::u16string> buffers_;
+  std::list<Kept> kept_;                    // the one at hand and those that follow
+  std::vector<std::u16string> buffers_;     // by column: what `convert` writes
   bool on_row_ = false;
 };
 
@@ -136,21 +141,23 @@ class OdbcConnection : public Connection {
 
   // ---- Where servers differ
 
+  // What a server and its driver do. The constructors of the classes in servers/ say it.
   struct Manners {
     bool rereads = false;         // a text that was too long for its buffer can be asked for again
     bool keeps_columns = false;   // a prepared statement fails when its result has other columns than last time
-    bool guesses_types = false;   // by the first values that a statement gives, and never looks again
+    bool guesses_types = false;   // of columns: by the first values that a statement gives, and never looks again
     bool keeps_results = false;   // the link takes no statement while a procedure has results left
     bool hides_begin = false;     // a procedure or a setting can leave a transaction open
     bool takes_zeros = false;     // the character 0, in texts
     size_t most_values = 65'535;  // of one statement; more are written into its text
-    bool types_texts = false;     // by what stands beside them, as it does with markers
+    bool types_texts = false;     // takes '5' for a number where one stands beside it, as it does with markers
     bool invents_dates = false;   // in place of infinity and of years beyond 9999, unless it is asked for a text
   } manners_;
   // Readies the link for a statement; false after a failure.
   virtual bool enter(std::u16string_view text);
   // After a failure within a transaction: whether the server has undone all of it.
   virtual bool gave_up(const Diagnostic& failure);
+  // Whether the server had no room: the statement may succeed later.
   virtual bool is_short_of_room(const Diagnostic& failure);
   // Before a commit: false when the server would only pretend.
   virtual bool can_commit() { return true; }
@@ -159,25 +166,29 @@ class OdbcConnection : public Connection {
   // Whether a statement commits what was written before it.
   virtual bool commits_first(std::u16string_view text);
   virtual bool runs_unprepared(std::u16string_view /*text*/) { return false; }
-  virtual bool may_give_several(std::u16string_view /*text*/) { return true; }  // results
+  // Whether there may be more results than one.
+  virtual bool may_give_several(std::u16string_view /*text*/) { return true; }
   // A statement that was prepared earlier has failed, but a new one would run.
   virtual bool is_outdated(std::u16string_view /*text*/, const Outcome&) { return false; }
   // The text that runs with these values, if it is another one.
   virtual std::optional<std::u16string> adapt(std::u16string_view /*text*/, std::span<const Value>) { return {}; }
   virtual Slot::Parameter set_parameter(Slot& slot, const Value& value) { return slot.set(value, link_->narrow()); }
-  // What the driver has said about a column of a result or, without a statement, of a table.
+  // Corrects what the driver has said about a column of a result or, without a statement, of a table.
   virtual void refine(Column&, SQLHSTMT, size_t /*column*/) {}
   virtual SQLSMALLINT c_type_of(const Column& column);
   // While the driver reads for a named cursor: of several rows at once, the server would take the last for the current.
   virtual void read_one_by_one(bool /*on*/) {}
+  // The text that calls a procedure, or a function when it gives a value. Then, for one of its arguments, the server's
+  // type (SQL_...) and what stands for the argument in the text.
   virtual std::u16string call_text(std::u16string_view name, std::u16string_view arguments, bool gives_value);
   virtual SQLSMALLINT argument_type(Type, SQLSMALLINT usual) { return usual; }
   virtual std::u16string_view argument_marker(const Argument&) { return u"?"; }
-  virtual void forget_catalog();
+  virtual void forget_catalog();  // tables or procedures may have changed
 
-  // ---- For them to use
+  // ---- For the classes in servers/ to use
 
   static Type type_of(int sql_type);
+  // A column of the row at hand; "" and 0 when it holds something else.
   static std::u16string_view text_at(const Statement& statement, size_t column);
   static int64_t number_at(const Statement& statement, size_t column);
   // The first value that a statement of our own gives, if it works. The outcome and the transaction stay as they are.
@@ -187,21 +198,21 @@ class OdbcConnection : public Connection {
   bool takes_backslashes();  // as the beginning of an escape; that can change with each statement
 
   std::unique_ptr<Link> link_;
-  bool begun_ = false;    // a statement has begun a transaction, of which the driver knows nothing
-  bool fetched_ = false;  // from some result, since a server's class has last looked
+  bool begun_ = false;    // a statement such as "begin" has begun a transaction, of which the driver knows nothing
+  bool fetched_ = false;  // rows were fetched since the server's class last set this back
   bool changed_ = false;  // a statement of this transaction may have written something
-  bool failed_ = false;   // something in this transaction
+  bool failed_ = false;   // something in this transaction has failed
 
  private:
-  void learn();  // what the server can do
-  const Outcome& end_transaction(SQLSMALLINT how);
+  void learn();                                                  // what the server can do
+  const Outcome& end_transaction(SQLSMALLINT how);               // SQL_COMMIT or SQL_ROLLBACK
   const Outcome& fail_here(SQLSMALLINT kind, SQLHANDLE handle);  // with the server's own code and message
   const Outcome& fail_here(const OdbcPrepared& prepared) { return fail_here(SQL_HANDLE_STMT, prepared.handle); }
   void take_notices(SQLHSTMT handle);  // into the outcome's return text
 
+  // When one of these gives false or null, the outcome says why. `cursor` is a name for WHERE CURRENT OF.
   bool admit(std::u16string_view text, std::span<const Value> values);
-  // null: the outcome says why
-  std::unique_ptr<OdbcPrepared> prepare(std::u16string_view text, bool scrolls, std::u16string_view cursor = {});
+  std::unique_ptr<OdbcPrepared> prepare(std::u16string_view text, bool scrolls, std::u16string_view cursor);
   void release(std::unique_ptr<OdbcPrepared> prepared);
   const Outcome& run(std::u16string_view text, std::span<const Value> values, StatementPtr* result,
                      bool scrolls = false, std::u16string_view cursor = {});
@@ -217,25 +228,25 @@ class OdbcConnection : public Connection {
   const std::vector<std::vector<int>>& argument_modes(std::u16string_view name);
 
   StatementCache<OdbcPrepared> cache_;
-  std::vector<OdbcStatement*> open_;
-  std::vector<TypeEntry> types_;
-  std::map<std::u16string, std::vector<std::vector<int>>, std::less<>> procedures_;
-  std::vector<Slot> called_;  // what the last procedure gave back
-  std::deque<std::u16string> called_texts_;
-  bool manual_ = false;  // the driver waits for commits
+  std::vector<OdbcStatement*> open_;  // they must hear when the connection ends
+  std::vector<TypeEntry> types_;      // empty until somebody asks for them
+  std::map<std::u16string, std::vector<std::vector<int>>, std::less<>> procedures_;  // see argument_modes
+  std::vector<Slot> called_;                 // the arguments of the last procedure, and its result
+  std::deque<std::u16string> called_texts_;  // more that these borrow
+  bool manual_ = false;                      // the driver leaves a transaction open until it is told to commit
   bool link_broken_ = false;
-  bool static_cursors_ = false;
-  bool one_at_a_time_ = false;  // unless its cursor is static
-  bool free_columns_ = false;   // bound columns and others can stand in any order
-  SQLUINTEGER name_case_ = SQL_IC_MIXED;
+  bool static_cursors_ = false;           // the driver has cursors that can scroll, in a copy of the result
+  bool one_at_a_time_ = false;            // the link takes one open statement, unless its cursor is static
+  bool free_columns_ = false;             // bound columns and others can stand in any order
+  SQLUINTEGER name_case_ = SQL_IC_MIXED;  // how the server stores names that were written without delimiters
 };
 
 // A server that has a class of its own.
 struct Server {
-  std::u16string_view name;    // as its driver calls it
-  std::u16string_view driver;  // what the name of that driver's file has in it
-  bool narrow = false;
-  void (*complete)(std::u16string& connection_text) = nullptr;
+  std::u16string_view name;                                     // as its driver calls it
+  std::u16string_view driver;                                   // what the name of that driver's file has in it
+  bool narrow = false;                                          // its driver takes texts as UTF-8 (link.h)
+  void (*complete)(std::u16string& connection_text) = nullptr;  // adds what the driver needs to be told
   std::unique_ptr<OdbcConnection> (*make)(const Settings&, std::unique_ptr<Link>) = nullptr;
 };
 extern const Server postgres_server, mariadb_server, sqlite_server;

@@ -8,9 +8,9 @@
 namespace kx::db {
 namespace {
 
-// What a procedure can give back, in characters and twice as many bytes. More is an error.
+// The room for what a procedure gives back, in characters of two bytes. More is an error.
 constexpr size_t longest_text = 256 << 10;
-constexpr size_t longest_data = 4 << 20;
+constexpr size_t longest_data = 4 << 20;  // for blobs, and for arrays as text
 
 // An array as the server reads and writes it: {"a","b \"c\"",NULL}.
 std::u16string array_text(std::span<const Value> items) {
@@ -32,22 +32,24 @@ std::u16string array_text(std::span<const Value> items) {
   return text += u'}';
 }
 
-// Reads such an array. False unless it has one dimension and all items fit their kind.
+// Reads such an array. False unless it has one dimension and all items fit the array's type. `texts` keeps what they
+// borrow.
 bool read_array(std::u16string_view text, Argument& array, std::deque<std::u16string>& texts) {
-  if (text.starts_with(u'[')) text.remove_prefix(text.find(u'=') + 1);  // its bounds
+  if (text.starts_with(u'[')) text.remove_prefix(text.find(u'=') + 1);  // the bounds: [0:2]={...}
   if (!text.starts_with(u'{') || !text.ends_with(u'}') || text.starts_with(u"{{")) return false;
-  for (size_t at = 1; at + 1 < text.size(); at++) {
+  for (size_t at = 1; at + 1 < text.size(); at++) {  // each round reads an item and passes the comma behind it
     std::u16string& item = texts.emplace_back();
     const bool is_quoted = text[at] == u'"';
     const char16_t end = is_quoted ? u'"' : u',';
     if (is_quoted) at++;
     while (at + 1 < text.size() && text[at] != end) {
-      if (text[at] == u'\\') at++;
+      if (text[at] == u'\\') at++;  // the character behind it stands for itself
       item += text[at];
       at++;
     }
     if (is_quoted) at++;
     Value& value = array.items->emplace_back(std::u16string_view(item));
+    // The server writes truths as "t" and "f".
     const bool is_truth = group_of(array.type) == Group::whole && (item == u"t" || item == u"f");
     if (!is_quoted && item == u"NULL") value = {};
     else if (is_truth) value = int64_t(item == u"t");
@@ -56,6 +58,7 @@ bool read_array(std::u16string_view text, Argument& array, std::deque<std::u16st
   return true;
 }
 
+// The form in which an argument goes and comes back: numbers and blobs as such, anything else as text.
 SQLSMALLINT c_type(Group group) {
   switch (group) {
     case Group::whole: return SQL_C_SBIGINT;
@@ -65,8 +68,8 @@ SQLSMALLINT c_type(Group group) {
   }
 }
 
-// Readies a slot for an argument that comes back: the value goes in and out in the same form, all but numbers and
-// blobs as text.
+// Readies a slot for an argument that comes back, with room for the longest result. If the argument also goes in, its
+// value is put there. False when that doesn't fit the type.
 bool prepare_output(Slot& slot, const Argument& argument, int mode, size_t longest) {
   slot.kind = c_type(group_of(argument.type));
   slot.length = SQL_NULL_DATA;
@@ -86,7 +89,7 @@ bool prepare_output(Slot& slot, const Argument& argument, int mode, size_t longe
     bytes = *blob;
   }
   if (bytes.empty()) return true;
-  if (bytes.size() / 2 > longest) slot.text.resize(bytes.size() / 2 + 2);
+  if (bytes.size() / 2 > longest) slot.text.resize(bytes.size() / 2 + 2);  // it may be longer than a result
   std::memcpy(slot.text.data(), bytes.data(), bytes.size());
   slot.length = SQLLEN(bytes.size());
   return true;
@@ -101,7 +104,8 @@ SQLSMALLINT sql_type(const Slot& slot) {
   }
 }
 
-// Servers look for a procedure by the types of its arguments, and widen whole numbers but never narrow them.
+// The smallest type that holds a whole number or null. Servers look for a procedure by the types of its arguments, and
+// widen whole numbers but never narrow them.
 SQLSMALLINT narrowest(const Slot& slot) {
   if (slot.length == SQL_NULL_DATA || slot.whole == int16_t(slot.whole)) return SQL_SMALLINT;
   if (slot.whole == int32_t(slot.whole)) return SQL_INTEGER;
@@ -117,23 +121,25 @@ std::u16string OdbcConnection::call_text(std::u16string_view name, std::u16strin
   return text;
 }
 
-// Asked once for each name, since the catalog is slow.
+// The server's catalog is asked once for each name, since it is slow.
 const std::vector<std::vector<int>>& OdbcConnection::argument_modes(std::u16string_view name) {
   const auto known = procedures_.find(name);
   if (known != procedures_.end()) return known->second;
   std::vector<std::vector<int>>& modes = procedures_[std::u16string(name)];
-  const std::u16string plain = stored_name(name.substr(name.rfind(u'.') + 1));
+  const std::u16string plain = stored_name(name.substr(name.rfind(u'.') + 1));  // without its owner
   const StatementPtr columns = catalog([&](SQLHSTMT handle) {
     return SQLProcedureColumnsW(handle, nullptr, 0, nullptr, 0, wide(plain.data()), SQLSMALLINT(plain.size()), nullptr,
                                 0);
   });
-  int64_t last = INT64_MAX;
+  constexpr size_t mode_column = 4;
+  constexpr size_t position_column = 17;  // not all drivers have it
+  int64_t last = INT64_MAX;               // the position of the argument before; so the first one begins a procedure
   while (columns && columns->fetch().ok()) {
     const auto row = columns->row();
     if (text_at(*columns, 2) != plain) continue;  // the name was taken for a pattern
-    const auto* mode = std::get_if<int64_t>(&row[4]);
-    const auto* position = row.size() > 17 ? std::get_if<int64_t>(&row[17]) : nullptr;
-    if (!mode || *mode == SQL_RESULT_COL) continue;
+    const auto* mode = std::get_if<int64_t>(&row[mode_column]);
+    const auto* position = row.size() > position_column ? std::get_if<int64_t>(&row[position_column]) : nullptr;
+    if (!mode || *mode == SQL_RESULT_COL) continue;            // a column of the rows that the procedure gives
     if (!position || *position <= last) modes.emplace_back();  // the next procedure of the same name
     last = position ? *position : 0;
     if (*mode != SQL_RETURN_VALUE) modes.back().push_back(int(*mode));
@@ -141,7 +147,7 @@ const std::vector<std::vector<int>>& OdbcConnection::argument_modes(std::u16stri
   return modes;
 }
 
-// Arguments may stand in parentheses or without. The driver wants its own form.
+// Takes the name and the arguments out of "execute NAME ?, ?", with or without parentheses, for the driver's own form.
 const Outcome& OdbcConnection::execute_procedure(std::u16string_view text, std::span<const Value> values,
                                                  StatementPtr& result) {
   result.reset();
@@ -151,7 +157,7 @@ const Outcome& OdbcConnection::execute_procedure(std::u16string_view text, std::
   if (token.is(u"execute") || token.is(u"exec")) tokens.next(token);
   const size_t start = token.at;
   size_t end = start + token.text.size();
-  while (tokens.next(token) && token.is(u".")) {
+  while (tokens.next(token) && token.is(u".")) {  // the name may have an owner in front
     if (!tokens.next(token)) break;
     end = token.at + token.text.size();
   }
@@ -162,13 +168,14 @@ const Outcome& OdbcConnection::execute_procedure(std::u16string_view text, std::
   const bool has_parentheses = token.is(u"(") && tokens.find(u")", close);
   const bool is_around_all = has_parentheses && !tokens.next(token);
   if (is_around_all) arguments = text.substr(open + 1, close.at - open - 1);
-  return run(call_text(name, arguments, false), values, &result);
+  return run(call_text(name, arguments, /*gives_value=*/false), values, &result);
 }
 
-// An argument that comes back needs room; arrays go as texts.
+// Tells the driver where an argument is, by the number of its marker from 1. One that comes back needs room for the
+// result. Arrays go as texts. `mode` is SQL_PARAM_INPUT, ..._OUTPUT or ..._INPUT_OUTPUT.
 bool OdbcConnection::bind_argument(const OdbcPrepared& prepared, size_t number, Slot& slot, const Argument& given,
                                    int mode) {
-  Argument argument{given.value, given.type};
+  Argument argument{.value = given.value, .type = given.type};
   if (given.items) argument = {std::u16string_view(called_texts_.emplace_back(array_text(*given.items))), Type::text};
   Slot::Parameter to;
   SQLLEN room;
@@ -179,7 +186,7 @@ bool OdbcConnection::bind_argument(const OdbcPrepared& prepared, size_t number, 
     const bool is_data = given.items || given.type == Type::blob;
     const size_t longest = is_data ? longest_data : longest_text;
     if (!prepare_output(slot, argument, mode, longest)) return false;
-    to = {sql_type(slot), longest, 0, slot.place()};
+    to = {.type = sql_type(slot), .size = longest, .data = slot.place()};
     room = slot.room();
   }
   if (slot.kind == SQL_C_SBIGINT) to.type = narrowest(slot);
@@ -191,7 +198,7 @@ bool OdbcConnection::bind_argument(const OdbcPrepared& prepared, size_t number, 
 // What the procedure has left in the argument's room. False when that doesn't fit.
 bool OdbcConnection::take_argument(Slot& slot, Argument& argument) {
   const bool has_length = slot.varies() && slot.length != SQL_NULL_DATA;
-  const bool is_cut = slot.length < 0 || slot.length > slot.room() - 2;
+  const bool is_cut = slot.length < 0 || slot.length > slot.room() - 2;  // two bytes are for the zero behind a text
   if (has_length && is_cut) return false;
   if (!slot.value(argument.value)) return false;
   if (!argument.items) return convert(argument.value, argument.type, called_texts_.emplace_back());
@@ -200,15 +207,17 @@ bool OdbcConnection::take_argument(Slot& slot, Argument& argument) {
   return read_array(std::get<std::u16string_view>(argument.value), argument, called_texts_);
 }
 
-// The arguments stay in `called_` until the next call, since their results are borrowed from there.
+// The arguments stay in `called_` until the next call, since callers borrow the results from there. The last slot is
+// that of a function's own result, whose marker is the first.
 const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument> arguments, Argument* result) {
-  std::vector<Value> values;
+  std::vector<Value> values;  // all that is sent, for `admit`
   for (const Argument& argument : arguments) {
     if (argument.items) values.insert(values.end(), argument.items->begin(), argument.items->end());
     else values.push_back(argument.value);
   }
   if (!admit(u"call", values)) return outcome_;
   const auto& procedures = argument_modes(name);
+  // Of several procedures with the name, the one that takes so many arguments.
   const auto modes = std::ranges::find_if(procedures, [&](auto& list) { return list.size() == arguments.size(); });
   std::u16string markers;
   for (const Argument& argument : arguments) {
@@ -216,29 +225,29 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
     markers += argument_marker(argument);
   }
   const std::u16string text = call_text(name, markers, /*gives_value=*/result);
-  auto prepared = std::make_unique<OdbcPrepared>(*link_, u"");
+  auto prepared = std::make_unique<OdbcPrepared>(*link_);
 
   called_.assign(arguments.size() + 1, {});
   called_texts_.clear();
-  bool is_bound = !result || bind_argument(*prepared, 1, called_.back(), *result, SQL_PARAM_OUTPUT);
-  const size_t first = result ? 2 : 1;
-  std::vector<int> used;
+  bool is_bound = !result || bind_argument(*prepared, /*number=*/1, called_.back(), *result, SQL_PARAM_OUTPUT);
+  const size_t first_marker = result ? 2 : 1;
+  std::vector<int> used_modes;
   for (size_t i = 0; i < arguments.size() && is_bound; i++) {
     int mode = arguments[i].output ? SQL_PARAM_INPUT_OUTPUT : SQL_PARAM_INPUT;
     if (modes != procedures.end()) mode = (*modes)[i];  // the server's own word
-    used.push_back(mode);
-    is_bound = bind_argument(*prepared, first + i, called_[i], arguments[i], mode);
+    used_modes.push_back(mode);
+    is_bound = bind_argument(*prepared, first_marker + i, called_[i], arguments[i], mode);
   }
   if (!is_bound) return fail(code_conversion, u"An argument of the procedure can't be passed");
 
   const SQLRETURN answer = link_->execute(prepared->handle, text);
-  finish(std::move(prepared), answer, nullptr);
+  finish(std::move(prepared), answer, /*result=*/nullptr);
   if (!outcome_.ok()) return outcome_;
 
-  changed_ = in_transaction_ || begun_;
+  changed_ = in_transaction_ || begun_;  // the procedure may have written something
   bool all_fit = !result || take_argument(called_.back(), *result);
   for (size_t i = 0; i < arguments.size(); i++) {
-    const bool comes_back = arguments[i].output && used[i] != SQL_PARAM_INPUT;
+    const bool comes_back = arguments[i].output && used_modes[i] != SQL_PARAM_INPUT;
     if (comes_back && !take_argument(called_[i], arguments[i])) all_fit = false;
   }
   if (!all_fit) return fail(code_conversion, u"A result of the procedure doesn't fit its variable");

@@ -6,57 +6,61 @@
 
 namespace kx::db {
 
-// The value, or what it refers to, must live until the statement has run: the driver reads it only then.
+// Puts the value into the slot and tells the driver about it. Texts and blobs aren't copied: they must live until the
+// statement has run, since the driver reads them only then.
 Slot::Parameter Slot::set(const Value& value, bool narrow) {
   auto as_text = [&](std::u16string_view characters, bool is_long) {
-    const size_t size = std::max<size_t>(characters.size(), 1);
+    const size_t size = std::max<size_t>(characters.size(), 1);  // no type has the size 0
     if (narrow) {
       to_utf8(characters, encoded);
       kind = SQL_C_CHAR;
       length = SQLLEN(encoded.size());
       const SQLSMALLINT type = is_long ? SQL_LONGVARCHAR : SQL_VARCHAR;
-      return Parameter{type, std::max(size, encoded.size()), 0, encoded.c_str()};
+      return Parameter{.type = type, .size = std::max(size, encoded.size()), .data = encoded.c_str()};
     }
     kind = SQL_C_WCHAR;
     length = SQLLEN(characters.size() * 2);
     const SQLSMALLINT type = is_long ? SQL_WLONGVARCHAR : SQL_WVARCHAR;
-    return Parameter{type, size, 0, characters.data() ? characters.data() : u""};
+    return Parameter{.type = type, .size = size, .data = characters.data() ? characters.data() : u""};
   };
+  // Longer ones are announced to the server as one of its types for long values.
+  constexpr size_t long_text = 4000;  // characters
+  constexpr SQLLEN long_blob = 8000;  // bytes
   length = 0;
   if (auto* number = std::get_if<int64_t>(&value)) {
     kind = SQL_C_SBIGINT;
     whole = *number;
-    return {SQL_BIGINT, 19, 0, &whole};
+    return {.type = SQL_BIGINT, .size = 19, .data = &whole};
   }
   if (auto* number = std::get_if<double>(&value)) {
     kind = SQL_C_DOUBLE;
     real = *number;
-    return {SQL_DOUBLE, 15, 0, &real};
+    return {.type = SQL_DOUBLE, .size = 15, .data = &real};
   }
   if (auto* number = std::get_if<Decimal>(&value)) {
     text = dec_to_string(*number);
-    const Parameter digits = as_text(text, false);
-    return {SQL_NUMERIC, 38, SQLSMALLINT(number->places()), digits.data};
+    const Parameter written = as_text(text, /*is_long=*/false);
+    return {.type = SQL_NUMERIC, .size = 38, .digits = SQLSMALLINT(number->places()), .data = written.data};
   }
   if (auto* characters = std::get_if<std::u16string_view>(&value)) {
-    return as_text(*characters, characters->size() > 4000);
+    return as_text(*characters, characters->size() > long_text);
   }
   if (auto* bytes = std::get_if<Bytes>(&value)) {
     kind = SQL_C_BINARY;
     length = SQLLEN(bytes->size());
-    const SQLSMALLINT type = length > 8000 ? SQL_LONGVARBINARY : SQL_VARBINARY;
-    if (bytes->empty()) return {type, 1, 0, &whole};  // an address is wanted nevertheless
-    return {type, bytes->size(), 0, bytes->data()};
+    const SQLSMALLINT type = length > long_blob ? SQL_LONGVARBINARY : SQL_VARBINARY;
+    if (bytes->empty()) return {.type = type, .size = 1, .data = &whole};  // an address is wanted nevertheless
+    return {.type = type, .size = bytes->size(), .data = bytes->data()};
   }
   if (auto* time = std::get_if<DateTime>(&value)) return set_moment(*time, narrow);
-  kind = SQL_C_CHAR;
+  kind = SQL_C_CHAR;  // a null
   length = SQL_NULL_DATA;
-  return {SQL_VARCHAR, 1, 0, &whole};
+  return {.type = SQL_VARCHAR, .size = 1, .data = &whole};
 }
 
-// A date or a date with a time goes in the driver's own form.
+// A date or a date with a time goes in the driver's own form, a time alone as a text.
 Slot::Parameter Slot::set_moment(const DateTime& value, bool narrow) {
-  if (!value.has_date()) {  // as text, since the struct for times has no parts of seconds
+  if (!value.has_date()) {  // the driver's struct for times has no fractions of seconds
     char16_t written[32];
     text.assign(written, write_datetime(value, written));
     return set(std::u16string_view(text), narrow);
@@ -67,11 +71,12 @@ Slot::Parameter Slot::set_moment(const DateTime& value, bool narrow) {
   if (!value.has_time()) {
     kind = SQL_C_TYPE_DATE;
     date = {year, month, all.day};
-    return {SQL_TYPE_DATE, 10, 0, &date};
+    return {.type = SQL_TYPE_DATE, .size = 10, .data = &date};  // as long as 2004-03-05
   }
   kind = SQL_C_TYPE_TIMESTAMP;
-  moment = {year, month, all.day, all.hour, all.minute, all.second, all.microseconds * 1000};
-  return {SQL_TYPE_TIMESTAMP, 26, 6, &moment};
+  const SQLUINTEGER nanoseconds = all.microseconds * 1000;
+  moment = {year, month, all.day, all.hour, all.minute, all.second, nanoseconds};
+  return {.type = SQL_TYPE_TIMESTAMP, .size = 26, .digits = 6, .data = &moment};  // 2004-03-05 09:05:03.250000
 }
 
 // What the driver has left in the slot, as a value that borrows from it.
@@ -91,7 +96,7 @@ bool Slot::value(Value& value) {
         if (kind_of_moment == Type::none) return true;
         return convert(value, kind_of_moment, decoded);
       }
-      [[fallthrough]];  // no text variable takes these bytes
+      [[fallthrough]];  // bytes that are no UTF-8 stay bytes
     case SQL_C_BINARY: value = Bytes(reinterpret_cast<const uint8_t*>(text.data()), size_t(length)); return true;
     case SQL_C_TYPE_DATE:
       if (!datetime_set(time, date.year, date.month, date.day)) return false;
@@ -99,7 +104,7 @@ bool Slot::value(Value& value) {
       break;
     default:
       if (!datetime_set(time, moment.year, moment.month, moment.day, moment.hour, moment.minute, moment.second,
-                        int(moment.fraction / 1000))) {
+                        int(moment.fraction / 1000))) {  // it counts nanoseconds
         return false;
       }
   }
@@ -111,7 +116,8 @@ void Slot::bind(SQLHSTMT handle, size_t column) {
   bound = SQL_SUCCEEDED(SQLBindCol(handle, SQLUSMALLINT(column + 1), kind, place(), room(), &length));
 }
 
-// Texts and blobs come piece by piece.
+// Texts and blobs come piece by piece: each call of SQLGetData goes on where the last one has ended. `text` is their
+// room, also for bytes, and grows until all of them are there.
 bool Slot::get(SQLHSTMT handle, size_t column) {
   const auto number = SQLUSMALLINT(column + 1);
   if (!varies()) return SQL_SUCCEEDED(SQLGetData(handle, number, kind, place(), room(), &length));
@@ -119,10 +125,10 @@ bool Slot::get(SQLHSTMT handle, size_t column) {
   if (kind == SQL_C_WCHAR) ending = 2;
   if (kind == SQL_C_CHAR) ending = 1;
   if (text.size() < 1000) text.resize(1000);
-  size_t filled = 0;
+  size_t filled = 0;  // bytes, and so are the lengths below
   while (true) {
     const size_t left = text.size() * 2 - filled;
-    SQLLEN rest = 0;
+    SQLLEN rest = 0;  // what is there from here on, with this piece
     const SQLRETURN answer =
         SQLGetData(handle, number, kind, static_cast<char*>(place()) + filled, SQLLEN(left), &rest);
     if (answer == SQL_NO_DATA) {
@@ -134,11 +140,13 @@ bool Slot::get(SQLHSTMT handle, size_t column) {
       length = rest;
       return true;
     }
-    if (rest != SQL_NO_TOTAL && size_t(rest) + ending <= left) {
+    const bool is_last_piece = rest != SQL_NO_TOTAL && size_t(rest) + ending <= left;
+    if (is_last_piece) {
       length = SQLLEN(filled) + rest;
       return true;
     }
-    filled += left - ending;
+    filled += left - ending;  // the next piece is written over the zero
+    // What is still to come. A driver that doesn't know gets twice the room.
     const size_t more = rest == SQL_NO_TOTAL ? filled : size_t(rest) - (left - ending);
     text.resize((filled + more + ending) / 2 + 1);
   }
@@ -150,7 +158,7 @@ OdbcStatement::OdbcStatement(OdbcConnection& connection, std::unique_ptr<OdbcPre
   show(std::move(prepared_->columns));
 }
 
-// From now on these are the columns, and there is no row yet.
+// Begins with a result: these are its columns, and there is no row yet.
 void OdbcStatement::show(std::vector<Column> columns) {
   columns_ = std::move(columns);
   types_.clear();
@@ -159,7 +167,7 @@ void OdbcStatement::show(std::vector<Column> columns) {
   on_row_ = false;
 }
 
-// The columns go back with the statement, so that its next run needn't ask for them.
+// Gives the prepared statement back to the connection, with its columns, so that its next run needn't ask for them.
 void OdbcStatement::release() {
   prepared_->columns = std::move(columns_);
   columns_.clear();
@@ -173,8 +181,9 @@ void OdbcStatement::close() {
   connection_ = nullptr;
 }
 
-// Bound columns have arrived with the row. The others, and texts that were cut, are fetched now.
+// Reads a row from the driver. Bound columns arrive with it; the others, and texts that were cut, are asked for then.
 const Outcome& OdbcStatement::read_row(Direction direction) {
+  // In the order of Direction.
   static constexpr SQLSMALLINT ways[] = {SQL_FETCH_NEXT, SQL_FETCH_FIRST, SQL_FETCH_LAST, SQL_FETCH_PRIOR};
   SQLHSTMT handle = prepared_->handle;
   const auto scroll = [&](Direction way) { return SQLFetchScroll(handle, ways[int(way)], 0); };
@@ -193,11 +202,12 @@ const Outcome& OdbcStatement::read_row(Direction direction) {
 
   for (size_t i = 0; i < columns_.size(); i++) {
     Slot& slot = prepared_->slots[i];
-    const bool is_cut = slot.bound && slot.varies() && (slot.length == SQL_NO_TOTAL || slot.length + 2 > slot.room());
+    const bool is_too_long = slot.length == SQL_NO_TOTAL || slot.length + 2 > slot.room();  // with two bytes for a zero
+    const bool is_cut = slot.bound && slot.varies() && is_too_long;
     const bool is_there = slot.bound && !is_cut;
     const bool is_taken = is_there || slot.get(handle, i);
-    if (!is_taken) connection_->fail_here(*prepared_);
-    if (is_cut) slot.bind(handle, i);  // its buffer has moved
+    if (!is_taken) connection_->fail_here(*prepared_);  // now, since the next call makes the driver forget the reason
+    if (is_cut) slot.bind(handle, i);                   // its buffer has moved
     if (!is_taken) return connection_->outcome();
     if (!slot.value(row_[i]))
       return connection_->fail(code_conversion, conversion_message(columns_[i], columns_[i].type));
@@ -213,6 +223,7 @@ const Outcome& OdbcStatement::read_kept_row(Direction direction) {
   return connection_->succeed(1);
 }
 
+// Each value becomes the kind that the caller has bound, else that of its column.
 const Outcome& OdbcStatement::fetch(Direction direction) {
   if (!connection_) return closed_outcome();
   const Outcome& outcome = prepared_ ? read_row(direction) : read_kept_row(direction);
@@ -239,7 +250,7 @@ bool OdbcStatement::next_result() {
     connection_->succeed();
     return true;
   }
-  prepared_->text.clear();  // its slots will be those of another result
+  prepared_->text.clear();  // not kept for another use, since its slots will be those of another result
   on_row_ = false;
   SQLFreeStmt(prepared_->handle, SQL_UNBIND);
   for (Slot& slot : prepared_->slots) slot.bound = false;
@@ -263,9 +274,9 @@ bool OdbcStatement::next_result() {
   return true;
 }
 
-// Reads every result to its end. Then the link is free for other statements.
+// Reads every result to its end. Then the link is free for other statements, and the first result is shown.
 bool OdbcStatement::keep_results() {
-  const Outcome& outcome = connection_->outcome();
+  const Outcome& outcome = connection_->outcome();  // follows each step below
   do {
     Kept& result = kept_.emplace_back();
     result.columns = columns_;

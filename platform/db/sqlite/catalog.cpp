@@ -3,33 +3,36 @@
 
 namespace kx::db {
 
-// A statement that is used again keeps its description until the database has changed and compiled it anew.
+// Describes the columns of a statement's result. A statement that is used again keeps its description until the
+// database has compiled it anew, as after a change of its tables.
 void SqliteConnection::describe_columns(Prepared& prepared) {
   sqlite3_stmt* handle = prepared.handle.get();
-  const int version = sqlite3_stmt_status(handle, SQLITE_STMTSTATUS_REPREPARE, 0);
+  const int version = sqlite3_stmt_status(handle, SQLITE_STMTSTATUS_REPREPARE, /*reset=*/0);  // how often it was
   if (prepared.version != version) {
     prepared.version = version;
     prepared.columns.clear();
-    const int count = sqlite3_column_count(handle) - prepared.has_row_id;
+    const int count = sqlite3_column_count(handle) - prepared.has_row_id;  // the row's id, at the end, is only for us
     for (int i = 0; i < count; i++) {
       Column column;
       column.name = text16(sqlite3_column_name16(handle, i));
       column.table = text16(sqlite3_column_table_name16(handle, i));
       column.origin = text16(sqlite3_column_origin_name16(handle, i));
-      // Only columns of tables are declared. Calculated ones may always be null.
+      // Only columns of tables are declared as "not null". Calculated ones may always be null.
       int not_null = 0;
       if (!column.table.empty()) {
         sqlite3_table_column_metadata(database_, sqlite3_column_database_name(handle, i),
                                       sqlite3_column_table_name(handle, i), sqlite3_column_origin_name(handle, i),
-                                      nullptr, nullptr, &not_null, nullptr, nullptr);
+                                      /*type=*/nullptr, /*collation=*/nullptr, &not_null, /*in_key=*/nullptr,
+                                      /*autoincrement=*/nullptr);
       }
       column.nullable = !not_null;
       sqlite::take_declaration(text16(sqlite3_column_decltype16(handle, i)), column);
       prepared.columns.push_back(std::move(column));
     }
   }
+  // A calculated column has the type of its first value, which can be another one each time the statement runs.
   for (Column& column : prepared.columns) {
-    if (column.type_name.empty()) column.type = Type::none;  // until the first row tells
+    if (column.type_name.empty()) column.type = Type::none;
   }
 }
 

@@ -1,4 +1,5 @@
-// SQLite's own `like` takes "Ö" and "ö" for different letters, so that a search for "özdemir" would pass over Özdemir.
+// An operator `like` for the embedded database. SQLite's own one takes "Ö" and "ö" for different letters, so that a
+// search for "özdemir" would pass over Özdemir.
 #include "platform/db/sqlite/sqlite.h"
 #include "platform/text/text.h"
 
@@ -8,49 +9,51 @@ namespace {
 using View = std::u16string_view;
 
 View text_of(sqlite3_value* value) {
-  const void* text = sqlite3_value_text16(value);  // first: it makes the number of bytes
+  const void* text = sqlite3_value_text16(value);  // must come first: the number of bytes is that of the converted text
   return {static_cast<const char16_t*>(text), size_t(sqlite3_value_bytes16(value)) / 2};
 }
 
+// In UTF-16 units: a character beyond U+FFFF is a pair of surrogates, of which the first is 0xD800 to 0xDBFF.
 size_t length_of_character(View text) {
   const bool is_pair = text.size() > 1 && (text[0] & 0xFC00) == 0xD800;
   return is_pair ? 2 : 1;
 }
 
-// Whether the text fits the pattern. Where it doesn't, the last % takes one character more, and both go on from there.
+// Whether the text fits the pattern, in which % stands for any characters and _ for one. At first a % takes none. Where
+// text and pattern then differ, the last % takes one character more, and both are compared again from there.
 bool is_like(View text, View pattern, View escape) {
-  std::optional<View> behind_any;
-  View left;
+  std::optional<View> pattern_behind_percent;  // none before the first %
+  View text_behind_percent;                    // what the last % hasn't taken
   while (!pattern.empty() || !text.empty()) {
     const bool is_escaped = !escape.empty() && pattern.starts_with(escape);
     if (is_escaped) pattern.remove_prefix(escape.size());
     if (is_escaped && pattern.empty()) return false;
     if (!is_escaped && pattern.starts_with(u'%')) {
       pattern.remove_prefix(1);
-      behind_any = pattern;
-      left = text;
+      pattern_behind_percent = pattern;
+      text_behind_percent = text;
       continue;
     }
-    const bool is_any = !is_escaped && pattern.starts_with(u'_');
+    const bool is_any_character = !is_escaped && pattern.starts_with(u'_');
     const bool both_go_on = !text.empty() && !pattern.empty();
-    const bool fits = both_go_on && (is_any || to_lower(text[0]) == to_lower(pattern[0]));
+    const bool fits = both_go_on && (is_any_character || to_lower(text[0]) == to_lower(pattern[0]));
     if (fits) {
-      text.remove_prefix(is_any ? length_of_character(text) : 1);
+      text.remove_prefix(is_any_character ? length_of_character(text) : 1);
       pattern.remove_prefix(1);
       continue;
     }
-    if (!behind_any || left.empty()) return false;
-    left.remove_prefix(length_of_character(left));
-    text = left;
-    pattern = *behind_any;
+    if (!pattern_behind_percent || text_behind_percent.empty()) return false;
+    text_behind_percent.remove_prefix(length_of_character(text_behind_percent));
+    text = text_behind_percent;
+    pattern = *pattern_behind_percent;
   }
   return true;
 }
 
-// like(PATTERN, TEXT[, ESCAPE])
+// The database calls TEXT like PATTERN [escape ESCAPE] as like(PATTERN, TEXT[, ESCAPE]).
 void like(sqlite3_context* context, int count, sqlite3_value** values) {
   for (int i = 0; i < count; ++i) {
-    if (sqlite3_value_type(values[i]) == SQLITE_NULL) return;
+    if (sqlite3_value_type(values[i]) == SQLITE_NULL) return;  // the result stays null
   }
   const bool has_escape = count > 2;
   const View escape = has_escape ? text_of(values[2]) : View();
@@ -64,8 +67,8 @@ void like(sqlite3_context* context, int count, sqlite3_value** values) {
 
 void know_all_letters(sqlite3* database) {
   constexpr int flags = SQLITE_UTF16 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
-  for (const int count : {2, 3})
-    sqlite3_create_function(database, "like", count, flags, nullptr, like, nullptr, nullptr);
+  for (const int count : {2, 3})  // without and with ESCAPE
+    sqlite3_create_function(database, "like", count, flags, /*data=*/nullptr, like, /*step=*/nullptr, /*end=*/nullptr);
 }
 
 }  // namespace kx::db

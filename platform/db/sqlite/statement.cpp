@@ -1,4 +1,5 @@
-// Results of the embedded database: rows, scrolling, and rows kept from changes.
+// Results of the embedded database: reading rows, scrolling, and keeping rows from coming changes. Whatever fails
+// leaves its reason in the connection's outcome.
 #include <algorithm>
 #include <cstring>
 
@@ -9,12 +10,13 @@ namespace kx::db {
 
 SqliteStatement::SqliteStatement(SqliteConnection& connection, std::unique_ptr<Prepared> prepared, bool scrolls)
     : connection_(&connection), prepared_(std::move(prepared)), scrolls_(scrolls) {
-  connection.open_.push_back(this);
+  connection.open_.push_back(this);  // which reads this statement ahead before a change, and closes it at its own end
 }
 
 void SqliteStatement::close() {
   if (!connection_) return;
-  if (!columns_.empty()) prepared_->columns = std::move(columns_);  // this statement has taken none if it didn't start
+  // The next use of the prepared statement needs its columns again. If `start` has failed, they were never taken.
+  if (!columns_.empty()) prepared_->columns = std::move(columns_);
   columns_.clear();
   std::erase(connection_->open_, this);
   connection_->release(std::move(prepared_));
@@ -33,7 +35,7 @@ bool SqliteStatement::start() {
     if (columns_[i].type_name.empty()) columns_[i].type = type_of_first_value(int(i));
   }
   if (prepared_->reads) return true;
-  read_ahead();  // a change that gives rows is only done, or refused, after the last of them
+  read_ahead();  // a change that gives rows, as with RETURNING, is only done or refused after the last of them
   return !failure_.status;
 }
 
@@ -43,7 +45,7 @@ Type SqliteStatement::type_of_first_value(int column) const {
   sqlite3_stmt* const handle = prepared_->handle.get();
   switch (sqlite3_column_type(handle, column)) {
     case SQLITE_INTEGER: {
-      if (prepared_->reads_fractions) return Type::real64;
+      if (prepared_->reads_fractions) return Type::real64;  // the next row may have 2.5
       const int64_t value = sqlite3_column_int64(handle, column);
       return value == int32_t(value) ? Type::integer : Type::int64;
     }
@@ -53,7 +55,7 @@ Type SqliteStatement::type_of_first_value(int column) const {
   }
 }
 
-// Moves the database to the next row.
+// Moves the database to the next row; `take_row` reads it.
 bool SqliteStatement::step() {
   if (done_) return false;
   sqlite3_stmt* handle = prepared_->handle.get();
@@ -61,12 +63,12 @@ bool SqliteStatement::step() {
   if (result == SQLITE_ROW) return true;
   done_ = true;
   if (result != SQLITE_DONE) failure_ = connection_->fail_here();
-  sqlite3_reset(handle);  // gives up its lock, and a further step would begin again
+  sqlite3_reset(handle);  // gives up its lock. A further step would run the statement again, but `done_` prevents it
   return false;
 }
 
 void SqliteStatement::take_row(std::vector<Value>& row, std::vector<std::u16string>& buffers) {
-  const size_t count = columns_.size() + prepared_->has_row_id;
+  const size_t count = columns_.size() + prepared_->has_row_id;  // the id comes last
   row.resize(count);
   buffers.resize(count);
   for (size_t i = 0; i < count; i++) {
@@ -80,26 +82,27 @@ void SqliteStatement::take_row(std::vector<Value>& row, std::vector<std::u16stri
   }
 }
 
-// A text or a blob, as a copy in the buffer.
+// A text or a blob, copied into the buffer. A text that another program has stored in another encoding than UTF-8
+// counts as a blob, too: no text variable could take its bytes.
 Value SqliteStatement::take_bytes(sqlite3_value* source, std::u16string& buffer) {
   const bool is_text = sqlite3_value_type(source) == SQLITE_TEXT;
   const void* const data = is_text ? sqlite3_value_text(source) : sqlite3_value_blob(source);
-  if (is_text && !data) throw std::bad_alloc();
+  if (is_text && !data) throw std::bad_alloc();  // even an empty text has an address
   const std::string_view bytes(static_cast<const char*>(data), size_t(sqlite3_value_bytes(source)));
   if (is_text && read_utf8(bytes, buffer)) return std::u16string_view(buffer);
-  // Also a text that another program wrote in another encoding: no text variable takes these bytes.
-  buffer.resize((bytes.size() + 1) / 2);
+  buffer.resize((bytes.size() + 1) / 2);  // in units of two bytes
   if (!bytes.empty()) std::memcpy(buffer.data(), bytes.data(), bytes.size());
   return Bytes(reinterpret_cast<const uint8_t*>(buffer.data()), bytes.size());
 }
 
-// Rows are kept as they are stored, and take the kinds that are asked for when they are delivered.
+// Reads rows until so many are kept, or all. They are kept as the database stores them: `deliver` converts them to the
+// types that the caller wants then.
 void SqliteStatement::keep_rows(size_t rows) {
-  std::vector<Value> row;  // the one that was delivered last is still in use
+  std::vector<Value> row;  // not `row_`, since the caller may still use the row that was delivered last
   std::vector<std::u16string> buffers;
   if (!connection_) return;
   for (size_t count = places_.size(); count < rows; count++) {
-    if (!ready_ && !step()) break;
+    if (!ready_ && !step()) break;  // `start` has already moved to the first row
     ready_ = false;
     take_row(row, buffers);
     const uint64_t place = kept_.add(row);
@@ -107,6 +110,7 @@ void SqliteStatement::keep_rows(size_t rows) {
   }
 }
 
+// There is no row to deliver: the result is at its end, or reading it has failed.
 const Outcome& SqliteStatement::end() {
   on_row_ = false;
   if (!failure_.status) return connection_->no_row();
@@ -134,10 +138,10 @@ const Outcome& SqliteStatement::scroll(Direction direction) {
     case Direction::first: break;
     case Direction::last: target = places_.size(); break;
     case Direction::next: target = position_ + 1; break;
-    default: target = std::max<size_t>(position_, 1) - 1;
+    default: target = std::max<size_t>(position_, 1) - 1;  // the row before, at most back to 0
   }
   keep_rows(target);
-  position_ = std::min(target, places_.size() + 1);
+  position_ = std::min(target, places_.size() + 1);  // at most just behind the last row
   if (target < 1 || target > places_.size()) return end();
   kept_.go_to(places_[target - 1]);
   return deliver_kept();
@@ -148,12 +152,13 @@ const Outcome& SqliteStatement::deliver_kept() {
   return deliver();
 }
 
-// Gives the row in the kinds that are wanted. The row's id, if the statement asks for it, is the last column.
+// Converts the row to the types that the caller wants. If the statement also reads the row's id, that is the last
+// value, and kept for `current_row`.
 const Outcome& SqliteStatement::deliver() {
   on_row_ = true;
   if (prepared_->has_row_id) {
     const auto* id = std::get_if<int64_t>(&row_.back());
-    on_row_ = id != nullptr;  // a view has none
+    on_row_ = id != nullptr;  // rows of a view have no id
     row_id_ = id ? *id : 0;
     row_.pop_back();
   }
@@ -166,7 +171,8 @@ const Outcome& SqliteStatement::deliver() {
   return connection_->succeed(1);
 }
 
-// An earlier change at this cursor may have given the row another id.
+// The id by which WHERE CURRENT OF finds the row. An earlier change by way of this cursor may have given the row
+// another id than it was read with, or deleted it.
 std::optional<int64_t> SqliteStatement::current_row() const {
   if (!connection_ || !on_row_ || !prepared_->has_row_id) return {};
   const auto moved = moved_.find(row_id_);

@@ -1,5 +1,5 @@
-// Knows a file by its first bytes. PNG, JPEG and SVG are left to gdk-pixbuf, which is always told the format: no file
-// can choose one of its other loaders.
+// Reads a picture file of any type, which is known by its first bytes. PNG, JPEG and SVG are left to gdk-pixbuf, which
+// is always told the format: no file can choose one of its other loaders.
 #include <gdk-pixbuf/gdk-pixbuf.h>
 
 #include "platform/draw/fonts.h"
@@ -15,30 +15,33 @@ Bitmap bitmap_of(GdkPixbuf* picture, double opacity = 1) {
   Bitmap bitmap(size_of(picture));
   const int channels = gdk_pixbuf_get_n_channels(picture);
   for (int32_t y = 0; y < bitmap.size.height; ++y) {
-    const uint8_t* p = gdk_pixbuf_read_pixels(picture) + ptrdiff_t(y) * gdk_pixbuf_get_rowstride(picture);
+    const uint8_t* pixel = gdk_pixbuf_read_pixels(picture) + ptrdiff_t(y) * gdk_pixbuf_get_rowstride(picture);
     for (int32_t x = 0; x < bitmap.size.width; ++x) {
-      const uint8_t alpha = channels > 3 ? p[3] : uint8_t(255);
-      bitmap.at(x, y) = premultiplied(Color{p[0], p[1], p[2], alpha}.faded(opacity));
-      p += channels;
+      const uint8_t alpha = channels > 3 ? pixel[3] : uint8_t(255);
+      bitmap.at(x, y) = premultiplied(Color{pixel[0], pixel[1], pixel[2], alpha}.faded(opacity));
+      pixel += channels;
     }
   }
   return bitmap;
 }
 
+// An image that doesn't move.
 ImageRef still(Bitmap bitmap) {
   std::vector<Bitmap> frames;
   frames.push_back(std::move(bitmap));
   return image_of(std::move(frames));
 }
 
-// The loaders take a file that is cut short for one that is still arriving, and give its first rows.
+// Whether a PNG or JPEG file has its end. The loaders take one that is cut short for one that is still arriving, and
+// give its first rows.
 bool is_whole(Bytes file, std::string_view format) {
   std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
   if (format == "png") return text.rfind("IEND") != text.npos;
+  // A JPEG file consists of segments, which begin with FF, their kind and their length. FF DA stands before the pixels
+  // of the main picture, FF D9 is the end; an end in front of the pixels belongs to a thumbnail.
   size_t end = text.rfind("\xFF\xD9");
   if (end == text.npos) return false;
-  // An end in front of the main picture's pixels belongs to a thumbnail.
-  size_t at = 2;
+  size_t at = 2;  // behind the mark of JPEG files
   while (at + 4 <= end && file[at] == 0xFF && file[at + 1] != 0xDA) {
     const bool is_padding = file[at + 1] == 0xFF;
     if (is_padding) at += 1;
@@ -54,6 +57,7 @@ Bitmap read_with_pixbuf(Bytes file, const char* format, Budget& budget) {
   if (!is_whole(file, format)) throw Damaged();
   Owned<GdkPixbufLoader> loader(gdk_pixbuf_loader_new_with_type(format, nullptr));
   if (!loader) throw Damaged();
+  // `+` makes a plain function of it, which GLib can call.
   auto check_size = +[](GdkPixbufLoader* loader, int width, int height, Budget* budget) {
     if (!budget->allows({width, height})) gdk_pixbuf_loader_set_size(loader, 0, 0);  // which makes it give up
   };
@@ -84,7 +88,9 @@ ImageRef Image::decode(Bytes file, int64_t pixel_limit) {
     if (begins_with(file, "BM")) return read_bmp(file, budget);
     if (begins_with(file, "GIF8")) return read_gif(file, budget);
     if (begins_with(file, "RIFF")) return read_avi(file, budget);
-    if (begins_with(file, "\0\0\1\0"sv) || begins_with(file, "\0\0\2\0"sv)) return read_icon(file, budget);
+    const bool is_icon = begins_with(file, "\0\0\1\0"sv);
+    const bool is_cursor = begins_with(file, "\0\0\2\0"sv);
+    if (is_icon || is_cursor) return read_icon(file, budget);
   } catch (const Damaged&) {}
   return nullptr;
 }

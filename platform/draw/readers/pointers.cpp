@@ -3,16 +3,16 @@
 
 namespace kx::draw {
 
-// Of several pictures in that size, the first one, which stands still.
+// The picture that was drawn for the size nearest to `side`. Of a pointer that moves, it is the first one.
 Bitmap read_pointer(Bytes file, int32_t side, Budget& budget) {
-  constexpr uint32_t picture = 0xFFFD0002;
+  constexpr uint32_t picture_kind = 0xFFFD0002;  // files may also hold comments
   Input header(file);
   header.take(4);  // "Xcur"
   const uint32_t header_size = header.u32();
-  header.u32();
+  header.u32();  // the version
   const uint32_t count = header.u32();
   const auto distance = [side](uint32_t drawn_for) { return std::abs(int64_t(drawn_for) - side); };
-  uint32_t best = 0;  // the place of the picture
+  uint32_t best_place = 0;  // in the file; 0: none yet
   uint32_t best_side = 0;
   Input entries(file);
   entries.take(header_size);
@@ -20,22 +20,23 @@ Bitmap read_pointer(Bytes file, int32_t side, Budget& budget) {
     const uint32_t kind = entries.u32();
     const uint32_t drawn_for = entries.u32();
     const uint32_t place = entries.u32();
-    if (kind != picture) continue;
-    if (best && distance(drawn_for) >= distance(best_side)) continue;
-    best = place;
+    if (kind != picture_kind) continue;
+    if (best_place && distance(drawn_for) >= distance(best_side)) continue;
+    best_place = place;
     best_side = drawn_for;
   }
-  if (!best) throw Damaged();
+  if (!best_place) throw Damaged();
   Input chunk(file);
-  chunk.take(uint64_t(best) + 16);  // its kind and version again
+  chunk.take(uint64_t(best_place) + 16);  // and the picture's header, which repeats its kind and size
   const uint32_t width = chunk.u32();
   const uint32_t height = chunk.u32();
+  // The budget refuses a side of 0x8000, and so whatever is cut to it here to be an int32_t.
   const Size size{int32_t(std::min(width, 0x8000u)), int32_t(std::min(height, 0x8000u))};
   budget.pay(size);
   chunk.take(12);  // the hot spot and the delay
   Input pixels(chunk.take(uint64_t(width) * height * 4));
   Bitmap bitmap(size);
-  for (uint32_t& pixel : bitmap.pixels) pixel = pixels.u32();
+  for (uint32_t& pixel : bitmap.pixels) pixel = pixels.u32();  // premultiplied ARGB already
   return bitmap;
 }
 

@@ -8,7 +8,7 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t click_distance = 4;  // pixels
+constexpr int32_t click_distance = 4;  // pixels; a pointer that moves less has only clicked
 
 int32_t pixels_between(Point a, Point b) { return std::max(std::abs(a.x - b.x), std::abs(a.y - b.y)); }
 
@@ -23,7 +23,7 @@ BarDrag::BarDrag(Ref<ToolSet> set, Ref<ToolGroup> group, Point at, std::function
   last_ = first_;
   escape_ = desktop().watch_input([give_up](Widget&, const Message& message) {
     if (message.message != WM_KEYDOWN || message.wparam != key_escape) return false;
-    const std::function<void()> kept = give_up;  // this watcher goes with the drag
+    const std::function<void()> kept = give_up;  // ends the drag, and this watcher with all that it holds
     kept();
     return true;
   });
@@ -31,7 +31,8 @@ BarDrag::BarDrag(Ref<ToolSet> set, Ref<ToolGroup> group, Point at, std::function
 
 BarDrag::~BarDrag() { desktop().set_overlay(set_->frame(), {}); }
 
-// Each edge catches what is over its rows or within one more row of them. Top and bottom have the corners.
+// The edge, or the middle, to which a point of the frame belongs. An edge has the place of its rows and of one more.
+// The corners belong to top and bottom.
 std::optional<Alignment> BarDrag::zone_at(Point at) const {
   if (!set_->frame().client().contains(at)) return {};
   const Rect area = set_->area();
@@ -44,13 +45,13 @@ std::optional<Alignment> BarDrag::zone_at(Point at) const {
   return Alignment::floating;
 }
 
-// How large the bar would be there.
+// How large the bar would be at that edge, or floating.
 Size BarDrag::shape(Alignment where) const {
   const ToolMetrics& m = set_->metrics();
   if (where == Alignment::floating) return FloatingBar::size_for(*group_, m, group_->place->floating.width);
-  int32_t length = 2 * m.separator + 2;
+  int32_t length = 2 * m.separator + 2;  // about as much as the grip and the margin at the end
   for (const Ref<ToolItem>& item : group_->items) {
-    if (item->visible) length += item->space * m.separator;
+    if (item->visible) length += item->space * m.separator;  // `space` counts separators
     if (item->in_bar()) length += is_upright(where) ? m.button.height : m.width_of(*item);
   }
   return is_upright(where) ? Size{m.row.width, length} : Size{length, m.row.height};
@@ -65,7 +66,7 @@ void BarDrag::move(Point on_screen) {
   if (zone && zone != target_) {
     target_ = *zone;
     const Size size = shape(target_);
-    outline_ = Rect{at.x, at.y, 0, 0}.middle(size.width, size.height);
+    outline_ = Rect{at.x, at.y, 0, 0}.middle(size.width, size.height);  // with the pointer in its middle
   } else {
     outline_ = outline_.moved(at - last_);
   }
@@ -74,12 +75,13 @@ void BarDrag::move(Point on_screen) {
   desktop().set_overlay(set_->frame(), [shown](Canvas& canvas) { look::drag_outline(canvas, shown); });
 }
 
-// A bar that was only clicked stays, and outside the frame there is no place for it.
+// Puts the bar where the outline is. If it was only clicked, it stays, and outside the frame there is no place for it.
 void BarDrag::drop(Point on_screen) {
   move(on_screen);
   desktop().set_overlay(set_->frame(), {});
   const bool was_a_click = pixels_between(last_, first_) < click_distance;
-  if (was_a_click || set_->group(group_->id) != group_) return;
+  const bool still_there = set_->group(group_->id) == group_;
+  if (was_a_click || !still_there) return;
   if (!zone_at(last_)) {
     beep();
   } else if (target_ == Alignment::floating) {
@@ -89,27 +91,29 @@ void BarDrag::drop(Point on_screen) {
   }
 }
 
-// With its middle over the inner half of a row the bar joins that row; else it gets a new one between two.
+// Finds the row for a bar that is dropped at an edge. With its middle over the inner half of a row the bar joins that
+// row; else it gets a new one between two.
 void BarDrag::dock(Alignment edge) {
   const std::vector<Ref<ToolGroup>> others = set_->shown_at(edge);
   const bool upright = is_upright(edge);
   const Rect area = set_->area();
-  int32_t wanted = outline_.x;  // the offset in the row
+  // The offset in the row. Upright rows begin below the bars at the top, others at the side where reading begins.
+  int32_t wanted = outline_.x;
   if (upright) wanted = outline_.y - set_->docked().top;
   else if (set_->frame().right_to_left()) wanted = area.width - outline_.right();
   int32_t offset = std::max(wanted, 0);
   int32_t row = 0;
-  if (others.empty()) return set_->dock(*group_, edge, row, offset, false);
+  if (others.empty()) return set_->dock(*group_, edge, row, offset, /*new_row=*/false);
 
   const Rect bar = others[0]->place->bar->bounds();
-  const Rect dropped = outline_.moved(-bar.x, -bar.y);
+  const Rect dropped = outline_.moved(-bar.x, -bar.y);  // counted from the bar's corner, like the groups' places
   const int32_t middle = upright ? dropped.x + dropped.width / 2 : dropped.y + dropped.height / 2;
 
-  // From row to row, and within each from group to group, behind those that are in the way.
+  // The groups come row by row. In a row that the dragged bar joins, it moves behind those that are in its way.
   bool joins = false;
   for (const Ref<ToolGroup>& other : others) {
     const BarPlace& place = *other->place;
-    const int32_t start = upright ? place.bounds.x : place.bounds.y;
+    const int32_t start = upright ? place.bounds.x : place.bounds.y;  // of the row
     const int32_t thickness = upright ? place.bounds.width : place.bounds.height;
     const int32_t length = upright ? place.bounds.height : place.bounds.width;
     const int32_t end = place.offset + length;
@@ -127,7 +131,7 @@ void BarDrag::dock(Alignment edge) {
     offset = std::max(wanted, 0);
   }
   const bool row_taken = std::ranges::any_of(others, [&](const Ref<ToolGroup>& g) { return g->place->row == row; });
-  set_->dock(*group_, edge, row, offset, !joins && row_taken);
+  set_->dock(*group_, edge, row, offset, /*new_row=*/!joins && row_taken);
 }
 
 }  // namespace kx::ui

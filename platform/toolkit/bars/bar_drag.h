@@ -1,13 +1,14 @@
-// A toolbar on its way. An outline follows the pointer, in the shape that the bar would have there.
+// A toolbar that a person is dragging. An outline follows the pointer, in the shape that the bar would have there.
 #pragma once
 #include "platform/toolkit/bars/tool_set.h"
 #include "platform/toolkit/desktop.h"
 
 namespace kx::ui {
 
+// Lasts from the press on a group of tools until the mouse is let go. Points are on the screen.
 class BarDrag {
  public:
-  // Points are on the screen. `give_up` is called for Escape.
+  // `give_up` is called for Escape, and ends the drag.
   BarDrag(Ref<ToolSet>, Ref<ToolGroup>, Point, std::function<void()> give_up);
   ~BarDrag();
 
@@ -23,10 +24,11 @@ class BarDrag {
   const Ref<ToolSet> set_;
   const Ref<ToolGroup> group_;
   Ref<Desktop::Watcher> escape_;
-  Alignment target_;
-  Rect outline_;  // these three in the frame
-  Point first_;
-  Point last_;
+  Alignment target_;  // where the bar would go now
+  // In the client area of the frame:
+  Rect outline_;
+  Point first_;  // where the pointer was at first
+  Point last_;   // and where it is
   bool moved_ = false;
 };
 

@@ -8,9 +8,10 @@ namespace {
 
 using enum look::ScriptColor;
 
-constexpr int custom_count = 16;
+constexpr int custom_count = 16;  // colours of the user's own palette
 
-// A colour as scripts write it, and for one that stands for something the letter that is shown on it.
+// A colour on offer, as scripts write it: with red in the low byte, or a bit that says which colour of the desktop it
+// follows. Those show the letter.
 struct Swatch {
   int32_t value;
   const char16_t* name;
@@ -42,7 +43,7 @@ constexpr Swatch desktop_swatches[] = {
     {visited_link_color, u"Visited link", 'L'}, {see_through_color | rgb_part, u"Transparent", 'N'}};
 // clang-format on
 
-// 0 for a plain colour.
+// The letter to show on a colour; 0 for a plain one.
 char16_t letter_of(int32_t value) {
   if (value & custom_color) return u'C';
   const auto found = std::ranges::find(desktop_swatches, value, &Swatch::value);
@@ -61,11 +62,11 @@ int32_t notify_color(Widget& to, const Widget& from, uint16_t command, int32_t v
 
 void paint_swatch(Canvas& canvas, Rect bounds, int32_t value) {
   const Color color = value & see_through_color ? look::window : look::script_color(value);
-  look::plate(canvas, bounds, color, look::dark_shadow, 1);
+  look::plate(canvas, bounds, color, look::dark_shadow, /*radius=*/1);
   const char16_t letter = letter_of(value);
   if (!letter) return;
-  const bool dark = std::max({color.red, color.green, color.blue}) <= 128;
-  const Color ink = dark ? look::window : look::ink;
+  const bool is_dark = std::max({color.red, color.green, color.blue}) <= 128;
+  const Color ink = is_dark ? look::window : look::ink;
   canvas.label({&letter, 1}, bounds, {.height = 8}, ink, {.align = draw::Align::center});
 }
 
@@ -76,7 +77,7 @@ ColorWell::ColorWell(int32_t current, bool with_transparent, std::function<void(
     cells_.push_back({swatch.name});
   };
   for (const Swatch& swatch : fixed_swatches) add(swatch);
-  // The user's own palette; white where nothing is stored.
+  // The user's own palette; white, 16777215, where nothing is stored.
   for (int n = 1; n <= custom_count; ++n) {
     const std::u16string stored = get_setting(u"colors", u"color" + to_utf16(std::to_string(n)), u"16777215");
     add({custom_color | int32_t(parse_longlong(stored) & rgb_part), u"Custom"});
@@ -87,7 +88,7 @@ ColorWell::ColorWell(int32_t current, bool with_transparent, std::function<void(
   const auto found = std::ranges::find(values_, current);
   selected_ = 0;
   if (found != values_.end()) selected_ = int32_t(found - values_.begin());
-  cell_size_ = {20, 20};
+  cell_size_ = {20, 20};  // pixels
   columns_ = 10;
 }
 

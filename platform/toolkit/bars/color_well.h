@@ -4,21 +4,21 @@
 
 namespace kx::ui {
 
-// In WM_NOTIFY, with the button's command in wparam.
+// What a colour button tells by WM_NOTIFY, with the button's command in wparam.
 struct ColorNotice : Notice {
   enum Code {
-    opening = -1000,  // an answer other than 0 leaves "transparent" out
+    opening = -1000,  // the colours are about to be offered; an answer other than 0 leaves "transparent" out
     chosen = -1001
   };
-  int32_t value = 0;
+  int32_t value = 0;  // the button's colour, as scripts write it
 };
 int32_t notify_color(Widget& to, const Widget& from, uint16_t command, int32_t value,
                      ColorNotice::Code = ColorNotice::chosen);
 
-// Of a colour as scripts write it. One that stands for something else than its red, green and blue shows a letter.
+// Paints a colour as scripts write it. One that follows the desktop or the user's settings shows a letter.
 void paint_swatch(Canvas&, Rect, int32_t value);
 
-// `chosen` is called with the colour as scripts write it.
+// The popup with the colours. All of them, also the one that `chosen` is called with, are as scripts write them.
 class ColorWell final : public GridPopup {
  public:
   ColorWell(int32_t current, bool with_transparent, std::function<void(int32_t value)> chosen);

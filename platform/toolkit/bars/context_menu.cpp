@@ -5,11 +5,13 @@
 namespace kx::ui {
 namespace {
 
-// Commands of the menu: one for each place a bar can have, and these. The bars themselves are there by their ids.
+// Commands of the menu: from first_alignment on the five values of Alignment, and then these. The entry that shows or
+// hides a bar has the id of its group, which is larger.
 enum Entry : uint16_t { first_alignment = 300, texts = 305, tips, customize, new_bar };
 
-// The application may have texts of its own for the first entries.
+// The application may have texts of its own for these entries, separated by commas.
 Ref<MenuItem> make_menu(const ToolSet& set, const ToolGroup& clicked) {
+  // By their command, less first_alignment.
   std::u16string_view names[] = {u"&Left",     u"&Top",       u"&Right",        u"&Bottom",
                                  u"&Floating", u"Show Te&xt", u"Show &FluxTips"};
   std::u16string_view own = set.menu_texts;
@@ -20,7 +22,7 @@ Ref<MenuItem> make_menu(const ToolSet& set, const ToolGroup& clicked) {
     own.remove_prefix(std::min(own.size(), part.size() + 1));
   }
 
-  // The bars, the places for this one, and the settings of all.
+  // The menu has all bars, then the places for the clicked one, then what holds for all bars.
   const auto menu = std::make_shared<MenuItem>();
   const auto add = [&](int id, bool on) { menu->add(uint16_t(id), names[id - first_alignment])->checked = on; };
   for (const Ref<ToolGroup>& group : set.groups())
@@ -38,18 +40,18 @@ Ref<MenuItem> make_menu(const ToolSet& set, const ToolGroup& clicked) {
   return menu;
 }
 
-// The application answers for customizing and for new bars; all else the set does itself.
+// Does what was chosen. Customizing and new bars are the frame's business, which is only told.
 void carry_out(ToolSet& set, const ToolGroup& clicked, uint16_t entry) {
   switch (entry) {
     case texts: return set.show_text(!set.text_mode());
     case tips: return set.show_tips(!set.tips_mode());
     case customize: return set.tell(BarNotice::customize, clicked.id, clicked.place->bar);
-    case new_bar: return set.tell(BarNotice::new_bar, 0, clicked.place->bar);
+    case new_bar: return set.tell(BarNotice::new_bar, /*value=*/0, clicked.place->bar);
     default: break;
   }
   if (entry < texts) return set.move(clicked, Alignment(entry - first_alignment));
   const Ref<ToolGroup> group = set.group(entry);
-  if (group) set.show(*group, !group->place->visible, true);
+  if (group) set.show(*group, !group->place->visible, /*notify=*/true);
 }
 
 }  // namespace
@@ -62,12 +64,12 @@ void ToolSet::open_context_menu(ToolBar& bar, const Ref<ToolGroup>& clicked, Poi
   });
 }
 
-// The frame hears what kind of entry is current, for its help line.
+// While the menu is open, the frame hears what kind of entry is current, for its help line.
 int32_t ToolBar::on_other(const Message& message) {
-  if (message.message == WM_CONTEXTMENU) return 0;
+  if (message.message == WM_CONTEXTMENU) return 0;  // the press has opened the menu; nobody else is asked for one
   if (message.message != WM_MENUSELECT) return Widget::on_other(message);
   const auto entry = uint16_t(message.wparam);
-  constexpr uint16_t kinds[] = {2, 2, 2, 2, 2, 4, 6, 3, 5};  // by Entry
+  constexpr uint16_t kinds[] = {2, 2, 2, 2, 2, 4, 6, 3, 5};  // the frame's numbers, in the order of Entry
   uint16_t kind = 0;                                         // none, or a line
   if (entry >= first_alignment && entry <= new_bar) kind = kinds[entry - first_alignment];
   else if (entry) kind = 1;  // a bar

@@ -6,7 +6,7 @@
 namespace kx::ui {
 namespace {
 
-// The choices of a drop-down or a palette.
+// The popup with the choices of a drop-down or a palette, as buttons.
 class ChoiceGrid final : public GridPopup {
  public:
   ChoiceGrid(Ref<ToolSet> set, Ref<ToolGroup> group, Ref<ToolItem> button)
@@ -36,7 +36,7 @@ class ChoiceGrid final : public GridPopup {
   void chosen(size_t cell) override {
     button_->current = choices_[cell];
     if (button_->changed) button_->changed(*button_);
-    if (button_->kind == ToolItem::palette) set_->set_down(*group_, *button_, true);
+    if (button_->kind == ToolItem::palette) set_->set_down(*group_, *button_, /*down=*/true);
     set_->repaint();
     if (tell_host(choices_[cell])) return;
     const Ref<Widget> owner = Widget::find(group_->owner);
@@ -49,13 +49,13 @@ class ChoiceGrid final : public GridPopup {
   std::vector<Ref<ToolItem>> choices_;
 };
 
-// The owner is asked first, and may do without the transparent swatch.
+// The popup of a colour button. The window that owns it is asked first, and may do without the transparent swatch.
 Ref<GridPopup> make_color_well(const Ref<ToolSet>& set, uint32_t owner_handle, const Ref<ToolItem>& button) {
   const Ref<Widget> owner = Widget::find(owner_handle);
   if (!owner) return nullptr;
-  const bool without_transparent =
-      notify_color(*owner, set->frame(), button->command, button->color_value, ColorNotice::opening);
-  return std::make_shared<ColorWell>(button->color_value, !without_transparent, [set, owner, button](int32_t value) {
+  const int32_t answer = notify_color(*owner, set->frame(), button->command, button->color_value, ColorNotice::opening);
+  const bool with_transparent = answer == 0;
+  return std::make_shared<ColorWell>(button->color_value, with_transparent, [set, owner, button](int32_t value) {
     button->color_value = value;
     set->repaint();
     if (!tell_host(button)) notify_color(*owner, set->frame(), button->command, value);
@@ -64,31 +64,32 @@ Ref<GridPopup> make_color_well(const Ref<ToolSet>& set, uint32_t owner_handle, c
 
 }  // namespace
 
-// Scripts may run first: for the menu item that the button stands for, and for the colours on offer. They may take the
-// button away.
-void ToolSet::open_drop_down(const ToolGroup& of, const Ref<ToolItem>& item, Rect button) {
-  const Ref<ToolGroup> kept = group(of.id);
+// Scripts may run before anything opens: for the menu item that the button stands for, and for the colours on offer.
+// They may take the button away.
+void ToolSet::open_drop_down(const ToolGroup& its_group, const Ref<ToolItem>& item, Rect button) {
+  const Ref<ToolGroup> kept = group(its_group.id);
   if (!item->path.empty()) {
     const Ref<MenuItem> source = item->path.back();
     if (source->has_popup()) send_popup_opening(*frame_, source, item->command);
     else frame_->send(WM_COMMAND, item->command);
   }
   Ref<GridPopup> popup;
-  if (item->kind == ToolItem::color) popup = make_color_well(shared_from_this(), of.owner, item);
+  if (item->kind == ToolItem::color) popup = make_color_well(shared_from_this(), its_group.owner, item);
   else popup = std::make_shared<ChoiceGrid>(shared_from_this(), kept, item);
-  const bool still_there = std::ranges::count(of.items, item);
-  if (!popup || !of.place->bar || !still_there) return;
-  if (item->kind != ToolItem::color && of.choices_of(*item).empty()) return;
+  const bool still_there = std::ranges::count(its_group.items, item);
+  if (!popup || !its_group.place->bar || !still_there) return;
+  if (item->kind != ToolItem::color && its_group.choices_of(*item).empty()) return;
 
   using enum look::Direction;
   constexpr look::Direction sides[] = {right, down, left, up, down};  // away from the edge, by Alignment
   close_drop_down();
   drop_down_ = popup;
   dropped_item_ = item;
-  popup->open(*of.place->bar, button, sides[size_t(of.place->alignment)]);
+  popup->open(*its_group.place->bar, button, sides[size_t(its_group.place->alignment)]);
 }
 
-// A press on the button of an open drop-down only closes it, so the caller asks whose it was.
+// Answers whether the drop-down that was open belonged to that item: a press on the button of an open drop-down only
+// closes it.
 bool ToolSet::close_drop_down(const ToolItem* of) {
   const Ref<GridPopup> popup = drop_down_.lock();
   if (!popup || popup->ended()) return false;

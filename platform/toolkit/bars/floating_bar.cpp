@@ -7,22 +7,24 @@
 namespace kx::ui {
 namespace {
 
-// In pixels, but for the last.
+// In pixels
 constexpr int32_t edge = 4;
 constexpr int32_t caption_height = Window::small_caption_height;
 constexpr int32_t around_buttons = 3;
 constexpr int32_t row_gap = 6;
-constexpr int32_t usual_buttons = 6;
 
-// Calls `lay` with each item and its rectangle; gives the size of the whole bar.
+constexpr int32_t usual_buttons = 6;  // in a row, as long as the bar has no width
+
+// Puts the items in rows that fit into the width of the bar. Calls `lay` with each item and its rectangle; gives the
+// size that the whole bar needs.
 template <class Lay>
 Size wrap(const ToolGroup& group, const ToolMetrics& m, int32_t width, const Lay& lay) {
   const int32_t left = edge + m.gap;
   const int32_t room = width ? width - 2 * left : usual_buttons * m.button.width;
   const int32_t limit = left + room;
   Point at{left, edge + caption_height + around_buttons};
-  int32_t right = left + m.button.width;
-  int32_t space = 0;
+  int32_t right = left + m.button.width;  // of the longest row
+  int32_t space = 0;                      // between the last item and the next, unless that begins a row
   for (const Ref<ToolItem>& item : group.items) {
     if (item->visible) space += item->space * m.separator;
     if (!item->in_bar()) continue;
@@ -56,7 +58,7 @@ bool FloatingBar::lay_out(ToolGroup& group) {
   if (!visible()) {
     const Rect whole = set_->frame().client();
     const Rect area = set_->area();
-    if (wanted.origin() == Point{})
+    if (wanted.origin() == Point{})  // it has never been placed
       wanted = wanted.moved(whole.width / 2 - size.width / 2, whole.height / 3 - size.height / 2);
     if (set_->frame().visible()) {
       wanted.x = std::max(0, std::min(wanted.x, area.width - size.width));
@@ -70,7 +72,7 @@ bool FloatingBar::lay_out(ToolGroup& group) {
   return differs;
 }
 
-// The one that is shown in this place, as long as the bar belongs to it.
+// The group that is shown in the bar's place, as long as the place still has this bar.
 std::vector<Ref<ToolGroup>> FloatingBar::groups() const {
   const Ref<BarPlace> place = place_.lock();
   if (!place || place->bar.get() != this || place->shown.expired()) return {};
@@ -133,7 +135,7 @@ void FloatingBar::on_mouse(const Mouse& mouse) {
   held_ = part;
   held_bounds_ = bounds();
   held_x_ = to_screen(mouse.at).x;
-  place_behind(nullptr);
+  place_on_top();
   capture_mouse();
   invalidate();
 }
@@ -146,7 +148,7 @@ void FloatingBar::go_on_holding(const ToolGroup& group, const Mouse& mouse) {
     release_mouse();
     invalidate();
     const bool closes = mouse.releases() && held == Part::close && hot_part_ == Part::close;
-    if (closes) set_->show(group, false, true);
+    if (closes) set_->show(group, /*visible=*/false, /*notify=*/true);
     return;
   }
   if (mouse.action != Mouse::move || held == Part::close) return;

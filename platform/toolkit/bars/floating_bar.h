@@ -1,5 +1,5 @@
-// A group in a small window of its own within the frame. Its buttons wrap to the width that it is given, and then it
-// shrinks to fit them.
+// A floating toolbar: one group of tools in a small window within the frame. Its buttons wrap to the width that it is
+// given, and then it shrinks to fit them.
 #pragma once
 #include "platform/toolkit/bars/tool_bar.h"
 
@@ -15,7 +15,7 @@ class FloatingBar final : public ToolBar {
   Cursor cursor_at(Point) const override;
 
  private:
-  enum class Part : uint8_t { inside, caption, close, left_edge, right_edge };
+  enum class Part : uint8_t { inside, caption, close, left_edge, right_edge };  // what can be pointed at
 
   std::vector<Ref<ToolGroup>> groups() const override;
   void paint(Canvas&) override;
@@ -26,10 +26,11 @@ class FloatingBar final : public ToolBar {
   Rect close_box() const { return as_seen(caption().cut_right(18)); }
 
   std::weak_ptr<BarPlace> place_;
-  Part hot_part_ = Part::inside;
-  Part held_ = Part::inside;
+  Part hot_part_ = Part::inside;  // under the pointer
+  Part held_ = Part::inside;      // the edge or close box that a person holds; `inside`: none
+  // When the holding began:
   Rect held_bounds_;
-  int32_t held_x_ = 0;  // on the screen
+  int32_t held_x_ = 0;  // of the pointer, on the screen
 };
 
 }  // namespace kx::ui

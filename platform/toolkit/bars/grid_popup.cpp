@@ -6,16 +6,16 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t around_cells = 2;
+constexpr int32_t around_cells = 2;  // pixels
 
 }  // namespace
 
-// With as many columns as are wanted, unless the screen is too narrow.
+// Shows the popup at that side of the button, with as many columns as are wanted, unless the screen is too narrow.
 void GridPopup::open(Widget& owner, Rect button, look::Direction side) {
   const auto count = int32_t(cells_.size());
   const int32_t most_columns = desktop().work_area(button).width / cell_size_.width - 1;
   columns_ = std::clamp(columns_, 1, std::max(1, most_columns));
-  const int32_t rows = (count + columns_ - 1) / columns_;
+  const int32_t rows = (count + columns_ - 1) / columns_;  // the last one may not be full
   const Size size{columns_ * cell_size_.width + 2 * around_cells, rows * cell_size_.height + 2 * around_cells};
   desktop().place_popup(*this, button, size, side);
   begin_top_level(Role::popup, &owner);
@@ -30,11 +30,11 @@ Rect GridPopup::bounds_of(int32_t cell) const {
           cell_size_.height};
 }
 
-// -1: beside all cells.
+// The cell under a point, or no_cell.
 int32_t GridPopup::cell_at(Point at) const {
   for (int32_t cell = 0; size_t(cell) < cells_.size(); ++cell)
     if (bounds_of(cell).contains(at)) return cell;
-  return -1;
+  return no_cell;
 }
 
 // Only a cell that can be chosen lights up.
@@ -50,11 +50,11 @@ void GridPopup::paint(Canvas& canvas) {
 
 std::u16string GridPopup::tip_at(Point at) const {
   const int32_t cell = cell_at(at);
-  if (cell < 0) return u"";
+  if (cell == no_cell) return u"";
   return cells_[size_t(cell)].tip;
 }
 
-// The choice is shown at once, and told as the current one.
+// Makes a cell the current one, which chooses nothing yet.
 void GridPopup::select(int32_t cell) {
   if (!can_choose(cell)) return;
   selected_ = cell;
@@ -62,10 +62,10 @@ void GridPopup::select(int32_t cell) {
   selected(size_t(cell));
 }
 
-// Closes the popup. Cell -1 chooses nothing.
+// Closes the popup and takes the cell as the choice; with no_cell, there is none.
 void GridPopup::choose(int32_t cell) {
   if (ended()) return;
-  const Ref<Widget> kept = ref();
+  const Ref<Widget> kept = ref();  // end() may let go of the last reference
   end();
   selected({});
   if (can_choose(cell)) chosen(size_t(cell));
@@ -73,7 +73,7 @@ void GridPopup::choose(int32_t cell) {
 
 // While the button is held, the cell under the pointer is selected, and the release chooses it.
 void GridPopup::on_mouse(const Mouse& mouse) {
-  const int32_t cell = mouse.action == Mouse::leave ? -1 : cell_at(mouse.at);
+  const int32_t cell = mouse.action == Mouse::leave ? no_cell : cell_at(mouse.at);
   if (cell != hot_) {
     hot_ = cell;
     invalidate();
@@ -85,24 +85,24 @@ void GridPopup::on_mouse(const Mouse& mouse) {
   } else if (held_ && mouse.action == Mouse::move && cell != selected_) {
     select(cell);
   } else if (held_ && mouse.lets_go()) {
-    choose(mouse.releases() ? cell : -1);
+    choose(mouse.releases() ? cell : no_cell);
   }
 }
 
-// The focus stays where it was, so the keys are watched for.
+// The popup doesn't take the focus, so it watches all keys. True: the key is used up.
 bool GridPopup::take_key(const Message& message) {
   const Ref<Widget> kept = ref();
   const auto code = int32_t(message.wparam);
   if (message.message != WM_KEYDOWN) return false;
   if (code == key_enter || code == key_escape) {
-    choose(code == key_enter ? hot_ : -1);
+    choose(code == key_enter ? hot_ : no_cell);
     return true;
   }
   if (code < key_left || code > key_down) return false;
   const int32_t steps[] = {-1, -columns_, 1, columns_};  // left, up, right, down
-  int32_t next = std::max(selected_, 0);                 // where the first arrow leads
-  if (hot_ >= 0) next = hot_ + steps[code - key_left];
-  if (size_t(next) < cells_.size()) hot_ = next;
+  int32_t next = std::max(selected_, 0);                 // the first arrow leads to the selected cell, or the first
+  if (hot_ != no_cell) next = hot_ + steps[code - key_left];
+  if (next >= 0 && size_t(next) < cells_.size()) hot_ = next;
   invalidate();
   return true;
 }

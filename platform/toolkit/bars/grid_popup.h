@@ -5,7 +5,7 @@
 
 namespace kx::ui {
 
-// Whoever derives from it fills the cells and paints them.
+// A class that derives from this one fills the cells and paints them.
 class GridPopup : public Widget {
  public:
   struct Cell {
@@ -17,19 +17,21 @@ class GridPopup : public Widget {
 
   std::u16string tip_at(Point) const override;
   void describe(Accessible&) const override;
-  void on_invoke(uint16_t part) override { choose(part - 1); }
-  void on_dismiss() override { choose(-1); }
+  void on_invoke(uint16_t part) override { choose(part - 1); }  // parts count from 1
+  void on_dismiss() override { choose(no_cell); }
 
  protected:
+  static constexpr int32_t no_cell = -1;
+
   // `state`: the look's `hot`, and `pressed` for the selected cell.
   virtual void paint_cell(Canvas&, size_t cell, Rect, unsigned state) const = 0;
-  virtual void selected(std::optional<size_t>) {}  // while the button is held; nothing: not any more
-  virtual void chosen(size_t cell) = 0;            // it has closed
+  virtual void selected(std::optional<size_t>) {}  // the mouse is held down on this cell; nothing: the popup has closed
+  virtual void chosen(size_t cell) = 0;            // the popup has closed, and this is the choice
 
   std::vector<Cell> cells_;
   Size cell_size_;
   int32_t columns_ = 1;
-  int32_t selected_ = -1;
+  int32_t selected_ = no_cell;  // the choice until now, then the cell on which the mouse is held down
 
  private:
   void paint(Canvas&) override;
@@ -38,13 +40,14 @@ class GridPopup : public Widget {
   bool take_key(const Message&);
   Rect bounds_of(int32_t cell) const;
   int32_t cell_at(Point) const;
+  // no_cell becomes the largest size_t here, which is beyond all cells.
   bool can_choose(int32_t cell) const { return size_t(cell) < cells_.size() && cells_[size_t(cell)].enabled; }
   void select(int32_t cell);
   void choose(int32_t cell);
 
   Ref<Desktop::Watcher> keys_;
-  int32_t hot_ = -1;
-  bool held_ = false;
+  int32_t hot_ = no_cell;  // under the pointer, or reached by the arrow keys
+  bool held_ = false;      // the mouse was pressed on a cell, and not let go yet
 };
 
 }  // namespace kx::ui

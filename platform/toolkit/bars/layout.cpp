@@ -1,4 +1,5 @@
-// Which groups are on the screen, and where they and their items lie.
+// Which groups of tools are on the screen, and where they and their items lie. All groups at one edge of the frame
+// share a bar, in which they stand in rows; a floating group has a bar of its own.
 #include "platform/toolkit/bars/floating_bar.h"
 #include "platform/toolkit/bars/tool_set.h"
 #include "platform/toolkit/frames/mdi_client.h"
@@ -9,11 +10,12 @@ namespace {
 constexpr int32_t end_margin = 3;     // pixels behind the last item of a group
 constexpr int32_t bottom_margin = 2;  // below the rows at the foot of the frame
 
-// Gives where the group ends. A row is laid out from the left, or from the top; `across` is where it begins.
+// Gives each item its place in the bar, and answers where the group ends in its row. A lying row goes from left to
+// right, and `across` is its top; an upright one goes from top to bottom, and `across` is its left side.
 int32_t lay_out_group(ToolGroup& group, const ToolMetrics& m, int32_t across) {
   BarPlace& place = *group.place;
   const bool upright = is_upright(place.alignment);
-  int32_t grip = upright ? 12 : 10;
+  int32_t grip = upright ? 12 : 10;  // pixels in front of the first item, by which the group is dragged
   if (m.with_text && !upright) ++grip;
   int32_t at = place.offset + grip;
   for (const Ref<ToolItem>& item : group.items) {
@@ -35,7 +37,7 @@ int32_t lay_out_group(ToolGroup& group, const ToolMetrics& m, int32_t across) {
 void place_widgets(const ToolGroup& group, Widget& frame) {
   const BarPlace& place = *group.place;
   const bool shown = place.bar && place.shown.lock().get() == &group;
-  for (const Ref<ToolItem>& item : std::vector(group.items)) {
+  for (const Ref<ToolItem>& item : std::vector(group.items)) {  // a copy: widgets get messages here
     const Ref<Widget> widget = item->widget;
     if (!widget) continue;
     if (shown && item->split) {
@@ -43,7 +45,7 @@ void place_widgets(const ToolGroup& group, Widget& frame) {
       const Size size = widget->bounds().size();
       widget->set_bounds(item->bounds.moved(bar).middle(size.width, size.height));
       widget->set_enabled(item->enabled);
-      widget->place_behind(nullptr);
+      widget->place_on_top();
     }
     widget->set_visible(shown && item->split);
   }
@@ -66,6 +68,7 @@ Rect ToolSet::area() const {
   return area;
 }
 
+// Groups of one row that want the same offset stand in a fixed order: those of the frame come first.
 std::vector<Ref<ToolGroup>> ToolSet::shown_at(Alignment edge) const {
   std::vector<Ref<ToolGroup>> shown;
   for (const Ref<ToolGroup>& group : groups_) {
@@ -80,7 +83,7 @@ std::vector<Ref<ToolGroup>> ToolSet::shown_at(Alignment edge) const {
 
 // ---- Coming and going
 
-// The group leaves its bar; one that floats ends with it.
+// The place leaves its bar. A floating bar has no other, and ends.
 void ToolSet::take_out(BarPlace& place) {
   place.shown.reset();
   place.bounds = {};
@@ -88,7 +91,7 @@ void ToolSet::take_out(BarPlace& place) {
   if (bar && bar->alignment() == Alignment::floating) bar->end();
 }
 
-// A group whose row is full where it wants to be gets a new one.
+// A group that would be pushed beyond the end of its row gets a new row.
 void ToolSet::find_room(BarPlace& place) const {
   int32_t at = place.offset;
   for (const Ref<ToolGroup>& group : shown_at(place.alignment)) {
@@ -101,7 +104,7 @@ void ToolSet::find_room(BarPlace& place) const {
   place.row = next_row(place.alignment);
 }
 
-// Floating groups have a bar of their own. All others at an edge share one, which begins with the first of them.
+// Gives the group a bar. The one that all groups at an edge share is made for the first of them.
 void ToolSet::put_in(const ToolGroup& group) {
   BarPlace& place = *group.place;
   Ref<ToolBar> bar;
@@ -114,17 +117,17 @@ void ToolSet::put_in(const ToolGroup& group) {
     bar = edge;
   }
   place.bar = bar;
-  if (!bar->ended()) return;
+  if (!bar->ended()) return;  // it is on the screen already
   bar->begin(frame_.get());
-  bar->place_behind(nullptr);
+  bar->place_on_top();
   if (place.alignment == Alignment::floating) return;
   // The floating bars stay above the new one.
-  for (const Ref<ToolGroup>& above : shown_at(Alignment::floating)) above->place->bar->place_behind(nullptr);
+  for (const Ref<ToolGroup>& above : shown_at(Alignment::floating)) above->place->bar->place_on_top();
 }
 
 // ---- Layout
 
-// Row by row. An edge without groups has no bar.
+// Lays out the groups at an edge, row by row, and takes their room off `rest`. An edge without groups has no bar.
 void ToolSet::lay_out_edge(Alignment edge, Rect& rest) {
   const std::vector<Ref<ToolGroup>> groups = shown_at(edge);
   const Ref<ToolBar> bar = edges_[size_t(edge)];
@@ -134,12 +137,12 @@ void ToolSet::lay_out_edge(Alignment edge, Rect& rest) {
     return;
   }
 
-  // `thickness` grows with each row, and `taken` is how much of the row is full.
   const int32_t row_size = is_upright(edge) ? metrics_.row.width : metrics_.row.height;
-  int32_t thickness = edge == Alignment::bottom ? bottom_margin : 0;
-  int32_t row = -1;
-  int32_t taken = 0;
-  int32_t taken_before = 0;
+  int32_t thickness = 0;  // of all rows up to this one
+  if (edge == Alignment::bottom) thickness = bottom_margin;
+  int32_t row = -1;          // none yet
+  int32_t taken = 0;         // how much of the row is full
+  int32_t taken_before = 0;  // where the previous group ended until this layout
   for (const Ref<ToolGroup>& group : groups) {
     BarPlace& place = *group->place;
     // A group that has touched its neighbour stays with it, also when that shrinks.
@@ -170,13 +173,14 @@ void ToolSet::lay_out_edge(Alignment edge, Rect& rest) {
 
 // Brings the screen in line with the places of the groups, and then tells the frame what has changed.
 void ToolSet::lay_out() {
-  const Ref<ToolSet> kept = shared_from_this();
+  const Ref<ToolSet> kept = shared_from_this();  // scripts that hear of it may end the frame
   const std::vector<Ref<ToolGroup>> all = groups_;
   const auto wanted = [&](const Ref<ToolGroup>& g) {
     if (hidden_ || frame_->ending()) return false;
     return g->place->visible && active(*g);
   };
-  // A group takes over the bar of one that leaves the same place.
+  // Several groups may have one place, of which one is shown at a time. Groups leave their places before others come,
+  // and a bar is only given up if its place has no group any more: else the next group takes it over.
   for (const Ref<ToolGroup>& group : all) group->place->shown.reset();
   for (const Ref<ToolGroup>& group : all)
     if (wanted(group)) group->place->shown = group;
@@ -204,10 +208,10 @@ void ToolSet::lay_out() {
   const std::vector<Pending> notices = std::exchange(pending_, {});
   for (const Pending& pending : notices) {
     Ref<ToolGroup> about;
-    if (pending.notice != BarNotice::text_mode) about = group(pending.id);
+    if (pending.notice != BarNotice::text_mode) about = group(pending.id);  // that one is about all bars
     tell(pending.notice, pending.id, about ? about->place->bar : nullptr);
   }
-  const std::function<void()> call = room_changed;
+  const std::function<void()> call = room_changed;  // a copy, since close() clears the member
   if (call && room_differs) call();
 }
 

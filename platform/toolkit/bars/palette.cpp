@@ -10,14 +10,15 @@ namespace {
 constexpr int most_entries = 1000;
 constexpr int palette_columns = 4;
 
-// Takes off what stands in front of the next comma.
+// Takes the text up to the next comma off, with the comma.
 std::u16string_view next_field(std::u16string_view& rest) {
   const std::u16string_view field = rest.substr(0, rest.find(u','));
   rest.remove_prefix(std::min(rest.size(), field.size() + 1));
   return field;
 }
 
-// Entries of other kinds than 2 have only a name, and no command.
+// Adds the choice for an entry "2,picture,command,tip". Entries that begin with another number have only a picture, and
+// no command.
 Ref<ToolItem> add_entry(ToolGroup& group, std::u16string_view entry) {
   if (next_field(entry) != u"2") return group.add(0, u"0", draw::stock_picture(entry));
   const std::u16string_view picture = next_field(entry);
@@ -33,7 +34,7 @@ Ref<ToolItem> add_palette(ToolGroup& group, uint16_t command, Registry& registry
   button->columns = palette_columns;
   const std::u16string key = std::u16string(host_key) + u"\\Palettes\\Palette1";
   for (int n = 0; n < most_entries; ++n) {
-    const std::string three_digits = std::to_string(most_entries + n).substr(1);
+    const std::string three_digits = std::to_string(1000 + n).substr(1);  // 1007 gives "007"
     const std::optional<RegistryValue> value = registry.get(key, to_utf16(three_digits));
     if (!value) break;
     const Ref<ToolItem> choice = add_entry(group, registry_text(*value));

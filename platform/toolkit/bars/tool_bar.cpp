@@ -12,7 +12,7 @@ namespace {
 
 constexpr uint32_t tip_timer = 1;
 constexpr uint32_t tip_delay = 500;  // milliseconds
-constexpr int32_t grip_size = 10;
+constexpr int32_t grip_size = 10;    // pixels
 
 }  // namespace
 
@@ -42,14 +42,14 @@ std::vector<ToolBar::Spot> ToolBar::spots() const {
   return all;
 }
 
-// In a group but on no item, a press takes hold of the group.
+// What lies under a point. If that is a group but no item, a press takes hold of the group.
 ToolBar::Spot ToolBar::spot_at(Point at) const {
   for (const Ref<ToolGroup>& group : groups()) {
     if (!as_seen(group->place->bounds).contains(at)) continue;
     for (const Ref<ToolItem>& item : group->items) {
       const Rect bounds = as_seen(item->bounds);
       if (!item->in_bar() || !bounds.contains(at)) continue;
-      // An item that isn't split drops wherever it is pressed.
+      // A split item opens its drop-down only at the arrow beside it, others wherever they are pressed.
       const bool at_arrow = !item->split || at.x >= bounds.right() - ToolMetrics::drop_width;
       return {group, item, item->drops() && at_arrow};
     }
@@ -58,7 +58,7 @@ ToolBar::Spot ToolBar::spot_at(Point at) const {
   return {};
 }
 
-// The last group that begins before the point in its row, else the first of all.
+// The last group that begins before the point in its row, even if it ends before it, too; else the first of all.
 Ref<ToolGroup> ToolBar::nearest_group(Point at) const {
   const std::vector<Ref<ToolGroup>> all = groups();
   Ref<ToolGroup> nearest = all.empty() ? nullptr : all[0];
@@ -76,7 +76,7 @@ Ref<ToolGroup> ToolBar::nearest_group(Point at) const {
 // A line parts the bar from the rest of the frame.
 void ToolBar::paint(Canvas& canvas) {
   Rect all = client();
-  canvas.fill(look::cut(all, look::opposite(direction_of(alignment_)), 1), look::light);
+  canvas.fill(look::cut(all, look::opposite(direction_of(alignment_)), /*thickness=*/1), look::light);
   for (const Ref<ToolGroup>& group : groups()) {
     Rect bounds = group->place->bounds;
     if (set_->user_control) {
@@ -88,7 +88,7 @@ void ToolBar::paint(Canvas& canvas) {
   }
 }
 
-// A line where there is a gap between two items, or between their rows.
+// Paints a line where there is a gap between two items, or where the next one begins a row of a floating bar.
 void ToolBar::paint_line_between(Canvas& canvas, Rect previous, Rect next) const {
   if (is_upright(alignment_)) {
     if (next.y > previous.bottom())
@@ -158,7 +158,7 @@ void ToolBar::on_mouse(const Mouse& mouse) {
     else hover(spot_at(mouse.at).item);
     return;
   }
-  if (drag_ || pressed_.item) return;  // the first button counts
+  if (drag_ || pressed_.item) return;  // one mouse button is held already
   if (mouse.presses()) return press(mouse);
   if (!mouse.presses(Mouse::right)) return;
   const Ref<ToolGroup> group = nearest_group(mouse.at);
@@ -167,10 +167,10 @@ void ToolBar::on_mouse(const Mouse& mouse) {
   set_->open_context_menu(*this, group, to_screen(mouse.at));
 }
 
-// On an item, on the rest of a group, by which it is dragged, or beside all groups.
+// A press may be on an item, on the rest of a group, by which that is dragged, or beside all groups.
 void ToolBar::press(const Mouse& mouse) {
   const Spot spot = spot_at(mouse.at);
-  if (alignment_ == Alignment::floating) place_behind(nullptr);
+  if (alignment_ == Alignment::floating) place_on_top();
   if (spot.item) return press_item(spot);
   const Ref<ToolGroup> group = nearest_group(mouse.at);
   if (!group) return;
@@ -194,9 +194,9 @@ void ToolBar::press_item(const Spot& spot) {
   const bool can_press = spot.on_drop_part || spot.item->face().enabled;
   refused_ = !spot.item->enabled || !can_press;
   capture_mouse();
-  show_pressed(true);
+  show_pressed(/*down=*/true);
   if (refused_) beep();
-  if (!refused_ && spot.on_drop_part && !was_open) drop_down(spot);
+  if (!refused_ && spot.on_drop_part && !was_open) drop_down(spot);  // a second press only closes it
   set_->tell_selected(spot.item.get());
 }
 
@@ -234,7 +234,7 @@ void ToolBar::release(Point at) {
 // Something else has taken the mouse.
 void ToolBar::cancel() {
   const bool was_pressed = pressed_.item != nullptr;
-  show_pressed(false);
+  show_pressed(/*down=*/false);
   pressed_ = {};
   drag_.reset();
   release_mouse();
@@ -242,14 +242,14 @@ void ToolBar::cancel() {
 }
 
 void ToolBar::on_end() {
-  show_pressed(false);
+  show_pressed(/*down=*/false);
   pressed_ = {};
   hot_.reset();
   drag_.reset();
 }
 
-// Goes to the host, if it is an item of its own. Else the frame gets the command, or opens the menu that the item
-// stands for.
+// Tells of a click. The host hears of it if the item is one of its own. Else the frame gets the command, or opens the
+// menu that the item stands for.
 void ToolBar::click(const Spot& spot) {
   const Ref<ToolItem> shown = spot.item->current ? spot.item->current : spot.item;
   if (tell_host(shown)) return;

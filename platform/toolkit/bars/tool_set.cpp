@@ -5,7 +5,7 @@
 
 namespace kx::ui {
 
-// The frame is going: nobody is told of the room that the bars leave, and its client is not placed any more.
+// The frame is about to end: nobody is told of the room that the bars leave, and its client isn't placed any more.
 void ToolSet::close() {
   room_changed = nullptr;
   client_.reset();
@@ -19,7 +19,8 @@ void ToolSet::close() {
 // Groups of the same slot share a place, so that one can take over from another.
 Ref<ToolGroup> ToolSet::add_group(uint32_t owner, bool of_frame, uint16_t slot, const BarPlace& wanted) {
   if (groups_.size() == most_groups) return nullptr;
-  const auto added = std::make_shared<ToolGroup>(ToolGroup{first_id, owner, of_frame, slot});
+  const auto added =
+      std::make_shared<ToolGroup>(ToolGroup{.id = first_id, .owner = owner, .of_frame = of_frame, .slot = slot});
   while (group(added->id)) ++added->id;
   for (const Ref<ToolGroup>& other : groups_) {
     const bool may_share = shares_places || other->of_frame == of_frame;
@@ -57,7 +58,8 @@ Ref<ToolGroup> ToolSet::group(uint32_t owner, int32_t slot) const {
   return nullptr;
 }
 
-// Whether the group is to be seen. Where sheets take the places of the frame's bars, those give way to any sheet.
+// The groups of the active sheet are to be seen, and those of the frame. But where sheets take the places of the
+// frame's bars, the frame's groups give way as soon as any sheet is active.
 bool ToolSet::active(const ToolGroup& group) const {
   if (group.owner == active_owner_) return true;
   return group.of_frame && (!shares_places || !active_owner_);
@@ -84,7 +86,7 @@ int32_t ToolSet::next_row(Alignment edge) const {
   return row;
 }
 
-// By a person or a script; `notify` says whether the frame is told.
+// `notify` says whether the frame is told.
 void ToolSet::show(const ToolGroup& group, bool visible, bool notify) {
   if (visible == group.place->visible) return;
   group.place->visible = visible;
@@ -99,10 +101,10 @@ void ToolSet::move(const ToolGroup& group, Alignment to) {
   if (to == place.alignment || to > Alignment::floating) return;
   if (!place.visible) place.alignment = to;
   else if (to == Alignment::floating) float_at(group, place.floating);
-  else dock(group, to, next_row(to), 0, false);
+  else dock(group, to, next_row(to), /*offset=*/0, /*new_row=*/false);
 }
 
-// With `new_row`, the groups from that row on move one further.
+// Puts the group at an edge, wherever it was.
 void ToolSet::dock(const ToolGroup& group, Alignment edge, int32_t row, int32_t offset, bool new_row) {
   BarPlace& place = *group.place;
   take_out(place);
@@ -118,12 +120,12 @@ void ToolSet::dock(const ToolGroup& group, Alignment edge, int32_t row, int32_t 
   lay_out();
 }
 
-// With `insert`, the groups from that row on move one further, as if the group came there anew.
-void ToolSet::set_row(const ToolGroup& group, int32_t row, int32_t offset, bool insert) {
+// Moves the group within its edge. A group that floats or is hidden remembers the row and the offset.
+void ToolSet::set_row(const ToolGroup& group, int32_t row, int32_t offset, bool new_row) {
   BarPlace& place = *group.place;
   row = std::max(row, 0);
   const bool is_docked = place.bar && place.alignment != Alignment::floating;
-  if (insert && is_docked) {
+  if (new_row && is_docked) {
     for (const Ref<ToolGroup>& other : shown_at(place.alignment))
       if (other->place->row >= row) ++other->place->row;
   }
@@ -154,7 +156,7 @@ void ToolSet::set_title(const ToolGroup& group, std::u16string_view title) {
 
 // ---- Items
 
-// In an exclusive group, the others come up.
+// Lets a button stay down or come up. When one goes down in an exclusive group, the others come up.
 void ToolSet::set_down(const ToolGroup& group, ToolItem& item, bool down) {
   const auto set = [](ToolItem& which, bool to) {
     if (which.down == to) return;
@@ -178,15 +180,18 @@ void ToolSet::repaint() {
     if (group->place->bar) group->place->bar->invalidate();
 }
 
-// The owner of a menu brings its items up to date when it opens. The tool shows one of them, so we say that it does.
+// Scripts bring the items of a menu up to date when it opens. The tool stands for one of those items, so the frame is
+// told that the menus around it open.
 void ToolSet::refresh_from_menu(const ToolItem& item) {
   const std::vector<Ref<MenuItem>> path = item.path;
   const auto open = [&](size_t at) { send_popup_opening(*frame_, path[at], path[at - 1]->position_of(*path[at])); };
-  // The popup in the menu bar and the one that has the item, which may be the same.
+  // The path begins with the menu bar and ends with the item. Two menus are opened, which may be the same: the one in
+  // the menu bar and the one that has the item.
   if (path.size() > 3) open(1);
   if (path.size() > 2) open(path.size() - 2);
 }
 
+// The frame's help line speaks of menu items, and so it does of tools.
 void ToolSet::tell_selected(const ToolItem* item) {
   if (!item) {
     frame_->send(WM_MENUSELECT, menu_closed);
@@ -213,29 +218,30 @@ void ToolSet::show_tips(bool on) {
 }
 
 void ToolSet::show_all(bool on) {
-  if (hidden_ == !on) return;
-  hidden_ = !on;
+  const bool hide = !on;
+  if (hide == hidden_) return;
+  hidden_ = hide;
   lay_out();
 }
 
 // ---- Notices
 
-// To be told after the layout, and only once.
+// Keeps a notice for the end of the next layout, which tells it once.
 void ToolSet::note(BarNotice notice, uint16_t id) {
   if (!std::ranges::count(pending_, Pending{notice, id})) pending_.push_back({notice, id});
 }
 
-// The frame hears of the one that is to be seen, of all groups that share the place.
+// The place of a group has changed. Of all groups that share it, the frame hears of the one that is to be seen.
 void ToolSet::note_place(const ToolGroup& group) {
   using enum BarNotice;
-  constexpr BarNotice notices[] = {at_left, at_top, at_right, at_bottom, floating};
+  constexpr BarNotice notices[] = {at_left, at_top, at_right, at_bottom, floating};  // by Alignment
   uint16_t id = group.id;
   for (const Ref<ToolGroup>& other : groups_)
     if (other->place == group.place && active(*other)) id = other->id;
   note(notices[size_t(group.place->alignment)], id);
 }
 
-// The frame knows by the handle in lparam which bar it is about.
+// `value` is the group's id, or what BarNotice says. Without a bar that is still there, the frame itself is the sender.
 void ToolSet::tell(BarNotice notice, uint16_t value, const Ref<Widget>& bar) {
   uint32_t sender = frame_->handle();
   if (bar && !bar->ended()) sender = bar->handle();

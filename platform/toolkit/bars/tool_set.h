@@ -1,5 +1,6 @@
-// All toolbars of one frame. It shows the frame's groups and those of one sheet, in rows along the four edges or
-// floating, and leaves the rest of the frame to the client.
+// All toolbars of one frame, a window that has others in it, its sheets. Each window brings its toolbars along as
+// groups of tools. Those of the frame and of one sheet are shown, in rows along the four edges or floating, and the
+// client, which holds the sheets, gets the rest of the frame.
 //
 // Each change ends with a layout. Only after that does anybody hear of it, so scripts always find the bars in order.
 #pragma once
@@ -12,7 +13,8 @@ namespace kx::ui {
 class GridPopup;
 class MdiClient;
 
-// The frame gets these in the high half of a WM_COMMAND, with the group's id in the low half and the bar in lparam.
+// What the frame is told of its toolbars: in the high half of a WM_COMMAND, with the group's id in the low half and the
+// bar's handle in lparam.
 enum class BarNotice : uint16_t {
   shown = 100,
   hidden,
@@ -25,52 +27,54 @@ enum class BarNotice : uint16_t {
   dropped,
   customize,
   text_mode,  // 1 or 0 in place of the id
-  menu_help,  // the kind of entry that is current in the context menu in place of the id
+  menu_help,  // in place of the id, the kind of entry that is current in the context menu
   double_clicked,
   tips_mode,  // 1 or 0 in place of the id
   new_bar
 };
 
-// The frame holds it, and so do its bars. Windows add their groups and change them by its functions.
+// The frame and its bars share the ownership of the set. Windows add their groups and change them by its functions.
 class ToolSet : public std::enable_shared_from_this<ToolSet> {
  public:
   static constexpr uint16_t first_id = 500;
   static constexpr uint16_t most_groups = 100;
 
   ToolSet(Widget& frame, Ref<MdiClient> client) : frame_(frame.ref()), client_(std::move(client)) {}
-  void close();  // before it is let go of: the bars hold it
+  void close();  // for the frame, before it lets go of the set: the bars would keep it alive
 
-  Insets reserve;  // of the frame's client area, for others
-  bool moves_client = true;
+  Insets reserve;                      // of the frame's client area, for others
+  bool moves_client = true;            // the set gives the client the room that the bars leave
   std::function<void()> room_changed;  // for whoever places the client instead
   bool shares_places = false;          // a sheet's bars take the places of the frame's
   bool user_control = true;            // bars can be dragged and have their context menu
-  bool customizable = false;           // the context menu offers it, and a double click asks for it
+  bool customizable = false;           // the context menu offers to change bars, and a double click asks for that
   std::u16string menu_texts;           // in place of the first entries of the context menu, with commas between
 
   // ---- Groups. After adding one or changing its items, call lay_out.
 
-  // `wanted` counts unless another group has that place already. Null when there are too many.
+  // `slot` is which of the window's bars this is, from 0. Groups of one slot may share a place: then `wanted` counts
+  // only for the first of them. Null when there are too many groups.
   Ref<ToolGroup> add_group(uint32_t owner, bool of_frame, uint16_t slot, const BarPlace& wanted);
   void remove_groups(const std::function<bool(const ToolGroup&)>& which);
   const std::vector<Ref<ToolGroup>>& groups() const { return groups_; }
   Ref<ToolGroup> group(uint16_t id) const;
   Ref<ToolGroup> group(uint32_t owner, int32_t slot) const;
-  bool active(const ToolGroup&) const;
+  bool active(const ToolGroup&) const;                         // its window's toolbars are to be seen now
   void activate(uint32_t sheet);                               // 0: none
-  void prepare_for(uint32_t sheet) { active_owner_ = sheet; }  // the same without a layout: its groups are to come
+  void prepare_for(uint32_t sheet) { active_owner_ = sheet; }  // without a layout, since its groups are still to come
 
   void show(const ToolGroup&, bool visible, bool notify);
   void move(const ToolGroup&, Alignment);  // onto a new row there
+  // With `new_row`, the groups from that row on move one further.
   void dock(const ToolGroup&, Alignment, int32_t row, int32_t offset, bool new_row);
-  void set_row(const ToolGroup&, int32_t row, int32_t offset, bool insert);
+  void set_row(const ToolGroup&, int32_t row, int32_t offset, bool new_row);
   void float_at(const ToolGroup&, Rect);
   void set_floating_bounds(const ToolGroup&, Rect);  // also while it is docked
   void set_title(const ToolGroup&, std::u16string_view);
 
   // ---- Items
 
-  void set_down(const ToolGroup&, ToolItem&, bool);
+  void set_down(const ToolGroup&, ToolItem&, bool down);
   void repaint();
 
   // ---- All bars
@@ -83,7 +87,7 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
   void show_all(bool);  // hides them for a while, without their places knowing
   void lay_out();
   Rect area() const;                         // the frame's client area less the reserve
-  Insets docked() const { return docked_; }  // what the rows take of it
+  Insets docked() const { return docked_; }  // what the rows at the edges take of that area
 
   // ---- For the bars
 
@@ -91,7 +95,7 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
   std::vector<Ref<ToolGroup>> shown_at(Alignment) const;  // by row and offset
   void tell(BarNotice, uint16_t value, const Ref<Widget>& bar = {});
   void open_drop_down(const ToolGroup&, const Ref<ToolItem>&, Rect on_screen);
-  bool close_drop_down(const ToolItem* of = nullptr);  // true: it was that item's
+  bool close_drop_down(const ToolItem* of = nullptr);  // true: one was open, and it was that item's
   void open_context_menu(ToolBar&, const Ref<ToolGroup>&, Point on_screen);
   // The menus around the item may bring it up to date, as if they were opened.
   void refresh_from_menu(const ToolItem&);
@@ -121,7 +125,7 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
   std::vector<Pending> pending_;
   ToolMetrics metrics_;
   Insets docked_;
-  uint32_t active_owner_ = 0;
+  uint32_t active_owner_ = 0;  // the handle of the sheet whose groups are shown; 0: none
   bool tips_ = false;
   bool hidden_ = false;
 };

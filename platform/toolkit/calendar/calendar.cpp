@@ -6,7 +6,7 @@
 namespace kx::ui {
 namespace {
 
-namespace time = std::chrono;
+namespace time = std::chrono;  // where `month / 1` is the first day of a month, and `month / time::last` the last one
 using Day = Calendar::Day;
 using time::days;
 
@@ -15,7 +15,9 @@ constexpr uint32_t first_turn = 400;
 constexpr uint32_t next_turns = 150;
 constexpr uint32_t turning_timer = 1;
 
-// That day of another month, or the last one there.
+constexpr int32_t all_months = 120'000;  // of 10,000 years
+
+// The same day so many months later, or the last day of that month if it is shorter.
 Day moved(Day day, int32_t months) {
   const time::year_month_day date = time::year_month_day(day) + time::months(months);
   if (date.ok()) return Day(date);
@@ -42,7 +44,7 @@ Calendar::Month Calendar::month_of(Day day) {
 Day Calendar::today() const {
   if (today_) return *today_;
   const DateTime now = datetime_now();
-  return time::year(now.year + 1900) / (now.month + 1) / now.day;
+  return time::year(now.year + 1900) / (now.month + 1) / now.day;  // DateTime counts from 1900, and months from 0
 }
 
 // Values from scripts are cut to what makes sense, and the selection to what may be selected.
@@ -50,7 +52,7 @@ void Calendar::set_style(const Style& style) {
   style_ = style;
   style_.first_weekday = std::clamp(style.first_weekday, 0, 6);
   style_.most_days = std::clamp(style.most_days, 1, 360);
-  style_.scroll_rate = std::clamp(style.scroll_rate, 0, 120'000);
+  style_.scroll_rate = std::clamp(style.scroll_rate, 0, all_months);
   const days reach(style_.most_days - 1);
   caret_ = std::clamp(caret_, anchor_ - reach, anchor_ + reach);
   restyled();
@@ -58,7 +60,7 @@ void Calendar::set_style(const Style& style) {
 
 // ---- Bold days
 
-// For days that repeat, each month has a mask of bits. The others are kept by date.
+// For bold days that repeat, each month of the year has a number with a bit for each day. The others are kept by date.
 void Calendar::set_bold(Day day, bool on, Repeat repeat) {
   const time::year_month_day date(day);
   const uint32_t bit = 1u << (unsigned(date.day()) - 1);
@@ -87,35 +89,34 @@ bool Calendar::bold(Day day) const {
 
 // ---- What is shown
 
-// Without limits, all years that dates can have.
+// The days that can be selected. Without limits, those of all years that dates can have.
 Calendar::Days Calendar::allowed() const {
   return limits_.value_or(Days{time::year(1) / 1 / 1, time::year(9999) / 12 / 31});
 }
 
-// With whole weeks, also the days of other months that are seen.
+// The first and the last day that are seen. With whole weeks, days of other months count, too.
 Calendar::Days Calendar::shown(bool whole_weeks) const {
   if (whole_weeks) return {sheet(0).start, sheet(months() - 1).start + days(7 * weeks - 1)};
   return {first_ / 1, (first_ + time::months(months() - 1)) / time::last};
 }
 
-// Not beyond the last month that is allowed, and not before the first.
+// Shows the months from this one on, but none beyond the last month that is allowed, and none before the first.
 void Calendar::show_from(Month month) {
   const Month latest = month_of(allowed().last) - time::months(months() - 1);
   first_ = std::max(std::min(month, latest), month_of(allowed().first));
   invalidate();
 }
 
-// Scrolls as little as is needed.
+// Scrolls as little as is needed to show the day.
 void Calendar::show(Day day) {
   const Month month = month_of(day);
   show_from(std::clamp(first_, month - time::months(months() - 1), month));
 }
 
-// By pages, of as many months as the style says.
+// Turns on by pages, or back if there are fewer than 0. A page has as many months as the style says.
 void Calendar::turn(int32_t pages) {
-  constexpr int32_t all_months = 120'000;  // of 10,000 years
   const int32_t page = style_.scroll_rate ? style_.scroll_rate : months();
-  const int32_t way = std::clamp(pages, -2, 2) * page;
+  const int32_t way = std::clamp(pages, -2, 2) * page;  // in months
   show_from(first_ + time::months(std::clamp(way, -all_months, all_months)));
 }
 
@@ -127,18 +128,19 @@ bool Calendar::select(Days wanted) {
   anchor_ = wanted.first;
   caret_ = wanted.last;
   show(caret_);
-  show(anchor_);
+  show(anchor_);  // the later call counts if there is no room for both
   return true;
 }
 
-// Moves the selection and the months into them.
+// Moves the selection and the months that are shown into the limits.
 void Calendar::set_limits(Days limits) {
   limits_ = limits;
   for (Day* day : {&anchor_, &caret_}) *day = std::clamp(*day, limits.first, limits.last);
   show_from(first_);
 }
 
-// The parent hears of it only if other days are selected now.
+// Selects the day, or with `extend` all days from the anchor to it. The parent hears of it only if other days are
+// selected now.
 void Calendar::choose(Day day, bool extend, bool scroll) {
   const Days before = selection();
   const days reach(style_.most_days - 1);
@@ -167,11 +169,11 @@ bool Calendar::on_key(Key key) {
     case key_page_up: to = moved(to, -page); break;
     case key_page_down: to = moved(to, page); break;
     case key_home:
-      if (key.with.control) to = shown(false).first;
+      if (key.with.control) to = shown(/*whole_weeks=*/false).first;
       else to = month_of(to) / 1;
       break;
     case key_end:
-      if (key.with.control) to = shown(false).last;
+      if (key.with.control) to = shown(/*whole_weeks=*/false).last;
       else to = month_of(to) / time::last;
       break;
     default: return false;
@@ -190,12 +192,12 @@ void Calendar::on_mouse(const Mouse& mouse) {
   if (mouse.presses() && spot.kind != Spot::nothing) {
     pressed_ = spot.kind;
     if (!has_mouse()) capture_mouse();
-    if (spot.kind == Spot::day) return choose(spot.date, mouse.with.shift, false);
-    if (spot.kind == Spot::today) return choose(today(), false);
+    if (spot.kind == Spot::day) return choose(spot.date, mouse.with.shift, /*scroll=*/false);
+    if (spot.kind == Spot::today) return choose(today(), /*extend=*/false);
     turn(spot.kind == Spot::back ? -1 : 1);
     start_timer(turning_timer, first_turn);
   } else if (mouse.action == Mouse::move && mouse.button == Mouse::left) {
-    if (pressed_ == Spot::day && spot.kind == Spot::day) choose(spot.date, true, false);
+    if (pressed_ == Spot::day && spot.kind == Spot::day) choose(spot.date, /*extend=*/true, /*scroll=*/false);
   } else if (mouse.lets_go()) {
     stop_timer(turning_timer);
     const bool selected_days = pressed_ == Spot::day;
@@ -213,7 +215,7 @@ void Calendar::on_timer(uint32_t) {
 }
 
 bool Calendar::on_wheel(Axis, const Mouse& mouse) {
-  turn(-mouse.notches);
+  turn(-mouse.notches);  // these count upwards
   return true;
 }
 

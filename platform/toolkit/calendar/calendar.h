@@ -20,20 +20,21 @@ class Calendar : public Widget {
     bool operator==(const Days&) const = default;
   };
 
-  enum Code { changed = -749 };  // a person has selected other days
+  enum Code { changed = -749 };  // what the parent is told: a person has selected other days
   enum class Repeat : uint8_t { once, monthly, yearly };
 
-  // The widget's own two are for the days and for what lies around the months.
+  // Besides these, a calendar has the two colours of every widget: the text's for the days, and the background's for
+  // what lies around the months.
   struct Colors {
     Color title = look::ink;
     Color title_back = look::window;
     Color month_back = look::window;
-    Color trailing = look::grey_text;
+    Color trailing = look::grey_text;  // for days of other months that fill up the first and the last week
   };
   struct Style {
-    int32_t first_weekday = 0;  // from Monday
+    int32_t first_weekday = 0;  // 0: Monday
     int32_t most_days = 1;      // that can be selected
-    int32_t scroll_rate = 0;    // months; 0: as many as are shown
+    int32_t scroll_rate = 0;    // months for a press on an arrow; 0: as many as are shown
     bool today_line = true;
     bool today_ring = true;
     bool week_numbers = false;
@@ -60,7 +61,7 @@ class Calendar : public Widget {
     today_ = day;
     invalidate();
   }
-  void set_bold(Day, bool, Repeat);
+  void set_bold(Day, bool on, Repeat);
   void clear_bold();
 
   int32_t months() const { return columns_ * rows_; }
@@ -78,16 +79,17 @@ class Calendar : public Widget {
   void on_timer(uint32_t) override;
 
  private:
-  static constexpr int32_t weeks = 6;
+  static constexpr int32_t weeks = 6;  // rows of days in every month
 
-  // Where one month lies. Its cells keep room for their text, so one that is too small lacks the last of them.
+  // Where one month lies. Its cells always have room for their text; in a sheet that is too small, the last cells are
+  // missing.
   struct Sheet {
     Month month;
-    Day start;  // in its first cell
+    Day start;  // the day in the first cell
     Rect whole;
     Rect title;
     Rect grid;
-    int32_t columns;
+    int32_t columns;                               // 7, or 8 with the weeks' numbers
     Rect cell(int32_t column, int32_t row) const;  // row 0 has the names, column -1 the weeks' numbers; may be empty
   };
   // What can be pointed at: a day, the arrows that turn back and on, and the line with today's date.
@@ -103,7 +105,7 @@ class Calendar : public Widget {
   Sheet sheet(int32_t index) const;
   Rect arrow(bool back) const;
   Rect today_line() const;
-  template <class Visit>
+  template <class Visit>  // called with the day, its cell, and whether it is of another month
   void each_day(int32_t index, const Visit&) const;
   Spot spot_at(Point) const;
   void paint_sheet(Canvas&, int32_t index) const;
@@ -126,10 +128,10 @@ class Calendar : public Widget {
   std::optional<Days> limits_;
   std::array<uint32_t, 12> bold_yearly_ = {};  // a bit for each day
   std::set<Day> bold_once_;
-  Month first_;
+  Month first_;  // that is shown
   int32_t columns_ = 1;
   int32_t rows_ = 1;
-  Spot hot_;
+  Spot hot_;  // under the pointer
   Spot::Kind pressed_ = Spot::nothing;
 };
 

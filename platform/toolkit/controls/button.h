@@ -1,4 +1,4 @@
-// Whatever is pressed and let go, by the left button or the space bar; and the plain button with a text.
+// Whatever is pressed and let go, by the left mouse button or the space bar; and the plain button with a text.
 #pragma once
 #include "platform/toolkit/widget.h"
 
@@ -7,7 +7,7 @@ namespace kx::ui {
 // The base of all controls that can be clicked. A press counts only if it ends where it began.
 class Button : public Widget {
  public:
-  enum Code { was_clicked = 0, double_clicked = 5 };
+  enum Code { was_clicked = 0, double_clicked = 5 };  // what the parent is told
   Button();
   void click() { clicked(); }
   void on_invoke(uint16_t) override;
@@ -26,21 +26,21 @@ class Button : public Widget {
 
  private:
   void let_go();
-  bool by_key_ = false;
-  bool by_mouse_ = false;
-  bool inside_ = false;
+  bool by_key_ = false;    // the space bar holds the button down
+  bool by_mouse_ = false;  // the mouse does
+  bool inside_ = false;    // the pointer is over the button
 };
 
-// With a plate, and a text in its middle.
+// A button with a plate, and a text in its middle.
 class PushButton : public Button {
  public:
   PushButton() { opaque = false; }
   void set_default(bool);  // Enter presses it
-  void set_flat(bool);
+  void set_flat(bool);     // without its plate until it is hot or pressed
   void describe(Accessible&) const override;
 
  protected:
-  unsigned plate_state() const;  // look_state with the two above
+  unsigned plate_state() const;  // look_state, and whether the button is the default one or flat
   void paint(Canvas&) override;
 
  private:

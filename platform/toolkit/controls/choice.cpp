@@ -17,8 +17,9 @@ void Choice::set_mark_style(Border style) {
   invalidate();
 }
 
+// The mark is at the left, or at the right if the text comes first.
 void Choice::paint(Canvas& canvas) {
-  constexpr int32_t halo = 2;  // of the focus, around the mark
+  constexpr int32_t halo = 2;  // pixels around the mark, which show the focus
   unsigned state = look_state();
   if (state_ == State::on) state |= look::on;
   if (state_ == State::mixed) state |= look::mixed;
@@ -31,7 +32,7 @@ void Choice::paint(Canvas& canvas) {
   if (mark_style_ == Border::raised) canvas.rounded(mark.moved(0, 1), look::shadow, radius);
   if (round_) look::radio_mark(canvas, mark, state);
   else look::check_mark(canvas, mark, state);
-  // Marks that are on, focused or disabled have colours of their own, which a hard frame would cover.
+  // A flat mark has a hard frame, unless it is on, focused or disabled: the frame would cover the colours of that.
   const bool flat = mark_style_ != Border::raised && mark_style_ != Border::lowered;
   if (flat && state == look::normal) canvas.ring(mark, look::ink, radius);
   canvas.label(text(), rest, font(), look::ink_for(state, text_color()),

@@ -4,7 +4,7 @@
 
 namespace kx::ui {
 
-// What both have in common. A click alone doesn't change the state.
+// What both have in common. A click changes the state only if the derived class does so.
 class Choice : public Button {
  public:
   enum class State : uint8_t { off, on, mixed };
@@ -19,7 +19,7 @@ class Choice : public Button {
   void paint(Canvas&) override;
 
  private:
-  const bool round_;
+  const bool round_;  // the mark of a radio button, else of a check box
   bool text_first_ = false;
   State state_ = State::off;
   Border mark_style_ = Border::lowered;
@@ -27,7 +27,7 @@ class Choice : public Button {
 
 class CheckBox : public Choice {
  public:
-  CheckBox() : Choice(false) {}
+  CheckBox() : Choice(/*round=*/false) {}
   void set_automatic(bool on) { automatic_ = on; }  // a click changes the state
   void set_three_states(bool on) { three_states_ = on; }
 
@@ -39,10 +39,10 @@ class CheckBox : public Choice {
   bool three_states_ = false;
 };
 
-// Whoever knows its group sets the states when it is clicked.
+// A click only tells the parent. Which buttons go off then, this class doesn't know: who does sets all their states.
 class RadioButton : public Choice {
  public:
-  RadioButton() : Choice(true) {}
+  RadioButton() : Choice(/*round=*/true) {}
 };
 
 }  // namespace kx::ui

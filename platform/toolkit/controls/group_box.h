@@ -1,4 +1,4 @@
-// A titled line around controls that belong together. They are its siblings, not its children.
+// A titled line around controls that belong together. The controls are siblings of the box, not its children.
 #pragma once
 #include "platform/toolkit/widget.h"
 

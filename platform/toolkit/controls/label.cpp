@@ -60,7 +60,8 @@ void Link::paint(Canvas& canvas) {
   if (has_own_color) return paint_text(canvas, font(), text_color());
   Font underlined = font();
   underlined.underline = true;
-  paint_text(canvas, underlined, look::link_on(ground().back_color()));
+  const Color behind = ground().back_color();  // a see-through link lies on the colour of what is around it
+  paint_text(canvas, underlined, look::link_on(behind));
 }
 
 // A hand shows that a click leads somewhere.

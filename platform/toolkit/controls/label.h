@@ -28,7 +28,7 @@ class Label : public Button {
   bool greys_ = true;
 };
 
-// Without a colour of its own it is blue and underlined.
+// A label that looks like a link: blue and underlined, unless it was given a colour of its own.
 class Link : public Label {
  public:
   Cursor cursor_at(Point) const override;

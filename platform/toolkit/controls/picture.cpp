@@ -9,12 +9,12 @@
 namespace kx::ui {
 namespace {
 
-// A copy of a picture that lies on the ground of a window.
+// A copy of a picture, which Picture::stamp leaves on the window behind the controls.
 class Stamp final : public Widget {
  public:
   draw::ImageRef image;
   size_t frame = 0;
-  Rect area;
+  Rect area;  // of the image, within the stamp
   bool inverted = false;
 
  private:
@@ -25,14 +25,16 @@ class Stamp final : public Widget {
   }
 };
 
-// A stamp hears that it must be painted only when all of its parent must, and that wipes it off.
+// Ends a stamp when it is painted for the second time. A stamp gets WM_PAINT only when everything around it is painted
+// afresh, and that is to wipe stamps off. A stamp that was left on a hidden window is painted for the first time when
+// the window is shown, which doesn't count.
 class Wiper final : public Filter {
  public:
-  explicit Wiper(Widget& stamp) : stamp_(stamp), seen_(stamp.showing()) {}
+  explicit Wiper(Widget& stamp) : stamp_(stamp), was_seen_(stamp.showing()) {}
   int32_t procedure(const Message& message) override {
     if (message.message == WM_PAINT) {
-      const bool paints_again = seen_;
-      seen_ = true;
+      const bool paints_again = was_seen_;
+      was_seen_ = true;
       if (paints_again) stamp_.end();
     }
     return stamp_.behave(message);
@@ -40,7 +42,7 @@ class Wiper final : public Filter {
 
  private:
   Widget& stamp_;
-  bool seen_;
+  bool was_seen_;
 };
 
 }  // namespace
@@ -59,7 +61,8 @@ void Animator::set(draw::ImageRef image) {
   owner_.invalidate();
 }
 
-// The next frame is due only after this one has been painted, so a clip that nobody sees costs nothing.
+// Painting a frame starts the timer for the next one, unless the picture stands still or has played to its end. With 0
+// plays there is no end.
 void Animator::paint(Canvas& canvas, Rect area, bool moving) {
   if (!image_) return;
   canvas.image(*image_, area, frame_);
@@ -70,7 +73,7 @@ void Animator::paint(Canvas& canvas, Rect area, bool moving) {
   owner_.start_timer(timer, image_->delay(frame_));
 }
 
-// The frame's time is over.
+// The time of this frame is over, and the next one is painted.
 void Animator::on_timer(uint32_t id) {
   if (id != timer || !waiting_) return;
   waiting_ = false;
@@ -85,7 +88,7 @@ void Animator::on_timer(uint32_t id) {
 Picture::Picture() {
   opaque = false;
   tells_double_clicks = true;
-  repaints_when_hot = false;
+  repaints_when_hot = false;  // unlike other buttons, it looks the same under the pointer
 }
 
 void Picture::set_stretched(bool on) {
@@ -113,19 +116,19 @@ void Picture::paint(Canvas& canvas) {
   if (shows_focus_ && focused()) look::focus_ring(canvas, client().inset(1));
 }
 
-void Picture::stamp(Point at) {
+void Picture::stamp(Point in_parent) {
   constexpr size_t most_stamps = 1000;
   const Ref<Widget> paper = parent();
   if (!paper) return;
-  const Rect place = client().moved(at);
+  const Rect place = client().moved(in_parent);
 
-  // An old stamp in the same place gives way, and with too many the oldest does.
-  bool full = stamps_.size() >= most_stamps;
-  for (const std::weak_ptr<Widget>& entry : std::vector(stamps_)) {
+  // An old stamp in the same place gives way. With too many, the oldest does as well.
+  bool oldest_must_go = stamps_.size() >= most_stamps;
+  for (const std::weak_ptr<Widget>& entry : std::vector(stamps_)) {  // a copy, since ending a widget may run scripts
     const Ref<Widget> old = entry.lock();
     if (!old) continue;
-    if (full || old->bounds() == place) old->end();
-    full = false;
+    if (oldest_must_go || old->bounds() == place) old->end();
+    oldest_must_go = false;
   }
   std::erase_if(stamps_, [](const std::weak_ptr<Widget>& entry) {
     const Ref<Widget> stamp = entry.lock();
@@ -140,8 +143,7 @@ void Picture::stamp(Point at) {
   stamp->backdrop = true;
   stamp->opaque = false;
   stamp->set_bounds(place);
-  stamp->begin(paper.get());
-  stamp->place_behind(nullptr);
+  stamp->begin(paper.get());  // on top of all other backdrops
   stamp->set_visible(true);
   stamp->set_filter(std::make_shared<Wiper>(*stamp));
   stamps_.push_back(stamp);
@@ -153,7 +155,7 @@ void Picture::stamp(Point at) {
 Animation::Animation() {
   opaque = false;
   tells_double_clicks = true;
-  repaints_when_hot = false;
+  repaints_when_hot = false;  // as with Picture
 }
 
 void Animation::set_clip(draw::ImageRef clip) {
@@ -170,7 +172,7 @@ void Animation::set_centered(bool on) {
 // The clip begins at once, and goes on from frame to frame by a timer.
 bool Animation::play(int32_t from, int32_t to, int32_t times) {
   if (!clip_ || from < 0 || times == 0) return false;
-  const size_t last = std::min(size_t(to), clip_->frames() - 1);  // -1 is beyond all frames, too
+  const size_t last = std::min(size_t(to), clip_->frames() - 1);  // as a size_t, -1 is beyond all frames
   if (size_t(from) > last) return false;
   stop();
   first_ = size_t(from);

@@ -4,24 +4,25 @@
 
 namespace kx::ui {
 
-// A widget's picture. The next frame is only called for when one has been painted, so what isn't seen costs nothing.
-// The widget hands its on_timer on.
+// The picture of a widget, frame by frame if it has several. The time of a frame runs only once it has been painted, so
+// a picture that nobody sees costs nothing. The widget calls `paint` and `on_timer` from its own functions of that
+// name.
 class Animator {
  public:
-  static constexpr uint32_t timer = 13;
+  static constexpr uint32_t timer = 13;  // its id among the widget's timers
   explicit Animator(Widget& owner) : owner_(owner) {}
   const draw::ImageRef& image() const { return image_; }
   size_t frame() const { return frame_; }
   void set(draw::ImageRef);
-  void paint(Canvas&, Rect, bool moving = true);
+  void paint(Canvas&, Rect, bool moving = true);  // false: it stands still at this frame
   void on_timer(uint32_t id);
 
  private:
   Widget& owner_;
   draw::ImageRef image_;
   size_t frame_ = 0;
-  uint32_t played_ = 0;
-  bool waiting_ = false;
+  uint32_t played_ = 0;   // how often all frames have been shown, if the file limits that
+  bool waiting_ = false;  // for the end of this frame's time
 };
 
 // A picture of the application's. Without one, a dotted frame shows where it would be.
@@ -33,7 +34,7 @@ class Picture : public Button {
   void set_stretched(bool);  // to the client area; else it has its own size, in the upper left corner
   void set_inverted(bool);
   void set_shows_focus(bool);
-  // Leaves a copy of what it shows on its parent, until that is painted afresh.
+  // Leaves a copy of what it shows on its parent, until the whole parent is painted afresh.
   void stamp(Point in_parent);
   void describe(Accessible& about) const override { about.role = "image"; }
 
@@ -44,7 +45,7 @@ class Picture : public Button {
  private:
   Rect picture_area() const;
   Animator animator_{*this};
-  std::vector<std::weak_ptr<Widget>> stamps_;
+  std::vector<std::weak_ptr<Widget>> stamps_;  // the oldest first
   bool stretched_ = true;
   bool inverted_ = false;
   bool shows_focus_ = false;
@@ -53,12 +54,13 @@ class Picture : public Button {
 // Plays frames of a clip, when it is told to.
 class Animation : public Button {
  public:
-  enum Code { started = 670, stopped };  // they are posted
+  enum Code { started = 670, stopped };  // the parent gets them by a WM_COMMAND that is posted
   Animation();
   const draw::ImageRef& clip() const { return clip_; }
   void set_clip(draw::ImageRef);  // stops, and shows its first frame
   void set_centered(bool);
-  // -1: to the last frame, for ever. False without a clip or such frames. A single frame is only shown.
+  // Plays these frames so many times. `to` -1: up to the last one; `times` -1: for ever. False without a clip or such
+  // frames. A single frame is only shown, and nobody is told.
   bool play(int32_t from, int32_t to, int32_t times);
   bool stop();  // false without a clip
   void describe(Accessible& about) const override { about.role = "animation"; }
@@ -72,9 +74,9 @@ class Animation : public Button {
   void tell(Code);
   draw::ImageRef clip_;
   size_t frame_ = 0;
-  size_t first_ = 0;
-  size_t last_ = 0;
-  int32_t times_ = 0;  // still to play, with the current one
+  size_t first_ = 0;   // of the frames that are played
+  size_t last_ = 0;    // of the frames that are played
+  int32_t times_ = 0;  // still to play, with the current one; 0: it stands still; below 0: for ever
   bool centered_ = true;
 };
 

@@ -3,6 +3,13 @@
 #include "platform/toolkit/look.h"
 
 namespace kx::ui {
+namespace {
+
+// In pixels
+constexpr int32_t beside_text = 2;
+constexpr int32_t before_icon = 5;
+
+}  // namespace
 
 void PictureButton::set_picture(draw::ImageRef picture, Fit fit) {
   picture_.set(std::move(picture));
@@ -15,14 +22,14 @@ void PictureButton::set_text_place(draw::Align align, draw::VerticalAlign vertic
   invalidate();
 }
 
-// An icon takes its room from the text's.
+// Where the picture is painted. `content` is the room for picture and text; an icon in front of the text is cut off it.
 Rect PictureButton::take_picture_place(Rect& content) const {
   const Size size = picture_.image()->size();
   if (fit_ == Fit::stretched) return content;
   if (fit_ == Fit::original) return {content.x, content.y, size.width, size.height};
   const int32_t side = std::min({size.height, content.width, content.height});
   if (text().empty()) return content.middle(side, side);
-  const int32_t text_height = draw::measure(text(), font(), label_, content.width - 4).height;
+  const int32_t text_height = draw::measure(text(), font(), label_, content.width - 2 * beside_text).height;
   const bool has_room = content.height >= side + text_height;
   if (label_.vertical != draw::VerticalAlign::middle && has_room) {
     Rect rest = content;
@@ -31,11 +38,11 @@ Rect PictureButton::take_picture_place(Rect& content) const {
     return rest.middle(side, side);
   }
   // In the middle, or without room above or below the text, the icon stands in front of it.
-  content.cut_left(5);
+  content.cut_left(before_icon);
   return content.cut_left(side).middle(side, side);
 }
 
-// The default button isn't filled, which would drown its picture.
+// The default button is filled with a colour that would drown a picture, so with one it has a ring instead.
 void PictureButton::paint(Canvas& canvas) {
   const unsigned state = plate_state();
   const unsigned unfilled = state & ~unsigned(look::preferred);
@@ -44,11 +51,13 @@ void PictureButton::paint(Canvas& canvas) {
   Rect content = client().inset(margin);
   if (picture_.image()) {
     const Canvas::Clipped clipped(canvas, content);
-    const int32_t sunk = pressed() ? 1 : 0;
-    picture_.paint(canvas, take_picture_place(content).moved(sunk, sunk), !pressed());
+    const int32_t sunk = pressed() ? 1 : 0;  // pixels
+    const Rect place = take_picture_place(content).moved(sunk, sunk);
+    picture_.paint(canvas, place, /*moving=*/!pressed());
   }
+  // A text in the middle may use the picture's margin above and below.
   const int32_t above_text = label_.vertical == draw::VerticalAlign::middle ? -margin : 2;
-  canvas.label(text(), content.inset(2, above_text), font(), ink, label_);
+  canvas.label(text(), content.inset(beside_text, above_text), font(), ink, label_);
 }
 
 }  // namespace kx::ui

@@ -6,11 +6,11 @@ namespace kx::ui {
 
 class PictureButton : public PushButton {
  public:
-  static constexpr int32_t margin = 3;  // around the picture
+  static constexpr int32_t margin = 3;  // pixels around the picture
   enum class Fit : uint8_t {
-    stretched,
-    original,
-    icon,  // beside the text, or in the middle without one; never distorted
+    stretched,  // over the whole button
+    original,   // in its own size, in the upper left corner
+    icon,       // square, beside the text or, without one, in the middle
   };
 
   void set_picture(draw::ImageRef, Fit);

@@ -23,11 +23,12 @@ void ProgressBar::set_smooth(bool on) {
   invalidate();
 }
 
-// Beyond an end, the bar goes on from the other one.
+// Beyond an end, the bar goes on from the other one. The step may be negative.
 void ProgressBar::take_step() {
   const int64_t reach = most_ - least_;
-  int64_t way = int64_t(position_) - least_ + step;
-  if (reach && (way < 0 || way > reach)) way = (way % reach + reach) % reach;
+  int64_t way = int64_t(position_) - least_ + step;  // from the start of the range
+  const bool is_beyond = way < 0 || way > reach;
+  if (reach && is_beyond) way = (way % reach + reach) % reach;  // the remainder, never below 0
   set_position(least_ + way);
 }
 

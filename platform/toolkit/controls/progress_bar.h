@@ -12,11 +12,11 @@ class ProgressBar : public Widget {
   int32_t position() const { return position_; }
   void set_range(int32_t least, int32_t most);
   void set_position(int64_t);  // cut to the range
-  void set_smooth(bool);       // else it is made of blocks
-  void take_step();            // beyond the end it begins again
+  void set_smooth(bool);       // false: a row of blocks
+  void take_step();            // beyond the end, the bar begins again
   void describe(Accessible&) const override;
 
-  int32_t step = 10;
+  int32_t step = 10;  // by which `take_step` moves on
 
  private:
   void paint(Canvas&) override;

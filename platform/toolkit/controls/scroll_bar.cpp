@@ -17,17 +17,18 @@ std::optional<ScrollCode> scroll_code_of(Key key) {
   }
 }
 
-// A bar doesn't know how much its user shows at once, so the thumb takes a sixth of the track.
+// The bar isn't told how much its owner shows at once. It takes a fifth of the range for that, and adds it to the
+// total, so that the thumb can still reach every position.
 void ScrollBar::set_range(int32_t least, int32_t most) {
   const int32_t before = position();
   const int32_t reach = std::max(most - least, 0);
   const int32_t page = std::max(reach / 5, 1);
   least_ = least;
-  scroller_.range = {reach + page, page};
+  scroller_.range = {.total = reach + page, .page = page};
   set_position(before);
 }
 
-// By a program, so nobody is told.
+// For programs: they know of the change, so the parent isn't told.
 void ScrollBar::set_position(int32_t position) {
   scroller_.range.position = std::clamp(position - least_, 0, scroller_.range.last());
   invalidate();
@@ -45,7 +46,8 @@ void ScrollBar::paint(Canvas& canvas) {
   scroller_.paint(canvas, look::window, enabled(), focused());
 }
 
-// Only the thumb has a position, which the parent gets in its own range.
+// The scroller counts positions from 0, and the parent gets them within the bar's range. Only requests of the thumb
+// have one.
 void ScrollBar::tell(std::optional<Scroller::Request> request) {
   invalidate();
   if (!request || !parent()) return;
@@ -56,13 +58,13 @@ void ScrollBar::tell(std::optional<Scroller::Request> request) {
 
 bool ScrollBar::on_key(Key key) {
   const std::optional<ScrollCode> code = scroll_code_of(key);
-  if (code) tell({{*code, 0}});
+  if (code) tell(Scroller::Request{*code});
   return code.has_value();
 }
 
 // The end of scrolling is told once, however long the key was held.
 bool ScrollBar::on_key_up(Key key) {
-  if (scroll_code_of(key)) tell({{ScrollCode::end, 0}});
+  if (scroll_code_of(key)) tell(Scroller::Request{ScrollCode::end});
   return false;
 }
 
@@ -81,14 +83,14 @@ void ScrollBar::on_mouse(const Mouse& mouse) {
     stop_timer(Scroller::repeat_timer);
     release_mouse();
     tell(request);
-    tell({{ScrollCode::end, 0}});
+    tell(Scroller::Request{ScrollCode::end});
   }
 }
 
 bool ScrollBar::on_wheel(Axis, const Mouse& mouse) {
   const ScrollCode way = mouse.notches > 0 ? ScrollCode::line_back : ScrollCode::line_on;
   const int32_t steps = std::abs(mouse.notches);
-  for (int32_t step = 0; step < steps; ++step) tell({{way, 0}});
+  for (int32_t step = 0; step < steps; ++step) tell(Scroller::Request{way});
   return true;
 }
 

@@ -1,5 +1,5 @@
-// A scroll bar as a control. It tells its parent what a person asks for, by WM_HSCROLL or WM_VSCROLL, and doesn't move
-// by itself.
+// A scroll bar as a control. It tells its parent what a person asks for, by WM_HSCROLL or WM_VSCROLL, and moves only
+// when the parent then calls `set_position`.
 #pragma once
 #include "platform/toolkit/widget.h"
 
@@ -25,10 +25,10 @@ class ScrollBar : public Widget {
   void on_mouse(const Mouse&) override;
   bool on_wheel(Axis, const Mouse&) override;
   void on_timer(uint32_t) override;
-  void tell(std::optional<Scroller::Request>);
+  void tell(std::optional<Scroller::Request>);  // repaints, and sends the parent what is asked for, if anything
 
   const Axis axis_;
-  Scroller scroller_;
+  Scroller scroller_;  // counts from 0
   int32_t least_ = 0;
 };
 

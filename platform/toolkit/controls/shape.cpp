@@ -5,10 +5,10 @@
 
 namespace kx::ui {
 
-// The bounds are the smallest that hold all that is painted.
+// The bounds hold all that is painted, so those of a line need room for half its thickness on each side.
 void Shape::set_ends(Point from, Point to) {
   Rect area{std::min(from.x, to.x), std::min(from.y, to.y), std::abs(to.x - from.x), std::abs(to.y - from.y)};
-  if (kind_ == line) area = area.inset(-(pen_.width / 2 + 2));  // half of its thickness lies on each side
+  if (kind_ == line) area = area.inset(-(pen_.width / 2 + 2));  // and two pixels to spare
   const Point corner = area.origin();
   if (area == bounds() && from_ == from - corner && to_ == to - corner) return;
   from_ = from - corner;

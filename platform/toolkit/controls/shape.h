@@ -23,7 +23,7 @@ class Shape : public Widget {
 
  private:
   const Kind kind_;
-  // In our own area, so that they scroll with it.
+  // Counted from the shape's own corner, so that they move with it when the window scrolls.
   Point from_;
   Point to_;
   draw::Pen pen_;

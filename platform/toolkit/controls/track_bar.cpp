@@ -9,7 +9,7 @@ namespace {
 constexpr int32_t usual_thumb = 14;
 constexpr int32_t rail_thickness = 4;
 constexpr int32_t tick_length = 3;
-constexpr int32_t tick_room = 6;      // between the thumb and the far end of a mark
+constexpr int32_t tick_room = 6;      // from the thumb to the far end of a mark
 constexpr int32_t closest_ticks = 4;  // from mark to mark
 
 }  // namespace
@@ -43,38 +43,39 @@ void TrackBar::describe(Accessible& about) const {
 
 // ---- Measures
 
-// From the measures of a horizontal bar to those of this one, and back.
+// All measures here are those of a horizontal bar. This turns them into the bar's own, and back.
 Rect TrackBar::turned(Rect r) const {
   if (axis_ == Axis::horizontal) return r;
   return {r.y, r.x, r.height, r.width};
 }
 
-// In the middle of what the marks leave, and short enough for the thumb to stand at both ends.
+// The rail lies in the middle of what the marks leave, and is short enough for the thumb to stand at both ends.
 Rect TrackBar::rail() const {
   Rect room = turned(client());
   if (ticks_ == Ticks::before || ticks_ == Ticks::both) room.cut_top(tick_room);
   if (ticks_ == Ticks::after || ticks_ == Ticks::both) room.cut_bottom(tick_room);
   const int32_t thumb_size = thumb_size_ > 0 ? thumb_size_ : usual_thumb;
-  const int32_t margin = thumb_size / 2 + 3;
+  const int32_t margin = thumb_size / 2 + 3;  // half a thumb, and some pixels for its ring
   return room.middle(std::max(room.width - 2 * margin, 1), rail_thickness);
 }
 
+// A square with its middle on the rail, where the position is.
 Rect TrackBar::thumb() const {
   const int32_t size = thumb_size_ > 0 ? thumb_size_ : usual_thumb;
-  return Rect{place_of(position_), rail().y, 0, rail_thickness}.middle(size, size);
+  return Rect{pixel_of(position_), rail().y, 0, rail_thickness}.middle(size, size);
 }
 
-// Rounded to the nearest pixel.
-int32_t TrackBar::place_of(int32_t position) const {
+// The pixel at which a position lies, rounded to the nearest.
+int32_t TrackBar::pixel_of(int32_t position) const {
   const int64_t reach = std::max(most_ - least_, 1);
   const int64_t way = std::clamp(position, least_, most_) - least_;
   return rail().x + int32_t((way * (rail().width - 1) + reach / 2) / reach);
 }
 
-// Rounded to the nearest position.
-int32_t TrackBar::position_at(int32_t place) const {
+// The position that lies at a pixel, rounded to the nearest.
+int32_t TrackBar::position_at(int32_t pixel) const {
   const int64_t length = std::max(rail().width - 1, 1);
-  const int64_t way = std::clamp<int64_t>(place - rail().x, 0, length);
+  const int64_t way = std::clamp<int64_t>(pixel - rail().x, 0, length);
   return least_ + int32_t((way * (most_ - least_) + length / 2) / length);
 }
 
@@ -84,6 +85,7 @@ int32_t TrackBar::position_at(int32_t place) const {
 void TrackBar::paint_ticks(Canvas& canvas) const {
   int32_t step = std::max(tick_step_, 1);
   int32_t factor = 5;
+  // As long as two marks are nearer to each other than `closest_ticks`:
   while (int64_t(step) * rail().width < int64_t(most_ - least_) * closest_ticks) {
     step *= factor;
     factor = factor == 5 ? 2 : 5;
@@ -91,7 +93,7 @@ void TrackBar::paint_ticks(Canvas& canvas) const {
   const int32_t before = thumb().y - tick_room;
   const int32_t after = thumb().bottom() + tick_room - tick_length;
   const auto mark = [&](int32_t position) {
-    const int32_t at = place_of(position);
+    const int32_t at = pixel_of(position);
     if (ticks_ != Ticks::after) canvas.fill(turned({at, before, 1, tick_length}), look::outline);
     if (ticks_ != Ticks::before) canvas.fill(turned({at, after, 1, tick_length}), look::outline);
   };
@@ -106,35 +108,36 @@ void TrackBar::paint(Canvas& canvas) {
   if (focused()) state |= look::focused;
   if (held_ == ScrollCode::thumb_moved) state |= look::pressed;
 
-  // What is filled: the way to the thumb, or the selection.
+  // What is filled of the rail: the way to the thumb or, if there is one, the selection.
   int32_t from = rail().x;
-  int32_t to = thumb_shown_ ? place_of(position_) : from;
+  int32_t to = thumb_shown_ ? pixel_of(position_) : from;
   if (selected_from_ < selected_to_) {
-    from = place_of(selected_from_);
-    to = place_of(selected_to_) + 1;
+    from = pixel_of(selected_from_);
+    to = pixel_of(selected_to_) + 1;
   }
   look::track_rail(canvas, turned(rail()), turned({from, rail().y, to - from, rail_thickness}), state);
   if (ticks_ != Ticks::none) paint_ticks(canvas);
   if (thumb_shown_) look::track_thumb(canvas, turned(thumb()), state);
-  else if (focused()) look::focus_ring(canvas, client());
+  else if (focused()) look::focus_ring(canvas, client());  // else the thumb shows the focus
 }
 
-// ---- A person
+// ---- What a person does
 
+// Only messages about the thumb carry a position.
 void TrackBar::tell(ScrollCode code) {
   const bool of_thumb = code == ScrollCode::thumb_moved || code == ScrollCode::thumb_placed;
   const int32_t position = of_thumb ? position_ : 0;
   if (parent()) send_scroll(*parent(), axis_, {code, position}, handle());
 }
 
-// A scroller of the same range knows where the step leads.
+// Moves the thumb, and tells the parent. A scroller of the same range works out where the step leads.
 void TrackBar::step(ScrollCode code) {
   const int32_t usual_page = std::max((most_ - least_) / 5, 1);
-  Scroller rule(axis_);
-  rule.range = {.total = most_ - least_, .page = 0, .position = position_ - least_, .page_step = usual_page};
-  if (line_step_) rule.range.line = line_step_;
-  if (page_step_) rule.range.page_step = page_step_;
-  set_position(least_ + rule.target({code, 0}));
+  Scroller scroller(axis_);
+  scroller.range = {.total = most_ - least_, .page = 0, .position = position_ - least_, .page_step = usual_page};
+  if (line_step_) scroller.range.line = line_step_;
+  if (page_step_) scroller.range.page_step = page_step_;
+  set_position(least_ + scroller.target({code}));
   tell(code);
 }
 
@@ -155,11 +158,11 @@ bool TrackBar::on_wheel(Axis, const Mouse& mouse) {
   const bool upwards = mouse.notches > 0;
   const bool back = axis_ == Axis::vertical ? upwards : !upwards;
   const int32_t steps = std::abs(mouse.notches);
-  for (int32_t n = 0; n < steps; ++n) step(back ? ScrollCode::line_back : ScrollCode::line_on);
+  for (int32_t i = 0; i < steps; ++i) step(back ? ScrollCode::line_back : ScrollCode::line_on);
   return true;
 }
 
-// While the button is held beside the thumb, that comes nearer by pages, and stops at the pointer.
+// While the mouse is held down beside the thumb, the thumb comes nearer by pages, and stops at the pointer.
 void TrackBar::page_to_pointer() {
   const int32_t wanted = position_at(pointer_);
   const bool lies_before = held_ == ScrollCode::page_back && wanted < position_;
@@ -174,17 +177,17 @@ void TrackBar::on_timer(uint32_t) {
 
 // The thumb is dragged. A press beside it moves it by pages towards the pointer.
 void TrackBar::on_mouse(const Mouse& mouse) {
-  if (mouse.action == Mouse::leave) return;
+  if (mouse.action == Mouse::leave) return;  // a move to the same point follows, and must not seem to stand still
   const int32_t before = pointer_;
   pointer_ = axis_ == Axis::vertical ? mouse.at.y : mouse.at.x;
   if (mouse.presses()) {
-    grip_ = pointer_ - place_of(position_);
+    grip_ = pointer_ - pixel_of(position_);
     const bool on_thumb = thumb_shown_ && pointer_ >= thumb().x && pointer_ < thumb().right();
     held_ = grip_ < 0 ? ScrollCode::page_back : ScrollCode::page_on;
     if (on_thumb) held_ = ScrollCode::thumb_moved;
     capture_mouse();
     invalidate();
-    if (!on_thumb) on_timer(Scroller::repeat_timer);
+    if (!on_thumb) on_timer(Scroller::repeat_timer);  // the first page at once, the others by the timer
   } else if (held_ == ScrollCode::thumb_moved && mouse.action == Mouse::move) {
     const int32_t wanted = position_at(pointer_ - grip_);
     if (pointer_ == before || wanted == position_) return;

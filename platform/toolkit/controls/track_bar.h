@@ -37,14 +37,14 @@ class TrackBar : public Widget {
   bool on_wheel(Axis, const Mouse&) override;
   void on_timer(uint32_t) override;
 
-  // Measures are taken as if it were horizontal.
+  // In pixels, as if the bar were horizontal; `turned` makes them those of a vertical one.
   Rect turned(Rect) const;
   Rect rail() const;
   Rect thumb() const;
-  int32_t place_of(int32_t position) const;
-  int32_t position_at(int32_t place) const;
+  int32_t pixel_of(int32_t position) const;
+  int32_t position_at(int32_t pixel) const;
   void paint_ticks(Canvas&) const;
-  void step(ScrollCode);
+  void step(ScrollCode);  // a line, a page, or to an end
   void page_to_pointer();
   void tell(ScrollCode);
 
@@ -60,9 +60,9 @@ class TrackBar : public Widget {
   int32_t thumb_size_ = 0;
   Ticks ticks_ = Ticks::after;
   bool thumb_shown_ = true;
-  std::optional<ScrollCode> held_;  // while the button is: thumb_moved, page_back or page_on
-  int32_t pointer_ = 0;
-  int32_t grip_ = 0;
+  std::optional<ScrollCode> held_;  // what the held mouse button does: thumb_moved, page_back or page_on
+  int32_t pointer_ = 0;             // along the rail
+  int32_t grip_ = 0;                // from the middle of the thumb to where it was pressed
 };
 
 }  // namespace kx::ui

@@ -5,9 +5,9 @@
 namespace kx::ui {
 namespace {
 
-constexpr Rect unseen_screen{0, 0, 1280, 800};
+constexpr Rect unseen_screen{0, 0, 1280, 800};  // what a program without a display gets for one
 
-// How much of a place a monitor shows; below 0, how far it is away.
+// How many pixels of a place a monitor shows; below 0, how many lie between the two.
 int64_t share_of(const display::Monitor& monitor, Rect place) {
   const Rect all = monitor.bounds;
   const Rect seen = all.intersection(place);
@@ -19,13 +19,13 @@ int64_t share_of(const display::Monitor& monitor, Rect place) {
 
 uint32_t handle_of(const Ref<Widget>& w) { return w ? w->handle() : 0; }
 
-// The owner may be a control in a window.
+// The window that owns this one. The owner itself may be a control in it.
 Ref<Widget> owning_window(const Widget& w) {
   const Ref<Widget> owner = w.owner();
   return owner ? owner->top_level() : nullptr;
 }
 
-// The owner may stand several windows behind.
+// Whether a window belongs to another, directly or through windows in between.
 bool owned_by(const Widget& w, const Widget& owner) {
   const Ref<Widget> next = owning_window(w);
   if (!next) return false;
@@ -50,17 +50,17 @@ void repaint_for_focus(Widget& w, const Widget* other) {
     if (!other || !around->contains(*other)) Inside::damage_frame(*around);
 }
 
-// For a thread that has no runtime.
+// How a thread waits for `done` as long as the runtime hasn't given it a loop of its own (Desktop::run_until).
 void plain_loop(const std::function<bool()>& done) {
   MessageQueue& queue = *MessageQueue::of_thread();
-  Event never;
+  Event never;  // nobody sets it, so only messages end the wait
   Message m;
   while (!done()) {
-    if (!queue.peek(m, true)) {
+    if (!queue.peek(m, /*remove=*/true)) {
       queue.wait(never);
       continue;
     }
-    // The loop around this one has to end as well.
+    // The request to quit is posted again, since the loop around this one has to end as well.
     if (m.message == WM_QUIT) return queue.post_quit(int32_t(m.wparam));
     dispatch_message(m);
   }
@@ -115,10 +115,10 @@ Rect Desktop::work_area(Rect place) const {
   if (!display) return unseen_screen;
   const display::Screen screen = display->screen();
   if (!screen.has_positions) {
-    // Only the desktop knows where our windows are.
+    // We can't tell on which monitor the place lies, but the desktop knows where it has the active window.
     if (const Ref<Widget> window = active()) return display->monitor_of(window->handle()).work_area;
   }
-  place.width = std::max(place.width, 1);
+  place.width = std::max(place.width, 1);  // a monitor can only show a part of what isn't empty
   place.height = std::max(place.height, 1);
   const auto share = [place](const display::Monitor& monitor) { return share_of(monitor, place); };
   return std::ranges::max_element(screen.monitors, {}, share)->work_area;
@@ -176,7 +176,7 @@ void Desktop::State::change_active(Widget* to) {
   desktop.set_focus(next->enabled() ? next.get() : nullptr);
 }
 
-// The window comes to the top even if it is active already.
+// The window comes to the top even if it is active already. `present` tells the display of it.
 void Desktop::activate(Widget& widget) {
   const Ref<Widget> top = widget.top_level();
   if (top->ended() || top->ending() || never_active(*top)) return;
@@ -188,17 +188,18 @@ void Desktop::activate(Widget& widget) {
 
 // Takes the mouse from the widget and all in it, and closes their menus, lists and tips.
 void Desktop::State::release_input(Widget& w) {
-  const auto within = [&](const std::weak_ptr<Widget>& role) {
-    const Ref<Widget> holder = role.lock();
-    return holder && w.contains(*holder);
+  const auto within = [&](const std::weak_ptr<Widget>& other) {
+    const Ref<Widget> widget = other.lock();
+    return widget && w.contains(*widget);
   };
   if (tracker && within(tracker->widget)) end_tracking(Mouse::cancel);
-  if (within(capture)) change_capture(nullptr, false);
+  if (within(capture)) change_capture(nullptr, /*willingly=*/false);
   if (within(hot)) set_hot(nullptr);
   for (const Ref<Widget>& window : desktop.windows())
     if (never_active(*window) && window->visible() && within(window->owner())) window->on_dismiss();
 }
 
+// The widget is hidden or ends, so the mouse, the activation and the focus go elsewhere.
 void Desktop::State::withdraw(Widget& w) {
   release_input(w);
   if (auto* client = dynamic_cast<MdiClient*>(w.parent_)) client->withdraw(w);
@@ -214,7 +215,7 @@ void Desktop::State::withdraw(Widget& w) {
     else change_active(nullptr);
   }
 
-  // The focus goes to what lies around.
+  // The focus goes to the widget around this one, and from a popup to its owner.
   const Ref<Widget> focused = focus.lock();
   if (!focused || !w.contains(*focused)) return;
   Ref<Widget> heir = w.parent();
@@ -246,14 +247,14 @@ void Desktop::set_focus(Widget* widget) {
     repaint_for_focus(*old, next.get());
     old->send(WM_KILLFOCUS, handle_of(next));
   }
-  if (!next || focus() != next) return;  // a script has moved it on
+  if (!next || focus() != next) return;  // nobody has the focus now, or a script has moved it on
   Inside::pane(*next->top_level()).last_focus = next;
   repaint_for_focus(*next, old.get());
   state_->restart_caret();
   next->send(WM_SETFOCUS, handle_of(old));
 }
 
-// ---- Modes
+// ---- Modes, in which one widget has the mouse or the keys to itself
 
 void Desktop::State::change_capture(Widget* to, bool willingly) {
   const Ref<Widget> old = capture.lock();
@@ -267,14 +268,14 @@ void Desktop::State::change_capture(Widget* to, bool willingly) {
   old->send(WM_CAPTURECHANGED, 0, int32_t(handle_of(next)), told);
 }
 
-void Desktop::set_capture(Widget* widget) { state_->change_capture(widget, false); }
+void Desktop::set_capture(Widget* widget) { state_->change_capture(widget, /*willingly=*/false); }
 
 void Desktop::grab_keys(Widget* widget) {
   state_->key_grab.reset();
   if (widget && !widget->ended()) state_->key_grab = widget->ref();
 }
 
-// Something new begins: a menu, a box, another window.
+// Called when something new begins: a menu opens, a message box comes up, or another window becomes active.
 void Desktop::cancel_modes() {
   state_->end_tracking(Mouse::cancel);
   state_->alt_alone = false;
@@ -286,7 +287,7 @@ void Desktop::cancel_modes() {
   state_->dismiss_popups();
 }
 
-// Watchers whose owner has let go of them are forgotten with the next one that comes.
+// A watcher lasts as long as its owner keeps the answer. Those that have ended are cleared away when another one comes.
 Ref<Desktop::Watcher> Desktop::watch_input(Watcher watcher) {
   const auto kept = std::make_shared<Watcher>(std::move(watcher));
   std::erase_if(state_->watchers, [](const auto& other) { return other.expired(); });

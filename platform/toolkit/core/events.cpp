@@ -183,7 +183,7 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
   else message = mouse_message(event);
   if (!dialogs.empty()) return {};
   if (message) {
-    message->input = true;
+    message->from_person = true;
     message->time = event.time;
   }
   return message;

@@ -127,7 +127,7 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
                         .wparam = code,
                         .lparam = flags,
                         .time = event.time,
-                        .input = true,
+                        .from_person = true,
                         .attachment = input};
   if (key_grab.expired()) return message;
   // An open menu has the keys. Within a call, the message gets past those who look for shortcuts in the queue.
@@ -168,7 +168,7 @@ void Desktop::State::type(Widget& target, std::u16string_view text, bool system,
                           .wparam = letter,
                           .lparam = int32_t(flags),
                           .time = time,
-                          .input = true};
+                          .from_person = true};
     if (key_grab.expired()) characters.push_back(message);
     else characters.push_back(call_message([message] { dispatch_message(message); }));  // as in key_message
   }

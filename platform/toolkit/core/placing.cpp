@@ -10,12 +10,14 @@ void send_move(Widget& w) {
   w.send(WM_MOVE, 0, pack_words(client.x, client.y));
 }
 
-// The start of a stretch that follows `edge` or, if it must or has no room there, ends at `other_edge`.
-int32_t after_or_before(int32_t edge, int32_t other_edge, int32_t length, int32_t low, int32_t high, bool before) {
+// Where a stretch of that length begins between `low` and `high`: it follows `edge` or, if that is preferred or leaves
+// no room, ends at `other_edge`.
+int32_t after_or_before(int32_t edge, int32_t other_edge, int32_t length, int32_t low, int32_t high,
+                        bool prefers_before) {
   const bool fits_after = edge + length <= high;
   const bool fits_before = other_edge - length >= low;
-  const bool turns = fits_before && (before || !fits_after);
-  const int32_t start = turns ? other_edge - length : edge;
+  const bool lies_before = fits_before && (prefers_before || !fits_after);
+  const int32_t start = lies_before ? other_edge - length : edge;
   return std::max(low, std::min(start, high - length));
 }
 
@@ -28,7 +30,7 @@ Insets Widget::frame_insets() const {
   return {inner.x, inner.y, outer.right() - inner.right(), outer.bottom() - inner.bottom()};
 }
 
-// The bar down the side stands where lines end.
+// The vertical scroll bar stands on the side where lines end.
 Insets Widget::insets() const {
   Insets all = frame_insets();
   if (bar_shown(Axis::vertical)) {
@@ -44,7 +46,7 @@ Rect Widget::client() const {
   return {0, 0, inner.width, inner.height};
 }
 
-// Adds up where the client areas begin, from the inside out.
+// Adds up where the client areas begin, from this widget's up to the window's.
 Point Widget::to_screen(Point p) const {
   for (const Widget* w = this; w; w = w->parent_) p = p + shrunk(w->bounds_, w->insets()).origin();
   return p;
@@ -58,6 +60,7 @@ void Widget::reframe() {
   invalidate();
 }
 
+// The desktop draws frame and caption of a window that has a caption.
 Insets Inside::decoration(const Widget& w) {
   const auto* window = dynamic_cast<const Window*>(&w);
   if (!window || !window->frame().caption) return {};
@@ -77,7 +80,7 @@ void Inside::send_size(Widget& w) {
 }
 
 // Moves and sizes a widget, and tells it in the order that scripts know. A window that is minimized or maximized hears
-// of its size even if that is the one it had.
+// of its size even if that is the one it had: `new_state`.
 void Inside::place(Widget& w, Rect bounds, bool new_state) {
   bounds.width = std::max(bounds.width, 0);
   bounds.height = std::max(bounds.height, 0);
@@ -95,7 +98,7 @@ void Inside::place(Widget& w, Rect bounds, bool new_state) {
   const Rect old = std::exchange(w.bounds_, bounds);
   const bool sized = old.size() != bounds.size() || new_state;
   if (sized) restyle(w);
-  if (sized || w.parent_) w.invalidate();
+  if (sized || w.parent_) w.invalidate();  // a window that has only moved keeps its pixels
   if (w.ended()) return;
 
   if (!w.parent_) Desktop::State::of_thread().damaged = true;
@@ -106,7 +109,7 @@ void Inside::place(Widget& w, Rect bounds, bool new_state) {
 
 void Widget::set_bounds(Rect bounds) { Inside::place(*this, bounds); }
 
-// All are moved before any script hears of it.
+// All children are moved before any script hears of it.
 void Widget::move_children(int32_t dx, int32_t dy) {
   std::vector<Ref<Widget>> moved = children();
   std::erase_if(moved, [](const Ref<Widget>& child) { return child->outside_client; });
@@ -117,21 +120,21 @@ void Widget::move_children(int32_t dx, int32_t dy) {
 
 void Desktop::place_popup(Widget& popup, Rect beside, Size size, look::Direction side, bool from_right) {
   using enum look::Direction;
-  constexpr int32_t far = 1 << 20;
-  // Without positions the display turns the popup over where it has no room, and tells.
+  constexpr int32_t far = 1 << 20;  // pixels, beyond any screen
+  // If only the desktop knows where our windows are, it turns the popup over where there is no room, and tells us.
   const bool may_turn = !display() || display()->screen().has_positions;
   const Rect room = may_turn ? work_area(beside) : Rect{-far, -far, 2 * far, 2 * far};
-  // Where the popup begins, across and down, if it follows one edge of the place or ends at the other.
-  const auto x = [&](int32_t edge, int32_t other, bool before) {
-    return after_or_before(edge, other, size.width, room.x, room.right(), before);
+  // Where the popup begins, from the left and from the top, if it follows one edge of `beside` or ends at the other.
+  const auto x = [&](int32_t edge, int32_t other_edge, bool prefers_before) {
+    return after_or_before(edge, other_edge, size.width, room.x, room.right(), prefers_before);
   };
-  const auto y = [&](int32_t edge, int32_t other, bool before) {
-    return after_or_before(edge, other, size.height, room.y, room.bottom(), before);
+  const auto y = [&](int32_t edge, int32_t other_edge, bool prefers_before) {
+    return after_or_before(edge, other_edge, size.height, room.y, room.bottom(), prefers_before);
   };
   Point at;
   if (side == left || side == right) {
     at.x = x(beside.right(), beside.x, side == left);
-    at.y = y(beside.y, beside.bottom(), false);
+    at.y = y(beside.y, beside.bottom(), /*prefers_before=*/false);
   } else {
     at.x = x(beside.x, beside.right(), from_right);
     at.y = y(beside.bottom(), beside.y, side == up);
@@ -142,7 +145,7 @@ void Desktop::place_popup(Widget& popup, Rect beside, Size size, look::Direction
 
 // ---- Under a point
 
-// Outside the client area lie the scroll bars, and what is left is border.
+// Outside the client area lie the scroll bars. All the rest is border.
 Hit Widget::hit_test(Point p) const {
   if (client().contains(p)) return Hit::client;
   const Insets around = insets();
@@ -155,7 +158,7 @@ Hit Widget::hit_test(Point p) const {
   return Hit::border;
 }
 
-// A disabled child leaves the mouse to what lies behind it.
+// The innermost widget at a point. A disabled child leaves the mouse to what lies behind it.
 Ref<Widget> Inside::descendant_at(Widget& w, Point on_screen, bool also_disabled) {
   const Point p = w.from_screen(on_screen);
   const bool in_client = w.client().contains(p);
@@ -169,7 +172,7 @@ Ref<Widget> Inside::descendant_at(Widget& w, Point on_screen, bool also_disabled
   return w.ref();
 }
 
-// The topmost window there decides. A disabled one hides what lies behind it.
+// Looks only into the topmost window at that point: even a disabled one hides what lies behind it.
 Ref<Widget> Desktop::widget_at(Point p, bool also_disabled) const {
   for (const Ref<Widget>& top : state_->windows) {
     if (!top->visible() || top->role() == Role::tip || !top->bounds().contains(p)) continue;

@@ -1,4 +1,7 @@
 // The mouse: who gets it, double clicks, activation by a press, popups that close, and the cursor.
+//
+// An event becomes a message. Where no widget is to get one, that is a `call_message`, which runs a function in its
+// turn.
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/frames/window.h"
 
@@ -9,7 +12,7 @@ using display::Event;
 constexpr int32_t double_click_time = 500;  // milliseconds
 constexpr int32_t double_click_reach = 4;   // pixels
 
-// By the number that the display has for it.
+// The display's numbers of the buttons are in another order than ours.
 Mouse::Button button_of(int32_t code) {
   switch (code) {
     case 1: return Mouse::left;
@@ -19,7 +22,7 @@ Mouse::Button button_of(int32_t code) {
   }
 }
 
-// The buttons and keys that are held, as MouseFlag has them.
+// The buttons and keys that are held, each with its MouseFlag.
 uint32_t mouse_flags() {
   const MessageQueue& keys = *state().queue;
   uint32_t flags = 0;
@@ -32,12 +35,12 @@ uint32_t mouse_flags() {
   return flags;
 }
 
-// Keeps the state of the buttons. Each event says which were held before it. True: a button has come up where we didn't
-// see it, say over a window of another program.
+// Notes which buttons are down now. Each event says which were held before it. True: a button has come up where we
+// didn't see it, say over a window of another program.
 bool note_buttons(const Event& event) {
   Desktop::State& s = state();
   bool missed = false;
-  const auto note = [&](KeyCode key, display::Modifier held, int32_t code) {
+  const auto note = [&](KeyCode key, display::Modifier held, int32_t code) {  // three names of one button
     const bool pressed = event.kind == Event::pointer_down && event.code == code;
     const bool released = event.kind == Event::pointer_up && event.code == code;
     const bool was_down = s.queue->key_down(key);
@@ -60,7 +63,8 @@ KeyCode key_of(Mouse::Button button) {
   return key_middle_button;
 }
 
-// The desktop knows better than we which of the windows lies on top, unless a popup has grabbed the pointer.
+// `window` is the one for which the event came. The desktop knows better than we which window lies on top, so that one
+// counts if the pointer is over it. While a popup has grabbed the pointer it needn't be, and then our own order does.
 Ref<Widget> under_pointer(Widget& window) {
   const Point at = state().pointer;
   const Ref<Widget> found = desktop().widget_at(at);
@@ -73,12 +77,13 @@ Ref<Widget> under_pointer(Widget& window) {
 // After a double click, the next press counts as a first one again.
 bool is_second_click(const Widget& target, Mouse::Button button, uint32_t time) {
   Desktop::State& s = state();
-  const Desktop::State::Click now{target.handle(), time, button, s.pointer};
+  const Desktop::State::Click now{.widget = target.handle(), .time = time, .button = button, .at = s.pointer};
   const Desktop::State::Click last = std::exchange(s.last_click, now);
   const Point way = now.at - last.at;
   const bool near = std::abs(way.x) <= double_click_reach && std::abs(way.y) <= double_click_reach;
+  const auto passed = int32_t(now.time - last.time);  // below 0 when the display has guessed the times wrongly
   if (last.widget != now.widget || last.button != button) return false;
-  if (!near || int32_t(now.time - last.time) > double_click_time) return false;
+  if (!near || passed > double_click_time) return false;
   s.last_click = {};
   return true;
 }
@@ -87,7 +92,7 @@ bool is_second_click(const Widget& target, Mouse::Button button, uint32_t time) 
 std::optional<Message> wheel_message(const Widget& target, int32_t turn) {
   Desktop::State& s = state();
   s.wheel_rest += turn;
-  const int32_t whole = s.wheel_rest / wheel_notch * wheel_notch;
+  const int32_t whole = s.wheel_rest / wheel_notch * wheel_notch;  // cut to whole notches
   s.wheel_rest -= whole;
   if (!whole) return {};
   return Message{.window = target.handle(),
@@ -97,22 +102,26 @@ std::optional<Message> wheel_message(const Widget& target, int32_t turn) {
                  .attachment = std::make_shared<Input>()};
 }
 
-// While a tracker runs, it gets all that the mouse does.
+// A tracker (inside.h) gets all that the mouse does, and widgets get nothing.
 std::optional<Message> tracked(const Event& event) {
   Desktop::State& s = state();
-  // A release that went to another program ends the tracking now.
+  // The button has come up, be it now or, unseen, over another program.
   if (!s.queue->key_down(key_left_button)) return call_message([&s] { s.end_tracking(Mouse::up); });
   if (event.kind != Event::pointer_move) return {};
   return call_message([&s] {
     if (!s.tracker) return;
     const Ref<Widget> keep = s.tracker->widget.lock();
-    if (keep) std::function(s.tracker->follow)({Mouse::move, Mouse::left, s.pointer});
+    if (!keep) return;
+    const auto follow = s.tracker->follow;  // a copy, since the tracker may end meanwhile
+    follow({.action = Mouse::move, .button = Mouse::left, .at = s.pointer});
   });
 }
 
 // All that happens before a press reaches its widget: popups close, parents hear of it, and its window is activated.
 // False: the press is used up.
 bool prepare_press(Widget& target, uint32_t number, Hit hit) {
+  // What scripts can answer to WM_MOUSEACTIVATE. Only whether the press is eaten counts: the window is always
+  // activated.
   enum Answer { activate_and_eat = 2, no_activation, no_activation_and_eat };
   Desktop::State& s = state();
   s.dismiss_popups(&target);
@@ -128,7 +137,7 @@ bool prepare_press(Widget& target, uint32_t number, Hit hit) {
   return !eaten && target.usable();
 }
 
-// By its CSS name.
+// The CSS name of the cursor over a part of a window's frame.
 const char* cursor_for(Hit hit) {
   switch (hit) {
     case Hit::left:
@@ -143,6 +152,7 @@ const char* cursor_for(Hit hit) {
   }
 }
 
+// Scroll bars and caption buttons look different under the pointer.
 void hover(Widget& w, Hit hit) {
   Inside::hover_bars(w, hit);
   if (auto* window = dynamic_cast<Window*>(&w)) window->hover(hit);
@@ -161,6 +171,8 @@ std::optional<uint32_t> mouse_message_number(const Event& event, const Widget& t
 
 }  // namespace
 
+// Makes the message for an event of the mouse. A tracker comes first, then the widget that has captured the mouse, then
+// the one under the pointer.
 std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   const Ref<Widget> window = Widget::find(event.window);
   if (event.kind == Event::pointer_leave)
@@ -170,12 +182,13 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
       if (was_here && !tracker && capture.expired()) set_hot(nullptr);
     });
   if (window) pointer = Inside::content(*window).origin() + event.at.origin();
-  stylus = {event.device != Event::mouse, event.device == Event::eraser, event.pressure};
+  stylus = {.pen = event.device != Event::mouse, .eraser = event.device == Event::eraser, .pressure = event.pressure};
 
   const bool release_missed = note_buttons(event);
   if (event.kind == Event::pointer_down) alt_alone = false;
   if (tracker) return tracked(event);
-  // Whoever follows the mouse does so only while a button is down. An open menu has it in any case.
+  // A widget has captured the mouse only until the button comes up, which we have missed. So it loses the mouse, and
+  // the event is looked at again. An open menu keeps the mouse without a button.
   if (release_missed && !capture.expired() && key_grab.expired())
     return call_message([this, event] {
       desktop.set_capture(nullptr);
@@ -193,12 +206,12 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   const std::optional<uint32_t> number = mouse_message_number(event, *target);
   if (!number) return {};
 
-  // In the client area a message has the point there and the held keys; on the frame, what was hit and the screen's
-  // point.
+  // In the client area a message has the point there and the held keys; on the frame (WM_NC...), what was hit and the
+  // screen's point. Both kinds have their messages in the same order.
   const Point at = target->from_screen(pointer);
   const auto input = std::make_shared<Input>();
   if (capture.expired()) input->hit = target->hit_test(at);
-  Message message{.window = target->handle(), .input = true, .attachment = input};
+  Message message{.window = target->handle(), .from_person = true, .attachment = input};
   if (input->hit == Hit::client) {
     message.message = *number;
     message.wparam = mouse_flags();
@@ -218,17 +231,20 @@ bool Desktop::State::move_to_frame(Widget& target, Message& m, Input& input) {
   if (m.message < WM_MOUSEMOVE || m.message > WM_MBUTTONDBLCLK) return true;
   const int32_t answer = target.send(WM_NCHITTEST, 0, pack_words(pointer.x, pointer.y));
   if (target.ended()) return false;
-  if (answer < 0 || answer > int32_t(Hit::help) || Hit(answer) == Hit::client) return true;
+  const bool is_hit = answer >= 0 && answer <= int32_t(Hit::help);  // the last one; a script may answer anything
+  if (!is_hit || Hit(answer) == Hit::client) return true;
   input.hit = Hit(answer);
   m = {.window = m.window,
        .message = m.message - WM_MOUSEMOVE + WM_NCMOUSEMOVE,
        .wparam = uint32_t(answer),
        .lparam = pack_words(pointer.x, pointer.y),
        .time = m.time,
-       .input = m.input};
+       .from_person = m.from_person};
   return true;
 }
 
+// Hands a message of the mouse to its widget, after all that a press or movement does besides: to tips, watchers,
+// popups, the active window and the cursor.
 int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const Input& input) {
   const bool in_client = input.hit == Hit::client;
   const uint32_t number = in_client ? m.message : m.message - WM_NCMOUSEMOVE + WM_MOUSEMOVE;
@@ -240,14 +256,14 @@ int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const In
   set_hot(over_target ? &target : nullptr);
   hover(target, input.hit);
   follow_with_tip(in_client ? hot.lock().get() : nullptr);
-  const bool works = number != WM_MOUSEMOVE || m.wparam & (left_held | right_held);  // and doesn't only look
-  if (works) put_tip_away();
+  const bool only_looks = number == WM_MOUSEMOVE && !(m.wparam & (left_held | right_held));
+  if (!only_looks) put_tip_away();
   if (watched(target, m)) return 0;
 
   const std::optional<ButtonMessage> button = ButtonMessage::of(number);
   const bool is_press = button && button->action != Mouse::up;
   if (is_press && !captured) {
-    const uint32_t down = ButtonMessage{button->button, Mouse::down}.number();
+    const uint32_t down = ButtonMessage{button->button, Mouse::down}.number();  // also for a double click
     if (!prepare_press(target, down, input.hit)) return 0;
   }
   if (!captured) target.send(WM_SETCURSOR, target.handle(), pack_words(int32_t(input.hit), int32_t(number)));
@@ -261,18 +277,19 @@ int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const In
   return result;
 }
 
-// A script has opened a box during the press, and that got the release. Whoever has begun to follow the mouse since, or
-// remembers the press, would do so until the next click.
+// Called when the button came up before the press was handled: a script has opened a box, say, and that got the
+// release. A widget that follows the mouse since the press, or remembers the press, would go on doing so until the next
+// click.
 void Desktop::State::end_press(Widget& pressed) {
   if (!key_grab.expired()) return;
   end_tracking(Mouse::cancel);
   const Ref<Widget> follower = capture.lock();
   const bool concerns_it = follower && (pressed.contains(*follower) || follower->contains(pressed));
   if (concerns_it) desktop.set_capture(nullptr);
-  else pressed.send(WM_CAPTURECHANGED);
+  else pressed.send(WM_CAPTURECHANGED);  // its on_mouse gets `cancel`
 }
 
-// The widget under the pointer. The one before hears that the pointer has left.
+// Notes the widget under the pointer. The one before hears that the pointer has left it.
 void Desktop::State::set_hot(Widget* widget) {
   const Ref<Widget> old = hot.lock();
   const Ref<Widget> next = widget ? widget->ref() : nullptr;
@@ -286,7 +303,8 @@ void Desktop::State::set_hot(Widget* widget) {
   old->send(WM_MOUSELEAVE);
 }
 
-// A press in a popup closes none. Nor does one in a control close its own: the control knows what that means.
+// Closes the open menu and all popups. But a press in a popup closes none, and one in a control leaves the control's
+// own popup open, since the control itself knows what the press means.
 void Desktop::State::dismiss_popups(const Widget* pressed) {
   const std::vector<Ref<Widget>> all = windows;
   const auto is_open = [](const Ref<Widget>& w) { return w->role() == Role::popup && w->visible(); };
@@ -298,8 +316,8 @@ void Desktop::State::dismiss_popups(const Widget* pressed) {
   for (const Ref<Widget>& popup : all) {
     const Ref<Widget> owner = popup->owner();
     const bool of_control = owner && owner->parent() && !dynamic_cast<Window*>(owner.get());
-    const bool own = of_control && has_press(owner);
-    if (is_open(popup) && !own) popup->on_dismiss();
+    const bool is_left_to_control = of_control && has_press(owner);
+    if (is_open(popup) && !is_left_to_control) popup->on_dismiss();
   }
 }
 
@@ -315,12 +333,12 @@ void Desktop::State::end_tracking(Mouse::Action how) {
   const std::optional<Tracker> ended = std::exchange(tracker, {});
   if (!ended) return;
   const Ref<Widget> keep = ended->widget.lock();
-  if (keep) ended->follow({how, Mouse::left, pointer});
+  if (keep) ended->follow({.action = how, .button = Mouse::left, .at = pointer});
 }
 
 // ---- The cursor
 
-// A forced cursor comes first, then that of the frame, then the innermost widget's that has one.
+// A forced cursor comes first, then that of the frame under the pointer, then that of the innermost widget with one.
 void Desktop::State::choose_cursor() {
   Ref<Widget> w = capture.expired() ? hot.lock() : capture.lock();
   cursor = forced_cursor;

@@ -1,5 +1,5 @@
-// Keeps the display in step with the top-level windows. It is told only when the application has a moment, and only
-// what differs, so a script that moves and sizes a window ten times causes one request.
+// Keeps the display in step with the top-level windows. The display is told only when the application has a moment, and
+// only what differs, so a script that moves and sizes a window ten times causes one request.
 #include <dlfcn.h>
 
 #include <algorithm>
@@ -13,7 +13,7 @@
 namespace kx::ui {
 namespace {
 
-// An empty variable counts as none.
+// Whether the environment has the variable. An empty one counts as none.
 bool is_set(const char* variable) {
   const char* value = std::getenv(variable);
   return value && *value;
@@ -23,7 +23,7 @@ display::Pixels pixels_of(const draw::Surface& s) {
   return {s.data(), s.device_size().width, s.device_size().height, s.stride(), s.scale()};
 }
 
-// Draws the picture in that size, and hands over the pixels while they exist.
+// Draws the picture in that size, and calls `use` with the pixels, which exist only meanwhile.
 template <class Use>
 void with_pixels(const draw::Image& image, Size size, Use use) {
   draw::Surface surface(size);
@@ -41,7 +41,7 @@ display::WindowSpec spec_of(Widget& top) {
     const Ref<Widget> window = owner->top_level();
     if (Inside::pane(*window).shown) {
       spec.owner = window->handle();
-      spec.modal = top.role() == Role::dialog;  // from the first, or the desktop won't put it over its owner
+      spec.modal = top.role() == Role::dialog;  // said when it comes up, or the desktop won't put it over its owner
     }
   }
   const auto* window = dynamic_cast<const Window*>(&top);
@@ -58,7 +58,7 @@ display::WindowSpec spec_of(Widget& top) {
   return spec;
 }
 
-// The desktop wants one size, from which it makes its own.
+// The desktop wants the icon in one size, and makes all others from that.
 void present_icon(display::Display& display, Widget& top) {
   const auto* window = dynamic_cast<const Window*>(&top);
   if (!window) return;
@@ -69,7 +69,7 @@ void present_icon(display::Display& display, Widget& top) {
   with_pixels(*window->icon(), {48, 48}, [&](display::Pixels pixels) { display.set_icon(top.handle(), pixels); });
 }
 
-// By this an input method knows where to open its window.
+// Tells where the caret is, so that an input method opens its window there.
 void present_caret(display::Display& display, Widget& focus) {
   const Inside::Extras* extras = Inside::extras_if_any(focus);
   if (!extras || !extras->caret) return;
@@ -105,7 +105,7 @@ void Desktop::State::take_screen() {
   for (const Ref<Widget>& window : desktop.windows()) Inside::repaint_with_palette(*window);
 }
 
-// From the inside: a tab has its page's colour.
+// Children come first, since a tab has the colour of its page.
 void Inside::repaint_with_palette(Widget& w) {
   for (const Ref<Widget>& child : w.children()) repaint_with_palette(*child);
   w.on_palette();
@@ -127,7 +127,7 @@ void Desktop::State::present() {
     if (relieved && relieved->state().display) relieved->state().display->leave_session();
   }
 
-  // From the bottom, so owners come before what they own.
+  // From the bottom upwards, so that owners come before the windows that they own.
   std::vector<Ref<Widget>> tops = desktop.windows();
   std::ranges::reverse(tops);
   for (const Ref<Widget>& top : tops) {
@@ -194,7 +194,7 @@ void Desktop::State::show_cursor() {
 bool Desktop::State::drag_by_display(Widget& source, const std::vector<display::Clip>& forms, const Cursor& icon) {
   const uint32_t window = source.top_level()->handle();
   if (!display || !queue->key_down(key_left_button)) return false;
-  if (!icon.image) return display->drag(window, forms, {}, {});
+  if (!icon.image) return display->drag(window, forms, /*picture=*/{}, /*hot_spot=*/{});
   bool begun = false;
   with_pixels(*icon.image, icon.image->size(),
               [&](display::Pixels pixels) { begun = display->drag(window, forms, pixels, icon.hot_spot); });

@@ -12,10 +12,11 @@ void damage_bar(Widget& w, Axis axis) {
 
 }  // namespace
 
-// A program's message has no notice, and so only 16 bits of the position.
+// What a message asks for. One that a script has sent has no notice, and so only 16 bits of the position.
 Scroller::Request scroll_request(const Message& m) {
   if (const auto* notice = m.attached<ScrollNotice>()) return notice->request;
-  return {ScrollCode(std::min(m.wparam & 0xFFFF, 8u)), uint16_t(m.wparam >> 16)};
+  const uint32_t code = std::min(m.wparam & 0xFFFF, uint32_t(ScrollCode::end));  // the last one, whatever is sent
+  return {ScrollCode(code), uint16_t(m.wparam >> 16)};
 }
 
 int32_t send_scroll(Widget& to, Axis axis, Scroller::Request request, uint32_t control) {
@@ -35,13 +36,14 @@ bool Widget::bar_shown(Axis axis) const {
   return bar(axis) == Bar::when_needed && scroll(axis).last() > 0;
 }
 
-// A bar that comes or goes changes the client area, which may call for the next change. That has to end somewhere.
+// `restyled` may set another scroll range. By that a bar may come or go, which changes the client area and leads back
+// here. That has to end somewhere.
 void Inside::restyle(Widget& w) {
   constexpr uint8_t deepest = 3;
   Extras* const extras = w.extras_.get();
   if (!extras) return w.restyled();
   if (extras->restyling >= deepest) return;
-  const Ref<Widget> keep = w.weak_from_this().lock();
+  const Ref<Widget> keep = w.weak_from_this().lock();  // null in the widget's constructor
   ++extras->restyling;
   w.restyled();
   --extras->restyling;
@@ -80,11 +82,11 @@ bool Widget::on_wheel(Axis axis, const Mouse& mouse) {
   const int32_t lines_seen = range.page / std::max(range.line, 1);
   const int32_t steps = std::abs(mouse.notches) * std::clamp(lines_seen, 1, lines_a_notch);
   const ScrollCode way = mouse.notches > 0 ? ScrollCode::line_back : ScrollCode::line_on;
-  for (int32_t step = 0; step < steps; ++step) send_scroll(*this, axis, {way, 0});
+  for (int32_t step = 0; step < steps; ++step) send_scroll(*this, axis, {way});
   return true;
 }
 
-// The vertical bar has the whole side where lines end, but for the corner that it shares with the horizontal one.
+// The vertical bar has the whole side where lines end, but for the corner between the two bars.
 Scroller* Inside::placed_scroller(const Widget& w, Axis axis) {
   if (!w.bar_shown(axis)) return nullptr;
   Rect room = shrunk({0, 0, w.bounds_.width, w.bounds_.height}, w.frame_insets());
@@ -110,12 +112,13 @@ void Inside::paint_bars(Widget& w, Canvas& canvas) {
 
 void Inside::hover_bars(Widget& w, Hit hit) {
   if (!w.extras_) return;
-  if (w.extras_->scrollers[0].hover(hit == Hit::hscroll)) damage_bar(w, Axis::horizontal);
-  if (w.extras_->scrollers[1].hover(hit == Hit::vscroll)) damage_bar(w, Axis::vertical);
+  auto& [across, down] = w.extras_->scrollers;
+  if (across.hover(hit == Hit::hscroll)) damage_bar(w, Axis::horizontal);
+  if (down.hover(hit == Hit::vscroll)) damage_bar(w, Axis::vertical);
 }
 
-// From the press until the release, a tracker moves the thumb or repeats the step. Its functions may refer to the
-// widget, since it ends with that, and holds it during each call.
+// From the press until the release, a tracker moves the thumb or repeats the step. The functions given to the tracker
+// may refer to the widget: the tracker ends with the widget, which lives on during each call.
 void Inside::press_bar(Widget& w, Axis axis, Point on_screen) {
   Scroller* const bar = placed_scroller(w, axis);
   if (!bar) return;
@@ -127,13 +130,13 @@ void Inside::press_bar(Widget& w, Axis axis, Point on_screen) {
     if (mouse.action == Mouse::move) return carry_out(bar->drag(mouse.at - w.screen_bounds().origin()));
     w.stop_timer(repeat_timer);
     carry_out(bar->release());
-    send_scroll(w, axis, {ScrollCode::end, 0});
+    send_scroll(w, axis, {ScrollCode::end});
   };
   const auto repeat = [&w, bar, carry_out] {
     w.start_timer(repeat_timer, Scroller::next_repeats);
     carry_out(bar->repeat());
   };
-  Desktop::State::of_thread().track({w.ref(), follow, repeat});
+  Desktop::State::of_thread().track({.widget = w.ref(), .follow = follow, .repeat = repeat});
   w.start_timer(repeat_timer, Scroller::first_repeat);
   carry_out(bar->press(on_screen - w.screen_bounds().origin()));
 }

@@ -1,5 +1,5 @@
-// Tool tips. One comes when the pointer rests where a widget has a text for it, and goes with the next press or key,
-// or after a while; it comes again only when the pointer has been elsewhere.
+// Tool tips. A tip comes when the pointer rests where a widget has a text for it. It goes with the next press or key,
+// or after a while, and comes again only when the pointer has been elsewhere.
 #include "platform/toolkit/core/inside.h"
 
 namespace kx::ui {
@@ -7,19 +7,21 @@ namespace {
 
 // In milliseconds.
 constexpr uint32_t first_delay = 500;
-constexpr uint32_t next_delay = 60;
+constexpr uint32_t next_delay = 60;  // while another tip is shown
 constexpr uint32_t reading_time = 5000;
 constexpr uint32_t time_per_letter = 50;
 
-constexpr int32_t cursor_height = 20;
+constexpr int32_t cursor_height = 20;  // pixels below the pointer that the tip leaves free
 
-// A tip waits hidden, and ends with the widget that it tells about.
+// A tip begins hidden. Its timer first runs until the tip is shown, and then until there was time to read it. It ends
+// with the widget that it tells about.
 class Tip final : public Widget {
  public:
   explicit Tip(std::u16string text) { store_text(std::move(text)); }
   void describe(Accessible& about) const override { about.role = "tool tip"; }
+  static constexpr uint32_t timer = 1;
   void put_away() {
-    stop_timer(1);
+    stop_timer(timer);
     set_visible(false);
   }
 
@@ -29,15 +31,16 @@ class Tip final : public Widget {
   void on_timer(uint32_t id) override {
     const Ref<Widget> about = owner();
     const Point pointer = desktop().pointer();
-    if (visible()) return put_away();  // there was time to read it
+    if (visible()) return put_away();
     if (!about || !about->showing() || !about->usable()) return put_away();
     const std::u16string now = about->tip_at(about->from_screen(pointer));  // a script may have changed it
     if (now.empty()) return put_away();
     store_text(now);
-    const Rect cursor{pointer.x, pointer.y - 4, 1, cursor_height + 4};
+    const Rect cursor{pointer.x, pointer.y - 4, 1, cursor_height + 4};  // and a little room above it
     desktop().place_popup(*this, cursor, look::tool_tip_size(text()), look::Direction::down);
     set_visible(true);
-    start_timer(id, reading_time + time_per_letter * uint32_t(std::min<size_t>(text().size(), 1000)));
+    const auto letters = uint32_t(std::min<size_t>(text().size(), 1000));  // even a huge text goes after a minute
+    start_timer(id, reading_time + time_per_letter * letters);
   }
 };
 
@@ -55,7 +58,7 @@ void Desktop::State::follow_with_tip(Widget* under) {
   if (text.empty() || under->ended()) return;
   const auto next = std::make_shared<Tip>(text);
   next->begin_top_level(Role::tip, under);
-  next->start_timer(1, shown ? next_delay : first_delay);
+  next->start_timer(Tip::timer, shown ? next_delay : first_delay);
   tip = next;
 }
 

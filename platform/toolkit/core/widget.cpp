@@ -16,10 +16,10 @@ void end_owned_windows(const Widget& root) {
 
 Widget::Widget() = default;
 Widget::~Widget() {
-  for (const Ref<Widget>& child : children_) child->parent_ = nullptr;  // only when the thread ends
+  for (const Ref<Widget>& child : children_) child->parent_ = nullptr;  // there are some only when the thread ends
 }
 
-// A widget has its handle from `begin` until its end.
+// Finds widgets between `begin` and `end`, while they have a handle.
 Ref<Widget> Widget::find(uint32_t handle) {
   const auto& widgets = state().widgets;
   const auto found = widgets.find(handle);
@@ -57,7 +57,7 @@ void Widget::begin(Widget* parent) {
   if (!parent) return begin_top_level(Role::window, nullptr);
   if (handle_ || ending_ || parent->ended()) return;
   parent_ = parent;
-  const auto place = backdrop ? parent->children_.begin() : parent->children_.end();
+  const auto place = backdrop ? parent->children_.begin() : parent->children_.end();  // on top, or at the bottom
   parent->children_.insert(place, ref());
   Inside::start(*this);
 }
@@ -73,7 +73,7 @@ void Widget::begin_top_level(Role role, Widget* owner) {
   Inside::start(*this);
 }
 
-// Parents hear of the end first, while their children are still there.
+// Tells the filters that the end is near: those of parents first, while the children are still there.
 void Inside::announce_end(Widget& w) {
   if (const Ref<Filter> filter = w.filter_) filter->ending();
   for (const Ref<Widget>& child : w.children()) {
@@ -99,7 +99,7 @@ void Inside::release(Widget& w) {
   if (w.extras_) w.extras_->pane.reset();
   std::vector<Ref<Widget>>& list = siblings(w);
   const auto place = std::find(list.rbegin(), list.rend(), w.ref());  // from the back, where children are taken off
-  list.erase(std::next(place).base());
+  list.erase(std::next(place).base());                                // the same place, counted from the front
   all.widgets.erase(w.handle_);
   w.handle_ = 0;
   w.endpoint_.reset();
@@ -137,7 +137,7 @@ bool Widget::contains(const Widget& other) const {
   return w;
 }
 
-// Filters hear nothing, and the handle stays: only the place in the tree is another.
+// Only the widget's place in the tree changes. Its handle stays, and no filter hears of it.
 void Widget::set_parent(Widget& parent) {
   if (!parent_ || parent_ == &parent) return;
   if (parent.ended() || contains(parent)) return;
@@ -176,7 +176,7 @@ bool Widget::showing() const {
   return !ended();
 }
 
-// A widget can't be worked in a disabled window.
+// Nothing in a disabled window can be worked.
 bool Widget::usable() const { return enabled_ && (!parent_ || parent_->usable()); }
 bool Widget::focused() const { return state().focus.lock().get() == this; }
 bool Widget::hot() const { return state().hot.lock().get() == this; }
@@ -185,13 +185,13 @@ void Widget::focus() { desktop().set_focus(this); }
 void Widget::capture_mouse() { desktop().set_capture(this); }
 
 void Widget::release_mouse() {
-  if (has_mouse()) state().change_capture(nullptr, true);
+  if (has_mouse()) state().change_capture(nullptr, /*willingly=*/true);
 }
 
-// A script that hears of WM_SHOWWINDOW may do the same, or end the widget; then there is nothing left to do.
+// A script that hears of WM_SHOWWINDOW may show or hide the widget itself, or end it. Then there is nothing left to do.
 void Widget::set_visible(bool visible) {
   if (visible == visible_ || ending_) return;
-  if (ended()) {
+  if (ended()) {  // or not begun yet, and then it begins like this
     visible_ = visible;
     return;
   }
@@ -305,7 +305,8 @@ void Widget::set_accessible(std::u16string_view name, std::u16string_view descri
 }
 
 void Widget::start_timer(uint32_t timer, uint32_t milliseconds) {
-  if (handle_) state().queue->set_timer(handle_, timer | MessageQueue::private_timer, milliseconds, nullptr);
+  if (handle_)
+    state().queue->set_timer(handle_, timer | MessageQueue::private_timer, milliseconds, /*procedure=*/nullptr);
 }
 
 void Widget::stop_timer(uint32_t timer) {

@@ -10,15 +10,16 @@ namespace {
 
 // In pixels
 constexpr int32_t around_rows = 16;
-constexpr int32_t gap = 8;
+constexpr int32_t gap = 8;  // between rows, and between buttons
 constexpr int32_t tab_height = 24;
 constexpr int32_t sign_size = 32;
-constexpr int32_t strip_height = 44;
+constexpr int32_t strip_height = 44;  // of the strip with the buttons
 constexpr int32_t narrowest = 240;
 constexpr int32_t widest_text = 480;
 constexpr Size button_size{75, 23};
 constexpr draw::Label caption_style{.mnemonic = true};
 
+// Whether an & marks that letter in the text.
 bool has_mnemonic(std::u16string_view text, char16_t letter) {
   const size_t at = text.find(u'&');
   if (at == text.npos || at + 1 == text.size()) return false;
@@ -32,11 +33,12 @@ int32_t width_of(const PushButton& button) {
 
 bool is_button(const Widget& widget) { return dynamic_cast<const PushButton*>(&widget); }
 
-// Long enough to be read at a glance; a very long one takes the screen's width rather than leave it at the bottom.
+// The lines are short, so that the text is read at a glance. One that would be too high for the screen gets longer
+// lines.
 Size size_of_text(std::u16string_view text, Size most) {
   Size size = draw::measure(text, look::font(), {.wrap = true}, widest_text);
   if (size.height > most.height) size = draw::measure(text, look::font(), {.wrap = true}, most.width);
-  return {size.width + 1, size.height};
+  return {size.width + 1, size.height};  // a pixel to spare
 }
 
 }  // namespace
@@ -49,16 +51,16 @@ Dialog::Dialog(std::u16string_view title) {
 // A text that is too long for the screen goes into an edit that scrolls.
 void Dialog::add_text(std::u16string_view text) {
   const Rect room = desktop().work_area();
-  const Size most{room.width * 3 / 4, room.height - 4 * strip_height};
+  const Size most{room.width * 3 / 4, room.height - 4 * strip_height};  // leaves room for frame, margins and buttons
   const Size whole = size_of_text(text, most);
-  if (whole.height <= most.height) return add({std::u16string(text), nullptr, whole});
+  if (whole.height <= most.height) return add({.text = std::u16string(text), .size = whole});
   long_text_ = std::make_shared<Edit>();
   long_text_->set_multiline(true);
   long_text_->set_scrolls_across(false);
   long_text_->set_read_only(true);
   long_text_->set_bar(Axis::vertical, Bar::always);
   long_text_->takes_focus = false;  // the buttons keep it; `take_key` scrolls
-  add_row({}, long_text_, {whole.width + look::scroll_bar_width + gap, most.height});
+  add_row(/*label=*/{}, long_text_, {whole.width + look::scroll_bar_width + gap, most.height});
   long_text_->set_text(text);
 }
 
@@ -100,13 +102,13 @@ void Dialog::add_row(std::u16string_view label, Ref<Widget> field, Size size) {
   std::erase(name, u'&');
   if (!name.empty()) field->set_accessible(name, {});
   field->set_back_color(look::window);
-  add({std::u16string(label), std::move(field), size});
+  add({.text = std::u16string(label), .field = std::move(field), .size = size});
 }
 
 Ref<Edit> Dialog::add_edit(std::u16string_view label, std::u16string_view text) {
   const auto edit = std::make_shared<Edit>();
   edit->set_border(Border::lowered);
-  add_row(label, edit, {0, 22});
+  add_row(label, edit);
   edit->set_text(text);
   return edit;
 }
@@ -117,7 +119,7 @@ void Dialog::add_button(std::u16string_view text, std::function<void()> pressed)
   actions_.push_back({button, std::move(pressed)});
 }
 
-// Answers the size of the client area.
+// Places all parts, and answers how large the client area must be for them.
 Size Dialog::lay_out() {
   int32_t left = around_rows;
   if (sign_) left += sign_size + around_rows;
@@ -125,7 +127,7 @@ Size Dialog::lay_out() {
   // How wide the widest label, the widest row and all buttons together are.
   int32_t labels = 0;
   int32_t width = 0;
-  int32_t buttons = -gap;
+  int32_t buttons = -gap;  // there is one gap less than there are buttons
   for (const Row& row : rows_)
     if (row.labelled()) labels = std::max(labels, width_of(row.text) + around_rows);
   for (const Row& row : rows_) {
@@ -135,7 +137,7 @@ Size Dialog::lay_out() {
     width = std::max(width, own);
   }
   for (const Action& action : actions_) buttons += width_of(*action.button) + gap;
-  const int32_t title = width_of(text()) + 6 * around_rows;
+  const int32_t title = width_of(text()) + 6 * around_rows;  // and the rest of the caption
   const int32_t right = std::max({left + width, around_rows + buttons, narrowest, std::min(title, widest_text)});
 
   // The rows, the tabs around them, and the buttons below.
@@ -154,7 +156,7 @@ Size Dialog::lay_out() {
   return {right + around_rows, y + strip_height};
 }
 
-// Each page begins at the top. Answers where the lowest row ends.
+// Places the rows below each other, on each page from the top. Answers where the lowest one ends.
 int32_t Dialog::place_rows(int32_t left, int32_t right, int32_t label_width) {
   int32_t top = around_rows;
   if (tabs_) top += tab_height;
@@ -172,7 +174,7 @@ int32_t Dialog::place_rows(int32_t left, int32_t right, int32_t label_width) {
     if (row.field) {
       const int32_t x = row.labelled() ? left + label_width : left;
       const int32_t field_width = width ? width : right - x;
-      row.text_bounds = {left, y, label_width, 22};
+      row.text_bounds = {left, y, label_width, field_height};
       row.field->set_bounds({x, y, field_width, height});
     } else {
       const int32_t x = right_to_left() ? right - width : left;
@@ -184,7 +186,7 @@ int32_t Dialog::place_rows(int32_t left, int32_t right, int32_t label_width) {
   return lowest - gap;
 }
 
-// The strip with the buttons, the sign and the texts. All else are widgets.
+// Paints the strip for the buttons, the sign and the texts. All other parts are widgets.
 void Dialog::paint(Canvas& canvas) {
   look::status_line(canvas, client().cut_bottom(strip_height));
   if (sign_) canvas.image(*sign_, {around_rows, around_rows, sign_size, sign_size});
@@ -207,7 +209,7 @@ void Dialog::paint_texts(Canvas& canvas) const {
   }
 }
 
-// What copying the box puts on the clipboard.
+// What Ctrl+C puts on the clipboard: the texts, without the fields.
 std::u16string Dialog::all_text() const {
   std::u16string all;
   for (const Row& row : rows_) {
@@ -243,7 +245,7 @@ void Dialog::place_over_owner() {
   set_bounds(place);
 }
 
-// The tabs come last, and so lie behind the fields.
+// What begins last lies lowest, so the tabs come after the fields that they surround.
 void Dialog::begin_parts() {
   const auto add_child = [this](Widget& part, bool shows) {
     part.begin(this);
@@ -260,7 +262,7 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   const Ref<Widget> keep = ref();
   const Ref<Widget> owner = owner_of_boxes();
   const Ref<Widget> focus_before = desktop().focus();
-  if (comes_unasked()) unasked_ = true;
+  if (comes_unasked()) unasked_ = true;  // see "Keys that were meant for another application"
   cancel_ = cancel == last ? int32_t(buttons.size()) - 1 : cancel;
   for (int32_t i = 0; i < int32_t(buttons.size()); ++i) {
     add_button(translated(buttons[size_t(i)]), [this, i] { finish(i); });
@@ -278,6 +280,7 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   begin_top_level(Role::dialog, has_owner ? owner.get() : nullptr);
   place_over_owner();
   begin_parts();
+  // The first field gets the focus or, without fields, the preferred button.
   const std::vector<Ref<Widget>> all = stops();
   last_focus_ = preferred_;
   if (!all.empty() && !is_button(*all[0])) last_focus_ = all[0];
@@ -289,9 +292,10 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   last_key_ = MessageQueue::of_thread()->ticks();
   desktop().activate(*this);
   focus();
-  std::function(desktop().run_until)([&] { return result_ || ended(); });
+  const auto run_until = desktop().run_until;  // a copy, since the runtime may put in another loop meanwhile
+  run_until([&] { return result_ || ended(); });
 
-  // The windows get back what they had.
+  // The other windows take input again, and get back activation and focus.
   for (const Ref<Widget>& window : others) window->set_enabled(true);
   end();
   if (owner && !owner->ended()) desktop().activate(*owner);
@@ -302,12 +306,12 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
 
 // Cancelling is always possible; to another button the dialog may object.
 void Dialog::finish(int32_t button) {
-  if (button == none) return;
+  if (button == none) return;  // Escape, where no button cancels
   if (button != cancel_ && may_finish && !may_finish(button)) return;
   result_ = button;
 }
 
-// The dialog itself can't be worked, so it hands the focus on.
+// The dialog itself has no use for keys, so it hands the focus on to a field or button.
 void Dialog::on_focus(bool gained) {
   if (!gained) return;
   if (const Ref<Widget> field = last_focus_.lock()) field->focus();
@@ -344,7 +348,7 @@ int32_t Dialog::on_other(const Message& m) {
 
 // ---- Keys
 
-// What Tab goes through.
+// The fields and buttons through which Tab goes.
 std::vector<Ref<Widget>> Dialog::stops() const {
   std::vector<Ref<Widget>> all;
   for (const Row& row : rows_)
@@ -354,14 +358,15 @@ std::vector<Ref<Widget>> Dialog::stops() const {
   return all;
 }
 
-// Round the end. A field that is reached by keys has its text selected, to be typed over.
+// To the next field or button, and from the last one to the first. A field that is reached by keys has its text
+// selected, to be typed over.
 void Dialog::move_focus(bool backward) {
   const std::vector<Ref<Widget>> all = stops();
   if (all.empty()) return;
   const Ref<Widget> now = desktop().focus();
   const auto has_focus = [&](const Ref<Widget>& stop) { return now && stop->contains(*now); };
   const size_t at = size_t(std::ranges::find_if(all, has_focus) - all.begin());
-  const size_t step = backward ? all.size() - 1 : 1;  // round the end, one back is all but one forward
+  const size_t step = backward ? all.size() - 1 : 1;  // in a ring, one back is the same as all but one forward
   Ref<Widget> next = all[0];
   if (at < all.size()) next = all[(at + step) % all.size()];
   if (auto* edit = dynamic_cast<Edit*>(next.get())) edit->select_all();
@@ -394,7 +399,8 @@ bool Dialog::take_key(Widget& target, uint32_t key) {
     return true;
   }
   if (long_text_ && (key == key_page_up || key == key_page_down)) {
-    const int32_t page = long_text_->client().height / draw::metrics(look::font()).height - 1;
+    const int32_t lines_seen = long_text_->client().height / draw::metrics(look::font()).height;
+    const int32_t page = lines_seen - 1;
     long_text_->scroll_lines(key == key_page_up ? -page : page);
     return true;
   }
@@ -415,7 +421,7 @@ bool Dialog::take_key(Widget& target, uint32_t key) {
 bool Dialog::take_mnemonic(char16_t letter) {
   for (const Row& row : rows_) {
     if (!row.field || !row.field->enabled() || !row.field->visible()) continue;
-    auto* button = dynamic_cast<Button*>(row.field.get());
+    auto* button = dynamic_cast<Button*>(row.field.get());  // a check box, say, shows its text itself
     const std::u16string& label = button ? button->text() : row.text;
     if (!has_mnemonic(label, letter)) continue;
     if (auto* edit = dynamic_cast<Edit*>(row.field.get())) edit->select_all();  // as Tab does
@@ -431,10 +437,16 @@ bool Dialog::take_mnemonic(char16_t letter) {
   return false;
 }
 
-// Who types into another application when the box comes up and takes the keyboard hasn't read it yet, and a blank would
-// press its button. So it is deaf until there has been a pause or a click.
+// ---- Keys that were meant for another application
+//
+// A box may come up and take the keyboard while a person types into another application. The next blank would press the
+// box's button before anybody has read it. So such a box, which comes "unasked", ignores all keys until there has been
+// a pause or a click.
+
 static constexpr uint32_t pause_of_typing = 1000;  // milliseconds
 
+// Without an active window, the person is in another application. A box that follows an unasked one surprises, too, as
+// long as the person hasn't stopped typing.
 bool Dialog::comes_unasked() {
   const Ref<Widget> active = desktop().active();
   if (const auto* under = dynamic_cast<const Dialog*>(active.get())) {
@@ -444,7 +456,7 @@ bool Dialog::comes_unasked() {
   return !active && std::ranges::any_of(desktop().windows(), &Widget::visible);
 }
 
-// True: the key is thrown away.
+// Whether the message is of a key that the box must ignore.
 bool Dialog::was_meant_for_another(const Message& m) {
   if (!unasked_ || m.message < WM_KEYDOWN || m.message > WM_SYSCHAR) return false;
   if (m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN) {
@@ -455,7 +467,10 @@ bool Dialog::was_meant_for_another(const Message& m) {
   return unasked_;
 }
 
-// Sees all input for the dialog before its fields do. An open menu or list has its keys to itself.
+// ---- All input
+
+// Sees input for the dialog before its fields do. True: the fields don't get it. An open menu or list has all input to
+// itself.
 bool Dialog::take_input(Widget& target, const Message& m) {
   const auto is_open_popup = [](const Ref<Widget>& w) { return w->role() == Role::popup && w->visible(); };
   if (!contains(target) || std::ranges::any_of(desktop().windows(), is_open_popup)) return false;

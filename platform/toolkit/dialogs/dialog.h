@@ -1,5 +1,5 @@
-// The system's own small windows: rows of texts and labelled fields on white, and buttons at the right on a strip
-// below. They lay themselves out and can be worked by keys alone.
+// The system's own small windows, such as message boxes: rows of texts and labelled fields on white, and buttons at the
+// right on a strip below. They lay themselves out and can be worked by keys alone.
 //
 //   const auto dialog = std::make_shared<Dialog>(u"Mail");
 //   const Ref<Edit> password = dialog->add_edit(u"&Password");
@@ -18,17 +18,21 @@ namespace kx::ui {
 // Rows and buttons are added first; `run` shows the dialog and waits for a button.
 class Dialog : public Window {
  public:
+  // In place of a button's number
   static constexpr int32_t none = -1;
-  static constexpr int32_t last = -2;
+  static constexpr int32_t last = -2;  // the last button
+
+  static constexpr int32_t field_height = 22;  // pixels: that of a field with one line
 
   explicit Dialog(std::u16string_view title);
 
-  void set_sign(draw::Sign sign) { sign_ = draw::message_icon(sign); }  // at the left of all rows
-  void add_text(std::u16string_view);                                   // one that the screen can't hold is scrolled
-  // A widget that hasn't begun. A width of 0 is that of the widest row; without a label it also has the labels' room.
-  void add_row(std::u16string_view label, Ref<Widget> field, Size = {0, 22});
+  void set_sign(draw::Sign sign) { sign_ = draw::message_icon(sign); }  // "stop", say, at the left of all rows
+  void add_text(std::u16string_view);                                   // a text that the screen can't hold scrolls
+  // The field is a widget that hasn't begun. A width of 0 makes it as wide as the widest row, and a field without a
+  // label begins where the labels do.
+  void add_row(std::u16string_view label, Ref<Widget> field, Size = {0, field_height});
   Ref<Edit> add_edit(std::u16string_view label, std::u16string_view text = {});
-  void add_button(std::u16string_view text, std::function<void()> pressed);  // one that leaves the dialog open
+  void add_button(std::u16string_view text, std::function<void()> pressed);  // the dialog stays open when it is pressed
   // The rows that follow lie behind a tab; no row may stand before the first page. Ctrl+Tab changes the page, too.
   void add_page(std::u16string_view title);
   int32_t page() const { return tabs_ ? tabs_->selected() : 0; }
@@ -39,12 +43,14 @@ class Dialog : public Window {
   std::function<void()> on_page;                                // another page shows
   std::function<bool(int32_t button)> may_finish;               // not asked for the cancel button
 
-  // Waits, while the thread's other windows take no input. The place of the button that was pressed; that of `cancel`
-  // after Escape, the close box or a halt. With `none` there, only a halt ends it without a button.
+  // Waits, while the thread's other windows take no input. Answers the number of the button that was pressed, from 0.
+  // Escape, the close box and a halt of the application answer `cancel`. If that is `none`, the dialog can't be closed
+  // without a button, and only a halt ends it.
   int32_t run(const std::vector<std::u16string>& buttons, int32_t preferred = 0, int32_t cancel = last);
   void finish(int32_t button);
 
-  static bool comes_unasked();             // a box that came up now, while somebody may be typing elsewhere
+  // Whether a box that came up now would surprise a person who is typing elsewhere. It ignores keys for a while then.
+  static bool comes_unasked();
   void set_unasked() { unasked_ = true; }  // for a thread that can't tell by its own windows
 
   void describe(Accessible&) const override;
@@ -57,14 +63,14 @@ class Dialog : public Window {
 
  private:
   struct Row {
-    std::u16string text;  // without a field it is the row
+    std::u16string text;  // the field's label; without a field, all that the row shows
     Ref<Widget> field;
     Size size;
     Rect text_bounds;
-    int32_t page = 0;
+    int32_t page = 0;  // the number of the tab behind which it lies
     bool labelled() const { return field && !text.empty(); }
   };
-  struct Action {
+  struct Action {  // a button on the strip
     Ref<PushButton> button;
     std::function<void()> pressed;
   };
@@ -87,14 +93,14 @@ class Dialog : public Window {
   std::vector<Row> rows_;
   std::vector<Action> actions_;
   std::vector<TabControl::Tab> pages_;
-  Ref<Edit> long_text_;
-  Ref<TabControl> tabs_;  // null while there are no pages
-  Ref<PushButton> preferred_;
-  std::weak_ptr<Widget> last_focus_;
-  int32_t cancel_ = none;
-  bool unasked_ = false;  // it has come up while another application had the keyboard
-  uint32_t last_key_ = 0;
-  std::optional<int32_t> result_;
+  Ref<Edit> long_text_;               // with a text that the screen can't hold
+  Ref<TabControl> tabs_;              // null while there are no pages
+  Ref<PushButton> preferred_;         // Enter presses it
+  std::weak_ptr<Widget> last_focus_;  // gets the focus when the dialog does
+  int32_t cancel_ = none;             // the number of the button that Escape presses
+  bool unasked_ = false;              // it ignores keys, which may be meant for another application
+  uint32_t last_key_ = 0;             // when a key last went down, by the queue's clock
+  std::optional<int32_t> result_;     // the button that has ended it
 };
 
 }  // namespace kx::ui

@@ -139,7 +139,7 @@ void Window::paint_frame(Canvas& canvas) {
   const Rect outer{0, 0, bounds().width, bounds().height};
   const Ref<Widget> focus = desktop().focus();
   const bool holds_focus = focus && contains(*focus);
-  const bool plain_child = parent() && !sheet_of();  // nobody tells it that it is active
+  const bool plain_child = parent() && !client_around();  // nobody tells it that it is active
   const bool active = caption_active_ || (plain_child && holds_focus);
   Color ink = look::ink;
   if (frame_.caption || frame_.edge > Frame::line) {
@@ -269,7 +269,7 @@ void Window::drag_frame(Hit hit, Point start) {
     }
     if (mouse.action == Mouse::move) return set_bounds(dragged(first, hit, at - start, least));
     if (mouse.action == Mouse::cancel) set_bounds(first);
-    if (const Ref<MdiClient> client = sheet_of()) client->fit_bars();
+    if (const Ref<MdiClient> client = client_around()) client->fit_bars();
     send(WM_EXITSIZEMOVE);
   };
   desk().track({ref(), follow});
@@ -279,7 +279,7 @@ void Window::drag_frame(Hit hit, Point start) {
 void Window::open_system_menu(std::optional<Point> at) {
   if (!frame_.control_menu || !frame_.caption || ended()) return;
   const auto menu = std::make_shared<MenuItem>();
-  const bool sheet = sheet_of() != nullptr;
+  const bool sheet = client_around() != nullptr;
   menu->add(SC_RESTORE, translated(u"&Restore"), state_ != State::normal);
   menu->add(SC_MINIMIZE, translated(u"Mi&nimize"), frame_.minimize_box && state_ != State::minimized);
   menu->add(SC_MAXIMIZE, translated(u"Ma&ximize"), frame_.maximize_box && state_ != State::maximized);

@@ -1,8 +1,8 @@
 // Which sheet is active, and where the sheets lie.
 #include "platform/toolkit/frames/mdi_client.h"
 
-#include <cmath>
 #include <algorithm>
+#include <cmath>
 
 #include "platform/toolkit/core/inside.h"
 
@@ -10,7 +10,7 @@ namespace kx::ui {
 namespace {
 
 using State = Window::State;
-constexpr int32_t cascade_offset = Window::caption_height + 4;
+constexpr int32_t cascade_offset = Window::caption_height + 4;  // pixels: the caption of the sheet behind can be read
 
 bool can_take_over(const Window& sheet) { return sheet.visible() && sheet.enabled() && !sheet.ending(); }
 uint32_t handle_of(const Ref<Window>& sheet) { return sheet ? sheet->handle() : 0; }
@@ -22,10 +22,10 @@ MdiClient::MdiClient() {
   set_border(Border::lowered);
 }
 
-// The edge is only room: sheets are cut off before it.
+// The border is only empty room, in which no sheet is painted.
 void MdiClient::paint_frame(Canvas& canvas) { canvas.fill({0, 0, bounds().width, bounds().height}, back_color()); }
 
-// The keys that change sheets must be seen before the sheet's control has them.
+// The keys that close or change sheets must be seen before the control with the focus gets them.
 void MdiClient::on_begin() {
   keys_ = desktop().watch_input([this](Widget& target, const Message& m) { return take_key(target, m); });
 }
@@ -41,7 +41,7 @@ std::vector<Ref<Window>> MdiClient::sheets() const {
 
 std::vector<Ref<Window>> MdiClient::sheets_by_age() const {
   std::vector<Ref<Window>> all = sheets();
-  std::ranges::sort(all, {}, [](const Ref<Window>& sheet) { return sheet->birth_; });
+  std::ranges::sort(all, {}, [](const Ref<Window>& sheet) { return sheet->serial_number_; });
   return all;
 }
 
@@ -71,12 +71,12 @@ void MdiClient::change_active(const Ref<Window>& next) {
   if (old && old->caption_active()) old->send(WM_NCACTIVATE, 0, int32_t(to));
   if (old) old->send(WM_MDIACTIVATE, from, int32_t(to));
   if (next && !overtaken()) {
-    next->place_behind(nullptr);
+    next->place_on_top();
     if (maximized && next->frame().maximize_box) next->set_state(State::maximized);
   }
   const bool gives_way = maximized && old != active();
   if (gives_way && !old->ending() && old->state() == State::maximized)
-    old->enter_state(State::normal, old->normal_bounds());
+    old->enter_state(State::normal, old->normal_bounds());  // set_state would make it active again
   const bool next_is_maximized = next && next->state() == State::maximized;
   if (maximized || next_is_maximized) refresh_frame();
   if (!next) return;
@@ -97,7 +97,7 @@ void MdiClient::activate(Window& sheet) {
   change_active(std::static_pointer_cast<Window>(sheet.ref()));
 }
 
-// Forwards, the active sheet goes behind all others, so that one comes to all of them.
+// On the way forwards, the active sheet goes behind all others, so that each of them has its turn.
 void MdiClient::activate_next(bool backward) {
   const Ref<Window> old = active();
   std::vector<Ref<Window>> others = sheets();
@@ -108,7 +108,7 @@ void MdiClient::activate_next(bool backward) {
   activate(*others.front());
 }
 
-// The sheet goes, and the next one becomes active.
+// The sheet is hidden or ends, so the next one becomes active.
 void MdiClient::withdraw(Widget& sheet) {
   if (active().get() == &sheet) {
     const std::vector<Ref<Window>> all = sheets();
@@ -119,21 +119,22 @@ void MdiClient::withdraw(Widget& sheet) {
   fit_bars();
 }
 
-// A sheet that opens becomes active. When the active one is minimized, the next that is open follows it.
+// A sheet that is restored or maximized becomes active. When the active one is minimized, the next that isn't follows
+// it.
 void MdiClient::changed_state(Window& sheet) {
   if (sheet.state() != State::minimized) {
     activate(sheet);
     const Ref<Widget> focus = desktop().focus();
-    const bool lies_within = focus && focus->contains(sheet);
-    if (active().get() == &sheet && lies_within) {
+    const bool no_control_has_focus = focus && focus->contains(sheet);  // but the sheet itself or a widget around it
+    if (active().get() == &sheet && no_control_has_focus) {
       // The sheet's WM_SETFOCUS is what gives the focus back to a control.
       if (focus.get() == &sheet) sheet.send(WM_SETFOCUS);
       else sheet.focus();
     }
   } else if (active().get() == &sheet) {
     const std::vector<Ref<Window>> all = sheets();
-    const auto open = [](const Ref<Window>& s) { return can_take_over(*s) && s->state() != State::minimized; };
-    const auto next = std::ranges::find_if(all, open);
+    const auto is_open = [](const Ref<Window>& s) { return can_take_over(*s) && s->state() != State::minimized; };
+    const auto next = std::ranges::find_if(all, is_open);
     if (next != all.end()) activate(**next);
     else if (frame_is_active()) focus();
   }
@@ -146,7 +147,8 @@ void MdiClient::frame_activated(bool on) {
   if (sheet && sheet->caption_active() != on) sheet->send(WM_NCACTIVATE, on);
 }
 
-// The frame's caption and menu bar show what a maximized sheet has.
+// The frame's caption and menu bar also show the title and the buttons of a maximized sheet. Setting the same menu bar
+// again brings both up to date.
 void MdiClient::refresh_frame() {
   const Ref<Window> frame = std::dynamic_pointer_cast<Window>(parent());
   if (frame && !frame->ending()) frame->set_menu_bar(frame->menu_bar());
@@ -163,7 +165,8 @@ void MdiClient::on_focus(bool gained) {
 bool MdiClient::on_key(Key key) {
   const bool is_system_key = key.with.alt || key.code == key_f10;
   const uint32_t message = is_system_key ? WM_SYSKEYDOWN : WM_KEYDOWN;
-  if (parent()) parent()->send(message, key.code, 1);
+  constexpr int32_t once = 1;  // how often the key was pressed
+  if (parent()) parent()->send(message, key.code, once);
   return true;
 }
 
@@ -185,7 +188,7 @@ bool MdiClient::take_key(Widget& target, const Message& m) {
 
 // ---- Arranging
 
-// The cascade takes a third of the room, the sheets the rest.
+// The steps of the cascade take up to a third of the room, and the sheets have the rest.
 Rect MdiClient::cascade_place(int32_t step) const {
   const Rect room = shrunk(bounds(), frame_insets());
   const int32_t steps = std::min(room.width, room.height) / (3 * cascade_offset);
@@ -196,7 +199,8 @@ Rect MdiClient::cascade_place(int32_t step) const {
 
 Rect MdiClient::next_place() { return cascade_place(cascade_step_++); }
 
-// The sheets that are open and enabled, in their normal state. The client is scrolled back to its start.
+// Answers the sheets that are visible, enabled and not minimized, after restoring a maximized one. The client area is
+// scrolled back to its start, and the minimized sheets are lined up.
 std::vector<Ref<Window>> MdiClient::sheets_to_arrange() {
   std::vector<Ref<Window>> all = sheets();
   std::erase_if(all, [](const Ref<Window>& sheet) { return !can_take_over(*sheet); });
@@ -214,18 +218,20 @@ void MdiClient::cascade() {
   cascade_step_ = 0;
   for (const Ref<Window>& sheet : all) {
     Rect place = next_place();
+    // A sheet that people can't size keeps its size.
     if (sheet->frame().edge != Frame::sizing) place = {place.x, place.y, sheet->bounds().width, sheet->bounds().height};
     sheet->set_bounds(place);
   }
   fit_bars();
 }
 
-// Up to three lie side by side, or one above the other. The last columns of a grid take one more where need be.
+// Up to three sheets lie side by side, or one above the other, and more in a grid. Where they don't come out even, the
+// last columns have one more.
 void MdiClient::tile(bool horizontal) {
   const std::vector<Ref<Window>> all = sheets_to_arrange();
   const auto count = int32_t(all.size());
   if (!count) return;
-  Rect room = client();
+  Rect room = client();  // above the minimized sheets
   for (const Ref<Window>& sheet : sheets())
     if (sheet->state() == State::minimized) room.height = std::clamp(sheet->bounds().y, 0, room.height);
   const auto root = int32_t(std::sqrt(count));
@@ -252,7 +258,7 @@ void MdiClient::layer() {
   fit_bars();
 }
 
-// In rows from the foot upwards, in the order in which they lie there.
+// Lines up the minimized sheets, in rows from the foot upwards, in the order in which they lie there.
 void MdiClient::arrange_icons() {
   std::vector<Ref<Window>> icons = sheets();
   std::erase_if(icons, [](const Ref<Window>& sheet) { return sheet->state() != State::minimized; });
@@ -267,7 +273,7 @@ void MdiClient::arrange_icons() {
   }
 }
 
-// Sheets that had the size of the whole client keep doing so.
+// Sheets that have filled the client area go on doing so.
 void MdiClient::fill(Rect room) {
   const Rect before = client();
   set_bounds(room);
@@ -287,7 +293,7 @@ void MdiClient::restyled() {
 
 // ---- Scrolling
 
-// The range reaches as far as the sheets do, also to the left and upwards.
+// Lets people scroll as far as the sheets reach, also to the left and upwards.
 void MdiClient::fit_bars() {
   const bool never_scrolls = bar(Axis::horizontal) == Bar::never && bar(Axis::vertical) == Bar::never;
   if (ended() || never_scrolls) return;
@@ -310,14 +316,15 @@ void MdiClient::fit_bars() {
   const Rect all = room.united(used);
   const Rect before = client();
   scrolled_ = {-all.x, -all.y};
-  fitting_ = true;
-  set_scroll(Axis::horizontal, {all.width, room.width, scrolled_.x, Scroller::thickness});
-  set_scroll(Axis::vertical, {all.height, room.height, scrolled_.y, Scroller::thickness});
+  fitting_ = true;  // a bar that comes or goes calls `restyled`, which mustn't come back here
+  constexpr int32_t line = Scroller::thickness;
+  set_scroll(Axis::horizontal, {.total = all.width, .page = room.width, .position = scrolled_.x, .line = line});
+  set_scroll(Axis::vertical, {.total = all.height, .page = room.height, .position = scrolled_.y, .line = line});
   fitting_ = false;
   if (maximized && client() != before) top->set_bounds(top->bounds_when(State::maximized));
 }
 
-// The sheets are moved, and not the view: their places count from the corner that is seen.
+// Scrolling moves the sheets themselves, since their bounds count from the corner of what is seen.
 void MdiClient::on_scroll(Axis axis, int32_t position) {
   int32_t& scrolled = axis == Axis::horizontal ? scrolled_.x : scrolled_.y;
   const int32_t way = scrolled - position;
@@ -344,14 +351,14 @@ int32_t MdiClient::on_other(const Message& m) {
     case WM_MDIDESTROY:
       if (sheet) sheet->end();
       return 0;
-    case WM_MDINEXT: activate_next(m.lparam); return 0;
-    case WM_MDITILE: tile(m.wparam & 1); return 1;
+    case WM_MDINEXT: activate_next(/*backward=*/m.lparam); return 0;
+    case WM_MDITILE: tile(/*horizontal=*/m.wparam & 1); return 1;
     case WM_MDICASCADE: cascade(); return 1;
     case WM_MDIICONARRANGE: arrange_icons(); return 0;
     case WM_HSCROLL:
     case WM_VSCROLL:
       Widget::on_other(m);
-      if (scroll_request(m).code == ScrollCode::end) fit_bars();
+      if (scroll_request(m).code == ScrollCode::end) fit_bars();  // the ranges shrink to where sheets lie now
       return 0;
     default: return Widget::on_other(m);
   }

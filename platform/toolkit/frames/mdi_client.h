@@ -1,5 +1,5 @@
-// The area of a frame in which its sheets lie. A sheet is a Window whose parent this is. One of them is active: it
-// hears of that by WM_NCACTIVATE and WM_MDIACTIVATE (wparam: the sheet before, lparam: the one now).
+// The area in which a frame (a window for several documents) has its sheets (the documents' windows). One sheet is
+// active: it hears of that by WM_NCACTIVATE and WM_MDIACTIVATE (wparam: the sheet before, lparam: the one now).
 #pragma once
 #include "platform/toolkit/frames/window.h"
 
@@ -17,22 +17,22 @@ class MdiClient : public Widget {
   void activate_next(bool backward);
   Rect next_place();  // for a new sheet: a step down the cascade
 
-  // All leave disabled sheets alone, restore a maximized one, and line up those that are minimized.
+  // Each of these leaves disabled sheets alone, restores a maximized one, and lines up those that are minimized.
   void cascade();
-  void tile(bool horizontal);  // horizontal: one above the other
-  void layer();
-  void arrange_icons();
+  void tile(bool horizontal);  // true: up to three sheets lie one above the other; false: side by side
+  void layer();                // each fills the client area
+  void arrange_icons();        // only lines up the minimized sheets
 
-  void fill(Rect room);  // takes these bounds; sheets that have filled it go on doing so
+  void fill(Rect room);  // takes these bounds. Sheets that have filled the client area go on doing so
 
   // From sheets and the frame
-  void withdraw(Widget& sheet);
+  void withdraw(Widget& sheet);  // it is hidden or ends
   void changed_state(Window& sheet);
   void frame_activated(bool);
-  void refresh_frame();
-  void fit_bars();  // to the sheets that reach beyond the client area
+  void refresh_frame();  // after a change of what a maximized sheet shows there
+  void fit_bars();       // to the sheets that reach beyond the client area
 
-  // A "desktop frame" would hold the desktop's applications, and readers took each sheet for one.
+  // With the role "desktop frame", screen readers took each sheet for an application of the desktop.
   void describe(Accessible& about) const override { about.role = "layered pane"; }
 
  protected:
@@ -54,10 +54,10 @@ class MdiClient : public Widget {
   std::vector<Ref<Window>> sheets_to_arrange();
 
   std::weak_ptr<Window> active_;
-  Ref<void> keys_;
-  int32_t cascade_step_ = 0;
-  Point scrolled_;
-  bool fitting_ = false;
+  Ref<void> keys_;            // the watcher that calls take_key
+  int32_t cascade_step_ = 0;  // where the next new sheet is placed
+  Point scrolled_;            // the positions of the scroll bars
+  bool fitting_ = false;      // fit_bars sets the ranges
 };
 
 }  // namespace kx::ui

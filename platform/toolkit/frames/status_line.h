@@ -6,8 +6,8 @@ namespace kx::ui {
 
 class StatusLine final : public Widget {
  public:
-  StatusLine() { set_font({.height = 11}); }
-  int32_t height() const { return draw::metrics(font()).height + 5; }
+  StatusLine() { set_font({.height = 11}); }                           // pixels
+  int32_t height() const { return draw::metrics(font()).height + 5; }  // with some room above and below the text
   Hit hit_test(Point) const override { return Hit::nothing; }
 
   void describe(Accessible& about) const override {
@@ -17,7 +17,7 @@ class StatusLine final : public Widget {
 
  private:
   void paint(Canvas& canvas) override {
-    const bool mirrored = parent() && parent()->right_to_left();
+    const bool mirrored = parent() && parent()->right_to_left();  // as the frame is
     look::status_line(canvas, client());
     canvas.label(text(), client().inset(7, 0), font(), text_color(),
                  {.align = look::start_align(mirrored), .ellipsis = true, .right_to_left = mirrored});

@@ -31,12 +31,13 @@ Rect place_for_icon(const Window& window) {
 
 }  // namespace
 
-uint64_t Window::next_birth() {
+uint64_t Window::next_serial_number() {
   static thread_local uint64_t count = 0;
   return ++count;
 }
 
-// ---- Measures
+// ---- Measures. Frame::insets() are edge and caption; frame_insets() have the menu bar and a sunken edge in addition,
+// and Widget::insets() the scroll bars, too.
 
 Insets Frame::insets() const {
   constexpr int32_t widths[] = {0, 1, 3, 4};  // in pixels, for each kind of edge
@@ -78,7 +79,7 @@ void Window::restyled() {
 
 // A maximized child fills its parent with its client area, so with another frame it needs other bounds.
 void Window::frame_changed() {
-  if (ended()) return reframe();
+  if (ended()) return reframe();  // perhaps still in its constructor, without a Ref
   const Ref<Widget> keep = ref();
   reframe();
   if (state_ == State::maximized && parent()) set_bounds(bounds_when(state_));
@@ -130,7 +131,7 @@ void Window::set_topmost(bool on) {
 void Window::on_text(std::u16string_view title) {
   store_text(std::u16string(title));
   Inside::damage_frame(*this);
-  const Ref<MdiClient> client = sheet_of();
+  const Ref<MdiClient> client = client_around();
   if (client && state_ == State::maximized) client->refresh_frame();
 }
 
@@ -156,9 +157,9 @@ Ref<MdiClient> Window::mdi_client() const {
   return nullptr;
 }
 
-Ref<MdiClient> Window::sheet_of() const { return std::dynamic_pointer_cast<MdiClient>(parent()); }
+Ref<MdiClient> Window::client_around() const { return std::dynamic_pointer_cast<MdiClient>(parent()); }
 
-// Of a frame. Its buttons and its title are shown by the frame.
+// The frame's own caption and menu bar show the title and the buttons of such a sheet.
 Ref<Window> Window::maximized_sheet() const {
   const Ref<MdiClient> client = mdi_client();
   if (!client) return nullptr;
@@ -170,7 +171,7 @@ Ref<Window> Window::maximized_sheet() const {
 // A sheet becomes the active one. A frame hands the focus on to its sheets.
 void Window::on_focus(bool gained) {
   if (!gained) return;
-  const Ref<MdiClient> around = sheet_of();
+  const Ref<MdiClient> around = client_around();
   if (around && visible()) return around->activate(*this);
   const Ref<MdiClient> within = mdi_client();
   if (within) within->focus();
@@ -188,19 +189,19 @@ Rect Window::bounds_when(State state) const {
     return grown(desktop().work_area(bounds()), edges);
   }
   if (state == State::minimized) return place_for_icon(*this);
-  return grown(parent()->client(), sheet_of() ? around : edges);
+  return grown(parent()->client(), client_around() ? around : edges);
 }
 
 // The state counts before the bounds do, since whoever hears of the new size asks for it.
 void Window::enter_state(State state, Rect place) {
-  const Ref<Widget> keep = ended() ? nullptr : ref();
+  const Ref<Widget> keep = ended() ? nullptr : ref();  // null in its constructor
   if (state_ == State::normal) normal_bounds_ = bounds();
   if (state == State::minimized) restored_state_ = state_;
   const bool concerns_frame = state_ == State::maximized || state == State::maximized;
   state_ = state;
-  const Ref<MdiClient> client = sheet_of();
+  const Ref<MdiClient> client = client_around();
   if (client && concerns_frame) client->refresh_frame();
-  if (state_ == state) Inside::place(*this, place, true);  // unless a script has chosen yet another state
+  if (state_ == state) Inside::place(*this, place, /*new_state=*/true);  // unless a script has chosen yet another state
   // The display restores what it activates, and may not have heard yet that the window was to be the active one.
   uint32_t& to_activate = Desktop::State::of_thread().to_activate;
   if (state_ == State::minimized && to_activate == handle()) to_activate = 0;
@@ -208,12 +209,12 @@ void Window::enter_state(State state, Rect place) {
 
 void Window::set_state(State state) {
   if (state == state_) return;
-  const Ref<Widget> keep = ended() ? nullptr : ref();
+  const Ref<Widget> keep = ended() ? nullptr : ref();  // null in its constructor
   enter_state(state, bounds_when(state));
   if (!visible() || state_ != state) return;
 
   // Another window may become the active one, or get the focus.
-  if (const Ref<MdiClient> client = sheet_of()) return client->changed_state(*this);
+  if (const Ref<MdiClient> client = client_around()) return client->changed_state(*this);
   if (parent()) {
     const Ref<Widget> focused = desktop().focus();
     const bool has_focus = focused && contains(*focused);
@@ -232,22 +233,21 @@ void Window::set_normal_bounds(Rect place) {
 
 namespace {
 
-// Goes with a command that only asks: the desktop has already given the window that state. When the command arrives, no
-// script has kept it to itself.
-struct Done : Attachment {
-  mutable bool allowed = false;
+// Goes with a system command that only asks the window's scripts for leave, since the desktop has already given the
+// window its new state. The answer is yes if the command reaches system_command(): no script has kept it to itself.
+struct PermissionQuestion : Attachment {
+  mutable bool allowed = false;  // mutable, since messages have their attachments as const
 };
 
 }  // namespace
 
-// A script that keeps the command to itself refuses the state.
 bool Window::agrees_to(State wanted) {
-  const auto done = std::make_shared<const Done>();
+  const auto question = std::make_shared<const PermissionQuestion>();
   uint32_t command = SC_MAXIMIZE;
   if (wanted == State::minimized) command = SC_MINIMIZE;
   if (wanted == State::normal || state_ == State::minimized) command = SC_RESTORE;
-  send(WM_SYSCOMMAND, command, 0, done);
-  return done->allowed;
+  send(WM_SYSCOMMAND, command, 0, question);
+  return question->allowed;
 }
 
 // The desktop has given the window that state, and its contents that place.
@@ -271,11 +271,11 @@ void Window::configured(State state, Rect content) {
 
 // What the caption's buttons, the system menu, Alt and the desktop ask for.
 int32_t Window::system_command(const Message& m) {
-  if (const Done* const done = m.attached<Done>()) {
-    done->allowed = true;
+  if (const PermissionQuestion* const question = m.attached<PermissionQuestion>()) {
+    question->allowed = true;
     return 0;
   }
-  const Ref<MdiClient> client = sheet_of();
+  const Ref<MdiClient> client = client_around();
   switch (m.wparam & 0xFFF0) {
     case SC_CLOSE: send(WM_CLOSE); break;
     case SC_MINIMIZE: set_state(State::minimized); break;
@@ -294,7 +294,8 @@ int32_t Window::system_command(const Message& m) {
       const Ref<MdiClient> own = mdi_client();
       const Ref<Window> sheet = own ? own->active() : nullptr;
       const Ref<MenuStrip> bar = menu_bar_;
-      // A minimized window comes back, Alt+minus opens the sheet's system menu, all else is for the menu bar.
+      // A minimized window without a control menu has no other way back. Alt+minus opens the sheet's system menu, and
+      // all else is for the menu bar.
       if (state_ == State::minimized && !frame_.control_menu) set_state(restored_state_);
       else if (sheet && m.lparam == u'-') sheet->open_system_menu();
       else if (bar) return bar->open_by_key(char16_t(m.lparam));
@@ -316,16 +317,17 @@ int32_t Window::on_other(const Message& m) {
       if (const Ref<MdiClient> client = mdi_client()) client->frame_activated(m.wparam);
       return 1;
     case WM_MOUSEACTIVATE:
-      if (const Ref<MdiClient> client = sheet_of()) client->activate(*this);
-      else if (parent() && frame_.caption) place_behind(nullptr);
+      if (const Ref<MdiClient> client = client_around()) client->activate(*this);
+      else if (parent() && frame_.caption) place_on_top();
       break;
     case WM_NCLBUTTONDOWN:
     case WM_NCLBUTTONDBLCLK:
-      if (!m.input || hit == Hit::hscroll || hit == Hit::vscroll) break;
+      // A program that sends such a message doesn't work the frame.
+      if (!m.from_person || hit == Hit::hscroll || hit == Hit::vscroll) break;
       press_frame(hit, unpack_point(m.lparam), m.message == WM_NCLBUTTONDBLCLK);
       return 0;
     case WM_NCRBUTTONUP:
-      if (m.input && hit == Hit::caption) open_system_menu(unpack_point(m.lparam));
+      if (m.from_person && hit == Hit::caption) open_system_menu(unpack_point(m.lparam));
       return 0;
     default: break;
   }

@@ -1,5 +1,7 @@
 // A widget with a frame, a caption and a menu bar: a top-level window, a child window, a sheet or a floating toolbar.
 // Frame and caption of a top-level window are the desktop's and exist here only as numbers.
+//
+// A sheet is one of the documents within a larger window, the frame. It lies in the frame's MdiClient, with others.
 #pragma once
 #include "platform/toolkit/widget.h"
 
@@ -60,8 +62,8 @@ class Window : public Widget {
   bool caption_active() const { return caption_active_; }  // by WM_NCACTIVATE
   std::u16string title() const;                            // its text, and that of a maximized sheet
 
-  Ref<MdiClient> mdi_client() const;  // of a frame
-  Ref<MdiClient> sheet_of() const;    // of a sheet
+  Ref<MdiClient> mdi_client() const;     // in which a frame has its sheets; null: it is no frame
+  Ref<MdiClient> client_around() const;  // in which a sheet lies; null: it is no sheet
 
   // From the desktop
   void configured(State, Rect content);
@@ -91,7 +93,7 @@ class Window : public Widget {
   void enter_state(State, Rect bounds);
   int32_t menu_height() const;
   Rect menu_row() const;
-  Ref<Window> maximized_sheet() const;
+  Ref<Window> maximized_sheet() const;  // the one that covers this frame's client area, if there is one
   int32_t system_command(const Message&);
   // caption.cpp
   Rect caption_rect() const;
@@ -108,8 +110,8 @@ class Window : public Widget {
   Ref<const draw::Image> icon_;
   Ref<MenuStrip> menu_bar_;
   Rect normal_bounds_;
-  static uint64_t next_birth();
-  const uint64_t birth_ = next_birth();  // tells which of two sheets is older
+  static uint64_t next_serial_number();
+  const uint64_t serial_number_ = next_serial_number();  // the older of two sheets has the lower one
   State state_ = State::normal;
   State restored_state_ = State::normal;  // to which a minimized window returns
   Hit hot_button_ = Hit::nothing;

@@ -8,9 +8,10 @@
 namespace kx::ui {
 namespace {
 
-// From 0 to 255.
+// From 0 to 255, as the eye sees it: green looks brighter than red, and red brighter than blue.
 int32_t brightness(Color c) { return (c.red * 3 + c.green * 6 + c.blue) / 10; }
 
+// The colour itself or, if it is hard to tell from the background, black or white.
 Color standing_out(Color color, Color back) {
   constexpr Color black;
   constexpr Color white = Color::hex(0xFFFFFF);
@@ -45,7 +46,7 @@ void InkPad::set_ink(Ink ink) {
   invalidate();
 }
 
-// Only the lasso selects.
+// Only the lasso selects, so with another tool no stroke stays selected.
 void InkPad::set_tool(Tool tool) {
   tool_ = tool;
   if (tool != Tool::lasso) choose(nullptr);
@@ -105,13 +106,12 @@ void InkPad::paint(Canvas& canvas) {
 
 draw::ImageRef InkPad::snapshot(bool with_ink) {
   draw::Surface surface(client().size());
-  {
-    Canvas canvas = surface.canvas();
-    canvas.fill(client(), back_color());
-    paint_picture(canvas);
+  Canvas canvas = surface.canvas();
+  canvas.fill(client(), back_color());
+  paint_picture(canvas);
+  if (with_ink) {
     const Canvas::Clipped clipped(canvas, paper());
-    for (const Stroke& stroke : ink_)
-      if (with_ink) stroke.paint(canvas, stroke.style.color);
+    for (const Stroke& stroke : ink_) stroke.paint(canvas, stroke.style.color);
   }
   return surface.image();
 }
@@ -123,13 +123,9 @@ Cursor InkPad::cursor_at(Point at) const {
   return {selection_bounds().contains(at) ? "move" : "crosshair"};
 }
 
-void InkPad::describe(Accessible& self) const {
-  if (self.role == Accessible().role) self.role = "drawing area";
-}
-
 // ---- Work
 
-// A stroke of the pen becomes ink with the release, one of the lasso selects.
+// When the button comes up, a stroke of the pen becomes ink, and one of the lasso selects strokes.
 void InkPad::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) return begin_work(mouse);
   if (work_ == Work::none) return;
@@ -158,7 +154,7 @@ void InkPad::begin_work(const Mouse& mouse) {
     second_press_ = mouse.action == Mouse::double_click;
     last_ = mouse.at;
     pen.stroke.reset();
-    if (work_ == Work::encircling) pen.stroke = Stroke{{look::accent, 1, 1}, {}};
+    if (work_ == Work::encircling) pen.stroke = Stroke{.style = {.color = look::accent, .width = 1, .height = 1}};
     work_at(mouse.at);
   }
   command(pressed);
@@ -174,7 +170,7 @@ void InkPad::work_at(Point at) {
   last_ = at;
   const Point way = at - from;
   if (work_ == Work::erasing) {
-    // A quick hand leaves long gaps between two moves.
+    // A quick hand leaves long gaps between two moves, so the way is erased in steps of at most two pixels.
     const int32_t steps = std::max(std::abs(way.x), std::abs(way.y)) / 2 + 1;
     for (int32_t step = 1; step <= steps; ++step) erase_at(from + Point{way.x * step / steps, way.y * step / steps});
   } else if (work_ == Work::moving) {
@@ -196,7 +192,7 @@ void InkPad::finish_drawing(Stroke stroke) {
     const bool refused = tell(*this, gestured, tap ? taps : 0);
     if (only_gestures || !refused) return;
   }
-  // The script sees the ink with the stroke, and may save it.
+  // The stroke is there before the script is told, which may save the ink.
   ink_.push_back(stroke);
   const bool refused = tell(*this, stroked);
   const bool still_last = !ink_.empty() && ink_.back() == stroke;
@@ -217,12 +213,13 @@ void InkPad::erase_at(Point at) {
   }
 }
 
-// What the lasso encircles or, if it is a mere tap, touches.
+// Selects what the lasso encircles or, if it is a mere tap, touches. Without a lasso, nothing stays selected.
 void InkPad::choose(const Stroke* lasso) {
   const bool tap = lasso && gesture_of(*lasso) == Gesture::tap;
   const auto chosen = [&](const Stroke& stroke) {
     if (!lasso) return false;
-    return tap ? stroke.touches(lasso->points[0].at, 3) : stroke.lies_within(*lasso);
+    constexpr int32_t tap_radius = 3;  // pixels
+    return tap ? stroke.touches(lasso->points[0].at, tap_radius) : stroke.lies_within(*lasso);
   };
   const auto stays_as_it_is = [&](const Stroke& stroke) { return stroke.selected == chosen(stroke); };
   if (std::ranges::all_of(ink_, stays_as_it_is)) return;

@@ -8,20 +8,21 @@ namespace kx::ui {
 // `pen` has the style of the next strokes. The ink lies over the picture, and isn't a part of it.
 class InkPad : public Widget {
  public:
-  // In notices, but for the first. An answer other than 0 throws a stroke away, and makes a plain stroke of a gesture,
-  // whose `item` is 1 for a tap, 2 for the second of two, else 0.
+  // The parent gets `pressed` by WM_COMMAND, and the others in notices. By an answer other than 0 to `stroked` the
+  // stroke is thrown away; to `gestured`, the gesture becomes a plain stroke. The `item` of `gestured` is 1 for a tap,
+  // 2 for the second of two, and 0 for other gestures.
   enum Code { pressed = 0, gestured = 0x700, stroked, selection_changing, selection_changed };
   enum class Collects : uint8_t { ink, gestures, both };
   enum class Tool : uint8_t { pen, eraser, lasso };
-  enum class Fit : uint8_t { sizes_widget, centered, corner, stretched };
+  enum class Fit : uint8_t { sizes_widget, centered, corner, stretched };  // of the picture; corner: the upper left one
 
   InkPad();
   InkPen pen;
   void set_takes_ink(bool on) { takes_ink_ = on; }
   void set_collects(Collects what) { collects_ = what; }
   void set_tool(Tool);
-  void set_pen_end_erases(bool on) { pen_end_erases_ = on; }  // the other end of a pen, whatever the tool
-  void set_erases_points(bool on) { erases_points_ = on; }    // else whole strokes
+  void set_pen_end_erases(bool on) { pen_end_erases_ = on; }  // the other end of a pen erases, whatever the tool
+  void set_erases_points(bool on) { erases_points_ = on; }    // only what it touches; else whole strokes
   void set_eraser_width(int32_t pixels) { eraser_width_ = pixels; }
   void set_shows_while_drawing(bool on) { shows_while_drawing_ = on; }
   void set_high_contrast(bool);  // ink that is hard to tell from the background is shown black or white
@@ -35,7 +36,7 @@ class InkPad : public Widget {
   draw::ImageRef snapshot(bool with_ink);  // of the client area
 
   Cursor cursor_at(Point) const override;
-  void describe(Accessible&) const override;
+  void describe(Accessible& about) const override { about.role = "drawing area"; }
 
  protected:
   void paint(Canvas&) override;
@@ -43,7 +44,8 @@ class InkPad : public Widget {
   void on_mouse(const Mouse&) override;
 
  private:
-  enum class Work : uint8_t { none, drawing, erasing, encircling, moving };
+  enum class Work : uint8_t { none, drawing, erasing, encircling, moving };  // while the button is held
+  // Where ink can be: the client area without the margins.
   Rect paper() const { return client().inset(std::max(margins_.width, 0), std::max(margins_.height, 0)); }
   Rect selection_bounds() const;
   void paint_picture(Canvas&) const;
@@ -56,7 +58,7 @@ class InkPad : public Widget {
   Ink ink_;
   draw::ImageRef picture_;
   Size margins_;
-  Point last_;  // of the mouse at work
+  Point last_;  // where the mouse was, while it works
   int32_t eraser_width_ = 8;
   Work work_ = Work::none;
   Tool tool_ = Tool::pen;
@@ -67,7 +69,7 @@ class InkPad : public Widget {
   bool erases_points_ = false;
   bool shows_while_drawing_ = true;
   bool high_contrast_ = false;
-  bool second_press_ = false;
+  bool second_press_ = false;  // of a double click
 };
 
 }  // namespace kx::ui

@@ -5,11 +5,11 @@
 namespace kx::ui {
 
 struct InkStyle {
-  Color color;         // its alpha lets the paper through
-  int32_t width = 2;   // of the tip
-  int32_t height = 2;  // of the tip
-  bool square = false;
-  bool smooth = true;
+  Color color;          // its alpha lets the paper through
+  int32_t width = 2;    // of the tip, in pixels
+  int32_t height = 2;   // of the tip, in pixels
+  bool square = false;  // the tip; else it is round
+  bool smooth = true;   // the edges of what it paints
   bool operator==(const InkStyle&) const = default;
 };
 
@@ -26,8 +26,8 @@ struct Stroke {
   std::vector<InkPoint> points;  // at least one
   bool selected = false;
 
-  Rect bounds() const;  // of all that it paints
-  bool touches(Point, int32_t radius) const;
+  Rect bounds() const;                                       // of all that it paints
+  bool touches(Point, int32_t radius) const;                 // whether ink lies within that many pixels
   bool lies_within(const Stroke& lasso) const;               // for the most part
   std::vector<Stroke> without(Point, int32_t radius) const;  // what an eraser leaves
   void move(Point by);
@@ -36,7 +36,8 @@ struct Stroke {
 };
 using Ink = std::vector<Stroke>;
 
-// Straight strokes, and those with one right angle. The first six are the numbers that scripts see.
+// A stroke can be a gesture: a tap, a straight line, or a line with one right angle (up_right: up, and then to the
+// right). Scripts see the numbers of the first six.
 enum class Gesture : int8_t { none = -1, left, right, up_right, down_left, up_left, down_right, tap };
 Gesture gesture_of(const Stroke&);
 
@@ -47,7 +48,7 @@ class InkPen {
   bool ignores_pressure = false;
   std::optional<Stroke> stroke;
 
-  Rect draw_to(Point);  // begins a stroke if there is none; gives what must be painted anew
+  Rect draw_to(Point);  // begins a stroke if there is none; answers what must be painted anew
 };
 
 }  // namespace kx::ui

@@ -1,4 +1,5 @@
-// A drop-down list: the list that opens, and the edit in front of it.
+// A drop-down list: the field, and the list that opens below it. A script may hear of whatever a person does, and end
+// the widget. So a function that goes on after telling something holds a Ref to it (`keep`), unless its caller does.
 #include "platform/toolkit/lists/drop_down.h"
 
 #include <utility>
@@ -7,20 +8,23 @@
 
 namespace kx::ui {
 
-// ---- The list. It never has the focus; while it is dropped, its mark follows the pointer.
+// ---- The list. The field keeps the focus and gets all keys. While the list is open, the pointer moves its mark.
 
 class DropDown::List : public ListBox {
  public:
   explicit List(DropDown* field) : field(field) { takes_focus = false; }
-  using ListBox::key_target, ListBox::typed_target, ListBox::forget_typing;
+  using ListBox::key_target, ListBox::typed_target, ListBox::forget_typing;  // for the field, which gets the keys
 
   DropDown* field;  // null once that is gone
+
+  // The item that looks selected: the one that the pointer has come to, else the chosen one.
   int32_t marked() const { return has(pointed_) ? pointed_ : current(); }
-  void point(int32_t index) {
+  void mark(int32_t index) {
     if (index == pointed_) return;
     pointed_ = index;
     invalidate(client());
   }
+  void mark_chosen() { mark(-1); }
   int32_t item_under(Point p) const { return client().contains(p) ? item_at(p) : -1; }
 
   // While the list is open, a screen reader follows the marked item.
@@ -34,9 +38,9 @@ class DropDown::List : public ListBox {
   }
 
  private:
-  int32_t item_of(uint16_t part) const { return top() + part - 1; }
+  int32_t item_of(uint16_t part) const { return top() + part - 1; }  // the parts are the visible rows, from 1
 
-  // The colours are the field's.
+  // The list has the colours of its field.
   void paint(Canvas& canvas) override {
     if (!field) return;
     const unsigned state = field->enabled() ? look::normal : look::disabled;
@@ -55,23 +59,24 @@ class DropDown::List : public ListBox {
 
   Color back() const { return look::ground(field->back_color()); }
 
+  // A list that always shows is worked like any list box. In an open one, letting go of the button picks an item.
   void on_mouse(const Mouse& mouse) override {
     if (!field) return;
     const Ref<Widget> keep = field->ref();
-    const int32_t index = item_under(mouse.at);
     if (!field->is_open()) {
       if (mouse.presses()) field->focus();
       return ListBox::on_mouse(mouse);
     }
+    const int32_t index = item_under(mouse.at);
     if (index < 0) return;
-    if (mouse.action == Mouse::move || mouse.presses()) point(index);
+    if (mouse.action == Mouse::move || mouse.presses()) mark(index);
     else if (mouse.releases()) field->pick(index);
   }
 
-  int32_t pointed_ = -1;
+  int32_t pointed_ = -1;  // the item that the pointer has come to in the open list; -1: none since a key or a choice
 };
 
-// The window in which the list drops down.
+// The window in which the list drops down, with a line of one pixel around it.
 class DropDown::Popup : public Widget {
  public:
   void on_dismiss() override {
@@ -86,6 +91,7 @@ class DropDown::Popup : public Widget {
 
 DropDown::DropDown() : list_(std::make_shared<List>(this)) {
   listener = [this](Edit::Code code) { edited(code); };
+  // Only a list that always shows tells what is done in it; from an open one, items are picked by List::on_mouse.
   list_->listener = [list = list_.get()](ListBox::Code code) {
     if (!list->field) return;
     if (code == ListBox::double_clicked) list->field->tell(double_clicked);
@@ -112,7 +118,7 @@ void DropDown::tell(Code code) {
 
 // ---- Settings and measures
 
-// The text stays, as an item if there is one like it.
+// What the field shows stays. But where nobody can type any more, it must be the text of an item.
 void DropDown::set_editable(bool on) {
   if (on == editable_) return;
   const std::u16string shown = text();
@@ -140,9 +146,9 @@ void DropDown::set_shows_arrow(bool on) {
   restyled();
 }
 
-// Small pictures give way, so that the field is as high as others without any.
+// Pictures that are hardly higher than the text don't make the field higher: it stays in line with fields without any.
 int32_t DropDown::field_height() const {
-  constexpr int32_t around_picture = 4;
+  constexpr int32_t around_picture = 4;  // pixels, above and below together
   const int32_t line = draw::metrics(font()).height + 2;
   const int32_t picture = list_->picture_room().height;
   const bool needs_more = picture > line + around_picture / 2;
@@ -150,7 +156,7 @@ int32_t DropDown::field_height() const {
   return inside + insets().top + insets().bottom;
 }
 
-// Without the list below it, if that always shows.
+// The client area, without the list if that always shows below the field.
 Rect DropDown::field() const {
   if (!shows_list_) return client();
   return client().cut_top(field_height() - insets().top - insets().bottom);
@@ -167,18 +173,18 @@ Rect DropDown::arrow() const {
 Rect DropDown::view() const {
   Rect room = field();
   look::cut_end(room, arrow().width, right_to_left());
-  if (editable_) return room.inset(3, 0);
+  if (editable_) return room.inset(3, 0);  // pixels left and right of what is typed
   return room;
 }
 
-// While the list is dropped, its popup has it.
+// An open list lies in its popup, so there is nothing to place.
 void DropDown::place_list() {
   list_->set_font(font());
   list_->set_right_to_left(right_to_left());
   if (popup_) return;
   if (shows_list_) {
     Rect room = client();
-    room.cut_top(field().height + 1);
+    room.cut_top(field().height + 1);  // one pixel for the line between field and list
     list_->set_bounds(room);
   }
   list_->set_visible(shows_list_);
@@ -186,7 +192,7 @@ void DropDown::place_list() {
 
 void DropDown::restyled() {
   Edit::restyled();
-  if (!editable_) set_caret({});
+  if (!editable_) set_caret({});  // the edit may have shown one
   place_list();
 }
 
@@ -198,7 +204,7 @@ const std::u16string& DropDown::text() const {
   return chosen_text_;
 }
 
-// Without an edit, the text names the item to choose: in full, or by how it begins.
+// Where nobody can type, the text names the item to choose: in full, or by how it begins.
 void DropDown::on_text(std::u16string_view text) {
   if (editable_) return Edit::on_text(text);
   int32_t index = list_->find_exact(text);
@@ -206,9 +212,9 @@ void DropDown::on_text(std::u16string_view text) {
   if (index >= 0 || text.empty()) choose(index);
 }
 
-// An edit gets the item's text, which isn't told as if it had been typed.
+// In an editable field, the item's text takes the place of what was typed.
 bool DropDown::choose(int32_t index) {
-  list_->point(-1);
+  list_->mark_chosen();
   list_->set_current(list_->has(index) ? index : -1);
   if (editable_) {
     copying_ = true;
@@ -220,92 +226,97 @@ bool DropDown::choose(int32_t index) {
   return list_->has(index);
 }
 
-// A picture may have made the field higher.
+// If a picture has made the field higher, the list below it has to move.
 void DropDown::list_changed() {
   if (shows_list_ && list_->bounds().y != field().bottom() + 1) restyled();
   invalidate(field());
 }
 
-// What is typed is no item any more, but the list shows the first that begins so.
+// The edit tells that its text has changed. No item is chosen any more, but the list scrolls to the first one that
+// begins with the new text.
 void DropDown::edited(Edit::Code code) {
   if (copying_) return;
-  if (code == changed) return tell(edit_changed);
-  if (code != updating) return;
+  if (code == Edit::changed) return tell(edit_changed);
+  if (code != Edit::updating) return;
   list_->set_current(-1);
-  list_->point(-1);
+  list_->mark_chosen();
   if (popup_ || shows_list_) {
-    const int32_t like = list_->find(text());
-    if (like >= 0) list_->scroll_to(Axis::vertical, like);
+    const int32_t first_match = list_->find(text());
+    if (first_match >= 0) list_->scroll_to(Axis::vertical, first_match);
   }
   tell(edit_updating);
 }
 
-// By a key or the wheel. A list that is open stays so.
+// A key or the wheel has led to this item, or nowhere (-1). An open list stays open.
 void DropDown::step_to(int32_t index) {
   if (index < 0) return;
-  if (index == chosen()) return list_->point(-1);
+  if (index == chosen()) return list_->mark_chosen();  // the pointer may have marked another
   choose(index);
-  if (!popup_) tell(accepted);
+  if (!popup_) tell(accepted);  // an open list tells this when it closes
   tell(selection_changed);
 }
 
-// By a click or Enter.
+// A click or Enter chooses this item, and closes the list.
 void DropDown::pick(int32_t index) {
   const Ref<Widget> keep = ref();
   choose(index);
-  if (popup_) close(true);
+  if (popup_) close(/*accept=*/true);
   else tell(accepted);
   tell(selection_changed);
 }
 
 // ---- Opening and closing
 
-// A script may fill the list first, or change its mind about the whole widget.
+// Before the list opens, a script may fill it. The script may also open the list itself, or hide, disable or end the
+// widget; then there is nothing left to do.
 void DropDown::open() {
   if (popup_ || shows_list_ || ended()) return;
   const Ref<Widget> keep = ref();
-  tell(opening);  // the time to fill it
+  tell(opening);
   if (popup_ || shows_list_) return;
   if (!showing() || !usable()) return;
 
   // As high as the items need, up to what the settings and the screen allow.
+  constexpr int32_t lines = 2;  // pixels: the popup has a line on each side
+  constexpr int32_t usual_rows = 10;
   const Rect field = screen_bounds();
   const Rect work = desktop().work_area(field);
   const int32_t row = list_->row_height();
-  const int32_t room = std::min(list_height_, work.height) - 2;
-  const int32_t most_rows = room >= 2 * row ? room / row : 10;
+  const int32_t room = std::min(list_height_, work.height) - lines;
+  const int32_t most_rows = room >= 2 * row ? room / row : usual_rows;
   const int32_t rows = std::clamp(list_->count(), 1, most_rows);
   const bool has_bar = rows < list_->count() && list_->bar(Axis::vertical) != Bar::never;
   int32_t wanted = list_width_;
   if (list_width_ < 0) {
-    wanted = list_->widest() + 2;
+    wanted = list_->widest() + lines;
     if (has_bar) wanted += Scroller::thickness;
   }
   const int32_t width = std::min(std::max(wanted, field.width), work.width);
 
   const auto popup = std::make_shared<Popup>();
-  desktop().place_popup(*popup, field, {width, rows * row + 2}, look::Direction::down, right_to_left());
+  desktop().place_popup(*popup, field, {width, rows * row + lines}, look::Direction::down, right_to_left());
   popup->begin_top_level(Role::popup, this);
   popup_ = popup;
   list_->set_parent(*popup);
   list_->set_bounds(popup->client());
   list_->set_visible(true);
+  // What was typed may be the text of an item.
   if (editable_ && chosen() < 0 && !text().empty()) list_->set_current(list_->find_exact(text()));
   list_->reveal(chosen());
   popup->set_visible(true);
   invalidate();
 }
 
-// The list goes back into the field. With `accept`, what it shows is the person's choice.
+// The list becomes a child of the field again.
 void DropDown::close(bool accept) {
-  const Ref<Widget> popup = std::exchange(popup_, nullptr);
+  const Ref<Widget> popup = std::exchange(popup_, nullptr);  // first, since what follows may lead here again
   if (!popup) return;
   const Ref<Widget> keep = ref();
   if (held_) {
     held_ = false;
     release_mouse();
   }
-  list_->point(-1);
+  list_->mark_chosen();
   list_->set_visible(false);
   list_->set_parent(*this);
   popup->end();
@@ -316,14 +327,14 @@ void DropDown::close(bool accept) {
 
 // ---- Painting
 
-// A field without an edit shows the item itself, with its picture.
+// Where nobody can type, the field shows the chosen item as the list does, with its picture.
 void DropDown::paint(Canvas& canvas) {
   const unsigned state = enabled() ? look::normal : look::disabled;
   if (editable_) {
     Edit::paint(canvas);
   } else {
     canvas.fill(client(), look::field_back(state, back_color()));
-    if (focused() && !popup_) look::row(canvas, view().inset(1), look::on, back_color(), text_color(), 1);
+    if (focused() && !popup_) look::row(canvas, view().inset(1), look::on, back_color(), text_color(), /*radius=*/1);
     if (chosen() >= 0) list_->paint_item(canvas, chosen(), view(), look::ink_for(state, text_color()));
   }
   if (shows_list_) {
@@ -346,10 +357,10 @@ void DropDown::describe(Accessible& self) const {
     Edit::describe(self);
   } else {
     self.value = text();
-    if (focused()) self.caret = int32_t(self.value.size());  // all of it is selected, as it looks
+    if (focused()) self.caret = int32_t(self.value.size());  // the whole text is selected, as it looks
   }
   self.role = "combo box";
-  self.name.clear();
+  self.name.clear();  // it was the text, which is the value here
   self.expandable = !shows_list_;
   self.expanded = is_open();
 }
@@ -367,46 +378,48 @@ bool DropDown::on_key(Key key) {
   const std::function<bool(Key)> owner_takes = takes_key;  // a copy, since it may be replaced meanwhile
   if (owner_takes && owner_takes(key)) return true;
   const bool vertical = key.code == key_up || key.code == key_down;
-  const bool switches = key == Key{key_f4} || (vertical && key.with.alt);
+  const bool opens_or_closes = key == Key{key_f4} || (vertical && key.with.alt);
   if (popup_ && key.code == key_escape) {
     close();
     return true;
   }
-  if (popup_ && (switches || key.code == key_enter)) {
+  if (popup_ && (opens_or_closes || key.code == key_enter)) {
     if (list_->marked() != chosen()) pick(list_->marked());
-    else close(true);
+    else close(/*accept=*/true);
     return true;
   }
-  if (switches) {
+  if (opens_or_closes) {
     open();
     return true;
   }
   const bool moves = vertical || key.code == key_page_up || key.code == key_page_down;
   if (editable_ && !moves) {
-    // The owner has been asked already, and Edit would ask it again.
+    // The owner has been asked above, and Edit would ask again. So `takes_key` is away meanwhile, and comes back unless
+    // a script has set another one.
     auto takes = std::exchange(takes_key, nullptr);
     const bool used = Edit::on_key(key);
     if (!takes_key) takes_key = std::move(takes);
     return used;
   }
-  // What has been typed may be an item, or its beginning: the way through the list begins there.
+  // What was typed may be the text of an item, and the key leads on from there. If it is only the beginning of one, the
+  // key leads to that item.
   if (editable_ && list_->marked() < 0 && !text().empty()) {
     list_->set_current(list_->find_exact(text()));
     if (chosen() < 0) {
-      const int32_t like = list_->find(text());
-      if (like >= 0) {
-        step_to(like);
+      const int32_t first_match = list_->find(text());
+      if (first_match >= 0) {
+        step_to(first_match);
         return true;
       }
     }
   }
-  const int32_t target = list_->key_target(key, list_->marked());
+  const int32_t target = list_->key_target(key, list_->marked());  // -1: the key leads nowhere
   if (target >= 0) list_->forget_typing();
   step_to(target);
   return target >= 0;
 }
 
-// Without an edit, letters choose an item and a blank opens the list.
+// Where nobody can type, letters choose the item that begins with them, and a blank opens the list.
 void DropDown::on_character(char16_t c) {
   if (editable_) return Edit::on_character(c);
   const int32_t target = list_->typed_target(c, list_->marked());
@@ -418,17 +431,18 @@ void DropDown::on_composition(std::u16string_view text, size_t caret) {
   if (editable_) Edit::on_composition(text, caret);
 }
 
-// The press that opens the list may go on into it, and pick where it ends.
+// A press opens the list. With the button still down, the mouse can go on into the list, and picks the item on which
+// the button is let go.
 void DropDown::on_mouse(const Mouse& mouse) {
-  const bool on_arrow = !editable_ || arrow().contains(mouse.at);  // without an edit, all of the field counts
+  const bool on_arrow = !editable_ || arrow().contains(mouse.at);  // where nobody can type, the whole field opens it
   if (mouse.presses() && !shows_list_ && on_arrow) {
     if (popup_) return close();
     open();
     if (popup_) capture_mouse();
-    held_ = popup_ && has_mouse();
+    held_ = popup_ && has_mouse();  // a script may have closed the list, or taken the mouse
   } else if (held_) {
     const int32_t index = list_->item_under(list_->from_screen(to_screen(mouse.at)));
-    if (mouse.action == Mouse::move && index >= 0) list_->point(index);
+    if (mouse.action == Mouse::move && index >= 0) list_->mark(index);
     if (!mouse.lets_go()) return;
     held_ = false;
     release_mouse();
@@ -439,16 +453,17 @@ void DropDown::on_mouse(const Mouse& mouse) {
   }
 }
 
-// Without the focus the wheel belongs to the form.
+// The wheel scrolls an open list, and chooses in a closed one, but only with the focus: else a person who scrolls the
+// form would change the field on the way.
 bool DropDown::on_wheel(Axis axis, const Mouse& mouse) {
   if (axis != Axis::vertical || shows_list_) return false;
   if (popup_) {
-    list_->scroll_to(axis, list_->top() - 3 * mouse.notches);
+    list_->scroll_to(axis, list_->top() - 3 * mouse.notches);  // three rows a notch
     return true;
   }
   if (!focused()) return false;
-  const Key like{mouse.notches > 0 ? key_up : key_down};
-  step_to(list_->key_target(like, chosen()));
+  const Key same_as{mouse.notches > 0 ? key_up : key_down};
+  step_to(list_->key_target(same_as, chosen()));
   return true;
 }
 
@@ -460,7 +475,7 @@ void DropDown::on_focus(bool on) {
 }
 
 int32_t DropDown::on_other(const Message& m) {
-  if (m.message == WM_CANCELMODE) close();
+  if (m.message == WM_CANCELMODE) close();  // a menu opens, or another window comes up
   if (editable_) return Edit::on_other(m);
   return Widget::on_other(m);
 }

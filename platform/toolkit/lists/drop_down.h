@@ -1,5 +1,6 @@
-// A field with a list that drops down from it, or always shows below it. It begins as one that only chooses; an
-// editable one is an Edit in all else. Fill it through list(). Its bounds are those of what always shows.
+// A field with a list that drops down from it, or that always shows below it. At first people can only choose from the
+// list; in an editable field they can also type, and then it is an Edit in all else. The items are filled in through
+// list(). The widget's bounds are those of the field, with the list only if that always shows.
 //
 //   drop->list().add(u"Express");
 //   drop->choose(0);
@@ -13,45 +14,47 @@ namespace kx::ui {
 // The field is the widget itself, the list a child of it.
 class DropDown : public Edit {
  public:
-  // A pick by the mouse tells `accepted`, `closed`, `selection_changed`. Keys select at once, also in the open list.
+  // What a person has done. A click in the open list tells `accepted`, `closed`, `selection_changed`, in this order.
+  // Keys select at once, also while the list is open.
   enum Code {
     selection_changed = 1,
     double_clicked,
-    edit_changed = 5,
-    edit_updating,
-    opening,
+    edit_changed = 5,  // the text has changed (Edit::changed)
+    edit_updating,     // the same, but told first (Edit::updating)
+    opening,           // the time to fill the list
     closed,
-    accepted,
-    cancelled
+    accepted,  // an item was chosen
+    cancelled  // the open list was left without choosing, such as by Escape
   };
 
   DropDown();
   ~DropDown() override;
 
-  // In place of WM_COMMAND to the parent; it may end the widget. Edit's `listener` is taken; `takes_key` is asked
-  // first.
+  // Hears the codes, in place of WM_COMMAND to the parent; it may end the widget. Of Edit's functions, the field uses
+  // `listener` itself. `takes_key` is free for an owner who wants to see keys first.
   std::function<void(Code)> on_code;
 
   ListBox& list() const;
   void set_editable(bool);
-  void set_shows_list(bool);                                       // below the field, within the bounds
-  void set_shows_arrow(bool);                                      // else only keys and `open` drop the list
-  void set_list_height(int32_t pixels) { list_height_ = pixels; }  // the most; less than two rows: ten rows
-  void set_list_width(int32_t pixels) { list_width_ = pixels; }    // the least; 0: the field's, -1: the widest item's
+  void set_shows_list(bool);                                       // always, below the field and within the bounds
+  void set_shows_arrow(bool);                                      // the button that opens the list
+  void set_list_height(int32_t pixels) { list_height_ = pixels; }  // at most; if that is below two rows: ten rows
+  void set_list_width(int32_t pixels) { list_width_ = pixels; }    // at least; 0: the field's, -1: the widest item's
   bool editable() const { return editable_; }
   bool shows_list() const { return shows_list_; }
-  Rect arrow() const;
+  Rect arrow() const;            // without width when it isn't shown
   int32_t field_height() const;  // with the border: what suits font and pictures
 
-  // A field that only chooses shows its selected item; set_text selects the item that is that text, or else begins so.
+  // A field in which nobody can type shows the chosen item. There set_text chooses the item with that text, or else the
+  // first that begins with it.
   const std::u16string& text() const override;
   int32_t chosen() const { return list().current(); }
-  bool choose(int32_t index);  // tells nobody. Where there is no such item, nothing is chosen and the field is empty
-  void list_changed();         // after items or pictures have come or gone
+  bool choose(int32_t index);  // tells nobody. False: there is no such item, so none is chosen and the field is empty
+  void list_changed();         // to be called when items or pictures have come or gone
 
   bool is_open() const { return popup_ != nullptr; }
   void open();
-  void close(bool accept = false);
+  void close(bool accept = false);  // accept: what the field shows is the person's choice
 
   Cursor cursor_at(Point) const override;
   void describe(Accessible&) const override;
@@ -80,23 +83,23 @@ class DropDown : public Edit {
  private:
   class List;
   class Popup;
-  Rect field() const;
+  Rect field() const;  // the client area without the list
   void place_list();
   void edited(Edit::Code);
-  void step_to(int32_t index);
-  void pick(int32_t index);
+  void step_to(int32_t index);  // a key or the wheel chooses the item
+  void pick(int32_t index);     // a click or Enter does
   void tell(Code);
 
-  const Ref<List> list_;  // a child of the field, and of the popup while that is open
-  Ref<Widget> popup_;
-  mutable std::u16string chosen_text_;
+  const Ref<List> list_;                // a child of the field, and of the popup while that is open
+  Ref<Widget> popup_;                   // the window with the open list
+  mutable std::u16string chosen_text_;  // what text() has answered, which is a reference
   int32_t list_height_ = 0;
   int32_t list_width_ = 0;
   bool editable_ = false;
   bool shows_list_ = false;
   bool shows_arrow_ = true;
-  bool copying_ = false;  // an item's text into the edit
-  bool held_ = false;     // the press that opened the list goes on
+  bool copying_ = false;  // an item's text goes into the edit, which isn't told as if it had been typed
+  bool held_ = false;     // the button whose press opened the list is still down
 };
 
 }  // namespace kx::ui

@@ -7,11 +7,12 @@ namespace kx::ui {
 
 // Letters beyond the Latin ones may join or change their shape, so such a text is measured as a whole.
 int32_t TextWidths::of(std::u16string_view text) {
-  constexpr size_t longest = 4096;
+  constexpr size_t longest = 4096;  // characters; no screen shows more
   text = text.substr(0, longest);
   int32_t sum = 0;
   for (const char16_t c : text) {
     if (c >= latin_.size()) return draw::measure(text, font_).width;
+    // At least 1, since 0 says that the letter hasn't been measured.
     if (!latin_[c]) latin_[c] = int16_t(std::max(draw::measure({&c, 1}, font_).width, 1));
     sum += latin_[c];
   }
@@ -23,13 +24,15 @@ bool TypeAhead::under_way() const {
   return !typed_.empty() && int32_t(desktop().input_time() - time_) < pause;
 }
 
+// The same letter again and again leads from item to item. Any other letter makes the beginning longer, and the current
+// item is looked at again, since it may have that, too.
 TypeAhead::Search TypeAhead::type(char16_t c, int32_t current) {
   if (!under_way()) typed_.clear();
   time_ = desktop().input_time();
   typed_ += letter_of(c);
   const bool one_letter_again = typed_.find_first_not_of(typed_[0]) == typed_.npos;
-  if (one_letter_again) return {typed_.substr(0, 1), current};
-  return {typed_, current - 1};  // the current item may go on fitting
+  if (one_letter_again) return {.prefix = typed_.substr(0, 1), .after = current};
+  return {.prefix = typed_, .after = current - 1};
 }
 
 bool begins_with(std::u16string_view text, std::u16string_view prefix) {

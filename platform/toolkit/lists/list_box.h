@@ -10,9 +10,10 @@
 
 namespace kx::ui {
 
-// Filled and read by its owner; a person selects. Drop-down lists are made of one, too.
+// Its owner fills and reads it; a person selects. A drop-down list has one as a part of itself.
 class ListBox : public Widget {
  public:
+  // The list itself never tells `selection_cancelled`.
   enum Code { selection_changed = 1, double_clicked, selection_cancelled };  // in WM_COMMAND
   // multiple: a click switches one item. extended: a click chooses one; Ctrl and Shift add more.
   enum class Selection : uint8_t { single, multiple, extended };
@@ -26,7 +27,7 @@ class ListBox : public Widget {
   void set_tab_stops(std::vector<int32_t> in_letters);  // a single one repeats
   void set_pictures(ItemPictures);
   void set_scrolls_across(bool);  // as far as the widest item reaches
-  void set_airy();                // rows as high as without a font of its own
+  void set_airy();                // rows have space around their text, which a list with a font of its own goes without
   bool sorted() const { return sorted_; }
   Selection selection_mode() const { return mode_; }
 
@@ -55,8 +56,8 @@ class ListBox : public Widget {
   int32_t top() const { return scroll(Axis::vertical).position; }
   int32_t row_height() const;
   Size picture_room() const { return pictures_.room(); }
-  int32_t widest();  // the room that the widest row needs
-  int32_t item_at(Point) const;
+  int32_t widest();              // the room that the widest row needs
+  int32_t item_at(Point) const;  // -1: none
   Rect item_bounds(int32_t index) const;
   void reveal(int32_t index);
   void paint_item(Canvas&, int32_t index, Rect, Color ink) const;  // picture and text
@@ -67,8 +68,8 @@ class ListBox : public Widget {
 
  protected:
   virtual void paint_row(Canvas&, int32_t index, Rect) const;
-  Rect scrolled(Rect row) const;                // where its contents lie
-  int32_t key_target(Key, int32_t from) const;  // -1: that key doesn't move
+  Rect scrolled(Rect row) const;                // where the row's contents lie when the list is scrolled across
+  int32_t key_target(Key, int32_t from) const;  // the item to which a key leads; -1: the key doesn't move
   int32_t typed_target(char16_t, int32_t from);
   void forget_typing() { type_ahead_.end(); }  // the next letter begins a word
   void tell(Code);
@@ -85,7 +86,7 @@ class ListBox : public Widget {
   struct Item {
     std::u16string text;
     int16_t picture = 0;
-    bool selected = false;  // not with single selection
+    bool selected = false;  // not used with single selection, where current_ says it
   };
   void measure_all();
   int32_t width_of(std::u16string_view);
@@ -94,19 +95,19 @@ class ListBox : public Widget {
   int32_t hidden_across() const;  // how much of the rows' beginning is scrolled away
   void go_to(int32_t index, Modifiers);
   void press(int32_t index, Modifiers);
-  void follow(Point);
+  void follow(Point);  // the mouse, while its button is down
 
   Sequence<Item> items_;
   ItemPictures pictures_;
   std::vector<int32_t> tab_stops_;
-  std::optional<TextWidths> ruler_;    // from when somebody first wants the widest
-  std::map<int32_t, int32_t> widths_;  // how many items have each
+  std::optional<TextWidths> ruler_;    // measures texts, from when somebody first asks for the widest
+  std::map<int32_t, int32_t> widths_;  // each width of a text, with the number of items that have it
   TypeAhead type_ahead_;
   std::optional<Point> pressed_;  // where the mouse is, while it selects
   int32_t current_ = -1;
-  int32_t anchor_ = -1;
-  int32_t selected_ = 0;
-  mutable int32_t line_height_ = 0;
+  int32_t anchor_ = -1;              // where a selection with Shift begins
+  int32_t selected_ = 0;             // how many are selected; not used with single selection
+  mutable int32_t line_height_ = 0;  // 0: to be measured again
   Selection mode_ = Selection::single;
   bool sorted_ = false;
   bool scrolls_across_ = false;

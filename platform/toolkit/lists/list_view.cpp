@@ -25,7 +25,7 @@ size_t column_start(std::u16string_view label, int32_t column) {
 
 // Up to the next tab.
 std::u16string_view column_text(std::u16string_view label, int32_t column) {
-  label.remove_prefix(std::min(column_start(label, column), label.size()));
+  label.remove_prefix(std::min(column_start(label, column), label.size()));  // without such a column, nothing is left
   return label.substr(0, label.find(u'\t'));
 }
 
@@ -38,7 +38,7 @@ bool set_column_text(std::u16string& label, int32_t column, std::u16string_view 
 
 namespace {
 
-constexpr uint16_t unchecked = 0x1000;  // the state picture of an empty check box
+constexpr uint16_t all_states = 0xFFFF;
 
 // The label from the order's column on.
 std::u16string_view sort_key(const ListView::Item& item, ListView::Order order) {
@@ -52,7 +52,8 @@ bool comes_after(std::u16string_view a, std::u16string_view b, ListView::Order o
   return sign > 0;
 }
 
-// A merge sort: stable, and safe also when the answers contradict each other. Each round joins sorted runs in pairs.
+// Which item goes where: its old index at each new place. A merge sort, in which each round joins sorted runs in pairs.
+// It keeps equal items in their order, and ends also when a script's answers contradict each other.
 std::vector<int32_t> sorted_indexes(int32_t count, const std::function<bool(int32_t, int32_t)>& comes_after) {
   std::vector<int32_t> from(size_t(count), 0);
   std::vector<int32_t> to = from;
@@ -97,7 +98,7 @@ void ListView::set_options(const Options& wanted) {
   const Options old = std::exchange(options_, wanted);
   const bool other_view = old.view != wanted.view;
   if (old.check_boxes != wanted.check_boxes) {
-    const uint16_t mark = wanted.check_boxes ? unchecked : 0;
+    const uint16_t mark = wanted.check_boxes ? empty_box : 0;
     items_.each([mark](const Ref<Item>& it) { it->state = uint16_t((it->state & ~state_picture) | mark); });
   }
   if (other_view) offset_ = {};
@@ -106,7 +107,8 @@ void ListView::set_options(const Options& wanted) {
     set_bar(axis, wanted.scrolls ? Bar::when_needed : Bar::never);
   restyled();
   if (other_view) reveal(focus_);
-  if (other_view || !wanted.edits_labels) end_edit(false);
+  if (other_view || !wanted.edits_labels) end_edit(/*accept=*/false);
+  // Of several selected items one is left, if there is to be only one: that with the focus, or else the first.
   if (!options_.selects_several && selected_ > 1) {
     const bool keeps_focus_item = has(focus_) && item(focus_).state & selected;
     int32_t kept = focus_;
@@ -120,7 +122,8 @@ void ListView::set_pictures(PictureKind kind, ItemPictures pictures) {
   restyled();
 }
 
-// A small picture that is drawn over that of an item, such as an arrow for a link.
+// A picture that is drawn over that of an item, such as an arrow for a link. Items name it by this number in their
+// state, which has four bits for it.
 bool ListView::set_overlay(int32_t number, int32_t picture) {
   const bool exists = pictures_[large].at(picture) || pictures_[small].at(picture);
   if (number < 1 || number > 15 || !exists) return false;
@@ -131,7 +134,7 @@ bool ListView::set_overlay(int32_t number, int32_t picture) {
 
 // ---- Items
 
-// Where an item is now, or -1. The guess is where it was.
+// Where an item is now, or -1. It is looked for first at the guess, where it was before.
 int32_t ListView::index_of(const Item* wanted, int32_t guess) const {
   if (has(guess) && items_[guess].get() == wanted) return guess;
   return items_.find(0, [=](const Ref<Item>& it) { return it.get() == wanted; });
@@ -144,12 +147,13 @@ int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, 
   // Focus and selection come at the end, as changes that are told.
   const auto added = std::make_shared<Item>(std::move(given));
   const uint16_t wanted = added->state & (has_focus | selected);
-  added->state -= wanted;
-  if (options_.check_boxes && !(added->state & state_picture)) added->state |= unchecked;
+  added->state &= ~wanted;
+  if (options_.check_boxes && !(added->state & state_picture)) added->state |= empty_box;
+  // Each column has a text in the label, which may be empty.
   const auto texts = size_t(std::ranges::count(added->label, u'\t')) + 1;
   if (texts < columns_.size()) added->label.append(columns_.size() - texts, u'\t');
 
-  // The place among the others.
+  // The place among the others. Without an order it is the caller's, and the items may not be sorted any more.
   if (order && order != order_) sort(*order);
   order_ = order;
   if (order) {
@@ -168,6 +172,7 @@ int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, 
     move_item(index, place);
   }
   set_ranges();
+  // An item below the view changes nothing that is seen.
   const bool in_sight = placed_ || grid_cell(index).moved(shift()).y < client().height;
   if (in_sight) invalidate(body());
 
@@ -184,8 +189,8 @@ int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, 
 bool ListView::remove(int32_t index) {
   if (!has(index)) return false;
   const Ref<Item> gone = items_[index];
-  if (edited_.lock() == gone) end_edit(false);
-  // An event that deletes the item which it is told about isn't told again.
+  if (edited_.lock() == gone) end_edit(/*accept=*/false);
+  // A script that hears of the deletion may delete the item itself. It isn't told again then.
   if (!gone->leaving) {
     gone->leaving = true;
     tell(deleting, index_of(gone.get(), index));
@@ -201,12 +206,13 @@ bool ListView::remove(int32_t index) {
   return true;
 }
 
-// From the end, so that each item is told of under the index that it has always had.
+// From the end, so that each item is told of under the index that it has always had. A script that hears of that may
+// clear the view, too: then the items just go.
 void ListView::clear() {
-  end_edit(false);
+  end_edit(/*accept=*/false);
   if (!clearing_) {
     clearing_ = true;
-    const bool tells_each = !tell(deleting_all);
+    const bool tells_each = !tell(deleting_all);  // the parent may refuse to hear of each
     int32_t index = count() - 1;
     while (tells_each && index >= 0) {
       remove(index);
@@ -217,8 +223,8 @@ void ListView::clear() {
   forget_items();
 }
 
-// The items' data is let go of last, when the view is empty already: that may run a script.
 void ListView::forget_items() {
+  // The items' data goes at the end of this function, when the view is empty already: that may run a script.
   const auto gone = std::exchange(items_, {});
   ++revision_;
   focus_ = -1;
@@ -228,9 +234,10 @@ void ListView::forget_items() {
   arrange();
 }
 
-// After a change of an item's texts, which may be wider now, or no longer in order.
+// After a change of an item's texts, which may be wider now, or no longer in order. The item stays where it is: only
+// the sign in the header that the view is sorted goes away.
 void ListView::relabelled(int32_t index) {
-  const auto out_of_order = [&](int32_t first) {
+  const auto out_of_order = [&](int32_t first) {  // this item and the next
     if (!has(first) || !has(first + 1)) return false;
     return comes_after(sort_key(item(first), *order_), sort_key(item(first + 1), *order_), *order_);
   };
@@ -257,7 +264,7 @@ void ListView::Item::set_picture(int32_t column, int16_t number) {
     return;
   }
   const auto needed = size_t(column);
-  if (!number && needed > more_pictures.size()) return;  // there is none already
+  if (!number && needed > more_pictures.size()) return;  // the column has no picture anyway
   more_pictures.resize(std::max(more_pictures.size(), needed));
   more_pictures[needed - 1] = number;
 }
@@ -265,12 +272,12 @@ void ListView::Item::set_picture(int32_t column, int16_t number) {
 // Only what differs is told: new texts or pictures, or else states.
 bool ListView::replace(int32_t index, Item given) {
   if (!has(index)) return false;
-  if (options_.check_boxes && !(given.state & state_picture)) given.state |= unchecked;
-  std::swap(items_[index]->data, given.data);  // the old value goes last
+  if (options_.check_boxes && !(given.state & state_picture)) given.state |= empty_box;
+  std::swap(items_[index]->data, given.data);  // the old data goes when this function ends, since that may run a script
   const Item& now = item(index);
   const bool same_pictures = given.picture == now.picture && given.more_pictures == now.more_pictures;
-  if (same_pictures && given.label == now.label) return set_state(index, 0xFFFF, given.state);
-  return change(index, 0xFFFF, given.state, [&](Item& it) {
+  if (same_pictures && given.label == now.label) return set_state(index, all_states, given.state);
+  return change(index, all_states, given.state, [&](Item& it) {
     it.label = given.label;
     it.picture = given.picture;
     it.more_pictures = given.more_pictures;
@@ -287,7 +294,8 @@ int32_t ListView::find(std::u16string_view text, int32_t after, bool partly, boo
   return items_.find(0, fits);
 }
 
-// Scripts go from one selected item to the next in this way, so it must be quick.
+// Scripts go from one selected item to the next in this way, so it must be quick: items are only looked at one after
+// the other if more than the item with the focus can be meant.
 int32_t ListView::next(int32_t after, uint16_t states, std::optional<look::Direction> direction) const {
   const auto fits = [=](const Ref<Item>& it) { return (it->state & states) == states; };
   if (direction && after != -1) {
@@ -296,7 +304,6 @@ int32_t ListView::next(int32_t after, uint16_t states, std::optional<look::Direc
     return index;
   }
   if (states & selected && !selected_) return -1;
-  // The search is short where only the item with the focus can be meant.
   const bool focus_alone_selected = selected_ == 1 && has(focus_) && item(focus_).state & selected;
   const bool only_focus = states & has_focus || (states & selected && focus_alone_selected);
   if (only_focus) {
@@ -308,7 +315,7 @@ int32_t ListView::next(int32_t after, uint16_t states, std::optional<look::Direc
 
 // ---- Sorting
 
-// `from` has the old indexes in their new order.
+// `from` has the old index of each item in the new order.
 void ListView::reorder(const std::vector<int32_t>& from) {
   std::vector<Ref<Item>> all = items_.take_all();
   for (const int32_t index : from) items_.insert(count(), std::move(all[size_t(index)]));
@@ -319,7 +326,7 @@ void ListView::reorder(const std::vector<int32_t>& from) {
   arrange();
 }
 
-// Texts are compared once their keys have been found, which saves looking for the column again and again.
+// Each item is compared many times, so its text from the order's column on is looked for only once.
 void ListView::sort(Order order) {
   if (order == order_) return;
   std::vector<std::u16string_view> keys;
@@ -340,15 +347,16 @@ void ListView::sort(const std::function<bool(int32_t, int32_t)>& comes_after) {
 
 // ---- States
 
-// All changes of an item come here: its states within the mask, and perhaps its contents. First it is asked whether the
-// change may be. Then the items that lose the focus or the only selection are told of, and at last this one. False: the
-// change was refused, or the item has gone.
+// All changes of an item come here: its states within the mask, and perhaps its contents. First the parent is asked
+// whether the change may be. Then the item that had the focus loses it, and with single selection the one that was
+// selected gives way; the parent hears of that, too. This item changes last. False: the change was refused, or the item
+// has gone.
 bool ListView::change(int32_t index, uint16_t mask, uint16_t state, const std::function<void(Item&)>& contents) {
   if (!has(index)) return false;
   const Ref<Item> it = items_[index];
   const auto wanted = [&] { return uint16_t((it->state & ~mask) | (state & mask)); };
   const auto gains = [&](State bit) { return wanted() & ~it->state & bit; };
-  const auto lost = [&] {
+  const auto has_gone = [&] {  // a script may have moved or removed the item
     index = index_of(it.get(), index);
     return index < 0;
   };
@@ -360,17 +368,18 @@ bool ListView::change(int32_t index, uint16_t mask, uint16_t state, const std::f
   notice.old_state = it->state;
   notice.new_state = wanted();
   const bool refused = notify(notice);
-  if (refused || lost()) return false;
+  if (refused || has_gone()) return false;
 
-  const bool sole = !options_.selects_several && gains(selected);
-  const uint16_t lost_by_other = sole ? has_focus | selected : has_focus;
+  const bool must_be_sole = !options_.selects_several && gains(selected);
+  const uint16_t lost_by_other = must_be_sole ? has_focus | selected : has_focus;
   if (gains(has_focus) && has(focus_)) set_state(focus_, lost_by_other, 0);
-  if (sole) deselect(-1, -1);
-  if (lost()) return false;
-  const bool other_stays = sole && selected_ > 0 && !(it->state & selected);
+  if (must_be_sole) deselect_all();
+  if (has_gone()) return false;
+  const bool other_stays = must_be_sole && selected_ > 0 && !(it->state & selected);  // the parent has refused
   if (other_stays) return false;
 
-  // Scripts may have changed the states meanwhile.
+  // Scripts may have changed the states meanwhile. If the parent has refused to take the focus from another item, that
+  // item loses it now all the same.
   notice.old_state = it->state;
   notice.new_state = wanted();
   if (gains(has_focus)) {
@@ -398,7 +407,7 @@ bool ListView::change(int32_t index, uint16_t mask, uint16_t state, const std::f
 
 bool ListView::set_state(int32_t index, uint16_t mask, uint16_t state) { return change(index, mask, state, {}); }
 
-// All but those between the two indexes.
+// All items but those from one index to the other.
 void ListView::deselect(int32_t keep_from, int32_t keep_to) {
   for (int32_t i = next(-1, selected); i >= 0; i = next(i, selected))
     if (i < keep_from || i > keep_to) set_state(i, selected, 0);
@@ -412,7 +421,7 @@ void ListView::select_only(int32_t index) {
 
 // ---- Columns
 
-// Whatever was known of the order and of a press on the header is about other columns.
+// The order, a press on the header and the title under the pointer go by the numbers of columns, which are others now.
 void ListView::columns_changed() {
   order_.reset();
   press_ = {};
@@ -435,12 +444,12 @@ int32_t ListView::insert_column(int32_t index, Column column) {
   columns_.insert(columns_.begin() + index, std::move(column));
   for (int32_t& shown : shown_order_) shown = after_insertion(shown, index);
   shown_order_.insert(shown_order_.begin() + index, index);
-  // Every label gets an empty text there, and the pictures behind it move on.
+  // Every label gets an empty text there, and the pictures behind it move on. The first picture stays in front.
   items_.each([=](const Ref<Item>& it) {
     const size_t start = column_start(it->label, index);
-    const bool ends_before = start == it->label.npos && column_start(it->label, index - 1) != it->label.npos;
+    const bool ends_just_before = start == it->label.npos && column_start(it->label, index - 1) != it->label.npos;
     if (start != it->label.npos) it->label.insert(start, 1, u'\t');
-    else if (ends_before) it->label += u'\t';
+    else if (ends_just_before) it->label += u'\t';
     const auto at = size_t(std::max(index - 1, 0));
     if (at < it->more_pictures.size()) it->more_pictures.insert(it->more_pictures.begin() + ptrdiff_t(at), 0);
   });
@@ -449,12 +458,12 @@ int32_t ListView::insert_column(int32_t index, Column column) {
 }
 
 void ListView::set_column(int32_t index, Column column) {
-  if (size_t(index) >= columns_.size()) return;
+  if (size_t(index) >= columns_.size()) return;  // as size_t, a negative index is beyond the end, too
   columns_[size_t(index)] = std::move(column);
   restyled();
 }
 
-// The texts and pictures behind it move forwards.
+// The texts and pictures of the columns behind it move forwards.
 bool ListView::remove_column(int32_t index) {
   if (size_t(index) >= columns_.size()) return false;
   columns_.erase(columns_.begin() + index);

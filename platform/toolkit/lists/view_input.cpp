@@ -9,15 +9,15 @@ namespace {
 
 enum Timer : uint32_t { edit_timer = 1, hover_timer, band_timer };
 // In milliseconds
-constexpr uint32_t edit_delay = 500;  // in which a second click may still come
-constexpr uint32_t hover_time = 400;
-constexpr uint32_t band_interval = 50;
+constexpr uint32_t edit_delay = 500;    // between a click and the editing of the label: a second click may still come
+constexpr uint32_t hover_time = 400;    // until the item under the pointer is selected
+constexpr uint32_t band_interval = 50;  // between two steps of scrolling, while the band reaches beyond the view
 // In pixels
-constexpr int32_t drag_reach = 4;
-constexpr int32_t edge_reach = 4;
+constexpr int32_t drag_reach = 4;  // the mouse may move as far before a press becomes a drag
+constexpr int32_t edge_reach = 4;  // on both sides of a column's edge, where it can be caught
 constexpr int32_t widest_column = 7000;
 
-// Enter and leaving accept, Escape cancels.
+// The field in which a label is edited. Enter, Tab and leaving it accept the new text, Escape cancels.
 class LabelEdit : public Edit {
  public:
   std::function<void(bool accept)> done;
@@ -40,11 +40,11 @@ class LabelEdit : public Edit {
 
 // Opens an edit over the label. False: it is refused, or the item can't be seen.
 bool ListView::edit_label(int32_t index) {
-  end_edit(true);
+  end_edit(/*accept=*/true);
   if (!options_.edits_labels || !has(index)) return false;
   const Ref<Item> it = items_[index];
   set_state(index, has_focus, has_focus);
-  // Scripts hear of both the focus and the editing, and may move or remove the item.
+  // Scripts hear of the focus, and then of the editing. Each time they may move or remove the item.
   index = index_of(it.get(), index);
   if (index < 0) return false;
   const bool refused = tell(edit_begins, index);
@@ -58,9 +58,9 @@ bool ListView::edit_label(int32_t index) {
   edit->set_right_to_left(options_.text_right_to_left);
   edit->set_text(column_text(it->label, 0));
   edit->begin(this);
-  // The edit is a child, so its parent is there whenever it hears anything.
+  // The edit is a child of this view, so `this` is there as long as the edit calls these functions.
   edit->listener = [this](Edit::Code) {
-    if (editor_) place_editor();
+    if (editor_) place_editor();  // for the new text
   };
   edit->done = [this](bool accept) { end_edit(accept); };
   editor_ = edit;
@@ -72,16 +72,16 @@ bool ListView::edit_label(int32_t index) {
   return true;
 }
 
-// The new text is told first, and may be refused.
+// The parent is told the new text first, and may refuse it.
 void ListView::end_edit(bool accept) {
-  const Ref<Edit> edit = std::exchange(editor_, nullptr);
+  const Ref<Edit> edit = std::exchange(editor_, nullptr);  // at once: losing the focus, the edit calls this again
   if (!edit) return;
   const Ref<Widget> keep = ref();
   const Ref<Item> it = std::exchange(edited_, {}).lock();
   Notice notice;
   notice.code = edit_ends;
   if (accept) notice.text = edit->text();
-  if (notice.text) std::ranges::replace(*notice.text, u'\t', u' ');
+  if (notice.text) std::ranges::replace(*notice.text, u'\t', u' ');  // in a label, a tab begins the next column
   if (edit->focused()) focus();
   edit->end();
   invalidate(client());
@@ -93,7 +93,8 @@ void ListView::end_edit(bool accept) {
 
 // ---- Keys
 
-// Moves the focus, with what that means to the selection.
+// A person goes to an item by a key or the mouse. Alone that selects only this item; with Shift, all from the anchor to
+// here; with Ctrl, only the focus moves.
 void ListView::go_to(int32_t index, Modifiers with) {
   const bool adds = with.shift || with.control;
   if (!options_.selects_several || !adds) {
@@ -113,14 +114,14 @@ void ListView::go_to(int32_t index, Modifiers with) {
   reveal(focus_);
 }
 
-// Where that key moves the focus; -1: it isn't one that moves.
+// The item to which a key moves the focus; -1: it isn't a key that moves.
 int32_t ListView::key_target(Key key) const {
   using enum look::Direction;
   if (key.with.alt || !count()) return -1;
   const bool by_columns = options_.view == View::list;
   const auto step = [&](look::Direction to) {
     if (!has(focus_)) return 0;
-    if (by_columns && (to == up || to == down)) {  // a list goes on in the next column
+    if (by_columns && (to == up || to == down)) {  // below the last item of a column, the next column goes on
       const int32_t along = to == down ? focus_ + 1 : focus_ - 1;
       if (has(along)) return along;
       return focus_;
@@ -136,7 +137,7 @@ int32_t ListView::key_target(Key key) const {
   };
   int32_t lines = body().height / cell_size().height;
   if (by_columns) lines = client().width / cell_size().width;
-  const int32_t page = std::max(lines - 1, 1) * per_line();
+  const int32_t page = std::max(lines - 1, 1) * per_line();  // one line of the old page stays in sight
   switch (key.code) {
     case key_up: return step(up);
     case key_down: return step(down);
@@ -151,18 +152,16 @@ int32_t ListView::key_target(Key key) const {
 }
 
 void ListView::toggle_check(int32_t index) {
-  constexpr uint16_t empty_box = 0x1000;
-  constexpr uint16_t ticked_box = 0x2000;
   if (!has(index)) return;
   set_state(index, state_picture, item(index).ticked() ? empty_box : ticked_box);
 }
 
-// Each key is told first, whatever it does afterwards.
+// The parent hears of each key first, whatever that does afterwards. A report scrolls by the left and right arrows;
+// with the other keys, people move the focus, activate, select, tick and rename items.
 bool ListView::on_key(Key key) {
   if (key.with.alt) return false;
   stop_timer(edit_timer);
   tell(key_pressed, key.code);
-  const bool has_current = has(focus_);
   const bool sideways = key.code == key_left || key.code == key_right;
   if (options_.view == View::report && sideways) {
     const ScrollCode way = key.code == key_left ? ScrollCode::line_back : ScrollCode::line_on;
@@ -180,10 +179,10 @@ bool ListView::on_key(Key key) {
     if (has(focus_)) tell(activated, focus_);
     return true;
   }
-  if (key.code == key_space && has_current && !type_ahead_.under_way()) {
+  if (key.code == key_space && has(focus_) && !type_ahead_.under_way()) {  // within a word, a blank is a letter
     if (key.with.control) {
       anchor_ = focus_;
-      set_state(focus_, selected, item(focus_).state ^ selected);
+      set_state(focus_, selected, item(focus_).state ^ selected);  // the other way round
     } else if (options_.check_boxes) {
       toggle_check(focus_);
     } else {
@@ -204,13 +203,13 @@ bool ListView::on_key(Key key) {
 void ListView::on_character(char16_t c) {
   if (!type_ahead_.takes(c)) return;
   const TypeAhead::Search search = type_ahead_.type(c, focus_);
-  const int32_t found = find(search.prefix, std::max(search.after, -1), true, true);
+  const int32_t found = find(search.prefix, std::max(search.after, -1), /*partly=*/true, /*round=*/true);
   if (found >= 0) go_to(found, {});
 }
 
 // ---- The mouse
 
-// The item or the column's title that the pointer is over.
+// The pointer has come to an item or to the title of a column; -1: to none.
 void ListView::set_hot(int32_t index, int32_t column) {
   if (column != hot_column_) {
     hot_column_ = column;
@@ -224,7 +223,8 @@ void ListView::set_hot(int32_t index, int32_t column) {
   if (options_.selects_hot && index >= 0) start_timer(hover_timer, hover_time);
 }
 
-// The column whose right edge lies there; -1: none. Of several the last, so that one without width can be pulled open.
+// The column whose right edge lies there; -1: none. Where several have their edge the last one counts, so that a column
+// without width can be pulled open.
 int32_t ListView::edge_at(Point p) const {
   if (p.y < 0 || p.y >= header_height()) return -1;
   int32_t found = -1;
@@ -233,31 +233,34 @@ int32_t ListView::edge_at(Point p) const {
   return found;
 }
 
-// On a title, which can be clicked or dragged, or on an edge, by which the column gets wider.
+// A press on a title, which can be clicked or dragged, or on an edge, by which the column gets wider. A double click on
+// an edge makes the column as wide as its texts.
 void ListView::press_header(const Mouse& mouse) {
   const int32_t edge = edge_at(mouse.at);
   int32_t column = edge;
   if (edge < 0) column = column_at(seen(mouse.at).x);
   if (column < 0 || mouse.button != Mouse::left) return;
-  if (edge >= 0 && mouse.action == Mouse::double_click) {  // as wide as its texts
+  if (edge >= 0 && mouse.action == Mouse::double_click) {
+    constexpr int32_t around_text = 16;    // pixels
+    constexpr int32_t picture_margin = 4;  // pixels
     int32_t width = ruler_.of(columns_[edge].title);
     int32_t pictures_width = 0;
-    if (edge == 0) pictures_width = state_room().width + pictures().room().width + 4;
+    if (edge == 0) pictures_width = state_room().width + pictures().room().width + picture_margin;
     items_.each([&](const Ref<Item>& it) {
       width = std::max(width, ruler_.of(column_text(it->label, edge)) + pictures_width);
     });
-    columns_[edge].width = std::min(width + 16, widest_column);
+    columns_[edge].width = std::min(width + around_text, widest_column);
     return restyled();
   }
   capture_mouse();
-  if (size_t(column) >= columns_.size()) return;
+  if (size_t(column) >= columns_.size()) return;  // whoever has lost the mouse may have run a script
   const Press::Kind kind = edge >= 0 ? Press::header_edge : Press::header;
-  press_ = {kind, Mouse::left, mouse.at, mouse.at, column};
+  press_ = {.kind = kind, .button = Mouse::left, .at = mouse.at, .now = mouse.at, .index = column};
   invalidate(client().cut_top(header_height()));
 }
 
-// On an item, whose selection may change at once or only with the release, on its check box, or on nothing, where a
-// band begins.
+// A press on an item, which is selected at once or when the button is let go, on its check box, or beside all items,
+// where a band begins.
 void ListView::press_body(const Mouse& mouse) {
   const bool left = mouse.button == Mouse::left;
   const bool several = options_.selects_several;
@@ -274,15 +277,17 @@ void ListView::press_body(const Mouse& mouse) {
   capture_mouse();
   const bool begins_band = index < 0 && several && left;
   const Press::Kind kind = begins_band ? Press::band : Press::item;
-  press_ = {kind, mouse.button, mouse.at, mouse.at, on_box ? -1 : index};
+  press_ = {.kind = kind, .button = mouse.button, .at = mouse.at, .now = mouse.at, .index = index};
+  if (on_box) press_.index = -1;  // from a check box, the item can't be dragged or renamed
   press_.corner = seen(mouse.at) - shift();
   const bool only_selected = was_selected && selected_ == 1;
   press_.was_chosen = only_selected && index == focus_ && !adds;
   if (on_box) {
     toggle_check(index);
   } else if (index < 0) {
-    if (!adds) deselect(-1, -1);
-  } else if (was_selected && (!adds || !left)) {  // all that are selected may be about to be dragged
+    if (!adds) deselect_all();
+  } else if (was_selected && (!adds || !left)) {
+    // The others stay selected for now, since a person may want to drag them all.
     press_.narrows = left;
     set_state(index, has_focus, has_focus);
   } else if (mouse.with.control && !mouse.with.shift) {
@@ -294,7 +299,7 @@ void ListView::press_body(const Mouse& mouse) {
   }
 }
 
-// Items are selected or deselected as the band reaches or leaves them.
+// Items are selected when the band reaches them, and deselected when it leaves them.
 void ListView::stretch_band() {
   const Point a = press_.corner;
   const Point b = seen(press_.now) - shift();
@@ -302,38 +307,39 @@ void ListView::stretch_band() {
   const Rect before = std::exchange(press_.covered, band);
   invalidate(body());
   for (const int32_t index : cells_in(band.united(before))) {
-    if (!has(index)) break;
+    if (!has(index)) break;  // a script that has heard of a selection may have removed items
     const Parts parts = parts_of(index);
     Rect mark = options_.view == View::report ? parts.cell : parts.text.united(parts.picture);
-    mark = mark.moved(Point() - shift());
+    mark = mark.moved(Point() - shift());  // from the client area back to where cells lie
     const bool covered = mark.intersects(band);
     const bool was_covered = mark.intersects(before);
     if (covered != was_covered) set_state(index, selected, covered ? selected : 0);
   }
 }
 
-// The mouse moves while its button is down. An item that is pulled away is for the parent to drag.
+// The mouse moves while its button is down. When a person pulls an item away, this press ends, and the parent may begin
+// to drag the item.
 void ListView::drag(Point at) {
   press_.now = at;
   const Point way = at - press_.at;
-  const bool far = std::abs(way.x) > drag_reach || std::abs(way.y) > drag_reach;
+  const bool is_drag = std::abs(way.x) > drag_reach || std::abs(way.y) > drag_reach;
   if (press_.kind == Press::header_edge) {
     columns_[press_.index].width = std::clamp(seen(at).x - header_bounds(press_.index).x, 0, widest_column);
     restyled();
   } else if (press_.kind == Press::header || press_.kind == Press::header_drag) {
-    if (far && options_.header_dragging) press_.kind = Press::header_drag;
+    if (is_drag && options_.header_dragging) press_.kind = Press::header_drag;
     invalidate(client().cut_top(header_height()));
-  } else if (press_.kind == Press::band && (far || !press_.covered.empty())) {
-    if (body().contains(at)) stop_timer(band_timer);
+  } else if (press_.kind == Press::band && (is_drag || !press_.covered.empty())) {
+    if (body().contains(at)) stop_timer(band_timer);  // else the view scrolls
     else start_timer(band_timer, band_interval);
     stretch_band();
-  } else if (far && has(press_.index)) {
+  } else if (is_drag && has(press_.index)) {
     const Press ended = end_press();
     tell(ended.button == Mouse::left ? drag_begins : right_drag_begins, ended.index);
   }
 }
 
-// Gives what the press was, since the next one may begin while it is told.
+// Gives a copy of the press: whoever is told of it may run a script, and meanwhile the next press may begin.
 ListView::Press ListView::end_press() {
   const Press ended = press_;
   press_.kind = Press::none;
@@ -343,17 +349,18 @@ ListView::Press ListView::end_press() {
   return ended;
 }
 
-// What the press was for, now that no drag has come of it.
+// The button has been let go. An edge or a band has done its work already; a title was clicked or dragged, an item
+// clicked.
 void ListView::release(const Press& press, Point at) {
   if (press.kind == Press::header_edge || !press.covered.empty()) return;
   if (press.kind == Press::header) {
     if (!options_.header_buttons) return;
-    if (seen(header_bounds(press.index)).contains(at)) tell(column_clicked, -1, press.index);
+    if (seen(header_bounds(press.index)).contains(at)) tell(column_clicked, /*item=*/-1, press.index);
     return;
   }
   if (press.kind == Press::header_drag) {
     const int32_t target = column_at(seen(at).x);
-    size_t to = shown_order_.size() - 1;
+    size_t to = shown_order_.size() - 1;  // beyond the last column
     if (target >= 0) to = size_t(std::ranges::find(shown_order_, target) - shown_order_.begin());
     std::erase(shown_order_, press.index);
     shown_order_.insert(shown_order_.begin() + to, press.index);
@@ -364,7 +371,8 @@ void ListView::release(const Press& press, Point at) {
     return;
   }
 
-  // A click on an item. One that was the only selected item already may begin to be renamed.
+  // A click on an item, or beside all of them. If the item was the only selected one before, its label may be edited
+  // now.
   if (press.narrows && has(press.index)) select_only(press.index);
   const bool activates = options_.one_click || (options_.two_clicks && press.was_chosen);
   const bool may_edit = options_.edits_labels && press.was_chosen && !activates;
@@ -373,7 +381,7 @@ void ListView::release(const Press& press, Point at) {
   if (activates && has(press.index)) tell(activated, press.index);
 }
 
-// While a button is down, all belongs to its press. Else the mouse lights up what it is over.
+// While a button is down, all that the mouse does belongs to that press. Else it lights up what it is over.
 void ListView::on_mouse(const Mouse& mouse) {
   const bool in_header = mouse.at.y < header_height();
   if (press_.kind != Press::none) {
@@ -397,14 +405,15 @@ void ListView::on_mouse(const Mouse& mouse) {
   }
 }
 
-// Time is up for a second click, the pointer has rested on an item, or the band reaches beyond the list.
+// No second click has come, so the label is edited; the pointer has rested on an item, so that is selected; or the band
+// reaches beyond the view.
 void ListView::on_timer(uint32_t id) {
   if (id != band_timer) stop_timer(id);
   if (id == edit_timer && focused()) edit_label(focus_);
   const bool at_rest = !editor_ && press_.kind == Press::none;
   if (id == hover_timer && has(hot_) && at_rest) select_only(hot_);
   if (id != band_timer || press_.kind != Press::band) return;
-  // Outside the list, the band goes on growing.
+  // The view scrolls towards the mouse, and the band grows with it.
   const auto follow = [&](Axis axis, int32_t at, int32_t from, int32_t to) {
     if (at >= from && at < to) return;
     const int32_t way = at < from ? -1 : 1;

@@ -10,13 +10,14 @@ namespace {
 
 // In pixels
 constexpr int32_t around_items = 4;
-constexpr int32_t label_padding = 3;
-constexpr int32_t widest_label = 300;
-constexpr int32_t farthest_place = 1'000'000;
+constexpr int32_t label_padding = 3;   // on both sides of the text
+constexpr int32_t widest_label = 300;  // beyond that, a label is cut short
+constexpr int32_t farthest_across = 1'000'000;
+constexpr int32_t farthest_down = 100 * farthest_across;  // many icons may stand below each other
 
 }  // namespace
 
-// All else is reckoned from the left.
+// From the layout, which is reckoned from the left, to the client area as people see it, or back.
 Rect ListView::seen(Rect r) const {
   if (right_to_left()) r.x = client().width - r.right();
   return r;
@@ -29,10 +30,11 @@ Point ListView::seen(Point p) const { return seen(Rect{p.x, p.y, 1, 1}).origin()
 // Only reports with columns have a header.
 int32_t ListView::header_height() const {
   if (options_.view != View::report || !options_.shows_header || columns_.empty()) return 0;
-  return line_height_ + 7;
+  return line_height_ + 7;  // pixels
 }
 
-// Without columns the first text has the whole width.
+// Where the title of a column lies, which also says from where to where the column goes. Without columns, the first
+// text has the whole width.
 Rect ListView::header_bounds(int32_t column) const {
   if (columns_.empty()) return client().cut_top(0);
   int32_t x = -offset_.x;
@@ -40,7 +42,7 @@ Rect ListView::header_bounds(int32_t column) const {
   return {x, 0, columns_[column].width, header_height()};
 }
 
-// The column at that place of the header; -1: it's beyond the last one.
+// The column at this distance from the left; -1: that is beyond the last one.
 int32_t ListView::column_at(int32_t x) const {
   x += offset_.x;
   for (const int32_t column : shown_order_) {
@@ -63,12 +65,12 @@ Rect ListView::body() const {
   return rest;
 }
 
-// By this a cell becomes a place in the client area.
+// By how much a cell has to be moved to where it lies in the client area.
 Point ListView::shift() const { return Point{0, header_height()} - offset_; }
 
 // ---- Cells
 
-// For a check box or a state picture.
+// The room for a check box or a state picture.
 Size ListView::state_room() const {
   if (options_.check_boxes) return Size{look::mark_size + 2, look::mark_size};
   return pictures_[states].room();
@@ -80,17 +82,18 @@ Size ListView::cell_size() const {
   const Size state = state_room();
   if (options_.view == View::large_icons) {
     const int32_t lines = options_.wraps_labels ? 2 : 1;
-    const int32_t pictures_width = picture.width + 2 * state.width + around_items;
+    const int32_t pictures_width = picture.width + 2 * state.width + around_items;  // the picture stays in the middle
+    // Labels may be wider than the picture, by as much as four lines are high. Small pictures count as 32 pixels wide.
     const int32_t label_width = std::max(picture.width, 32) + 4 * line_height_;
     const int32_t pictures_height = std::max(picture.height, state.height);
     return {std::max(pictures_width, label_width), pictures_height + lines * line_height_ + 3 * around_items};
   }
-  const int32_t height = std::max({line_height_ + 3, picture.height + 2, state.height + 2});
+  const int32_t height = std::max({line_height_ + 3, picture.height + 2, state.height + 2});  // pixels around each
   if (options_.view == View::report) return {std::max(report_width(), 1), height};
   return {state.width + picture.width + widest_ + 2 * label_padding + 4 * around_items, height};
 }
 
-// At least one, however narrow the view.
+// How many cells a line has; at least one, however narrow the view.
 int32_t ListView::per_line() const {
   if (options_.view == View::report) return 1;
   const Size cell = cell_size();
@@ -98,7 +101,7 @@ int32_t ListView::per_line() const {
   return std::max(fitting, 1);
 }
 
-// Line by line. In a list, lines run down and not across.
+// The cell with this number. They follow each other line by line; in a list, lines run down and not across.
 Rect ListView::grid_cell(int32_t slot) const {
   const Size cell = cell_size();
   int32_t across = slot % per_line();
@@ -113,7 +116,8 @@ Rect ListView::cell_of(int32_t index) const {
   return grid_cell(index);
 }
 
-// Where the state picture, the picture and the label of an item lie, as if it were read from the left.
+// Where the parts of an item lie. Those of a large icon are in the middle of its cell; in all other views they stand
+// side by side, and in a report within the first column.
 ListView::Parts ListView::parts_of(int32_t index) const {
   const Size picture = pictures().room();
   const Size state = state_room();
@@ -148,13 +152,13 @@ ListView::Parts ListView::parts_of(int32_t index) const {
   return parts;
 }
 
-// The items whose cells touch that area, which is apart from scrolling.
+// The items whose cells touch this area, which doesn't depend on scrolling, as the cells don't.
 std::vector<int32_t> ListView::cells_in(Rect area) const {
   std::vector<int32_t> found;
   const Size cell = cell_size();
   if (placed_) {
     int32_t index = 0;
-    items_.find(0, [&](const Ref<Item>& it) {
+    items_.find(0, [&](const Ref<Item>& it) {  // goes through all, since the answer is always false
       if (area.intersects({it->place.x, it->place.y, cell.width, cell.height})) found.push_back(index);
       ++index;
       return false;
@@ -174,11 +178,13 @@ std::vector<int32_t> ListView::cells_in(Rect area) const {
   return found;
 }
 
+// The items whose cells touch an area of the client area, as people see it.
 std::vector<int32_t> ListView::items_in(Rect r) const {
   return cells_in(seen(r).intersection(body()).moved(Point() - shift()));
 }
 
-// Later icons lie on earlier ones.
+// The item at this point, on its pictures or its text; -1: none. Later icons lie on earlier ones, so they are asked
+// first.
 int32_t ListView::item_at(Point p) const {
   const std::vector<int32_t> near = items_in({p.x, p.y, 1, 1});
   for (auto index = near.rbegin(); index != near.rend(); ++index) {
@@ -199,8 +205,8 @@ int32_t ListView::neighbour(int32_t index, look::Direction to) const {
   const int32_t sign = onwards ? 1 : -1;
   if (!placed_) {
     const int32_t line = per_line();
-    const bool lines_lie = options_.view != View::list;  // those of a list stand
-    const bool along = sideways == lines_lie;
+    const bool lines_run_across = options_.view != View::list;
+    const bool along = sideways == lines_run_across;
     const int32_t step = along ? 1 : line;
     const int32_t target = index + sign * step;
     if (!has(target)) return -1;
@@ -212,12 +218,13 @@ int32_t ListView::neighbour(int32_t index, look::Direction to) const {
   int32_t at = 0;
   int64_t least = INT64_MAX;
   const Point from = item(index).place;
-  items_.find(0, [&](const Ref<Item>& it) {
+  items_.find(0, [&](const Ref<Item>& it) {  // goes through all, since the answer is always false
     const Point way = it->place - from;
     const int64_t ahead = sign * (sideways ? way.x : way.y);
     const int64_t aside = std::abs(sideways ? way.y : way.x);
-    if (ahead > 0 && ahead + 3 * aside < least) {
-      least = ahead + 3 * aside;
+    const int64_t distance = ahead + 3 * aside;  // what lies straight ahead seems nearer
+    if (ahead > 0 && distance < least) {
+      least = distance;
       nearest = at;
     }
     ++at;
@@ -228,6 +235,7 @@ int32_t ListView::neighbour(int32_t index, look::Direction to) const {
 
 // ---- Moving icons
 
+// Scripts know the place of an icon apart from scrolling, and that of all other items in the client area.
 Point ListView::place_of(int32_t index) const {
   const Point place = cell_of(index).origin();
   return shows_icons() ? place : place + shift();
@@ -238,7 +246,7 @@ void ListView::move_item(int32_t index, Point to) {
   if (!has(index) || !shows_icons() || options_.auto_arrange) return;
   if (!placed_ && to == place_of(index)) return;
   const auto put = [&](Item& it, Point at) {
-    it.place = {std::clamp(at.x, 0, farthest_place), std::clamp(at.y, 0, 100 * farthest_place)};
+    it.place = {std::clamp(at.x, 0, farthest_across), std::clamp(at.y, 0, farthest_down)};
     placed_extent_ = {std::max(placed_extent_.width, it.place.x), std::max(placed_extent_.height, it.place.y)};
   };
   if (!placed_) {
@@ -256,7 +264,7 @@ void ListView::move_item(int32_t index, Point to) {
 
 void ListView::move_selected(Point by) {
   if (!shows_icons()) return;
-  if (right_to_left()) by.x = -by.x;
+  if (right_to_left()) by.x = -by.x;  // the layout is mirrored
   for (int32_t i = next(-1, selected); i >= 0; i = next(i, selected)) move_item(i, place_of(i) + by);
 }
 
@@ -271,7 +279,8 @@ void ListView::arrange() {
 
 // ---- Measuring and scrolling
 
-// Cells of these views are as wide as the widest label.
+// Remembers the width of an item's label if it is the widest so far. In a list and with small icons, all cells are as
+// wide as that needs.
 void ListView::note_width(const Item& it) {
   if (options_.view != View::list && options_.view != View::small_icons) return;
   const int32_t width = std::min(ruler_.of(column_text(it.label, 0)), widest_label);
@@ -287,9 +296,10 @@ void ListView::measure_labels() {
   items_.each([&](const Ref<Item>& it) { note_width(*it); });
 }
 
-// A report scrolls down by rows, all else by pixels. Each bar that comes or goes calls this again.
+// Tells the scroll bars how much there is to scroll: rows of a report, else pixels. A bar that comes or goes changes
+// the client area, and calls this again.
 void ListView::set_ranges() {
-  const auto extent = [&] {
+  const auto extent = [&] {  // asked twice, since the vertical bar may have changed it for the other one
     const Size cell = cell_size();
     if (!options_.scrolls) return Size();
     if (placed_) return Size{placed_extent_.width + cell.width, placed_extent_.height + cell.height};
@@ -304,15 +314,15 @@ void ListView::set_ranges() {
   const int32_t total = extent().height / unit;
   const int32_t page = std::max(body().height / unit, 1);
   const int32_t line = unit == 1 ? line_height_ + 3 : 1;
-  set_scroll(Axis::vertical, {total, page, offset_.y / unit, line});
-  ScrollRange across{extent().width, client().width, offset_.x, 2 * line_height_};
+  set_scroll(Axis::vertical, {.total = total, .page = page, .position = offset_.y / unit, .line = line});
+  ScrollRange across{.total = extent().width, .page = client().width, .position = offset_.x, .line = 2 * line_height_};
   offset_ = {std::min(offset_.x, across.last()), scroll(Axis::vertical).position * unit};
-  across.position = across.from_start(offset_.x, right_to_left());
+  across.position = across.from_start(offset_.x, right_to_left());  // bars count from the left
   set_scroll(Axis::horizontal, across);
   if (editor_) place_editor();
 }
 
-// With another font, all that was measured says nothing.
+// Font, client area, pictures or columns have changed. What was measured holds only for the same font.
 void ListView::restyled() {
   line_height_ = std::max(draw::metrics(font()).height, 1);
   if (ruler_.font() != font()) {
@@ -337,7 +347,7 @@ bool ListView::on_wheel(Axis axis, const Mouse& mouse) {
   return Widget::on_wheel(options_.view == View::list ? Axis::horizontal : axis, mouse);
 }
 
-// Scrolls as little as is needed, in a report only up and down.
+// Brings an item into sight. Scrolls as little as is needed, in a report only up and down.
 void ListView::reveal(int32_t index) {
   if (!has(index)) return;
   const Rect cell = cell_of(index);
@@ -355,7 +365,7 @@ void ListView::invalidate_item(int32_t index) {
   if (has(index)) invalidate(seen(cell_of(index).moved(shift())));
 }
 
-// The edit grows with its text, as far as there is room.
+// Lays the field for a label over the label. It is wider than its text, and grows with it as far as there is room.
 void ListView::place_editor() {
   const int32_t index = index_of(edited_.lock().get(), focus_);
   if (index < 0) return;

@@ -3,7 +3,7 @@
 
 namespace kx::ui {
 
-// Columns are aligned as they are seen from where their lines begin.
+// How a text is aligned. `left` means where lines begin, which may be on the right.
 draw::Label ListView::label_style(draw::Align align) const {
   using enum draw::Align;
   draw::Align seen_align = align;
@@ -21,7 +21,8 @@ Font ListView::font_of(int32_t index) const {
   return own;
 }
 
-// The header, the items within the damage, and the band around those that a person is selecting.
+// The header, the items within the damage (the part that has to be painted again), and the band that a person draws
+// around items.
 void ListView::paint(Canvas& canvas) {
   if (!enabled()) canvas.fill(client(), look::field_back(look::disabled, back_color()));
   if (canvas.shows(client().cut_top(header_height()))) paint_header(canvas);
@@ -37,12 +38,13 @@ void ListView::set_text_back(Color color) {
   invalidate();
 }
 
-// The states first, then the ground and the mark of the selection, and on that what the item has.
+// First what lies behind the item: the colour behind its label, and the mark of the selection. Then its pictures and
+// texts.
 void ListView::paint_item(Canvas& canvas, int32_t index) const {
   const Item& it = item(index);
   const Parts parts = parts_of(index);
   const bool report = options_.view == View::report;
-  const bool active = focused() || editor_;
+  const bool active = focused() || editor_;  // while a label is edited, its field has the focus
   const bool shows_selection = active || !options_.hides_selection;
   const bool target = it.state & drop_target;
   const bool marked = target || (it.state & selected && shows_selection);
@@ -60,15 +62,16 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
   }
 
   // The mark of a selected item covers its label or the whole row.
-  const bool whole = report && options_.full_rows;
-  const Rect mark = seen(whole ? parts.cell : parts.text);
+  const bool whole_row = report && options_.full_rows;
+  const Rect mark = seen(whole_row ? parts.cell : parts.text);
+  const double radius = whole_row ? 0 : 2;  // pixels: a label's mark has round corners
   const bool edited = editor_ && edited_.lock().get() == &it;
-  const bool covered_by_edit = edited && !whole;
+  const bool covered_by_edit = edited && !whole_row;
   const unsigned mark_state = covered_by_edit ? look::normal : state;
-  const Color ink = look::row(canvas, mark, mark_state, ground(), usual, whole ? 0 : 2);
-  const bool dark = whole && marked && state & look::focused;
+  const Color ink = look::row(canvas, mark, mark_state, ground(), usual, radius);
+  const bool on_dark = whole_row && marked && state & look::focused;
   const bool has_pictures = !parts.picture.empty() || !parts.state.empty();
-  if (dark && has_pictures) lighten(canvas, parts.picture.united(parts.state), parts.cell);
+  if (on_dark && has_pictures) lighten(canvas, parts.picture.united(parts.state), parts.cell);
   if (index == focus_ && focused() && !marked) look::focus_ring(canvas, mark);
 
   // Pictures and label, which in a report are the first column, and then the other columns.
@@ -78,12 +81,12 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
     paint_pictures(canvas, it, parts);
     if (!edited) paint_label(canvas, index, parts, ink);
   }
-  const Color other_ink = whole ? ink : look::ink_for(state, text_color());
+  const Color other_ink = whole_row ? ink : look::ink_for(state, text_color());
   const int32_t columns = report ? int32_t(columns_.size()) : 1;
   for (int32_t column = 1; column < columns; ++column) {
     const Rect head = header_bounds(column);
     const Rect cell{head.x, parts.cell.y, head.width, parts.cell.height};
-    if (canvas.shows(seen(cell))) paint_further_column(canvas, index, column, cell, other_ink, dark);
+    if (canvas.shows(seen(cell))) paint_further_column(canvas, index, column, cell, other_ink, on_dark);
   }
 }
 
@@ -97,7 +100,7 @@ void ListView::paint_further_column(Canvas& canvas, int32_t index, int32_t colum
     const Rect place = rest.cut_left(room.width + 4).middle(room.width, room.height);
     const Canvas::Clipped clipped(canvas, seen(cell));
     if (on_dark) lighten(canvas, place, cell);
-    canvas.image(*image, seen(place), 0, !enabled());
+    canvas.image(*image, seen(place), /*frame=*/0, /*disabled=*/!enabled());
   }
   const std::u16string_view text = column_text(it.label, column);
   if (text.empty()) return;
@@ -105,7 +108,8 @@ void ListView::paint_further_column(Canvas& canvas, int32_t index, int32_t colum
   canvas.label(text, seen(rest), own, ink, label_style(columns_[column].align));
 }
 
-// Pictures are made for a light ground, which a selected row has not.
+// Pictures are made for a light ground, and a selected row is dark while the view has the focus. So a piece of it gets
+// the pale mark that a row has without the focus, a few pixels beyond the pictures.
 void ListView::lighten(Canvas& canvas, Rect pictures, Rect cell) const {
   look::row(canvas, seen({pictures.x - 4, cell.y, pictures.width + 6, cell.height}), look::on, ground());
 }
@@ -119,20 +123,20 @@ void ListView::paint_pictures(Canvas& canvas, const Item& it, const Parts& parts
     if (!enabled()) mark_state |= look::disabled;
     look::check_mark(canvas, mark, mark_state);
   } else if (const draw::Image* image = pictures_[states].at(it.state_number())) {
-    canvas.image(*image, seen(parts.state), 0, !enabled());
+    canvas.image(*image, seen(parts.state), /*frame=*/0, /*disabled=*/!enabled());
   }
 
   // The item's picture, and over it the overlay that its state names.
-  const int16_t overlaid = overlays_[(it.state & overlay) >> 8];
+  const int16_t overlaid = overlays_[it.overlay_number()];
   for (const int32_t number : {it.picture, overlaid}) {
     const draw::Image* const image = pictures().at(number);
     if (!image) continue;
     if (it.state & cut) canvas.faded_image(*image, seen(parts.picture), .4);
-    else canvas.image(*image, seen(parts.picture), 0, !enabled());
+    else canvas.image(*image, seen(parts.picture), /*frame=*/0, /*disabled=*/!enabled());
   }
 }
 
-// Beside the picture in one line, or below a large icon in up to two.
+// The first text of the label: beside the picture in one line, or below a large icon in up to two.
 void ListView::paint_label(Canvas& canvas, int32_t index, const Parts& parts, Color ink) const {
   std::u16string_view text = column_text(item(index).label, 0);
   if (item(index).state & cut) ink = ink.faded(.6);
@@ -145,18 +149,21 @@ void ListView::paint_label(Canvas& canvas, int32_t index, const Parts& parts, Co
   draw::Label style = label_style(draw::Align::center);
   style.vertical = draw::VerticalAlign::top;
   Rect room{parts.label.x + 2, parts.text.y + 1, parts.label.width - 4, parts.text.height - 2};
-  if (room.height > line_height_) {  // the second line has the rest, cut short
-    const draw::TextLayout layout(text.substr(0, 256), font(), {.wrap_width = room.width});
+  // Where there is room for two lines, the first one ends where the text would wrap, and the second has all the rest,
+  // cut short.
+  if (room.height > line_height_) {
+    constexpr size_t enough = 256;  // characters, to know where the second line begins
+    const draw::TextLayout layout(text.substr(0, enough), font(), {.wrap_width = room.width});
     const size_t end = layout.lines().size() > 1 ? layout.lines()[1].start : text.size();
     std::u16string_view first = text.substr(0, end);
-    first = first.substr(0, first.find_last_not_of(u' ') + 1);
+    first = first.substr(0, first.find_last_not_of(u' ') + 1);  // a blank at its end would move it out of the middle
     canvas.label(first, seen(room.cut_top(line_height_)), font_of(index), ink, style);
     text.remove_prefix(end);
   }
   canvas.label(text, seen(room), font_of(index), ink, style);
 }
 
-// Below each row, and behind each column.
+// Lines below each row, also where no items are any more, and at the right of each column.
 void ListView::paint_grid(Canvas& canvas) const {
   const Rect area = body();
   const Color line = draw::mix(ground(), look::shadow, .25);
@@ -170,6 +177,7 @@ void ListView::paint_grid(Canvas& canvas) const {
 void ListView::paint_header(Canvas& canvas) const {
   constexpr int32_t narrowest_with_arrow = 48;
   const unsigned usual = enabled() ? look::normal : look::disabled;
+  // An empty title behind all others, as the ground for the rest of the width. Its own ends lie outside.
   look::header(canvas, {-1, 0, client().width + 2, header_height()}, {}, {}, font(), usual);
   const bool title_held = press_.kind == Press::header || press_.kind == Press::header_drag;
   for (const int32_t number : shown_order_) {
@@ -193,22 +201,24 @@ void ListView::paint_header(Canvas& canvas) const {
     look::drag_outline(canvas, seen(header_bounds(press_.index)).moved(press_.now.x - press_.at.x, 0));
 }
 
-// Twice as fine as the screen, since it is also used where that has more pixels.
+// A picture of the item, selected, that follows the pointer while the item is dragged. It has twice as many pixels each
+// way, for screens that are finer.
 draw::ImageRef ListView::image_of(int32_t index) const {
   const Rect all = picture_bounds(index).united(label_bounds(index));
-  draw::Surface surface(all.size(), 2);
+  draw::Surface surface(all.size(), /*scale=*/2);
   {
     Canvas canvas = surface.canvas();
     canvas.translate(-all.x, -all.y);
     const Parts parts = parts_of(index);
     paint_pictures(canvas, item(index), parts);
-    const Color ink = look::row(canvas, seen(parts.text), look::on, look::window, look::ink, 2);
+    const Color ink = look::row(canvas, seen(parts.text), look::on, look::window, look::ink, /*radius=*/2);
     paint_label(canvas, index, parts, ink);
   }
   return surface.image();
 }
 
-// Over an edge of the header, and over items that a click activates.
+// The pointer changes over an edge in the header, and over items that a click activates or that are selected by resting
+// on them.
 Cursor ListView::cursor_at(Point at) const {
   const bool on_edge = press_.kind == Press::none && edge_at(at) >= 0;
   if (press_.kind == Press::header_edge || on_edge) return {"ew-resize"};
@@ -217,18 +227,18 @@ Cursor ListView::cursor_at(Point at) const {
   return Widget::cursor_at(at);
 }
 
-// A label that is cut short.
+// Over a label that is cut short, the tip has all of it.
 std::u16string ListView::tip_at(Point at) const {
   if (editor_) return Widget::tip_at(at);
   const int32_t index = item_at(at);
   if (index < 0 || !seen(parts_of(index).label).contains(at)) return Widget::tip_at(at);
   const std::u16string_view text = column_text(item(index).label, 0);
-  const bool cut_short = ruler_.of(text) > parts_of(index).label.width - 6;
+  const bool cut_short = ruler_.of(text) > parts_of(index).label.width - 6;  // three pixels are left free on each side
   if (cut_short) return std::u16string(text);
   return Widget::tip_at(at);
 }
 
-// The parts are the headers, then the items that are seen.
+// For screen readers. The parts are the titles of the columns, then the items that are seen.
 void ListView::describe(Accessible& self) const {
   self.role = "list";
   const auto add = [&](Accessible part, Rect bounds) {
@@ -240,7 +250,7 @@ void ListView::describe(Accessible& self) const {
   const size_t headers = header_height() ? columns_.size() : 0;
   for (size_t column = 0; column < headers; ++column)
     add({.role = "column header", .name = columns_[column].title}, seen(header_bounds(int32_t(column))));
-  const size_t told_columns = options_.view == View::report ? columns_.size() : 0;
+  const size_t told_columns = options_.view == View::report ? columns_.size() : 0;  // the others aren't seen
   const auto describe_item = [&](int32_t index) {
     const Item& it = item(index);
     Accessible part{.role = "list item", .name = std::u16string(column_text(it.label, 0))};
@@ -266,7 +276,7 @@ void ListView::on_invoke(uint16_t part) {
   if (part == 0) return;
   const size_t headers = header_height() ? columns_.size() : 0;
   if (part <= headers) {
-    if (options_.header_buttons) tell(column_clicked, -1, part - 1);
+    if (options_.header_buttons) tell(column_clicked, /*item=*/-1, /*column=*/part - 1);
     return;
   }
   const std::vector<int32_t> shown = items_in(client());

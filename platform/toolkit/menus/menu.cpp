@@ -28,7 +28,7 @@ int32_t MenuItem::position_of(const MenuItem& child) const {
   int32_t position = 0;
   for (const Ref<MenuItem>& item : items) {
     if (item.get() == &child) break;
-    position += item->visible;
+    if (item->visible) ++position;
   }
   return position;
 }
@@ -42,18 +42,18 @@ uint16_t MenuItem::flags() const {
   return uint16_t(all);
 }
 
-// Most menus never need a number.
+// The number is made when somebody first asks for it, since most menus never need one.
 uint32_t MenuItem::handle() {
   if (!handle_) handle_ = handle_create(HandleKind::menu, this);
   return handle_;
 }
 
-// The time for scripts to bring the items up to date.
+// The menu of this item is about to open: the time for scripts to bring its items up to date.
 void send_popup_opening(Widget& owner, const Ref<MenuItem>& item, int32_t position) {
   owner.send(WM_INITMENUPOPUP, item->handle(), position, std::make_shared<MenuNotice>(item));
 }
 
-// The help line speaks of that item now.
+// This item has become the current one. Its owner may show a help text for it.
 void send_item_selected(Widget& owner, MenuItem& menu, const Ref<MenuItem>& item, uint16_t more_flags) {
   const int32_t id = item->has_popup() ? menu.position_of(*item) : item->command;
   const auto about = uint32_t(pack_words(id, item->flags() | more_flags));
@@ -66,7 +66,8 @@ namespace {
 
 using Path = std::vector<Ref<MenuItem>>;  // from the root to an item
 
-// Several items may have the same one. The path leads to where the search is, and is as before afterwards.
+// Finds all items below the end of the path that have this shortcut, since several may have the same. The path grows
+// and shrinks with the search, and is as before afterwards.
 void find_shortcuts(Path& path, Key key, std::vector<Path>& found) {
   const MenuItem& item = *path.back();
   if (!item.has_popup() && item.shortcut == key) found.push_back(path);
@@ -77,7 +78,7 @@ void find_shortcuts(Path& path, Key key, std::vector<Path>& found) {
   }
 }
 
-// As it stands in a menu. Empty: no shortcut is shown for that key.
+// The name of a key as it stands in a menu. Empty: no shortcut with this key is shown.
 std::u16string key_name(uint8_t code) {
   static constexpr std::pair<uint8_t, const char16_t*> names[] = {
       {key_back, u"Backspace"}, {key_tab, u"Tab"},     {key_enter, u"Enter"},  {key_pause, u"Pause"},
@@ -106,20 +107,21 @@ bool run_shortcut(Widget& owner, const Ref<MenuItem>& root, Key key) {
   const Ref<Widget> kept = owner.ref();
   owner.send(WM_INITMENU, root->handle());
   for (const Path& path : found) {
-    // Up to the item, or to a popup around it that is disabled.
+    // From the outermost popup to the item, or to a popup on the way that is disabled. The root, at 0, isn't shown.
     size_t depth = 1;
     while (depth + 1 < path.size() && path[depth]->enabled) {
       send_popup_opening(owner, path[depth], path[depth - 1]->position_of(*path[depth]));
       ++depth;
     }
-    if (!path[depth]->enabled) continue;
-    owner.send(WM_COMMAND, uint32_t(pack_words(path[depth]->command, 1)));
+    if (!path[depth]->enabled) continue;  // another item may have the same shortcut
+    constexpr int32_t by_shortcut = 1;
+    owner.send(WM_COMMAND, uint32_t(pack_words(path[depth]->command, by_shortcut)));
     break;
   }
   return true;
 }
 
-// In the order that people know: Ctrl, Alt, Shift.
+// In the order that people know: Ctrl, Alt, Shift. So the last one is put in front first.
 std::u16string shortcut_name(Key key) {
   std::u16string name = key_name(key.code);
   if (name.empty()) return name;

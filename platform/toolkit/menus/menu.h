@@ -1,7 +1,8 @@
-// Menus as trees of items. A bar, a popup and a shortcut all work the same item.
+// Menus as trees of items. A menu bar, a popup (an open menu) and a shortcut such as Ctrl+S all lead to the same item.
 //
-// While a menu is open its owner gets WM_INITMENU once, WM_INITMENUPOPUP before each popup is shown, WM_MENUSELECT for
-// each item that becomes the current one and once more at the end, and WM_HELP for F1.
+// Every menu is shown for a widget, its owner. While a menu is open the owner gets WM_INITMENU once, WM_INITMENUPOPUP
+// before each popup is shown, WM_MENUSELECT for each item that becomes the current one and once more at the end, and
+// WM_HELP for F1. Scripts that hear of these may change the items, or close the menu.
 #pragma once
 #include <functional>
 
@@ -11,7 +12,8 @@ namespace kx::ui {
 
 class MenuView;
 
-// An entry of a menu, with the entries of its own menu, if it has one. The root of a tree is the bar or the popup.
+// An entry of a menu. With entries of its own (`items`) it opens a further popup. The root of a tree stands for the
+// whole menu and isn't shown itself.
 class MenuItem {
  public:
   MenuItem() = default;
@@ -23,14 +25,14 @@ class MenuItem {
   bool visible = true;
   bool enabled = true;
   bool checked = false;
-  bool is_default = false;
+  bool is_default = false;  // in bold letters
   std::optional<Key> shortcut;
   draw::ImageRef picture;
   std::vector<Ref<MenuItem>> items;
 
   Ref<MenuItem> add(uint16_t command, std::u16string_view text, bool enabled = true);
   Ref<MenuItem> add_line() { return add(0, u"-"); }
-  void changed();  // whoever shows it does so anew
+  void changed();  // to be called after a change, which the bar or popup then shows
 
   bool has_popup() const { return !items.empty(); }
   bool is_line() const { return text == u"-" && items.empty(); }
@@ -41,11 +43,12 @@ class MenuItem {
 
  private:
   friend class MenuView;
-  std::weak_ptr<MenuView> view_;
+  std::weak_ptr<MenuView> view_;  // the bar or popup that shows this item
   uint32_t handle_ = 0;
 };
 
-// In the high half of the wparam of WM_MENUSELECT; the low half has the command, or the position of a popup.
+// In the high half of the wparam of WM_MENUSELECT. The low half has the item's command or, if the item opens a popup,
+// its position.
 enum MenuFlag : uint16_t {
   MF_GRAYED = 1,
   MF_CHECKED = 8,
@@ -55,7 +58,7 @@ enum MenuFlag : uint16_t {
   MF_SYSMENU = 0x2000,
   MF_MOUSESELECT = 0x8000
 };
-constexpr uint32_t menu_closed = 0xFFFF0000;  // the whole wparam
+constexpr uint32_t menu_closed = 0xFFFF0000;  // the whole wparam of the last WM_MENUSELECT
 
 // In WM_INITMENUPOPUP, WM_MENUSELECT and WM_HELP.
 struct MenuNotice : Attachment {
@@ -65,8 +68,9 @@ struct MenuNotice : Attachment {
 void send_popup_opening(Widget& owner, const Ref<MenuItem>& item, int32_t position);
 void send_item_selected(Widget& owner, MenuItem& menu, const Ref<MenuItem>& item, uint16_t more_flags);
 
-// If the key is the shortcut of an item, the popups around that item may bring it up to date as if they were opened.
-// Then its command is sent, unless it or one of them is disabled. Hidden items count. True: the key is used up.
+// If the key is the shortcut of an item, the owner gets the item's command, unless the item or a popup around it is
+// disabled. Before that, the owner gets the same messages as if the popups around the item were opened, since scripts
+// bring their items up to date then. Hidden items count. True: the key is used up, also by a disabled item.
 bool run_shortcut(Widget& owner, const Ref<MenuItem>& root, Key);
 std::u16string shortcut_name(Key);  // "Ctrl+Shift+F5"
 

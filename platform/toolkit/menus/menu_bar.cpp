@@ -9,7 +9,7 @@ constexpr int32_t padding = 8;  // on both sides of a label
 
 }  // namespace
 
-// An open menu would belong to the old items.
+// An open menu would belong to the old items, so it is closed first.
 void MenuBar::set_menu(Ref<MenuItem> menu) {
   if (menu == menu_) return;
   on_dismiss();
@@ -17,12 +17,13 @@ void MenuBar::set_menu(Ref<MenuItem> menu) {
   refresh();
 }
 
+// Items have changed. If the bar needs more or fewer rows now, its window has to lay itself out anew.
 void MenuBar::refresh() {
   restyled();
   if (current_ && !current_->visible) on_dismiss();
   const auto window = std::dynamic_pointer_cast<Window>(parent());
   const bool needs_other_height = height_for(bounds().width) != bounds().height;
-  if (window && needs_other_height) window->set_menu_bar(window->menu_bar());  // which makes room for it
+  if (window && needs_other_height) window->set_menu_bar(window->menu_bar());  // makes room for the bar
 }
 
 void MenuBar::restyled() {
@@ -30,7 +31,7 @@ void MenuBar::restyled() {
   invalidate();
 }
 
-// Side by side, and on the next row when the window is too narrow.
+// The visible items with their places: side by side, and on the next row when the window is too narrow.
 std::vector<MenuView::Row> MenuBar::rows_for(int32_t width) const {
   std::vector<Row> rows;
   if (!menu_) return rows;
@@ -53,7 +54,7 @@ int32_t MenuBar::height_for(int32_t width) const {
   return rows.back().bounds.bottom();
 }
 
-// While a menu is open, only its item is lit.
+// While a person is in the menu its current item is lit, and else the one under the pointer.
 void MenuBar::paint(Canvas& canvas) {
   for (const Row& row : rows_) {
     unsigned state = look::normal;
@@ -66,7 +67,8 @@ void MenuBar::paint(Canvas& canvas) {
   }
 }
 
-// From here until an item is chosen, a tracker has the keys and the mouse.
+// A person enters the menu. From here until an item is chosen or the menu is left, a tracker has the keys and the
+// mouse.
 Ref<MenuTracker> MenuBar::enter() {
   if (tracker_) return tracker_;
   const Ref<Widget> window = parent();
@@ -74,16 +76,17 @@ Ref<MenuTracker> MenuBar::enter() {
     if (chosen) window->post(WM_COMMAND, chosen->command);
   });
   hot_.reset();
-  tracker->begin_in_bar({ref(), this});
+  tracker->begin_in_bar({ref(), this});  // a reference to the MenuView in this widget, which keeps the widget
   return tracker;
 }
 
-// Alt alone only lights the first item; a letter opens its menu.
+// Alt with a letter opens the menu of the item with that letter. Without a letter (0) it was Alt alone, which only
+// lights the first item.
 bool MenuBar::open_by_key(char16_t mnemonic) {
   if (ended() || rows_.empty()) return false;
   if (!mnemonic) {
     const Ref<MenuTracker> tracker = enter();
-    tracker->select(*this, neighbour(nullptr, 1));
+    tracker->select(*this, neighbour(/*from=*/nullptr, /*direction=*/1));
     return true;
   }
   if (std::ranges::none_of(items_for(mnemonic), &MenuItem::enabled)) return false;
@@ -91,7 +94,7 @@ bool MenuBar::open_by_key(char16_t mnemonic) {
   return true;
 }
 
-// A press hands the mouse over to a tracker; until then items only light up.
+// Items light up under the pointer. A press on one enters the menu, and from then on the tracker gets the mouse.
 void MenuBar::on_mouse(const Mouse& mouse) {
   if (tracker_) return MenuWidget::on_mouse(mouse);
   const Ref<MenuItem> item = mouse.action == Mouse::leave ? nullptr : item_at(mouse.at);
@@ -107,7 +110,7 @@ void MenuBar::describe(Accessible& node) const {
   describe_rows(node);
 }
 
-// A screen reader opens a menu.
+// A screen reader opens the menu of an item. Parts are numbered from 1.
 void MenuBar::on_invoke(uint16_t part) {
   if (ended() || part < 1 || part > rows_.size()) return;
   const Ref<MenuItem> item = rows_[part - 1].item;

@@ -1,5 +1,6 @@
 // The menu bar of a window. It wraps into more rows when the window is narrow, and posts the command that is chosen to
-// its window. In a frame it also carries the buttons of a maximized sheet, which has no caption of its own.
+// its window. MenuStrip is what a window knows of its bar, MenuWidget what the bar has in common with a popup: the
+// items with their places (`rows_`), the current item, and the tracker, which follows a person through an open menu.
 #pragma once
 #include "platform/toolkit/frames/window.h"
 #include "platform/toolkit/menus/tracker.h"
@@ -24,7 +25,7 @@ class MenuBar final : public MenuWidget<MenuStrip> {
   std::vector<Row> rows_for(int32_t width) const;
   Ref<MenuTracker> enter();
 
-  Ref<MenuItem> hot_;
+  Ref<MenuItem> hot_;  // the item under the pointer, while no menu is open
 };
 
 }  // namespace kx::ui

@@ -1,4 +1,4 @@
-// Finding the items of a shown menu, and their texts.
+// A menu as a bar or popup shows it: finding its items, and their texts.
 #include "platform/toolkit/menus/menu_view.h"
 
 #include "platform/text/letters.h"
@@ -10,7 +10,7 @@ namespace {
 char16_t marked_letter(std::u16string_view label) {
   for (size_t i = 0; i + 1 < label.size(); ++i) {
     if (label[i] != u'&') continue;
-    ++i;  // "&&" is a plain one
+    ++i;  // to the letter behind; a second "&" only means that the first one is part of the text
     if (label[i] != u'&') return letter_of(label[i]);
   }
   return 0;
@@ -18,7 +18,7 @@ char16_t marked_letter(std::u16string_view label) {
 
 }  // namespace
 
-// Each item learns who shows it, to tell when it has changed.
+// Each item learns which view shows it, and tells that when it has changed. The reference keeps the view's widget.
 void MenuView::show_menu(Ref<MenuItem> menu) {
   menu_ = std::move(menu);
   current_.reset();
@@ -43,19 +43,21 @@ Rect MenuView::bounds_of(const MenuItem& item) const {
   return {};
 }
 
-// Lines are passed over.
+// Lines between items are passed over.
 Ref<MenuItem> MenuView::neighbour(const Ref<MenuItem>& from, int direction) const {
   const auto count = int32_t(rows_.size());
   auto at = int32_t(std::ranges::find(rows_, from, &Row::item) - rows_.begin());
-  if (at == count && direction > 0) at = -1;  // from outside, a step leads to the first or the last
+  // From no item, a step leads to the first one or, backwards, to the last: `at` is `count` then already.
+  if (at == count && direction > 0) at = -1;
   for (int32_t tried = 0; tried < count; ++tried) {
-    at = (at + direction + count) % count;
+    at = (at + direction + count) % count;  // round the ends
     if (!is_line(*rows_[size_t(at)].item)) return rows_[size_t(at)].item;
   }
   return nullptr;
 }
 
-// Items without a marked letter answer to their first one, unless that is marked in another.
+// The items that a typed letter chooses: those in which it is marked. If there are none, those without a marked letter
+// that begin with it.
 std::vector<Ref<MenuItem>> MenuView::items_for(char16_t mnemonic) const {
   std::vector<Ref<MenuItem>> marked;
   std::vector<Ref<MenuItem>> beginning;
@@ -117,7 +119,7 @@ const Font& font_of(const MenuItem& item) {
 std::u16string without_mnemonic(std::u16string_view label) {
   std::u16string plain;
   for (size_t i = 0; i < label.size(); ++i) {
-    if (label[i] == u'&') ++i;  // what stands behind it is meant
+    if (label[i] == u'&') ++i;  // the character behind it stays, also another "&"
     if (i < label.size()) plain += label[i];
   }
   return plain;

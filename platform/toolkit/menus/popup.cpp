@@ -9,11 +9,11 @@ namespace {
 // In pixels
 constexpr int32_t least_width = 120;
 constexpr int32_t most_width = 600;
-constexpr int32_t column_gap = 28;
-constexpr int32_t arrow_width = 20;
+constexpr int32_t column_gap = 28;   // between the labels and the shortcuts
+constexpr int32_t arrow_width = 20;  // of the arrow that shows that an item opens a popup
 constexpr int32_t right_margin = 8;
 
-// Room for the marks, the widest label and the widest shortcut.
+// The width of all rows: room for the marks, the widest label and the widest shortcut.
 int32_t width_of(std::span<const Ref<MenuItem>> items) {
   int32_t labels = 0;
   int32_t keys = 0;
@@ -27,7 +27,7 @@ int32_t width_of(std::span<const Ref<MenuItem>> items) {
 
 }  // namespace
 
-// Placed before it is shown, so that nobody sees it jump.
+// The popup gets its size and place first (`refresh`) and is shown only then, so that nobody sees it jump.
 void MenuPopup::open(Widget& owner, Ref<MenuItem> menu, Rect anchor, look::Direction side) {
   anchor_ = anchor;
   side_ = side;
@@ -44,7 +44,7 @@ void MenuPopup::refresh() {
   invalidate();
 }
 
-// From the top, and in a new column wherever the screen ends. Gives the size of the whole.
+// Rows follow each other from the top, and go on in a new column where the screen ends.
 Size MenuPopup::lay_out() {
   const int32_t width = width_of(menu_->items);
   const int32_t lowest = desktop().work_area(anchor_).height - margin;
@@ -83,12 +83,12 @@ void MenuPopup::paint_row(Canvas& canvas, const Row& row) const {
   const Color ink = look::menu_row(canvas, row.bounds, state);
   const Color faint = look::ink_for(state, look::frame);
   Rect rest = row.bounds;
-  const auto cut_start = [&](int32_t n) { return look::cut_start(rest, n, mirrored); };
-  const auto cut_end = [&](int32_t n) { return look::cut_end(rest, n, mirrored); };
+  const auto cut_start = [&](int32_t width) { return look::cut_start(rest, width, mirrored); };
+  const auto cut_end = [&](int32_t width) { return look::cut_end(rest, width, mirrored); };
 
   const Rect mark = cut_start(look::menu_mark_width);
   if (item.checked) look::tick(canvas, mark, ink);
-  else if (item.picture) canvas.image(*item.picture, mark.middle(16, 16), 0, !item.enabled);
+  else if (item.picture) canvas.image(*item.picture, mark.middle(16, 16), /*frame=*/0, /*disabled=*/!item.enabled);
 
   const std::u16string keys = keys_of(item);
   if (item.has_popup()) {
@@ -109,7 +109,7 @@ void MenuPopup::describe(Accessible& node) const {
   describe_rows(node);
 }
 
-// A screen reader presses a row.
+// A screen reader presses a row. Parts are numbered from 1.
 void MenuPopup::on_invoke(uint16_t part) {
   const Ref<MenuTracker> tracker = tracker_;
   if (!tracker || part < 1 || part > rows_.size()) return;

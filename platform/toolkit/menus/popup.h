@@ -6,9 +6,10 @@ namespace kx::ui {
 
 class MenuPopup final : public MenuWidget<Widget> {
  public:
-  static constexpr int32_t margin = 3;
+  static constexpr int32_t margin = 3;  // pixels around all rows
 
-  void open(Widget& owner, Ref<MenuItem>, Rect anchor, look::Direction side);  // beside the anchor, on the screen
+  // The anchor is the place on the screen beside which the menu opens, such as the item that it belongs to.
+  void open(Widget& owner, Ref<MenuItem>, Rect anchor, look::Direction side);
   void refresh() override;
   bool is_bar() const override { return false; }
   void describe(Accessible&) const override;
@@ -17,7 +18,7 @@ class MenuPopup final : public MenuWidget<Widget> {
  private:
   void paint(Canvas&) override;
   void paint_row(Canvas&, const Row&) const;
-  Size lay_out();
+  Size lay_out();  // gives the size of the whole
 
   Rect anchor_;
   look::Direction side_ = look::Direction::down;

@@ -1,4 +1,6 @@
-// Keys and the mouse in open menus.
+// Keys and the mouse in open menus. The bar and the popups that are open are called views, and counted as levels from
+// the outermost: level 0 is the bar, or the first popup of a menu without one. Most steps tell the owner of the menu
+// something, whose script may close views. So what comes after that looks first whether its level is still open.
 #include "platform/toolkit/menus/tracker.h"
 
 #include "platform/toolkit/desktop.h"
@@ -9,13 +11,17 @@ namespace {
 
 constexpr uint32_t popup_timer = 1;
 constexpr uint32_t popup_delay = 200;    // milliseconds: enough to cross other items on the way into an open popup
-constexpr int32_t resting_distance = 3;  // pixels
+constexpr int32_t resting_distance = 3;  // pixels: a pointer that has moved no further still rests
+
+// For MenuView::neighbour
+constexpr int to_next = 1;
+constexpr int to_previous = -1;
 
 }  // namespace
 
 // ---- Beginning and end
 
-// The bar is the first level. It stays lit until the way through the menu ends.
+// From a menu bar, which is the first level until the way through the menu ends. Other open menus are closed before.
 void MenuTracker::begin_in_bar(Ref<MenuView> bar) {
   desktop().cancel_modes();
   bar->tracker_ = shared_from_this();
@@ -24,7 +30,7 @@ void MenuTracker::begin_in_bar(Ref<MenuView> bar) {
   owner_->send(WM_INITMENU, bar->menu()->handle());
 }
 
-// The popup is the first level itself. A script may have left it without items.
+// Without a bar, the popup is the first level itself. If a script has left it without items, no level has come about.
 void MenuTracker::begin_with_popup(const Ref<MenuItem>& menu, Point at) {
   desktop().cancel_modes();
   owner_->send(WM_INITMENU, menu->handle());
@@ -34,14 +40,15 @@ void MenuTracker::begin_with_popup(const Ref<MenuItem>& menu, Point at) {
   else take_input();
 }
 
-// The first view gets all keys, wherever the focus is.
+// The first view gets all keys from now on, wherever the focus is, and hands them on to this tracker.
 void MenuTracker::take_input() {
   first_pointer_ = desktop().pointer();
   last_pointer_ = first_pointer_;
   desktop().grab_keys(&levels_[0]->widget());
 }
 
-// Only for open popups: while nothing but the bar is lit, a press elsewhere is meant for whoever is there.
+// While a popup is open, the first view gets all that the mouse does, wherever that is. But while nothing is open and
+// only an item of the bar is lit, a press elsewhere is meant for whatever lies there.
 void MenuTracker::hold_mouse() {
   if (levels_.empty()) return;
   const Ref<MenuView> first = levels_[0];
@@ -65,18 +72,19 @@ void MenuTracker::finish(Ref<MenuItem> chosen) {
   done_(chosen);
 }
 
+// A widget that shows a level has been ended by somebody else. Those that this tracker ends are no levels any more.
 void MenuTracker::view_ended(const MenuView& view) {
   if (level_of(view) < levels_.size()) cancel();
 }
 
 // ---- Levels
 
-// Beyond all levels when the view isn't open.
+// The level of a view; the number of levels when the view isn't open.
 size_t MenuTracker::level_of(const MenuView& view) const {
   return size_t(std::ranges::find(levels_, &view, &Ref<MenuView>::get) - levels_.begin());
 }
 
-// As a further level, beside the item that it belongs to.
+// Opens a popup as a further level, beside the item that it belongs to.
 void MenuTracker::show_popup(const Ref<MenuItem>& menu, Rect anchor, look::Direction side) {
   if (finished_ || owner_->ended()) return;
   if (std::ranges::none_of(menu->items, &MenuItem::visible)) return;
@@ -89,7 +97,8 @@ void MenuTracker::show_popup(const Ref<MenuItem>& menu, Rect anchor, look::Direc
   hold_mouse();
 }
 
-// The innermost first. The bar stays on the screen.
+// Closes this level and all further ones, the innermost first. The bar only stops being a level, and stays on the
+// screen.
 void MenuTracker::close_from(size_t level) {
   while (levels_.size() > level) {
     const Ref<MenuView> view = std::move(levels_.back());
@@ -102,7 +111,8 @@ void MenuTracker::close_from(size_t level) {
   hold_mouse();
 }
 
-// Opens the popup of the level's current item, if it has one and that isn't open yet.
+// Opens the popup of the level's current item, if the item has one and that isn't open yet. What else is open beyond
+// this level is closed.
 void MenuTracker::open_current(size_t level, bool select_first) {
   if (level >= levels_.size()) return;
   const Ref<MenuView> view = levels_[level];
@@ -116,43 +126,47 @@ void MenuTracker::open_current(size_t level, bool select_first) {
 
     using enum look::Direction;
     const Rect row = view->bounds_of(*item).moved(view->widget().to_screen({}));
+    // Beside a popup, the new one begins a little higher, so that its first row is in line with the item.
     if (view->is_bar()) show_popup(item, row, down);
     else show_popup(item, row.inset(-1, -MenuPopup::margin), owner_->right_to_left() ? left : right);
   }
-  if (select_first) step(level + 1, nullptr, 1);
+  if (select_first) step(level + 1, /*from=*/nullptr, to_next);
 }
 
 // ---- The current item
 
-// False: a script that heard of it has closed the level.
+// Makes an item the current one of its level, and tells the owner. False: the owner's script has closed the level.
 bool MenuTracker::select(size_t level, Ref<MenuItem> item, uint16_t flags) {
   if (level >= levels_.size()) return false;
   const Ref<MenuView> view = levels_[level];
   if (view->current() == item) return true;
   view->set_current(item);
-  if (item) send_item_selected(*owner_, *Ref<MenuItem>(view->menu()), item, MF_HILITE | flags);
+  const Ref<MenuItem> menu = view->menu();  // kept, since a script may give the bar another menu
+  if (item) send_item_selected(*owner_, *menu, item, MF_HILITE | flags);
   return level < levels_.size() && levels_[level] == view;
 }
 
 void MenuTracker::select(const MenuView& view, const Ref<MenuItem>& item) { select(level_of(view), item); }
 
+// Goes from an item to the next one or the one before. From null: to the first or the last one.
 void MenuTracker::step(size_t level, Ref<MenuItem> from, int direction) {
   if (level < levels_.size()) select(level, levels_[level]->neighbour(from, direction));
 }
 
-// With a popup open, the next item's opens as well.
+// Goes to the next item of the bar or the one before. If the popup of the old item was open, that of the new one opens.
 void MenuTracker::step_in_bar(int direction) {
-  const bool open = levels_.size() > 1;
+  const bool popup_was_open = levels_.size() > 1;
   close_from(1);
   step(0, levels_[0]->current(), direction);
-  if (open) open_current(0, true);
+  if (popup_was_open) open_current(0, /*select_first=*/true);
 }
 
+// A person chooses an item by Enter or its letter: its popup opens, or the way through the menu ends with it.
 void MenuTracker::activate(size_t level, Ref<MenuItem> item) {
   if (!item) return;
   const bool still_open = select(level, item);
   if (!still_open || !item->enabled) return;
-  if (item->has_popup()) open_current(level, true);
+  if (item->has_popup()) open_current(level, /*select_first=*/true);
   else finish(item);
 }
 
@@ -160,12 +174,13 @@ void MenuTracker::invoke(const MenuView& view, const Ref<MenuItem>& item) { acti
 
 // ---- Keys
 
-// Escape closes one level.
+// Closes the innermost level; the last one ends the menu.
 void MenuTracker::go_back() {
   if (levels_.size() == 1) return cancel();
   close_from(levels_.size() - 1);
   if (levels_.back()->is_bar()) armed_ = false;  // the pointer opens nothing before the next press
-  // The help line is to speak of this item again.
+  // The owner is told again of the item that is the current one now. It was that before, and `select` tells only of
+  // changes.
   const Ref<MenuItem> item = std::exchange(levels_.back()->current_, nullptr);
   select(levels_.size() - 1, item);
 }
@@ -175,30 +190,30 @@ void MenuTracker::go_sideways(bool inwards) {
   const size_t level = levels_.size() - 1;
   const Ref<MenuItem> item = levels_[level]->current();
   const bool has_popup = item && item->enabled && item->has_popup();
-  const size_t outermost = in_bar() ? 1 : 0;  // the popup that nothing but the bar is behind
-  if (inwards && has_popup && !levels_[level]->is_bar()) return open_current(level, true);
-  if (!inwards && level > outermost) return go_back();
-  if (in_bar()) step_in_bar(inwards ? 1 : -1);
+  const size_t outermost_popup = in_bar() ? 1 : 0;
+  if (inwards && has_popup && !levels_[level]->is_bar()) return open_current(level, /*select_first=*/true);
+  if (!inwards && level > outermost_popup) return go_back();
+  if (in_bar()) step_in_bar(inwards ? to_next : to_previous);
 }
 
 // Keys work the innermost open menu.
 void MenuTracker::key(Key key) {
   if (levels_.empty()) return;
   last_key_ = key.code;
-  waiting_level_.reset();
+  waiting_level_.reset();  // no popup opens by itself any more where the pointer rests
   const size_t level = levels_.size() - 1;
   const Ref<MenuItem> item = levels_[level]->current();
   switch (key.code) {
     case key_up:
     case key_down:
-      if (levels_[level]->is_bar()) return open_current(level, true);
-      return step(level, item, key.code == key_down ? 1 : -1);
+      if (levels_[level]->is_bar()) return open_current(level, /*select_first=*/true);
+      return step(level, item, key.code == key_down ? to_next : to_previous);
     case key_home:
-    case key_page_up: return step(level, nullptr, 1);
+    case key_page_up: return step(level, /*from=*/nullptr, to_next);
     case key_end:
-    case key_page_down: return step(level, nullptr, -1);
-    case key_left: return go_sideways(owner_->right_to_left());
-    case key_right: return go_sideways(!owner_->right_to_left());
+    case key_page_down: return step(level, /*from=*/nullptr, to_previous);
+    case key_left: return go_sideways(/*inwards=*/owner_->right_to_left());
+    case key_right: return go_sideways(/*inwards=*/!owner_->right_to_left());
     case key_f1:
       if (!item) return;
       cancel();
@@ -207,12 +222,14 @@ void MenuTracker::key(Key key) {
   }
 }
 
-// Only the release ends the menu, or else that would open the bar again.
+// Alt and F10 leave the menu, but not before they are let go: if the press did it, the release would enter the bar
+// again.
 void MenuTracker::key_released(Key key) {
   if (key.code == last_key_ && (key.code == key_alt || key.code == key_f10)) cancel();
 }
 
-// Enter and Escape are taken as characters, which come last: none is left over for whoever has the keys afterwards.
+// A character comes after its key. So Enter and Escape, which may end the menu, are taken only as characters: else
+// these would still come, and go to whoever has the keys then. Letters choose the items in which they are marked.
 void MenuTracker::character(char16_t c) {
   if (levels_.empty()) return;
   const size_t level = levels_.size() - 1;
@@ -232,14 +249,14 @@ void MenuTracker::character(char16_t c) {
   // Several items have the letter: each press selects the next of them.
   const auto at = std::ranges::find(found, current);
   const bool goes_round = at == found.end() || at + 1 == found.end();
-  select(level, goes_round ? found[0] : at[1]);
+  select(level, goes_round ? found[0] : *std::next(at));
 }
 
 // ---- The mouse
 
 // The pointer has come to an item. In the bar its popup opens at once, elsewhere after a moment.
 void MenuTracker::point_at(size_t level, const Ref<MenuItem>& item) {
-  // The way back to the bar shows again, whatever was crossed on the way here.
+  // Each outer level marks the item whose popup is open again: the pointer may have crossed others on its way here.
   for (size_t outer = 0; outer < level; ++outer) levels_[outer]->set_current(levels_[outer + 1]->menu());
   if (waiting_level_ != level) waiting_level_.reset();
 
@@ -248,10 +265,10 @@ void MenuTracker::point_at(size_t level, const Ref<MenuItem>& item) {
   // Between the items, the bar and a menu whose popup is open keep the one that they have.
   const bool keeps_item = view->is_bar() || level + 1 < levels_.size();
   if (!item && keeps_item) return;
-  const bool open = levels_.size() > 1;
+  const bool popup_was_open = levels_.size() > 1;
   if (!select(level, item, MF_MOUSESELECT)) return;
   if (view->is_bar()) {
-    if (open || armed_) open_current(level, false);
+    if (popup_was_open || armed_) open_current(level, /*select_first=*/false);
   } else {
     waiting_level_ = level;
     levels_[0]->widget().start_timer(popup_timer, popup_delay);
@@ -263,16 +280,18 @@ void MenuTracker::timer() {
   if (!levels_.empty()) levels_[0]->widget().stop_timer(popup_timer);
   const auto level = waiting_level_;
   waiting_level_.reset();
-  if (level) open_current(*level, false);
+  if (level) open_current(*level, /*select_first=*/false);
 }
 
-// The innermost open menu there, beyond all levels when there is none.
+// The innermost level at this point of the screen; the number of levels when there is none.
 size_t MenuTracker::level_at(Point at) const {
   for (size_t level = levels_.size(); level > 0; --level)
     if (levels_[level - 1]->widget().screen_bounds().contains(at)) return level - 1;
   return levels_.size();
 }
 
+// Finds the level and the item under the mouse for the functions below. The item is null between the rows, and outside
+// of all views.
 void MenuTracker::mouse(const Mouse& mouse, Point at) {
   if (mouse.action == Mouse::cancel) return cancel();
   if (levels_.empty()) return;
@@ -296,13 +315,15 @@ void MenuTracker::mouse(const Mouse& mouse, Point at) {
 }
 
 void MenuTracker::move(size_t level, const Ref<MenuItem>& item, Point at) {
-  if (at == last_pointer_) return;  // a popup has come up under it
+  if (at == last_pointer_) return;  // the mouse hasn't moved: a popup has come up under it
   last_pointer_ = at;
+  // The press that has opened a menu without a bar may end over its first item. That chooses nothing until the mouse
+  // moves.
   const Point moved = at - first_pointer_;
   const bool rests = std::max(std::abs(moved.x), std::abs(moved.y)) <= resting_distance;
   if (!in_bar() && !rests) armed_ = true;
   if (level < levels_.size()) point_at(level, item);
-  else if (!levels_.back()->is_bar()) levels_.back()->set_current(nullptr);
+  else if (!levels_.back()->is_bar()) levels_.back()->set_current(nullptr);  // outside of all views
 }
 
 // A second press on the bar's open item closes the menu, as does one beside all items.
@@ -312,7 +333,7 @@ void MenuTracker::press(size_t level, const Ref<MenuItem>& item) {
   if (levels_[level]->is_bar() && (!item || is_open)) return cancel();
   if (!item) return;
   const bool still_open = select(level, item, MF_MOUSESELECT);
-  if (still_open) open_current(level, false);
+  if (still_open) open_current(level, /*select_first=*/false);
 }
 
 // Letting go of a button chooses, also when the press was on another item.
@@ -321,9 +342,9 @@ void MenuTracker::release(size_t level, const Ref<MenuItem>& item) {
   if (!armed_ && !in_popup_of_bar) return;
   const bool still_open = select(level, item, MF_MOUSESELECT);
   if (!still_open) return;
-  if (item->has_popup() && !levels_[level]->is_bar()) return open_current(level, false);
+  if (item->has_popup() && !levels_[level]->is_bar()) return open_current(level, /*select_first=*/false);
   if (item->enabled && !item->has_popup()) return finish(item);
-  if (in_bar() && levels_.size() == 1) cancel();
+  if (in_bar() && levels_.size() == 1) cancel();  // the bar's item has opened nothing
 }
 
 // ---- Popups without a bar
@@ -332,14 +353,14 @@ void open_popup(Widget& owner, Ref<MenuItem> menu, Point at, MenuDone done) {
   std::make_shared<MenuTracker>(owner, std::move(done))->begin_with_popup(menu, at);
 }
 
-// The answer outlives this call, since the tracker may report to it later.
+// The place for the answer is shared with the tracker, which may still fill it when this call has ended.
 Ref<MenuItem> track_popup(Widget& owner, Ref<MenuItem> menu, Point at) {
   const auto answer = std::make_shared<std::optional<Ref<MenuItem>>>();
   const auto tracker = std::make_shared<MenuTracker>(owner, [answer](const Ref<MenuItem>& item) { *answer = item; });
   tracker->begin_with_popup(menu, at);
-  const bool can_answer = !*answer && desktop().has_user();
-  if (can_answer) desktop().run_until([&] { return answer->has_value(); });
-  tracker->cancel();  // nobody is there to choose, or the application halts
+  const bool must_wait = !answer->has_value() && desktop().has_user();
+  if (must_wait) desktop().run_until([&] { return answer->has_value(); });
+  tracker->cancel();  // does nothing after a choice, but nobody may be there to choose, or the application halts
   return answer->value_or(nullptr);
 }
 

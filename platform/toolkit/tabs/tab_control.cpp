@@ -12,12 +12,12 @@ void TabControl::set_tabs(std::vector<Tab> tabs, int32_t selected) {
   tabs_ = std::move(tabs);
   selected_ = selected < count() ? selected : -1;
   hot_ = -1;
-  lay_out(true);
+  lay_out(/*show_selected=*/true);
 }
 
 void TabControl::set_style(const Style& style) {
   style_ = style;
-  lay_out(true);
+  lay_out(/*show_selected=*/true);
 }
 
 // ---- Selecting
@@ -48,12 +48,12 @@ int32_t TabControl::tell(Code code, int32_t item, int32_t other_item) {
 
 // A script may refuse the change, and may take the tab away while it is asked.
 bool TabControl::select(int32_t index, int32_t told_as_old) {
-  const auto shown = [&] { return index >= 0 && index < count() && tabs_[index].visible; };
-  if (!shown()) return false;
+  const auto is_visible = [&] { return index >= 0 && index < count() && tabs_[index].visible; };
+  if (!is_visible()) return false;
   const bool refused = tell(changing, index, told_as_old);
-  if (refused || !shown()) return false;
+  if (refused || !is_visible()) return false;
   selected_ = index;
-  lay_out(true);
+  lay_out(/*show_selected=*/true);
   tell(changed, index, told_as_old);
   return true;
 }
@@ -73,12 +73,12 @@ std::u16string TabControl::tip_at(Point p) const {
   return tabs_[index].tip;
 }
 
-// On an arrow, which scrolls the tabs, or on a tab.
+// A press on an arrow scrolls the tabs, and one on a tab selects it.
 void TabControl::press(Point at) {
   for (const Arrow& arrow : arrows_) {
     if (!arrow.bounds.contains(at)) continue;
     skipped_[arrow.strip] += arrow.step;
-    return lay_out(false);
+    return lay_out(/*show_selected=*/false);
   }
   const int32_t index = tab_at(at);
   if (!selectable(index)) return;
@@ -86,7 +86,7 @@ void TabControl::press(Point at) {
   if (index != selected_) select(index);
 }
 
-// All clicks are told, whether they select anything or not.
+// The parent is told of all clicks, whether they select anything or not.
 void TabControl::on_mouse(const Mouse& mouse) {
   const int32_t index = mouse.action == Mouse::leave ? -1 : tab_at(mouse.at);
   if (index != hot_) {
@@ -94,7 +94,8 @@ void TabControl::on_mouse(const Mouse& mouse) {
     invalidate();
   }
   if (mouse.presses()) {
-    // Rows change places under the pointer, so the second press of a double click selects nothing.
+    // Rows change places under the pointer, so the second press of a double click selects no tab. Beside the tabs there
+    // may be an arrow, on which each press counts.
     pressed_ = mouse.action == Mouse::down;
     if (pressed_ || index < 0) press(mouse.at);
     if (mouse.action == Mouse::double_click) tell(double_clicked, index);
@@ -110,11 +111,11 @@ void TabControl::on_mouse(const Mouse& mouse) {
   }
 }
 
-// Scrolls a row that is too long, but only with the pointer over it.
+// Scrolls a row that is too long, but not while the pointer is over the page. Beyond the ends, lay_out corrects it.
 bool TabControl::on_wheel(Axis, const Mouse& mouse) {
   if (arrows_.empty() || frame_.contains(mouse.at)) return false;
   for (int32_t& skipped : skipped_) skipped -= mouse.notches;
-  lay_out(false);
+  lay_out(/*show_selected=*/false);
   return true;
 }
 
@@ -126,11 +127,11 @@ bool TabControl::on_key(Key key) {
   switch (key.code) {
     case key_enter: tell(enter_pressed); return true;
     case key_left:
-    case key_up: target = neighbour(selected_, -1); break;
+    case key_up: target = neighbour(selected_, /*step=*/-1); break;
     case key_right:
-    case key_down: target = neighbour(selected_, 1); break;
-    case key_home: target = neighbour(-1, 1); break;
-    case key_end: target = neighbour(0, -1); break;
+    case key_down: target = neighbour(selected_, /*step=*/1); break;
+    case key_home: target = neighbour(/*of=*/-1, /*step=*/1); break;
+    case key_end: target = neighbour(/*of=*/0, /*step=*/-1); break;  // before the first tab comes the last
     default: return false;
   }
   if (target != selected_) select(target);
@@ -139,42 +140,46 @@ bool TabControl::on_key(Key key) {
 
 // ---- The look
 
-// Aligned in the room, with the picture on the side where the style wants it.
+// The picture and the text, aligned in the room of their tab.
 void TabControl::paint_label(Canvas& canvas, Rect room, int32_t index, Color ink) const {
   const Tab& tab = tabs_[index];
   const Font letters = font_of(index == selected_);
   const int32_t width = label_size(tab, letters).width;
-  const int32_t beside = std::max((room.width - width) / 2, padding / 2);
-  room = room.inset(std::min(padding, beside), 0);
+  // Where the label is too long, half the padding is left.
+  const int32_t beside = std::clamp((room.width - width) / 2, padding / 2, padding);
+  room = room.inset(beside, 0);
   const int32_t spare = std::max(room.width - width, 0);
   if (style_.align == draw::Align::center) room.cut_left(spare / 2);
   if (style_.align == draw::Align::right) room.cut_left(spare);
   room.width = std::min(room.width, width);
   if (style_.pictures && tab.picture) {
-    const auto [width, height] = style_.picture_size;
-    const Rect place = look::cut_start(room, width, style_.picture_right);
+    const Size picture = style_.picture_size;
+    const auto cut_beside_text = [&](int32_t pixels) {
+      return style_.picture_right ? room.cut_right(pixels) : room.cut_left(pixels);
+    };
+    const Rect place = cut_beside_text(picture.width);
     const bool greyed = !tab.enabled || !enabled();
-    canvas.image(*tab.picture, place.middle(width, height), 0, greyed);
-    look::cut_start(room, picture_gap, style_.picture_right);
+    canvas.image(*tab.picture, place.middle(picture.width, picture.height), /*frame=*/0, greyed);
+    cut_beside_text(picture_gap);
   }
   if (style_.texts) canvas.label(tab.text, room, letters, ink, {.mnemonic = true, .ellipsis = true});
 }
 
-// At a side, the label is turned with its tab.
+// The tab and its label. A label that runs up or down is painted on a canvas that is turned, as if the tab lay flat.
 void TabControl::paint_tab(Canvas& canvas, int32_t index) const {
   const auto [r, side] = places_[index];
-  if (r.empty()) return;
+  if (r.empty()) return;  // hidden, or scrolled away
   const Tab& tab = tabs_[index];
   unsigned state = look::normal;
   if (index == selected_) state |= look::on;
   if (index == hot_) state |= look::hot;
   if (focused()) state |= look::focused;
   if (!tab.enabled || !enabled()) state |= look::disabled;
-  const Color ink = look::tab(canvas, r, side, state, tab.back_color, tab.text_color);
+  const Color ink = look::tab(canvas, r, side, state, tab.back_color, tab.text_color);  // paints the tab
   const Canvas::Within within(canvas, r);
   if (!turned(side)) return paint_label(canvas, {0, 0, r.width, r.height}, index, ink);
-  const bool downwards = side == Direction::right || side == Direction::down;
-  if (downwards) {
+  const bool runs_down = side == Direction::right || side == Direction::down;
+  if (runs_down) {
     canvas.translate(r.width, 0);
     canvas.rotate(90);
   } else {
@@ -184,6 +189,7 @@ void TabControl::paint_tab(Canvas& canvas, int32_t index) const {
   paint_label(canvas, {0, 0, r.height, r.width}, index, ink);
 }
 
+// The page comes first, since the selected tab covers the line around it where they touch.
 void TabControl::paint(Canvas& canvas) {
   const Color page = selected_ < 0 ? back_color() : tabs_[selected_].page_color;
   canvas.fill(client(), back_color());
@@ -209,7 +215,7 @@ void TabControl::describe(Accessible& self) const {
 }
 
 void TabControl::on_invoke(uint16_t part) {
-  if (!part) return focus();
+  if (!part) return focus();  // not one of the tabs
   const int32_t index = part - 1;
   if (selectable(index) && index != selected_) select(index);
 }

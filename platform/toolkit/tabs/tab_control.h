@@ -7,7 +7,7 @@ namespace kx::ui {
 // The pages' owner learns from notices which tab a person wants, and shows the page in `page_area`.
 class TabControl : public Widget {
  public:
-  // In notices `item` is the tab under the pointer, the key, or the new tab; `other_item` is the old one.
+  // What the parent is told. `item` is the tab under the pointer, the key, or the new tab; `other_item` is the old one.
   enum Code {
     clicked = notice_code::clicked,
     double_clicked = notice_code::double_clicked,
@@ -18,12 +18,12 @@ class TabControl : public Widget {
     lost_focus = notice_code::lost_focus,
     key_pressed = -550,
     changed = -551,
-    changing = -552,  // may be refused
+    changing = -552,  // an answer other than 0 refuses it
   };
 
   struct Tab {
     std::u16string text;
-    std::u16string tip;
+    std::u16string tip;  // appears while the pointer rests on the tab
     draw::ImageRef picture;
     Color text_color = look::ink;
     Color back_color = look::face;
@@ -36,33 +36,34 @@ class TabControl : public Widget {
   enum class Position : uint8_t { top, left, right, bottom, left_right, top_bottom, right_left, bottom_top };
   struct Style {
     Position position = Position::top;
-    draw::Align align = draw::Align::left;
+    draw::Align align = draw::Align::left;  // of a label in its tab
     Size picture_size;
-    bool fixed_width = false;
-    bool multiline = false;
-    bool ragged = false;
-    bool focus_on_press = false;
+    bool fixed_width = false;     // all tabs are as wide as the widest
+    bool multiline = false;       // tabs that don't fit into one row get more rows; else the row scrolls
+    bool ragged = false;          // several rows needn't be equally long
+    bool focus_on_press = false;  // else only a press on the selected tab gives the focus
     bool tips = false;
     bool texts = true;
     bool pictures = true;
     bool bold_selected = false;
-    bool perpendicular = false;
-    bool picture_right = false;
+    bool perpendicular = false;  // labels point at the page; else they run along it
+    bool picture_right = false;  // of the text
   };
 
   TabControl() { opaque = false; }
 
-  // Settings tell nobody, and may change the page area.
+  // Both send no notice, and may change the page area.
   void set_tabs(std::vector<Tab>, int32_t selected);
   void set_style(const Style&);
 
   int32_t count() const { return int32_t(tabs_.size()); }
   int32_t selected() const { return selected_; }  // -1: none
-  bool selectable(int32_t index) const;           // for a person
-  // The nearest selectable one in that direction, -1 when there is none. It wraps, and may end where it began.
+  bool selectable(int32_t index) const;           // by a person
+  // The nearest selectable tab behind that one (step 1) or before it (-1). Behind the last tab the search goes on with
+  // the first, and so may end where it began. -1: there is none.
   int32_t neighbour(int32_t of, int32_t step) const;
   bool select(int32_t index) { return select(index, selected_); }  // with both notices; false: hidden or refused
-  bool select(int32_t index, int32_t told_as_old);
+  bool select(int32_t index, int32_t told_as_old);                 // the notices name `told_as_old` as the old tab
   int32_t tab_at(Point) const;
   Rect page_area() const { return frame_.inset(margin); }
 
@@ -72,37 +73,38 @@ class TabControl : public Widget {
 
  protected:
   void paint(Canvas&) override;
-  void restyled() override { lay_out(true); }
+  void restyled() override { lay_out(/*show_selected=*/true); }
   bool on_key(Key) override;
   void on_mouse(const Mouse&) override;
   bool on_wheel(Axis, const Mouse&) override;
   void on_focus(bool on) override { tell(on ? got_focus : lost_focus); }
 
  private:
-  static constexpr int32_t margin = 4;
-  static constexpr int32_t picture_gap = 4;
-  static constexpr int32_t padding = 10;
+  // In pixels
+  static constexpr int32_t margin = 4;       // between the page and the line around it
+  static constexpr int32_t picture_gap = 4;  // between a picture and its text
+  static constexpr int32_t padding = 10;     // before and behind a label
 
   // Where a tab lies, and on which side of the page.
   struct Place {
     Rect bounds;  // empty: hidden, or scrolled away
     look::Direction side = look::Direction::up;
   };
-  // Of a single row that is too long.
+  // A single row that is too long has two arrows, which scroll it by one tab.
   struct Arrow {
     Rect bounds;
     look::Direction points;
-    int32_t strip;
-    int32_t step;
-    bool possible;
+    int32_t strip;  // whose tabs it scrolls
+    int32_t step;   // 1: on, -1: back
+    bool possible;  // there are more tabs in that direction
   };
 
-  // ---- tab_layout.cpp
-  void lay_out(bool show_selected);
+  // ---- tab_layout.cpp. A strip is all tabs on one side of the page: 0 is the first side, 1 the second.
+  void lay_out(bool show_selected);  // with `show_selected`, rows scroll to the selected tab
   void lay_out_strip(int32_t strip, const std::vector<int32_t>& tabs, look::Direction side, bool show_selected);
   void lay_out_scrolling(int32_t strip, const std::vector<int32_t>& tabs, const std::vector<int32_t>& lengths, Rect row,
                          look::Direction side, bool show_selected);
-  std::vector<int32_t> lengths(const std::vector<int32_t>& tabs, look::Direction side, int32_t& thickness) const;
+  std::vector<int32_t> measure(const std::vector<int32_t>& tabs, int32_t& thickness) const;
   Size label_size(const Tab&, const Font&) const;
   Font font_of(bool selected) const;
   bool turned(look::Direction side) const;  // the text runs up or down
@@ -115,11 +117,11 @@ class TabControl : public Widget {
   std::vector<Tab> tabs_;
   Style style_;
   int32_t selected_ = -1;
-  int32_t hot_ = -1;
-  std::vector<Place> places_;
+  int32_t hot_ = -1;           // the tab under the pointer
+  std::vector<Place> places_;  // of all tabs
   std::vector<Arrow> arrows_;
-  int32_t skipped_[2] = {};  // for each strip: the tabs that are scrolled away at its start
-  Rect frame_;               // around the page
+  int32_t skipped_[2] = {};  // for each strip: how many tabs are scrolled away at its start
+  Rect frame_;               // the line around the page
   bool pressed_ = false;     // a click has begun here
 };
 

@@ -7,22 +7,23 @@ namespace {
 using look::cut, look::Direction, look::opposite;
 using enum Direction;
 
-// In pixels
+// In pixels. Lengths run along the side of the page, thickness away from it.
 constexpr int32_t arrow_length = 16;
 constexpr int32_t shortest_tab = 28;
 constexpr int32_t thinnest_tab = 22;
-constexpr int32_t padding_across = 4;
+constexpr int32_t padding_across = 4;  // above and below a label
 
+// On these sides, the tabs of a row lie below each other.
 bool upright(Direction side) { return side == left || side == right; }
 
-// By the values of Position.
+// By the values of Position: the side of the page with the first tabs, and the one with the rest.
 constexpr std::pair<Direction, Direction> sides[] = {{up, up},      {left, left}, {right, right}, {down, down},
                                                      {left, right}, {up, down},   {right, left},  {down, up}};
 
-// Takes the place of the next tab from a row.
+// Takes the place of the next tab from the room that a row has left.
 Rect cut_along(Rect& row, Direction side, int32_t length) { return cut(row, upright(side) ? up : left, length); }
 
-// Tabs that lie side by side.
+// Tabs of a strip that lie side by side: from `first` to the one before `end`.
 struct Row {
   size_t first;
   size_t end;
@@ -33,14 +34,14 @@ struct Row {
 std::vector<Row> broken_into_rows(const std::vector<int32_t>& lengths, int32_t room) {
   std::vector<Row> rows;
   for (size_t i = 0; i < lengths.size(); ++i) {
-    if (rows.empty() || rows.back().length + lengths[i] > room) rows.push_back({i, i, 0});
+    if (rows.empty() || rows.back().length + lengths[i] > room) rows.push_back({.first = i, .end = i, .length = 0});
     ++rows.back().end;
     rows.back().length += lengths[i];
   }
   return rows;
 }
 
-// The first tab from which all up to `last` fit.
+// With which tab a row must begin at the earliest, so that it has room for all up to `last`.
 int32_t first_to_reach(const std::vector<int32_t>& lengths, int32_t last, int32_t room) {
   int32_t first = last;
   room -= lengths[last];
@@ -57,7 +58,8 @@ bool TabControl::turned(Direction side) const { return upright(side) != style_.p
 
 Font TabControl::font_of(bool selected) const {
   Font result = font();
-  if (selected && style_.bold_selected) result.weight = std::max<int16_t>(result.weight, 700);
+  constexpr int16_t bold = 700;
+  if (selected && style_.bold_selected) result.weight = std::max(result.weight, bold);
   return result;
 }
 
@@ -75,10 +77,11 @@ Size TabControl::label_size(const Tab& tab, const Font& font) const {
   return size;
 }
 
-// All tabs have room for bold letters, so that nothing moves when another is selected.
-std::vector<int32_t> TabControl::lengths(const std::vector<int32_t>& tabs, Direction side, int32_t& thickness) const {
-  const Font widest_font = font_of(true);
-  const auto wanted = [&](const Tab& tab) {
+// Answers how long each of these tabs is, and sets the thickness, which all have in common. All tabs have room for bold
+// letters, so that nothing moves when another is selected.
+std::vector<int32_t> TabControl::measure(const std::vector<int32_t>& tabs, int32_t& thickness) const {
+  const Font widest_font = font_of(/*selected=*/true);
+  const auto wanted = [&](const Tab& tab) {  // as long as its label isn't turned
     const Size label = label_size(tab, widest_font);
     return Size{std::max(label.width + 2 * padding, shortest_tab),
                 std::max(label.height + 2 * padding_across, thinnest_tab)};
@@ -89,59 +92,66 @@ std::vector<int32_t> TabControl::lengths(const std::vector<int32_t>& tabs, Direc
     const Size size = wanted(tab);
     largest = {std::max(largest.width, size.width), std::max(largest.height, size.height)};
   }
-  const bool across = turned(side) != upright(side);  // the text points at the page
-  thickness = across ? largest.width : largest.height;
-  std::vector<int32_t> result;
+  thickness = style_.perpendicular ? largest.width : largest.height;
+  std::vector<int32_t> lengths;
   for (const int32_t i : tabs) {
-    if (across) result.push_back(largest.height);
-    else result.push_back(style_.fixed_width ? largest.width : wanted(tabs_[i]).width);
+    if (style_.perpendicular) lengths.push_back(largest.height);
+    else lengths.push_back(style_.fixed_width ? largest.width : wanted(tabs_[i]).width);
   }
-  return result;
+  return lengths;
 }
 
-// All tabs of one side, whose room is taken off the page.
+// Places all tabs of one side. Their room is taken off what is left for the page.
 void TabControl::lay_out_strip(int32_t strip, const std::vector<int32_t>& tabs, Direction side, bool show_selected) {
   if (tabs.empty()) return;
   int32_t thickness = 0;
-  const std::vector<int32_t> length = lengths(tabs, side, thickness);
+  const std::vector<int32_t> lengths = measure(tabs, thickness);
   const int32_t room = upright(side) ? frame_.height : frame_.width;
-  const size_t chosen = size_t(std::ranges::find(tabs, selected_) - tabs.begin());
-  std::vector<Row> rows = broken_into_rows(length, room);
+  std::vector<Row> rows = broken_into_rows(lengths, room);
 
   if (rows.size() > 1 && !style_.multiline)
-    return lay_out_scrolling(strip, tabs, length, cut(frame_, side, thickness), side, show_selected);
+    return lay_out_scrolling(strip, tabs, lengths, cut(frame_, side, thickness), side, show_selected);
 
-  // The row with the selected tab comes last, and so touches the page.
+  // Rows are placed from the outside. The one with the selected tab comes last, and so touches the page.
+  const size_t chosen = size_t(std::ranges::find(tabs, selected_) - tabs.begin());  // behind all: it isn't among these
   const auto nearest = std::ranges::find_if(rows, [&](const Row& r) { return chosen < r.end; });
   if (nearest != rows.end()) std::rotate(rows.begin(), nearest + 1, rows.end());
   const bool stretch = rows.size() > 1 && !style_.ragged && !style_.fixed_width;  // to rows of the same length
   for (const Row& r : rows) {
     Rect row = cut(frame_, side, thickness);
-    int32_t spare = stretch ? std::max(room - r.length, 0) : 0;
+    int32_t spare = stretch ? std::max(room - r.length, 0) : 0;  // goes to the tabs in equal shares
     for (size_t i = r.first; i < r.end; ++i) {
       const int32_t share = spare / int32_t(r.end - i);
       spare -= share;
-      places_[tabs[i]] = {cut_along(row, side, length[i] + share), side};
+      places_[tabs[i]] = {cut_along(row, side, lengths[i] + share), side};
     }
   }
 }
 
-// In one row that is too short for them, with two arrows at its end.
+// Places the tabs in one row that is too short for them, with two arrows at its end.
 void TabControl::lay_out_scrolling(int32_t strip, const std::vector<int32_t>& tabs, const std::vector<int32_t>& lengths,
                                    Rect row, Direction side, bool show_selected) {
   const auto length_of = [side](Rect r) { return upright(side) ? r.height : r.width; };
   const int32_t room = length_of(row) - 2 * arrow_length;
-  const int32_t most = first_to_reach(lengths, tabs.size() - 1, room);
+  const int32_t most_skipped = first_to_reach(lengths, tabs.size() - 1, room);  // then the last tab is seen
   int32_t& skipped = skipped_[strip];
   const auto chosen = int32_t(std::ranges::find(tabs, selected_) - tabs.begin());
-  if (show_selected && chosen < int32_t(tabs.size()))
-    skipped = std::clamp(skipped, first_to_reach(lengths, chosen, room), chosen);
-  skipped = std::clamp(skipped, 0, most);
-  const Direction on = upright(side) ? down : right;
-  const Direction back = opposite(on);
-  arrows_.push_back({cut(row, on, arrow_length), on, strip, 1, skipped < most});
-  arrows_.push_back({cut(row, on, arrow_length), back, strip, -1, skipped > 0});
+  const bool has_selected = chosen < int32_t(tabs.size());
+  if (show_selected && has_selected) skipped = std::clamp(skipped, first_to_reach(lengths, chosen, room), chosen);
+  skipped = std::clamp(skipped, 0, most_skipped);
+  const Direction onwards = upright(side) ? down : right;
+  arrows_.push_back({.bounds = cut(row, onwards, arrow_length),
+                     .points = onwards,
+                     .strip = strip,
+                     .step = 1,
+                     .possible = skipped < most_skipped});
+  arrows_.push_back({.bounds = cut(row, onwards, arrow_length),
+                     .points = opposite(onwards),
+                     .strip = strip,
+                     .step = -1,
+                     .possible = skipped > 0});
   for (size_t i = skipped; i < tabs.size(); ++i) {
+    // The last tab that is seen may be cut short, but not to less than the shortest one.
     const Rect place = cut_along(row, side, lengths[i]);
     if (length_of(place) >= std::min(lengths[i], shortest_tab)) places_[tabs[i]] = {place, side};
   }
@@ -161,8 +171,8 @@ void TabControl::lay_out(bool show_selected) {
   frame_ = client();
   places_.assign(tabs_.size(), {});
   arrows_.clear();
-  lay_out_strip(0, first, first_side, show_selected);
-  lay_out_strip(1, second, second_side, show_selected);
+  lay_out_strip(/*strip=*/0, first, first_side, show_selected);
+  lay_out_strip(/*strip=*/1, second, second_side, show_selected);
   invalidate();
 }
 

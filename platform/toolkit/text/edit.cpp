@@ -12,6 +12,7 @@
 namespace kx::ui {
 namespace {
 
+// While the mouse selects and is held outside the view, the text goes on scrolling.
 constexpr uint32_t selecting_timer = 1;
 constexpr uint32_t selecting_interval = 50;  // milliseconds
 
@@ -64,11 +65,11 @@ void Edit::set_hides_selection(bool on) {
 }
 
 Rect Edit::view() const {
-  const int32_t usual_top = wanted_.multiline ? 2 : 0;
-  const Insets margins = margins_.value_or(Insets{3, usual_top, 2, 0});
-  const Rect all = client();
-  const int32_t width = all.width - margins.left - margins.right;
-  const int32_t height = all.height - margins.top - margins.bottom;
+  // At the right, the editor itself leaves the third pixel free, for the caret.
+  const Insets usual{.left = 3, .top = wanted_.multiline ? 2 : 0, .right = 2, .bottom = 0};
+  const Insets margins = margins_.value_or(usual);
+  const int32_t width = client().width - margins.left - margins.right;
+  const int32_t height = client().height - margins.top - margins.bottom;
   return {margins.left, margins.top, std::max(width, 0), std::max(height, 0)};
 }
 
@@ -84,6 +85,7 @@ void Edit::restyled() {
   options.tab_stops = look::tab_stops(tab_stops_, font());
   editor_.configure(options);
   if (focused() && !options.multiline) editor_.reveal_caret();  // many lines stay where they are
+  // All is painted again, whatever has changed.
   editor_.forget_damage();
   invalidate();
   refresh();
@@ -91,13 +93,17 @@ void Edit::restyled() {
 
 // ---- Showing and telling what the editor has done
 
-// Only an edit with the focus is laid out at once; the others wait until they are painted.
+// Brings the scroll bars, the pixels and the caret up to date.
 void Edit::refresh() {
   if (wanted_.multiline) {
     const TextEditor::Extent extent = editor_.extent();
-    set_scroll(Axis::vertical, {extent.lines, extent.page, extent.first_line});
-    set_scroll(Axis::horizontal, {extent.width, view().width, extent.left, 8});
+    set_scroll(Axis::vertical, {.total = extent.lines, .page = extent.page, .position = extent.first_line});
+    constexpr int32_t arrow_step = 8;  // pixels
+    set_scroll(Axis::horizontal,
+               {.total = extent.width, .page = view().width, .position = extent.left, .line = arrow_step});
   }
+  // To find out what looks different, the text must be laid out. That is for the edit in which a person types; the
+  // others are painted as a whole, when their turn comes.
   if (!focused()) {
     editor_.forget_damage();
     return invalidate(client());
@@ -106,16 +112,15 @@ void Edit::refresh() {
   const Rect caret = editor_.caret().moved(area.origin()).intersection(area);
   const Rect damage = editor_.take_damage().moved(area.origin());
   if (!damage.empty()) invalidate(Rect{0, damage.y, client().width, damage.height});
-  if (caret.empty()) set_caret({});
+  if (caret.empty()) set_caret(std::nullopt);
   else set_caret(caret);
 }
 
-// Shows what the editor has done, and tells of it.
 void Edit::settle() {
-  const bool has_changed = told_ != editor_.revision();
-  told_ = editor_.revision();
-  const int32_t down = scroll(Axis::vertical).position;
-  const int32_t across = scroll(Axis::horizontal).position;
+  const bool has_changed = told_revision_ != editor_.revision();
+  told_revision_ = editor_.revision();  // at once: a script that is told may change the text, which leads here again
+  const int32_t old_line = scroll(Axis::vertical).position;
+  const int32_t old_left = scroll(Axis::horizontal).position;
   if (has_changed) text_changed();
   refresh();
   if (editor_.overflowed) {
@@ -127,15 +132,15 @@ void Edit::settle() {
     tell(updating);
     tell(changed);
   }
-  if (scroll(Axis::vertical).position != down) tell(scrolled_down);
-  if (scroll(Axis::horizontal).position != across) tell(scrolled_across);
+  if (scroll(Axis::vertical).position != old_line) tell(scrolled_down);
+  if (scroll(Axis::horizontal).position != old_left) tell(scrolled_across);
 }
 
 void Edit::tell(Code code) {
   if (ended()) return;
   const Ref<Widget> keep = ref();
-  const std::function<void(Code)> hears = listener;  // a copy, since it may be replaced meanwhile
-  if (hears) hears(code);
+  const std::function<void(Code)> tell_owner = listener;  // a copy, since it may be replaced meanwhile
+  if (tell_owner) tell_owner(code);
   else command(code);
 }
 
@@ -143,7 +148,7 @@ void Edit::tell(Code code) {
 void Edit::paint(Canvas& canvas) {
   const unsigned state = look::when(!enabled(), look::disabled);
   const Color back = look::field_back(state, back_color());
-  if (back != back_color()) canvas.fill(client(), back);
+  if (back != back_color()) canvas.fill(client(), back);  // the widget's own colour is there already
   TextEditor::Colors colors{look::ink_for(state, text_color()), look::accent, look::selected_text};
   if (!focused()) {
     colors.selection = hides_selection_ ? draw::transparent : draw::mix(back, look::accent, .25);
@@ -153,7 +158,7 @@ void Edit::paint(Canvas& canvas) {
   editor_.paint(canvas, colors);
 }
 
-// A script may have chosen another one.
+// The cursor for texts, unless a script has chosen another one.
 Cursor Edit::cursor_at(Point at) const {
   const Cursor own = Widget::cursor_at(at);
   if (own || !client().contains(at)) return own;
@@ -162,24 +167,24 @@ Cursor Edit::cursor_at(Point at) const {
 
 // Of a long text a screen reader gets what lies around the caret.
 void Edit::describe(Accessible& self) const {
-  constexpr size_t reach = 8192;
+  constexpr size_t reach = 8192;  // UTF-16 units
   const bool password = editor_.options().password;
-  if (self.role == Accessible().role) {  // a mask with arrows has said already what it is
+  if (self.role == Accessible().role) {  // the usual one: a mask with arrows has said already what it is
     self.role = wanted_.multiline ? "text" : "entry";
     if (password) self.role = "password text";
   }
-  self.name.clear();
+  self.name.clear();  // it was the text, which for an edit is the value
   self.editable = !read_only();
   self.multiline = wanted_.multiline;
 
-  // In steps, or the text would be another one with each movement.
+  // Where the stretch begins changes in steps, or readers would get another text with each movement of the caret.
   const size_t caret = std::min(editor_.caret_position(), text().size());
   const size_t step = caret / reach;
   const size_t start = step > 1 ? (step - 1) * reach : 0;
   self.value = text().substr(start, 3 * reach);
   if (password) self.value.assign(self.value.size(), u'\u2022');
 
-  // Readers count whole characters, not units.
+  // Screen readers count whole characters, not UTF-16 units.
   const auto characters_before = [&](size_t position) {
     if (position <= start) return 0;
     const size_t length = std::min(position - start, self.value.size());
@@ -193,7 +198,7 @@ void Edit::describe(Accessible& self) const {
   const std::vector<Rect> places = editor_.places({start, start + self.value.size()});
   const Point corner = view().origin();
   for (size_t i = 0; i < places.size(); ++i) {
-    if (ends_pair(self.value[i])) continue;
+    if (ends_pair(self.value[i])) continue;  // the first half stands for the character
     self.characters.push_back(places[i].empty() ? Rect() : places[i].moved(corner));
   }
 }
@@ -208,8 +213,8 @@ void Edit::change_case(std::u16string& text) const {
 // Cuts the new text to the limit. False: nothing of it fits.
 bool Edit::admit(Change& change) {
   change_case(change.text);
-  const size_t kept = editor_.text().size() - change.replaced.size();
   if (!limit_ || change.text.empty()) return true;
+  const size_t kept = editor_.text().size() - change.replaced.size();  // of the old text
   if (kept + change.text.size() <= limit_) return true;
   size_t room = limit_ - std::min(kept, limit_);
   const bool splits_pair = room > 0 && ends_pair(change.text[room]);
@@ -253,7 +258,8 @@ void Edit::scroll_lines(int32_t by) {
 
 // ---- Keys and the mouse
 
-// Most send the message that a menu would send, so that a script can stand in front of both.
+// Keys with Ctrl or Shift that stand for a command. Most send the message that the context menu would send, so that a
+// script can stand in front of both.
 bool Edit::shortcut(Key key) {
   constexpr Modifiers control{.control = true};
   constexpr Modifiers shift{.shift = true};
@@ -299,7 +305,7 @@ void Edit::on_character(char16_t c) {
   settle();
 }
 
-// What is composed takes the place of a selection.
+// An input method composes a character from several keys. What it shows takes the place of a selection.
 void Edit::on_composition(std::u16string_view text, size_t caret) {
   const bool begins = !text.empty() && editor_.composition().empty() && !read_only();
   if (begins && !editor_.selection().empty()) replace_selection(u"");
@@ -311,28 +317,29 @@ void Edit::on_composition(std::u16string_view text, size_t caret) {
 void Edit::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) {
     capture_mouse();
-  } else if (!dragged_) {
+  } else if (!selecting_at_) {
     return;
   } else if (mouse.lets_go()) {
-    dragged_.reset();
+    selecting_at_.reset();
     stop_timer(selecting_timer);
     return release_mouse();
   } else if (mouse.action != Mouse::move) {
     return;
   }
-  dragged_ = mouse.at;
+  selecting_at_ = mouse.at;
   if (view().contains(mouse.at)) stop_timer(selecting_timer);
   else start_timer(selecting_timer, selecting_interval);
   Mouse inside = mouse;
   inside.at = mouse.at - view().origin();
-  if (mouse.presses()) inside.at.y = std::max(inside.at.y, 0);
+  if (mouse.presses()) inside.at.y = std::max(inside.at.y, 0);  // a press in the upper margin means the first line
   editor_.mouse(inside);
   settle();
 }
 
-// The text goes on scrolling while the mouse is held outside.
+// As if the mouse had moved again: the selection grows by what comes into view.
 void Edit::on_timer(uint32_t id) {
-  if (id == selecting_timer && dragged_) Edit::on_mouse({Mouse::move, Mouse::left, *dragged_});
+  if (id != selecting_timer || !selecting_at_) return;
+  Edit::on_mouse({.action = Mouse::move, .button = Mouse::left, .at = *selecting_at_});
 }
 
 // Unfinished composing is given up with the focus.
@@ -341,7 +348,7 @@ void Edit::on_focus(bool on) {
   refresh();
 }
 
-// By the bars. The caret stays where it is, perhaps out of sight.
+// Scroll bars and the wheel leave the caret where it is, perhaps out of sight.
 void Edit::on_scroll(Axis axis, int32_t position) {
   if (axis == Axis::vertical) editor_.scroll_to_line(position);
   else editor_.scroll_to_left(position);
@@ -354,7 +361,7 @@ void Edit::on_scroll(Axis axis, int32_t position) {
 // A password can't be read, on the clipboard neither.
 bool Edit::can_copy() const { return !editor_.selection().empty() && !editor_.options().password; }
 
-// An edit of one line takes only the first line of what is pasted.
+// An edit of one line takes only the first line of the clipboard's text.
 void Edit::paste() {
   std::u16string text = clipboard_text().value_or(u"");
   if (!wanted_.multiline) text.resize(std::min(text.find_first_of(u"\r\n"), text.size()));
@@ -381,12 +388,13 @@ int32_t Edit::on_other(const Message& m) {
       undo();
       return 1;
     case WM_CONTEXTMENU: {
-      const Rect caret = editor_.caret().moved(view().origin());
-      if (m.lparam == -1) {
+      const bool by_keyboard = m.lparam == -1;
+      if (by_keyboard) {
+        const Rect caret = editor_.caret().moved(view().origin());
         show_menu(to_screen({caret.x, caret.bottom()}), editor_.caret_position());
         return 1;
       }
-      const Point at{low_half(uint32_t(m.lparam)), high_half(uint32_t(m.lparam))};
+      const Point at{low_half(uint32_t(m.lparam)), high_half(uint32_t(m.lparam))};  // the pointer, on the screen
       show_menu(at, editor_.position_at(from_screen(at) - view().origin()));
       return 1;
     }
@@ -405,10 +413,11 @@ std::u16string menu_text(std::u16string_view text) {
   return result;
 }
 
-// The commands of the items are the messages that they stand for, but for these two.
+// Shows the context menu for that position in the text. The commands of its items are the messages that they stand for,
+// but for these two.
 void Edit::show_menu(Point on_screen, size_t position) {
   constexpr uint16_t all = 1;               // selects the whole text
-  constexpr uint16_t first_offer = 0x8000;  // and on from there, the texts on offer
+  constexpr uint16_t first_offer = 0x8000;  // from here on: one of the texts on offer
   const auto menu = std::make_shared<MenuItem>();
   const bool writable = !read_only();
   const Offers offers = writable ? offers_at(position) : Offers();

@@ -10,7 +10,7 @@ constexpr size_t most_steps = 1000;  // of undo
 
 bool ends_line(char16_t c) { return c == u'\r' || c == u'\n'; }
 
-// How much of a paragraph that is too long makes a piece: whole words, if there are any.
+// How much of a paragraph that is too long makes a piece: whole words if there are any, else whole characters.
 size_t piece_of(std::u16string_view text, size_t most) {
   const size_t blank = text.substr(0, most).rfind(u' ');
   if (blank != std::u16string_view::npos && blank > most / 2) return blank + 1;
@@ -35,7 +35,7 @@ void TextEditor::configure(const Options& options) {
   if (!reshape) return keep_top_in_text();
   metrics_ = draw::metrics(options.font);
   metrics_.height = std::max(metrics_.height, 1);
-  paragraphs_ = split(0, text_.size(), true);
+  paragraphs_ = split(0, text_.size(), /*last=*/true);
   top_ = {paragraph_of(top), 0};
   left_ = 0;
   keep_top_in_text();
@@ -44,7 +44,7 @@ void TextEditor::configure(const Options& options) {
 // A new text has no history.
 void TextEditor::set_text(std::u16string_view text) {
   text_ = text;
-  paragraphs_ = split(0, text_.size(), true);
+  paragraphs_ = split(0, text_.size(), /*last=*/true);
   ++revision_;
   modified = false;
   undo_.clear();
@@ -68,18 +68,18 @@ void TextEditor::select(size_t anchor, size_t caret) {
 
 // Without undo, the earlier steps go as well: they name places in a text that is another one now.
 bool TextEditor::replace_selection(std::u16string_view text, bool undoable) {
-  if (!enter({selection(), std::u16string(text)}, false)) return false;
+  if (!enter({.replaced = selection(), .text = std::u16string(text)}, /*joins=*/false)) return false;
   if (!undoable) undo_.clear();
   return true;
 }
 
-void TextEditor::apply(const Change& change) { carry_out(change, false); }
+void TextEditor::apply(const Change& change) { carry_out(change, /*joins=*/false); }
 
-// For what a person enters. With `joins` it may become a part of the last step of undo.
+// Makes the change unless it is refused or doesn't fit. With `joins` it may become a part of the last step of undo.
 bool TextEditor::enter(Change change, bool joins) {
   if (admit && !admit(change)) return false;
   if (options_.confined && change.text.size() > change.replaced.size()) {
-    // Tried out, since only the layout knows.
+    // Only the layout can tell whether the new text fits, so the change is made and taken back.
     const std::u16string before = text_.substr(change.replaced.start, change.replaced.size());
     replace(change.replaced, change.text);
     const bool fitted = fits();
@@ -93,22 +93,27 @@ bool TextEditor::enter(Change change, bool joins) {
   return true;
 }
 
-// What is typed on and on makes one step of undo.
+// Makes the change, and a step of undo for it. Characters that are typed one behind the other make one step together.
 void TextEditor::carry_out(const Change& change, bool joins) {
   const auto [start, end] = change.replaced;
   std::u16string removed = text_.substr(start, end - start);
   bool differs = !removed.empty() || !change.text.empty();
-  // A mask answers every key with a whole text, which may be the same.
+  // Only a mask says where the caret goes. It answers every key with a whole text, which may be the same.
   if (change.caret) differs = removed != change.text;
   if (differs) {
     Step* last = nullptr;
     if (joins && typing_ && !undo_.empty()) last = &undo_.back();
+    // The change is at the end of what the last step has entered.
     const bool continues_last = last && start >= last->start && end == last->start + last->inserted;
     if (continues_last) {
       last->inserted = start - last->start + change.text.size();
     } else {
       if (undo_.size() == most_steps) undo_.erase(undo_.begin());
-      undo_.push_back({start, std::move(removed), change.text.size(), anchor_, caret_});
+      undo_.push_back({.start = start,
+                       .removed = std::move(removed),
+                       .inserted = change.text.size(),
+                       .anchor = anchor_,
+                       .caret = caret_});
     }
     redo_.clear();
     replace(change.replaced, change.text);
@@ -126,7 +131,11 @@ void TextEditor::revert(std::vector<Step>& from, std::vector<Step>& to) {
   if (from.empty()) return;
   const Step step = std::move(from.back());
   from.pop_back();
-  to.push_back({step.start, text_.substr(step.start, step.inserted), step.removed.size(), anchor_, caret_});
+  to.push_back({.start = step.start,
+                .removed = text_.substr(step.start, step.inserted),
+                .inserted = step.removed.size(),
+                .anchor = anchor_,
+                .caret = caret_});
   replace({step.start, step.start + step.inserted}, step.removed);
   ++revision_;
   modified = true;
@@ -137,17 +146,18 @@ void TextEditor::revert(std::vector<Step>& from, std::vector<Step>& to) {
 // Only the paragraphs that the change touches are made anew; the others move.
 void TextEditor::replace(Range range, std::u16string_view text) {
   size_t first = paragraph_of(range.start);
-  // A CR before the change may now get its LF.
+  // When an LF comes behind a CR, both are one end of line, so the paragraph that the CR ended is made anew, too.
   const bool begins_paragraph = first > 0 && range.start == paragraphs_[first].start;
   if (begins_paragraph && text_[range.start - 1] == u'\r') --first;
   const size_t behind = paragraph_of(range.end) + 1;
   const bool last = behind == paragraphs_.size();
-  const size_t growth = text.size() - range.size();  // modulo 2^64
+  const size_t growth = text.size() - range.size();  // when the text shrinks, adding this wraps to the right number
 
   text_.replace(range.start, range.size(), text);
   for (size_t i = behind; i < paragraphs_.size(); ++i) paragraphs_[i].start += growth;
   const size_t end = last ? text_.size() : paragraphs_[behind].start;
   std::vector<Paragraph> made = split(paragraphs_[first].start, end, last);
+  // Makes room for the new paragraphs in the place of the old ones, and moves them there.
   const size_t replaced = behind - first;
   const auto at = paragraphs_.begin() + ptrdiff_t(first);
   if (made.size() > replaced) paragraphs_.insert(at, made.size() - replaced, {});
@@ -164,17 +174,20 @@ void TextEditor::replace(Range range, std::u16string_view text) {
   }
 }
 
-// Lines end with CR LF, LF or CR. Only the last stretch of the text has a paragraph behind its last end of line.
+// The paragraphs of a stretch of the text, which ends with an end of line or, if it is the last one, with the text.
+// Lines end with CR LF, LF or CR. Behind the last of these the text has one more paragraph, perhaps an empty one.
 std::vector<TextEditor::Paragraph> TextEditor::split(size_t from, size_t to, bool last) const {
   std::vector<Paragraph> made;
-  const auto add = [&](size_t size) {
-    guess(made.emplace_back(Paragraph{from, uint32_t(size)}));
+  const auto add = [&](size_t size) {  // the next paragraph, and goes on behind it
+    guess(made.emplace_back(Paragraph{.start = from, .size = uint32_t(size)}));
     from += size;
   };
   if (!options_.multiline) {
     add(to - from);
     return made;
   }
+  // A key shapes its whole paragraph anew, so longer ones are cut into pieces. Each piece begins a line, which hardly
+  // shows where lines wrap anyway.
   const size_t longest = options_.wrap ? 4096 : 65536;
   const char16_t* const text = text_.data();
   while (from < to || last) {
@@ -184,13 +197,13 @@ std::vector<TextEditor::Paragraph> TextEditor::split(size_t from, size_t to, boo
     }
     add(end - from);
     if (end == to) break;
-    const bool ends_with_pair = text[end] == u'\r' && end + 1 < to && text[end + 1] == u'\n';
-    from += ends_with_pair ? 2 : 1;
+    const bool is_cr_lf = text[end] == u'\r' && end + 1 < to && text[end + 1] == u'\n';
+    from += is_cr_lf ? 2 : 1;
   }
   return made;
 }
 
-// The last one that begins at or before the position.
+// The last paragraph that begins at or before the position.
 size_t TextEditor::paragraph_of(size_t position) const {
   return size_t(std::ranges::upper_bound(paragraphs_, position, {}, &Paragraph::start) - paragraphs_.begin()) - 1;
 }

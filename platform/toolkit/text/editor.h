@@ -118,7 +118,8 @@ class TextEditor {
 
  private:
   using Layout = std::shared_ptr<const draw::TextLayout>;
-  // Very long ones are cut into several, which lie end to end in the text, so that a key never shapes much.
+  // What lies between two ends of line. Very long paragraphs are cut into several, which lie end to end in the text, so
+  // that a key never shapes much.
   struct Paragraph {
     size_t start = 0;
     uint32_t size = 0;  // without the end of the line
@@ -128,7 +129,7 @@ class TextEditor {
     mutable Layout layout;          // of those seen lately
     size_t end() const { return start + size; }
   };
-  // As shown: where a paragraph wraps, it has several.
+  // A line as it is shown: a paragraph that wraps has several. Line() is the first one of the text.
   struct Line {
     size_t paragraph = 0;
     size_t index = 0;

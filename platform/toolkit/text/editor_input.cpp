@@ -5,7 +5,8 @@
 
 namespace kx::ui {
 
-// By one whole character. As seen, 1 is to the right. At the edge of a paragraph the step leads into the next one.
+// The position one whole character further on (1) or back (-1) in the text. With `as_seen`, 1 is to the right and -1 to
+// the left. From the edge of a paragraph the step leads into the next one.
 size_t TextEditor::stepped(size_t position, int direction, bool as_seen) const {
   const size_t index = paragraph_of(position);
   const Paragraph& paragraph = paragraphs_[index];
@@ -20,17 +21,18 @@ size_t TextEditor::stepped(size_t position, int direction, bool as_seen) const {
   }
   if (index == 0) return position;
   const Paragraph& before = paragraphs_[index - 1];
-  if (before.end() < position) return before.end();
-  return before.start + layout(index - 1)->next_character(before.size, -1);  // a piece of the same long line
+  const bool is_same_line = before.end() == position;  // a long one, which was cut into pieces
+  if (!is_same_line) return before.end();
+  return before.start + layout(index - 1)->next_character(before.size, -1);
 }
 
-// A password has no words to give away.
+// The start of the next word or, for -1, of the word before. A password has no words to give away.
 size_t TextEditor::word_step(size_t position, int direction) const {
   if (options_.password) return direction < 0 ? 0 : text_.size();
   const size_t index = paragraph_of(position);
   const Paragraph& paragraph = paragraphs_[index];
   const bool at_edge = direction < 0 ? position == paragraph.start : position >= paragraph.end();
-  if (at_edge) return stepped(position, direction, false);
+  if (at_edge) return stepped(position, direction, /*as_seen=*/false);
   const size_t own = std::min(position, paragraph.end()) - paragraph.start;
   return paragraph.start + layout(index)->word_edge(own, direction);
 }
@@ -44,25 +46,24 @@ Range TextEditor::word_at(size_t position) const {
   return {start + first, start + behind};
 }
 
-// Where the key takes the caret. Nothing: it isn't one that moves.
+// Where the key takes the caret; nothing if it isn't a key that moves. A page key also scrolls the view by a page.
 std::optional<size_t> TextEditor::destination(Key key) {
-  const int forward = options_.right_to_left ? -1 : 1;
   switch (key.code) {
     case key_left:
     case key_right: {
       const int as_seen = key.code == key_left ? -1 : 1;
-      const int in_text = as_seen * forward;
+      const int in_text = options_.right_to_left ? -as_seen : as_seen;
       if (key.with.control) return word_step(caret_, in_text);
       const bool leaves_selection = !key.with.shift && anchor_ != caret_;
       if (leaves_selection) return in_text < 0 ? selection().start : selection().end;
-      return stepped(caret_, as_seen, true);
+      return stepped(caret_, as_seen, /*as_seen=*/true);
     }
     case key_home: return key.with.control ? 0 : line_around(caret_).start;
     case key_end: {
       if (key.with.control) return text_.size();
       const size_t end = line_around(caret_).end;
       if (line_at(end) == line_at(caret_)) return end;
-      return stepped(end, -1, false);  // where a line wraps, its end is the next one's start
+      return stepped(end, -1, /*as_seen=*/false);  // where a line wraps, its end is the next one's start
     }
     case key_up:
     case key_down:
@@ -72,9 +73,9 @@ std::optional<size_t> TextEditor::destination(Key key) {
       const bool page = key.code == key_page_up || key.code == key_page_down;
       const bool back = key.code == key_up || key.code == key_page_up;
       int32_t lines = 1;
-      if (page) lines = std::max(options_.view.height / metrics_.height - 1, 1);
+      if (page) lines = std::max(options_.view.height / metrics_.height - 1, 1);  // one line of the old page stays
       const int32_t by = back ? -lines : lines;
-      if (!column_) column_ = caret_x();
+      if (!column_) column_ = caret_x();  // the caret comes back to it after shorter lines
       if (page) scroll_lines(by);
       return position_in(moved(line_at(caret_), by), *column_);
     }
@@ -101,40 +102,41 @@ bool TextEditor::key(Key key) {
   return true;
 }
 
-// The selection, or without one the character or word beside the caret.
+// Erases the selection or, if there is none, the character or word before (-1) or behind (1) the caret.
 void TextEditor::erase(int direction, bool word) {
-  Change change{selection()};
+  Change change{.replaced = selection()};
   if (change.replaced.empty()) {
     size_t other = 0;  // the far end of what goes
     if (word) {
       other = word_step(caret_, direction);
     } else {
-      other = stepped(caret_, direction, false);
+      other = stepped(caret_, direction, /*as_seen=*/false);
       change.erases = direction;
     }
     change.replaced = {std::min(caret_, other), std::max(caret_, other)};
   }
-  enter(std::move(change), false);
+  enter(std::move(change), /*joins=*/false);
 }
 
-// The halves of a pair arrive one by one. Undo takes typing back word by word.
-void TextEditor::type(char16_t c) {
+// Enters a character that a person has typed. Those beyond 0xFFFF arrive in two halves, and wait for the second one.
+void TextEditor::type(char16_t unit) {
   const char16_t first_half = first_half_;
-  first_half_ = begins_pair(c) ? c : 0;
-  std::u16string text(1, c);
+  first_half_ = begins_pair(unit) ? unit : 0;
+  std::u16string text(1, unit);
   if (options_.read_only || first_half_) return;
-  if (ends_pair(c)) {
+  if (ends_pair(unit)) {
     if (!first_half) return;
     text.insert(0, 1, first_half);
-  } else if (c == u'\r' || c == u'\n' || c == u'\t') {
+  } else if (unit == u'\r' || unit == u'\n' || unit == u'\t') {
     if (!options_.multiline) return;
-    if (c != u'\t') text = u"\r\n";
-  } else if (c < u' ' || c == 0x7F) {
-    return;
+    if (unit != u'\t') text = u"\r\n";
+  } else if (unit < u' ' || unit == 0x7F) {
+    return;  // other control characters
   }
+  // In a text of many lines, undo takes typing back word by word: each word begins a new step.
   const bool after_gap = caret_ > 0 && text_[caret_ - 1] <= u' ';
-  if (c > u' ' && options_.multiline && after_gap) typing_ = false;
-  enter({selection(), std::move(text)}, true);
+  if (unit > u' ' && options_.multiline && after_gap) typing_ = false;
+  enter({.replaced = selection(), .text = std::move(text)}, /*joins=*/true);
 }
 
 // An input method shows what it would enter. Nothing is changed until it commits.
@@ -144,12 +146,13 @@ void TextEditor::compose(std::u16string_view text, size_t caret) {
   reveal_caret();
 }
 
-// After a double click, the selection grows by whole words to both sides of the one that was clicked.
+// A press puts the caret there; with Shift, or while the mouse moves, the selection grows instead. After a double click
+// it grows by whole words, to both sides of the one that was clicked.
 void TextEditor::mouse(const Mouse& mouse) {
   const size_t position = position_at(mouse.at);
   if (mouse.action == Mouse::double_click) held_word_ = word_at(position);
   else if (mouse.action != Mouse::move) held_word_.reset();
-  if (held_word_ && held_word_->end <= text_.size()) {
+  if (held_word_ && held_word_->end <= text_.size()) {  // the text may have become shorter since
     const Range word = word_at(position);
     if (word.start < held_word_->start) select(held_word_->end, word.start);
     else select(held_word_->start, std::max(word.end, held_word_->end));

@@ -7,10 +7,11 @@
 namespace kx::ui {
 namespace {
 
-constexpr size_t most_layouts = 400;
+// Each time that so many layouts have been made, those that nobody uses any more are dropped.
+constexpr size_t layouts_between_drops = 400;
 
-// Control characters are shown as blanks, and those of a password as dots. The number of units stays, so that positions
-// hold: the second half of a hidden pair becomes a mark that joins the first one's dot.
+// Control characters are shown as blanks, and all characters of a password as dots. Their number stays, so that
+// positions hold: of a character in two halves, the second becomes an invisible mark that joins the first one's dot.
 void disguise(std::u16string& text, bool password) {
   for (char16_t& c : text) {
     const bool is_control = c < u' ' && c != u'\t';
@@ -26,11 +27,12 @@ void disguise(std::u16string& text, bool password) {
 
 // Until a paragraph is laid out, the width of a mean letter tells how much room it takes.
 void TextEditor::guess(const Paragraph& paragraph) const {
-  constexpr int64_t widest = 1 << 30;
+  constexpr int64_t widest = 1 << 30;     // fits into an int32_t
+  constexpr int32_t narrowest_view = 16;  // the view may have no width yet
   const int64_t width = int64_t(paragraph.size) * metrics_.mean_width;
   paragraph.width = int32_t(std::min(width, widest));
   paragraph.lines = 1;
-  if (options_.wrap) paragraph.lines += paragraph.width / std::max(options_.view.width, 16);
+  if (options_.wrap) paragraph.lines += paragraph.width / std::max(options_.view.width, narrowest_view);
 }
 
 // The text as it is to be seen, with all that the options say of it.
@@ -46,14 +48,14 @@ TextEditor::Layout TextEditor::shape(std::u16string text) const {
   return std::make_shared<draw::TextLayout>(text, options_.font, style);
 }
 
-// Made when somebody first asks for it. Of a long text, only those that were used lately are kept.
+// A paragraph's layout, made when somebody first asks for it. Of a long text, only those used lately are kept.
 TextEditor::Layout TextEditor::layout(size_t index) const {
   const Paragraph& paragraph = paragraphs_[index];
   if (paragraph.layout) return paragraph.layout;
   ++layouts_made_;
-  if (layouts_made_ % most_layouts == 0) {  // time to drop those that nobody uses
+  if (layouts_made_ % layouts_between_drops == 0) {
     for (const Paragraph& other : paragraphs_)
-      if (other.layout.use_count() == 1) other.layout.reset();
+      if (other.layout.use_count() == 1) other.layout.reset();  // only the paragraph itself has it
   }
   paragraph.layout = shape(text_.substr(paragraph.start, paragraph.size));
   paragraph.lines = int32_t(paragraph.layout->lines().size());
@@ -62,15 +64,15 @@ TextEditor::Layout TextEditor::layout(size_t index) const {
   return paragraph.layout;
 }
 
-// A wrapped layout is aligned by itself.
+// How far a paragraph is moved to the right, to be aligned in the view. Where lines wrap, the layout has aligned them.
 int32_t TextEditor::indent(const draw::TextLayout& layout) const {
-  const int32_t room = std::max(options_.view.width - 1 - layout.size().width, 0);
+  const int32_t room = std::max(options_.view.width - 1 - layout.size().width, 0);  // the caret needs a pixel
   if (options_.wrap || options_.align == draw::Align::left) return 0;
   if (options_.align == draw::Align::center) return room / 2;
   return room;
 }
 
-// Whether the view shows all of the text. A single line always counts as fitting in height.
+// Whether the view shows all of the text. The first line counts as shown however low the view is.
 bool TextEditor::fits() const {
   int32_t height = 0;
   for (size_t i = 0; i < paragraphs_.size(); ++i) {
@@ -84,7 +86,7 @@ bool TextEditor::fits() const {
 
 // ---- Lines
 
-// Where lines wrap, only a layout can tell.
+// In how many lines the paragraph is shown. Where lines wrap, only its layout can tell.
 size_t TextEditor::lines_in(size_t index) const {
   const Paragraph& paragraph = paragraphs_[index];
   if (options_.wrap && !paragraph.measured && paragraph.size > 0) layout(index);
@@ -113,7 +115,7 @@ TextEditor::Line TextEditor::moved(Line line, int64_t by) const {
   return {line.paragraph, size_t(std::clamp<int64_t>(index, 0, int64_t(lines_in(line.paragraph)) - 1))};
 }
 
-// Counted from the start of the text.
+// How many lines lie before this one.
 size_t TextEditor::number_of(Line line) const {
   size_t number = line.index;
   for (size_t i = 0; i < line.paragraph; ++i) number += lines_in(i);
@@ -136,6 +138,7 @@ Range TextEditor::line_around(size_t position) const {
   return {paragraph.start + starts[line.index], end};
 }
 
+// Where the caret can stand in that line, as near as possible to x.
 size_t TextEditor::position_in(Line line, int32_t x) const {
   const Layout shaped = layout(line.paragraph);
   const auto lines = shaped->lines();
@@ -150,7 +153,7 @@ size_t TextEditor::position_in(Line line, int32_t x) const {
   return paragraphs_[line.paragraph].start + position;
 }
 
-// Above and below the view lie the lines that are next to it.
+// The position that is nearest to a point. Points above and below the view are in the lines that would be seen there.
 size_t TextEditor::position_at(Point at) const {
   const int32_t x = at.x + left_;
   if (at.y < 0) return position_in(moved(top_, at.y / metrics_.height - 1), x);
@@ -168,7 +171,7 @@ size_t TextEditor::position_at(Point at) const {
 
 // ---- Scrolling
 
-// The first line of a view whose last whole line is this one.
+// With which line the view must begin so that this one is the last whole line in it.
 TextEditor::Line TextEditor::top_for_bottom(Line line) const {
   const auto height = [&](Line l) { return layout(l.paragraph)->lines()[l.index].bounds.height; };
   int32_t used = height(line);
@@ -181,11 +184,12 @@ TextEditor::Line TextEditor::top_for_bottom(Line line) const {
   return line;
 }
 
-// No room is left below the last line while lines are hidden above.
+// Scrolls back where the view would have room below the last line while others are hidden above it.
 void TextEditor::keep_top_in_text() {
   if (top_ == Line()) return;
   top_.index = std::min(top_.index, lines_in(top_.paragraph) - 1);
   const size_t last = paragraphs_.size() - 1;
+  // Each paragraph has a line at least, so mostly the view is full without any of them being laid out.
   const bool surely_full = last - top_.paragraph > size_t(options_.view.height / metrics_.height) + 1;
   if (surely_full) return;
   top_ = std::min(top_, top_for_bottom({last, lines_in(last) - 1}));
@@ -204,8 +208,9 @@ TextEditor::Extent TextEditor::extent() const {
   const bool more_of_last = reaches_beyond && top_ != last_line;
   const bool more_below = last.paragraph + 1 < paragraphs_.size() || more_of_last;
 
-  Extent extent{
-      .first_line = int32_t(top_.index), .page = std::max(options_.view.height / metrics_.height, 1), .left = left_};
+  Extent extent{.first_line = int32_t(top_.index),  // the lines of the paragraphs before come to it below
+                .page = std::max(options_.view.height / metrics_.height, 1),
+                .left = left_};
   const Paragraph* const top = &paragraphs_[top_.paragraph];
   for (const Paragraph& paragraph : paragraphs_) {
     if (&paragraph == top) extent.first_line += extent.lines;
@@ -215,15 +220,16 @@ TextEditor::Extent TextEditor::extent() const {
   int32_t least_lines = extent.first_line + extent.page;
   if (more_below) ++least_lines;
   extent.lines = std::max(extent.lines, least_lines);
-  extent.width = options_.wrap ? 0 : std::max(extent.width + 1, left_ + options_.view.width);
+  const int32_t with_caret = extent.width + 1;
+  extent.width = options_.wrap ? 0 : std::max(with_caret, left_ + options_.view.width);
   return extent;
 }
 
-// The end, and lines near the view, are found exactly. Others lie where the guesses say.
+// By the numbers of extent(), most of which are guessed. The end, and lines near the view, are found exactly.
 void TextEditor::scroll_to_line(int32_t number) {
   const Extent now = extent();
   if (number > 0 && number >= now.lines - now.page) {
-    top_ = {paragraphs_.size() - 1, SIZE_MAX};
+    top_ = {paragraphs_.size() - 1, SIZE_MAX};  // beyond the end: keep_top_in_text makes it the last page
   } else if (number > 0 && std::abs(number - now.first_line) <= 2 * now.page) {
     top_ = moved(top_, number - now.first_line);
   } else {
@@ -237,7 +243,7 @@ void TextEditor::scroll_to_line(int32_t number) {
   keep_top_in_text();
 }
 
-// In the text, before it is scrolled.
+// How far the caret is from the left edge of the text, part of which may be scrolled away.
 int32_t TextEditor::caret_x() const {
   const size_t index = paragraph_of(caret_);
   const Paragraph& paragraph = paragraphs_[index];
@@ -246,7 +252,8 @@ int32_t TextEditor::caret_x() const {
   return indent(*shaped) + shaped->caret_at(own).x;
 }
 
-// Scrolls as little as is needed. Across, the caret doesn't stop at the very edge when it comes from the right.
+// Scrolls until the caret is seen, as little as is needed. Only when it goes out at the left, it comes back a quarter
+// of the view's width from the edge, so that one sees what lies before it.
 void TextEditor::reveal_caret() {
   if (options_.view.width <= 0) return;
   const Line line = line_at(caret_);
@@ -267,11 +274,11 @@ void TextEditor::reveal_caret() {
 
 // ---- Painting
 
-// The paragraphs in the view, with what an input method composes in its place.
+// The paragraphs in the view, with what an input method composes at the caret.
 std::vector<TextEditor::Row> TextEditor::rows() const {
   std::vector<Row> rows;
   Range selected = selection();
-  size_t composing = SIZE_MAX;  // the paragraph with what is being composed, if there is any
+  size_t composing = SIZE_MAX;  // the paragraph with what is being composed; SIZE_MAX: none
   if (!composition_.empty()) {
     selected = {};
     composing = paragraph_of(caret_);
@@ -281,7 +288,7 @@ std::vector<TextEditor::Row> TextEditor::rows() const {
     const bool view_is_full = !rows.empty() && y >= options_.view.height;
     if (view_is_full) break;
     const Paragraph& paragraph = paragraphs_[i];
-    const auto inside = [&](size_t at) {
+    const auto inside = [&](size_t at) {  // in this paragraph; its size + 1 is behind the end of the line
       return std::clamp(at, paragraph.start, paragraph.end() + 1) - paragraph.start;
     };
     Layout shaped = layout(i);
@@ -294,22 +301,24 @@ std::vector<TextEditor::Row> TextEditor::rows() const {
       y = -shaped->lines()[top_line].bounds.y;
     }
     if (!options_.multiline) y = (options_.view.height - shaped->size().height + 1) / 2;
-    Range own{inside(selected.start), inside(selected.end)};
-    if (own.empty()) own = {};
-    rows.push_back({i, shaped, {indent(*shaped) - left_, y}, own});
+    Range selected_here{inside(selected.start), inside(selected.end)};
+    if (selected_here.empty()) selected_here = {};  // the same for all such rows: take_damage compares them
+    rows.push_back(
+        {.paragraph = i, .layout = shaped, .corner = {indent(*shaped) - left_, y}, .selected = selected_here});
     y += shaped->size().height;
   }
   return rows;
 }
 
-// In the view, also while it lies within what is being composed.
+// Where the caret is in the view, also while it lies within what is being composed.
 Rect TextEditor::caret() const {
   const size_t index = paragraph_of(caret_);
   const size_t position = std::min(caret_, paragraphs_[index].end()) - paragraphs_[index].start;
   for (const Row& row : rows()) {
     if (row.paragraph != index) continue;
     Rect caret = row.layout->caret_at(position + composition_caret_).moved(row.corner);
-    if (options_.wrap) caret.x = std::clamp(caret.x, 0, std::max(options_.view.width - 1, 0));  // behind hanging blanks
+    // The blanks where a line wraps may lie beyond the view, but the caret stays inside.
+    if (options_.wrap) caret.x = std::clamp(caret.x, 0, std::max(options_.view.width - 1, 0));
     return caret;
   }
   return {};
@@ -334,7 +343,7 @@ std::vector<Rect> TextEditor::places(Range range) const {
   std::vector<Rect> all(range.size());
   const Rect view{0, 0, options_.view.width, options_.view.height};
   for (const Row& row : rows()) {
-    const size_t first = paragraphs_[row.paragraph].start;
+    const size_t paragraph_start = paragraphs_[row.paragraph].start;
     for (const draw::TextLine& line : row.layout->lines()) {
       const Rect bounds = line.bounds.moved(row.corner);
       if (!bounds.intersects(view)) continue;
@@ -342,9 +351,10 @@ std::vector<Rect> TextEditor::places(Range range) const {
       const auto [from, to] = std::minmax({row.layout->position_at({-row.corner.x, line.bounds.y}),
                                            row.layout->position_at({view.width - row.corner.x, line.bounds.y})});
       for (size_t at = std::max(from, line.start); at < std::min(to + 1, line.end); ++at) {
-        if (first + at < range.start || first + at >= range.end) continue;
+        const size_t position = paragraph_start + at;
+        if (position < range.start || position >= range.end) continue;
         const std::vector<Rect> parts = row.layout->covering(at, at + 1);
-        if (!parts.empty()) all[first + at - range.start] = parts[0].moved(row.corner).intersection(view);
+        if (!parts.empty()) all[position - range.start] = parts[0].moved(row.corner).intersection(view);
       }
     }
   }
@@ -375,7 +385,7 @@ void TextEditor::paint_row(Canvas& canvas, const Row& row, const Colors& colors)
       row.layout->covering(row.selected.start, std::min<size_t>(row.selected.end, paragraph.size));
   if (row.selected.end > paragraph.size) {
     // The end of the line is selected, too, which shows as a narrow strip.
-    constexpr int32_t width = 4;
+    constexpr int32_t width = 4;  // pixels
     const Rect line = row.layout->lines().back().bounds;
     const int32_t x = options_.right_to_left ? line.x - width : line.right();
     parts.push_back({x, line.y, width, line.height});
@@ -386,8 +396,9 @@ void TextEditor::paint_row(Canvas& canvas, const Row& row, const Colors& colors)
   canvas.text(*row.layout, row.corner, colors.selected_text);
 }
 
-// What has to be painted again since the last call.
+// What looks different since the last call, and so has to be painted again.
 Rect TextEditor::take_damage() {
+  constexpr int32_t overhang = 2;  // pixels by which accents and tails may reach beyond their line
   std::vector<Row> now = rows();
   Rect damage;
   const auto looks_alike = [](const Row& a, const Row& b) {
@@ -397,8 +408,8 @@ Rect TextEditor::take_damage() {
     for (size_t i = 0; i < these.size(); ++i) {
       const Row& row = these[i];
       if (i < others.size() && looks_alike(row, others[i])) continue;
-      // Accents and tails reach beyond their line.
-      damage = damage.united({0, row.corner.y - 2, options_.view.width, row.layout->size().height + 4});
+      const Rect place{0, row.corner.y, options_.view.width, row.layout->size().height};
+      damage = damage.united({0, place.y - overhang, place.width, place.height + 2 * overhang});
     }
   };
   add_missing(now, painted_);

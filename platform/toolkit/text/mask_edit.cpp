@@ -10,7 +10,7 @@
 namespace kx::ui {
 namespace {
 
-constexpr uint32_t spin_timer = 2;
+constexpr uint32_t spin_timer = 2;  // 1 is a timer of Edit
 
 // The editor's text marks vacant places by a character of their own.
 std::u16string with_blanks(std::u16string text) {
@@ -43,7 +43,7 @@ void MaskEdit::set_spin(bool on, int32_t increment, std::u16string_view limits) 
 
 // By a program: the mask shows as much of it as it can.
 void MaskEdit::on_text(std::u16string_view text) {
-  if (text != text_) before_ = text;
+  if (text != text_) before_ = text;  // what is shown already says no more than the text that it was made of
   typed_.reset();
   show_text(mask_->show(text));
 }
@@ -60,49 +60,52 @@ std::u16string MaskEdit::part(Range r) const {
   return text_.substr(r.start, r.size());
 }
 
-// Every change becomes one of the whole text. The limit and letter case of edits hold for what the mask makes.
+// Asks the mask what becomes of a change, and turns it into one of the whole text. The limit and letter case of edits
+// hold for what the mask makes.
 bool MaskEdit::admit(Change& change) {
   const std::u16string& shown = editor_.text();
   const Range selected = change.replaced;
   const bool is_key = !change.erases && change.text.size() == 1;
-  bool goes_on = false;  // from where the last key has ended
-  if (typed_ && selected.empty()) goes_on = typed_->caret == selected.start && typed_->shown == shown;
+  bool follows_last_key = false;  // with nothing changed in between
+  if (typed_ && selected.empty()) follows_last_key = typed_->caret == selected.start && typed_->shown == shown;
 
-  // What the mask makes of it. Nothing: it can't be entered here.
+  // What is to be shown next. Nothing: the mask doesn't take it here.
   std::optional<EditMask::Text> next;
   if (change.erases) next = mask_->erase(shown, editor_.caret_position(), change.erases);
   else if (change.text.size() > 1) next = mask_->paste(shown, selected.start, selected.end, change.text);
-  else if (goes_on && is_key) next = mask_->type_on(*typed_, change.text[0]);
+  else if (follows_last_key && is_key) next = mask_->type_on(*typed_, change.text[0]);
   else next = mask_->type(shown, selected.start, selected.end, change.text);
   if (!next) {
     beep();
     return false;
   }
   typed_ = is_key ? next : std::nullopt;
+  // The mask may leave a key open until the next one tells what it means. So far it may have changed nothing.
   if (next->open && next->open->unheard) beep();
   const bool stays = next->shown == shown && selected.empty() && next->caret == selected.start;
   if (next->open && stays) return false;
-  change = {{0, shown.size()}, next->shown, 0, next->caret};
+  change = {.replaced = {0, shown.size()}, .text = next->shown, .caret = next->caret};
 
-  // The limit only keeps the text from growing.
+  // The limit only keeps the text from growing: one that was too long before can still be changed.
   const bool fits = Edit::admit(change) && change.text.size() == next->shown.size();
   if (!fits) {
     if (next->shown.size() > shown.size()) return false;
     editor_.overflowed = false;
     change.text = next->shown;
+    change_case(change.text);
   }
   full_ = next->full;
   return true;
 }
 
-// Notices when this key has filled the last place, so that the focus may move on.
+// Tells the owner when this key has filled the last place, so that the focus may move on.
 void MaskEdit::on_character(char16_t c) {
-  full_ = false;
+  full_ = false;  // until `admit` says otherwise
   const bool is_point = point_key_ && (c == u'.' || c == u',');
   point_key_ = false;
   Edit::on_character(is_point ? EditMask::point_key : c);
   const bool was_filled = full_;
-  full_ = false;
+  full_ = false;  // if a script types a key while this one is told, only one of them tells `filled`
   if (was_filled && auto_skip_) tell(filled);
 }
 
@@ -118,12 +121,13 @@ void MaskEdit::spin(int direction) {
   if (read_only()) return;
   const bool all_selected = editor_.selection().size() == editor_.text().size();
   const size_t at = all_selected ? std::min(left_at_, editor_.text().size()) : editor_.caret_position();
-  const EditMask::Text next = mask_->spin(editor_.text(), at, direction, {increment_, limits_, before_});
-  editor_.apply({{0, editor_.text().size()}, next.shown, 0, next.caret});
+  const EditMask::Text next =
+      mask_->spin(editor_.text(), at, direction, {.increment = increment_, .limits = limits_, .before = before_});
+  editor_.apply({.replaced = {0, editor_.text().size()}, .text = next.shown, .caret = next.caret});
   settle();
 }
 
-// Where lines end. Without spinning the room is empty.
+// The room of both arrows, at the side where lines end; empty when there are none.
 Rect MaskEdit::arrows() const {
   const int32_t width = spins_ ? look::arrow_width : 0;
   Rect room = client();
@@ -139,11 +143,11 @@ Rect MaskEdit::view() const {
 // Up and down step the value. The decimal key types the point that the mask wants.
 bool MaskEdit::on_key(Key key) {
   point_key_ = key.code == key_decimal;
-  const bool edits = key.code == key_back || (key.code >= key_page_up && key.code <= key_delete);
-  if (edits) typed_.reset();
+  const bool moves_or_erases = key.code == key_back || (key.code >= key_page_up && key.code <= key_delete);
+  if (moves_or_erases) typed_.reset();
   const bool up_or_down = key == Key{key_up} || key == Key{key_down};
   if (!spins_ || !up_or_down) return Edit::on_key(key);
-  const std::function<bool(Key)> takes = takes_key;
+  const std::function<bool(Key)> takes = takes_key;  // a copy, since it may be replaced meanwhile
   const bool taken = takes && takes(key);
   const int direction = key.code == key_up ? 1 : -1;
   if (!taken) spin(direction);
@@ -155,21 +159,22 @@ void MaskEdit::on_focus(bool on) {
   Edit::on_focus(on);
 }
 
-// A held arrow steps on and on.
+// An arrow steps the value when it is pressed, and again and again while it is held.
 void MaskEdit::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) typed_.reset();
   if (mouse.presses() && arrows().contains(mouse.at)) {
     capture_mouse();
-    held_ = mouse.at.y < client().height / 2 ? 1 : -1;
+    const bool is_upper = mouse.at.y < client().height / 2;
+    held_arrow_ = is_upper ? 1 : -1;
     start_timer(spin_timer, Scroller::first_repeat);
     invalidate();
-    spin(held_);
-  } else if (held_ && mouse.lets_go()) {
-    held_ = 0;
+    spin(held_arrow_);
+  } else if (held_arrow_ && mouse.lets_go()) {
+    held_arrow_ = 0;
     stop_timer(spin_timer);
     release_mouse();
     invalidate();
-  } else if (!held_) {
+  } else if (!held_arrow_) {
     Edit::on_mouse(mouse);
     // Wherever an empty mask is clicked, typing begins at its start.
     if (mouse.releases() && text_.empty() && editor_.selection().empty()) select(0, 0);
@@ -187,7 +192,7 @@ bool MaskEdit::on_wheel(Axis axis, const Mouse& mouse) {
 void MaskEdit::on_timer(uint32_t id) {
   if (id != spin_timer) return Edit::on_timer(id);
   start_timer(spin_timer, Scroller::next_repeats);
-  spin(held_);
+  spin(held_arrow_);
 }
 
 // ---- The look
@@ -197,8 +202,8 @@ void MaskEdit::paint(Canvas& canvas) {
   if (spins_) {
     unsigned upper = look::normal;
     unsigned lower = look::normal;
-    if (held_ > 0) upper = look::pressed;
-    if (held_ < 0) lower = look::pressed;
+    if (held_arrow_ > 0) upper = look::pressed;
+    if (held_arrow_ < 0) lower = look::pressed;
     const bool works = enabled() && !read_only();
     if (!works) {
       upper |= look::disabled;
@@ -224,7 +229,8 @@ Cursor MaskEdit::cursor_at(Point at) const {
 void MaskEdit::describe(Accessible& self) const {
   if (spins_) self.role = "spin button";
   Edit::describe(self);
-  // A date or a name has no number, but readers say the text of a field with arrows when its number is another.
+  // Screen readers say the new text of a field with arrows only when its number has changed. A date or a name has none,
+  // so the count of changes stands for it.
   if (!spins_) return;
   const std::u16string shown = value().value_or(text_);
   if (is_number(shown)) self.number = parse_double(shown);

@@ -1,4 +1,5 @@
-// An edit of one line that takes only what its mask allows, perhaps with arrows that step through the values.
+// An edit of one line that takes only what its mask allows, perhaps with two arrows that step through the values.
+// The mask says what each key does (EditMask). The editor's text is the one shown, with the mask's own signs.
 #pragma once
 #include "platform/format/mask.h"
 #include "platform/toolkit/text/edit.h"
@@ -10,15 +11,17 @@ class MaskEdit : public Edit {
   MaskEdit();
   void set_mask(std::shared_ptr<const EditMask>);   // never null. The value stays as far as the new mask can show it
   void set_auto_skip(bool on) { auto_skip_ = on; }  // tells `filled` when the last place has been typed
-  void set_spin(bool on, int32_t increment = 1, std::u16string_view limits = {});
-  void assign(std::u16string_view text) { on_text(text); }  // set_text without its message
+  void set_spin(bool on, int32_t increment = 1, std::u16string_view limits = {});  // the arrows; see EditMask::Spin
+  void assign(std::u16string_view text) { on_text(text); }                         // set_text without its message
 
   // As shown, with blanks in vacant places; empty while nothing is entered.
   const std::u16string& text() const override { return text_; }
+  // Without the mask's own signs; nothing when what is entered is no value, like the 30th of February.
   std::optional<std::u16string> value() const { return mask_->value(editor_.text(), before_); }
   std::u16string part(Range) const override;
-  void enter();  // from elsewhere: typing replaces the value, and the arrows step the part where the caret was
-  void spin(int direction);
+  // A person comes from another field: typing replaces the value, and the arrows step the part where the caret was.
+  void enter();
+  void spin(int direction);  // 1: to the next value, -1: to the previous one
   void describe(Accessible&) const override;
   Cursor cursor_at(Point) const override;
 
@@ -40,16 +43,16 @@ class MaskEdit : public Edit {
   Rect arrows() const;
 
   std::shared_ptr<const EditMask> mask_;
-  std::u16string text_;
+  std::u16string text_;  // what text() answers
   std::u16string limits_;
-  std::u16string before_;                // what a program has set last
+  std::u16string before_;                // what a program has set last: tells the century of a short year
   std::optional<EditMask::Text> typed_;  // what came of the last key, if nothing else has happened since
   size_t left_at_ = 0;                   // where the caret was before `enter`
   int32_t increment_ = 1;
-  int held_ = 0;  // the direction of the arrow that is pressed
+  int held_arrow_ = 0;  // the direction of the arrow that is pressed; 0: none
   bool auto_skip_ = false;
   bool spins_ = false;
-  bool full_ = false;
+  bool full_ = false;       // the last key has filled the last place
   bool point_key_ = false;  // the next character comes from the keypad's decimal key
 };
 

@@ -6,12 +6,13 @@ namespace {
 
 using Item = Branches::Item;
 
-// Higher ranks lie nearer to the top. They only have to have nothing to do with the order of the items.
+// In a search tree, items with a higher rank lie nearer to the top. The trees stay low as long as ranks have nothing to
+// do with the order of the items, so a rank is the item's number with its bits mixed.
 uint32_t rank(Item item) {
-  uint32_t n = uint32_t(item);
-  n = (n ^ n >> 16) * 0x7FEB352D;
-  n = (n ^ n >> 15) * 0x846CA68B;
-  return n ^ n >> 16;
+  uint32_t bits = uint32_t(item);
+  bits = (bits ^ (bits >> 16)) * 0x7FEB352D;
+  bits = (bits ^ (bits >> 15)) * 0x846CA68B;
+  return bits ^ (bits >> 16);
 }
 
 }  // namespace
@@ -24,7 +25,7 @@ Item Branches::outermost(Item top, bool side) const {
   return top;
 }
 
-// The nearest below the item, else the first above it that lies on the wanted side.
+// The nearest node below the item on that side, else the first one above it that lies there.
 Item Branches::beside(Item item, bool side) const {
   const Item below = nodes_[item].side[side];
   if (below) return outermost(below, !side);
@@ -61,14 +62,14 @@ Item Branches::following(Item item, Item within, bool descend) const {
 
 // Counts the item, the siblings before it with all that is open in them, and then likewise its parent.
 int32_t Branches::row_of(Item item) const {
-  int32_t row = -1;
+  int32_t row = -1;  // rows count from 0, and the item itself is counted, too
   for (; item; item = parent(item)) {
     if (!is_open(parent(item))) return -1;
-    row += 1 + nodes_[nodes_[item].side[0]].rows;
+    row += 1 + nodes_[nodes_[item].side[left]].rows;
     Item at = item;
     while (const Item above = nodes_[at].above) {
-      const bool lies_before = nodes_[above].side[1] == at;
-      if (lies_before) row += nodes_[above].rows - nodes_[at].rows;
+      const bool lies_before = nodes_[above].side[right] == at;
+      if (lies_before) row += nodes_[above].rows - nodes_[at].rows;  // with what lies before that
       at = above;
     }
   }
@@ -81,22 +82,22 @@ Item Branches::at_row(int32_t row) const {
   Item at = nodes_[none].children;
   while (true) {
     const Node& node = nodes_[at];
-    const int32_t before = nodes_[node.side[0]].rows;
+    const int32_t before = nodes_[node.side[left]].rows;
     const int32_t own = own_rows(at);
     if (row == before) return at;
     if (row < before) {
-      at = node.side[0];
+      at = node.side[left];
     } else if (row < before + own) {
       row -= before + 1;
       at = node.children;
     } else {
       row -= before + own;
-      at = node.side[1];
+      at = node.side[right];
     }
   }
 }
 
-// Everything above has more rows, too, up to an item that is closed.
+// The item has so many rows more, and so has everything above it, up to an item that is closed.
 void Branches::add_rows(Item from, int32_t count) {
   Item at = from;
   while (at) {
@@ -116,20 +117,20 @@ void Branches::set_open(Item item, bool open) {
 
 // ---- Changing
 
-// The member by which the item above, or the parent, refers to this one.
+// The member by which the node above, or else the parent, refers to this item.
 Item& Branches::link_to(Item item) {
   const Node& node = nodes_[item];
   if (!node.above) return nodes_[node.parent].children;
   Node& above = nodes_[node.above];
-  return above.side[1] == item ? above.side[1] : above.side[0];
+  return above.side[right] == item ? above.side[right] : above.side[left];
 }
 
-// The item changes places with the one above it; the order stays.
+// The item changes places with the node above it (a rotation). The order of the siblings stays.
 void Branches::lift(Item item) {
   const Item old_top = nodes_[item].above;
   Node& node = nodes_[item];
   Node& top = nodes_[old_top];
-  const bool side = top.side[1] == item;
+  const bool side = top.side[right] == item;
   const Item inner = node.side[!side];
   link_to(old_top) = item;
   node.above = top.above;
@@ -142,23 +143,24 @@ void Branches::lift(Item item) {
   node.rows = all;
 }
 
-// Hangs the item below a neighbour, and then lifts it to where its rank belongs.
+// Puts the item into the search tree of its siblings: at first below a neighbour, from where it is lifted to the height
+// of its rank.
 void Branches::link(Item item, Item after) {
   Node& node = nodes_[item];
-  node.side[0] = none;
-  node.side[1] = none;
+  node.side[left] = none;
+  node.side[right] = none;
   node.rows = 0;
 
-  // All that lies behind the new place, as far as it hangs together there. The item goes before the first of them, else
-  // right behind `after`, else it is the only child.
+  // Siblings that are to come right behind the item, if there are any below `after`: then it goes before the first of
+  // them. Else it goes right behind `after`. Without either it is the only child.
   Item& children = nodes_[node.parent].children;
-  const Item behind = after ? nodes_[after].side[1] : children;
+  const Item behind = after ? nodes_[after].side[right] : children;
   if (behind) {
-    node.above = outermost(behind, 0);
-    nodes_[node.above].side[0] = item;
+    node.above = outermost(behind, left);
+    nodes_[node.above].side[left] = item;
   } else if (after) {
     node.above = after;
-    nodes_[after].side[1] = item;
+    nodes_[after].side[right] = item;
   } else {
     node.above = none;
     children = item;
@@ -167,9 +169,8 @@ void Branches::link(Item item, Item after) {
   while (node.above && rank(item) > rank(node.above)) lift(item);
 }
 
-// Numbers that have become free are used first.
 Item Branches::add(Item parent, Item after) {
-  if (free_.empty()) {
+  if (free_.empty()) {  // no number has become free, so there is a new one
     free_.push_back(limit());
     nodes_.emplace_back();
   }
@@ -182,9 +183,10 @@ Item Branches::add(Item parent, Item after) {
 
 void Branches::remove(Item item) {
   const Item* const side = nodes_[item].side;
-  while (side[0] || side[1]) {  // down to where it has nothing below it
-    Item higher = side[0] ? side[0] : side[1];
-    if (side[0] && side[1] && rank(side[1]) > rank(side[0])) higher = side[1];
+  // What lies below the item is lifted over it, the higher rank first, until nothing is left there.
+  while (side[left] || side[right]) {
+    Item higher = side[left] ? side[left] : side[right];
+    if (side[left] && side[right] && rank(side[right]) > rank(side[left])) higher = side[right];
     lift(higher);
   }
   add_rows(item, -1);
@@ -193,7 +195,7 @@ void Branches::remove(Item item) {
   free_.push_back(item);
 }
 
-// The parent is closed meanwhile, so that the rows above aren't counted for each child.
+// The parent is closed meanwhile, or every child would be added to the rows above, which have counted them all already.
 void Branches::reorder(Item parent, const std::vector<Item>& all_children) {
   const bool open = is_open(parent);
   nodes_[parent].open = false;

@@ -27,23 +27,24 @@ class Branches {
 
   Item parent(Item item) const { return nodes_[item].parent; }
   int32_t level(Item item) const { return nodes_[item].level; }  // from 1
-  Item first(Item parent) const { return outermost(nodes_[parent].children, 0); }
-  Item last(Item parent) const { return outermost(nodes_[parent].children, 1); }
-  Item next(Item item) const { return beside(item, 1); }
-  Item previous(Item item) const { return beside(item, 0); }
+  Item first(Item parent) const { return outermost(nodes_[parent].children, left); }
+  Item last(Item parent) const { return outermost(nodes_[parent].children, right); }
+  Item next(Item item) const { return beside(item, right); }
+  Item previous(Item item) const { return beside(item, left); }
   std::vector<Item> children(Item parent) const;
   bool contains(Item branch, Item) const;  // itself or a descendant
-  // Parents before their children, open or not; none when the branch is through.
+  // For a walk through the branch `within`, parents before their children, whether they are open or not: the next item,
+  // or none at the end. Without `descend` the children of the item are left out.
   Item following(Item, Item within, bool descend = true) const;
 
-  // Among children that are in order: the last one that `precedes` what is looked for, or none.
+  // Among children that are in order: the last one that `precedes` puts before the place that is looked for, or none.
   template <class Precedes>
   Item last_preceding(Item parent, const Precedes& precedes) const {
     Item found = none;
     for (Item at = nodes_[parent].children; at;) {
-      const bool before = precedes(at);
-      if (before) found = at;
-      at = nodes_[at].side[before];
+      const bool comes_before = precedes(at);
+      if (comes_before) found = at;
+      at = nodes_[at].side[comes_before ? right : left];
     }
     return found;
   }
@@ -55,12 +56,17 @@ class Branches {
   Item at_row(int32_t row) const;  // none beyond the ends
 
  private:
+  // The two sides of a node in a search tree: siblings before it are on the left, those behind it on the right.
+  static constexpr bool left = false;
+  static constexpr bool right = true;
+  // `parent` and `children` are those of the tree that a person sees; `side` and `above` belong to the search tree that
+  // the item makes with its siblings.
   struct Node {
     Item parent = none;
     Item children = none;  // the top of their search tree
-    Item side[2] = {};     // below it in the search tree of its siblings: those before it, and those behind it
-    Item above = none;     // above it there
-    int32_t rows = 0;      // of itself and both sides, with all that is open in them
+    Item side[2] = {};     // the nodes below it, on the left and on the right
+    Item above = none;     // the node above it; none: it is the top
+    int32_t rows = 0;      // of the item and all siblings below it, with what is open in them
     int32_t level = 0;     // 0: free
     bool open = false;
   };
@@ -69,16 +75,15 @@ class Branches {
     const int32_t inner = nodes_[item].open ? nodes_[nodes_[item].children].rows : 0;
     return 1 + inner;
   }
-  // `side` is an index into Node::side. The last item below `top` on that side, and the next sibling there.
-  Item outermost(Item top, bool side) const;
-  Item beside(Item, bool side) const;
+  Item outermost(Item top, bool side) const;  // of all below `top`
+  Item beside(Item, bool side) const;         // the next sibling on that side
   Item& link_to(Item);
   void lift(Item);
   void link(Item, Item after);
   void add_rows(Item from, int32_t count);
 
-  std::vector<Node> nodes_;  // by number
-  std::vector<Item> free_;
+  std::vector<Node> nodes_;  // by number. That of `none` is the parent of the top level, and always has 0 rows
+  std::vector<Item> free_;   // numbers to be given out again
 };
 
 }  // namespace kx::ui

@@ -15,16 +15,16 @@ constexpr int32_t drag_distance = 4;    // pixels
 
 // ---- Labels
 
-// Enter and leaving accept the new label, Escape cancels.
+// The field in which a label is edited. Enter, Tab and leaving it accept the new label, Escape cancels.
 class TreeView::LabelEdit final : public Edit {
  public:
   explicit LabelEdit(TreeView& tree) : tree_(std::static_pointer_cast<TreeView>(tree.ref())) {
-    listener = [this](Code) {
+    listener = [this](Code) {  // the text has changed, and may need more room
       if (const Ref<TreeView> owner = tree_.lock()) owner->place_edit();
     };
     takes_key = [this](Key key) {
       if (!ends_label(key)) return false;
-      finish(key.code != key_escape);
+      finish(/*accept=*/key.code != key_escape);
       return true;
     };
   }
@@ -36,7 +36,7 @@ class TreeView::LabelEdit final : public Edit {
   }
   void on_focus(bool on) override {
     Edit::on_focus(on);
-    if (!on) finish(true);
+    if (!on) finish(/*accept=*/true);
     if (const Ref<TreeView> owner = tree_.lock()) owner->tell_of_focus();
   }
   void paint_frame(Canvas& canvas) override { canvas.ring({0, 0, bounds().width, bounds().height}, look::accent); }
@@ -44,17 +44,17 @@ class TreeView::LabelEdit final : public Edit {
   std::weak_ptr<TreeView> tree_;
 };
 
-// Opens an edit over the label.
+// Opens an edit over the label. False: that is refused, or the item can't be seen.
 bool TreeView::edit_label(Item item) {
   if (!style_.editable || !branches_.has(item)) return false;
-  const Mark it = mark(item);
-  end_edit(true);
+  const Mark marked = mark(item);
+  end_edit(/*accept=*/true);
   focus();
-  if (alive(it)) reveal(item);
+  if (alive(marked)) reveal(item);
   // Scripts hear of the focus and of the editing, and may end the item or the tree.
-  if (!alive(it)) return false;
+  if (!alive(marked)) return false;
   const bool refused = tell(editing, item);
-  if (refused || !alive(it) || ended()) return false;
+  if (refused || !alive(marked) || ended()) return false;
   if (edit_ || branches_.row_of(item) < 0) return false;
   scroll_into_view(item);
   const Ref<LabelEdit> edit = std::make_shared<LabelEdit>(*this);
@@ -62,12 +62,12 @@ bool TreeView::edit_label(Item item) {
   edit->set_text_color(text_color());
   edit->set_back_color(look::ground(back_color()));
   edit->set_border(Border::box);
-  edit->set_margins({2, 1, 2, 0});
+  edit->set_margins({.left = 2, .top = 1, .right = 2, .bottom = 0});
   edit->set_right_to_left(style_.reads_right_to_left);
   edit->set_text(content(item).label);
   edit->begin(this);
   edit_ = edit;
-  edited_ = it;
+  edited_ = marked;
   place_edit();
   edit->select_all();
   edit->set_visible(true);
@@ -75,9 +75,10 @@ bool TreeView::edit_label(Item item) {
   return true;
 }
 
-// The edit grows with its text, as far as there is room.
+// The edit grows with its text, as far as there is room. Computed as if rows began at the left, and then mirrored.
 void TreeView::place_edit() {
-  constexpr int32_t spare = 24;
+  // In pixels
+  constexpr int32_t spare = 24;  // for the next letters
   constexpr int32_t narrowest = 60;
   if (!edit_ || !alive(edited_)) return;
   Rect r = mirrored(row(edited_.item).label);
@@ -88,25 +89,26 @@ void TreeView::place_edit() {
   edit_->set_bounds(mirrored(r));
 }
 
+// Without `accept` the item keeps its label. The parent hears of the end either way, and may refuse a new label.
 void TreeView::end_edit(bool accept) {
-  const Ref<LabelEdit> edit = std::exchange(edit_, nullptr);
+  const Ref<LabelEdit> edit = std::exchange(edit_, nullptr);  // at once: losing the focus, the edit calls this again
   if (!edit) return;
   const Ref<Widget> keep = ref();
-  const Mark it = edited_;
+  const Mark marked = edited_;
   std::u16string label = edit->text();
   if (edit->focused()) focus();
   edit->end();
-  if (!alive(it)) return;
+  if (!alive(marked)) return;
   std::optional<std::u16string> accepted;
   if (accept) accepted = label;
-  const bool refused = tell(edit_ending, it.item, none, accepted);
-  if (refused || !accept || !alive(it)) return;
-  Content changed = content(it.item);
+  const bool refused = tell(edit_ending, marked.item, none, accepted);
+  if (refused || !accept || !alive(marked)) return;
+  Content changed = content(marked.item);
   changed.label = std::move(label);
-  set_content(it.item, std::move(changed));
+  set_content(marked.item, std::move(changed));
 }
 
-// To those outside, the edit is a part of the tree.
+// Tells the parent when the focus comes or goes. To those outside, the edit of a label is a part of the tree.
 void TreeView::tell_of_focus() {
   const Ref<Widget> holder = desktop().focus();
   const bool within = holder && contains(*holder);
@@ -120,7 +122,7 @@ void TreeView::on_scroll(Axis, int32_t) {
   place_edit();
 }
 
-// No second click has come, so the first one was meant to rename the item.
+// No second click has followed the one on the selected label, so it was meant to rename the item.
 void TreeView::on_timer(uint32_t timer) {
   stop_timer(timer);
   if (!alive(to_rename_) || to_rename_.item != current_) return;
@@ -129,7 +131,7 @@ void TreeView::on_timer(uint32_t timer) {
 
 // ---- The mouse
 
-// Only the picture and the label, unless whole rows count.
+// The item that a press at this point selects: the picture and the label count, or with `full_row` the whole row.
 TreeView::Item TreeView::item_hit(Point p) const {
   const Item item = item_at(p);
   if (!item) return none;
@@ -147,12 +149,12 @@ Cursor TreeView::cursor_at(Point p) const {
 // Opens the item if it is closed, else closes it.
 void TreeView::toggle(Item item) {
   if (!branches_.has(item)) return;
-  const Mark it = mark(item);
+  const Mark marked = mark(item);
   if (branches_.is_open(item)) {
-    collapse(item, true);
+    collapse(item, /*ask=*/true);
     return;
   }
-  if (!expand(item) || !alive(it)) return;
+  if (!expand(item) || !alive(marked)) return;
   // As much as possible of what has come out is to be seen.
   scroll_into_view(branches_.last(item));
   scroll_into_view(item);
@@ -160,8 +162,9 @@ void TreeView::toggle(Item item) {
 
 // From one state picture to the next, and after the last to the first. Without pictures there are two states.
 void TreeView::next_state(Item item) {
+  constexpr size_t most_states = 15;
   size_t count = 2;
-  if (!state_pictures_.images.empty()) count = std::min<size_t>(state_pictures_.images.size(), 15);
+  if (!state_pictures_.images.empty()) count = std::min(state_pictures_.images.size(), most_states);
   uint8_t& state = entries_[item].content.state_picture;
   if (style_.check_boxes && state) state = uint8_t(state % count + 1);
   invalidate(client());
@@ -171,31 +174,31 @@ void TreeView::next_state(Item item) {
 void TreeView::press(const Mouse& mouse) {
   const bool left = mouse.button == Mouse::left;
   const bool twice = mouse.action == Mouse::double_click;
-  const bool had_focus = !just_focused_;
+  const bool had_focus = !just_focused_;  // already before this press
   stop_timer(rename_timer);
-  if (!left) focus();
-  const Mark it = mark(item_at(mouse.at));
+  if (!left) focus();  // a press of the left button has given the focus already
+  const Mark under = mark(item_at(mouse.at));
   const Mark hit = mark(item_hit(mouse.at));
   Row r;
-  if (it.item) r = row(it.item);
+  if (under.item) r = row(under.item);
   const bool on_button = r.button.contains(mouse.at);
   const bool on_box = style_.check_boxes && r.state.contains(mouse.at);
   if (left && (on_button || on_box)) {
-    const bool refused = tell(twice ? double_clicked : clicked, it.item);
-    if (refused || !alive(it)) return;
-    if (on_button) toggle(it.item);
-    else next_state(it.item);
+    const bool refused = tell(twice ? double_clicked : clicked, under.item);
+    if (refused || !alive(under)) return;
+    if (on_button) toggle(under.item);
+    else next_state(under.item);
     return;
   }
   if (twice) {
-    const bool refused = tell(left ? double_clicked : right_double_clicked, it.item);
+    const bool refused = tell(left ? double_clicked : right_double_clicked, under.item);
     if (!refused && left && alive(hit)) toggle(hit.item);
     return;
   }
   const bool on_current = hit.item && hit.item == current_;
   const bool renames = left && had_focus && on_current && r.label.contains(mouse.at);
-  if (ended()) return;
-  press_ = {mouse.button, mouse.at, hit, renames};
+  if (ended()) return;  // by a script that has heard of the focus
+  press_ = {.button = mouse.button, .at = mouse.at, .on = hit, .renames = renames};
   capture_mouse();
   invalidate(client());
 }
@@ -219,6 +222,7 @@ void TreeView::release(const Mouse& mouse) {
   start_timer(rename_timer, rename_delay);
 }
 
+// The pointer has moved or left: another item may look like a link, and the one that is held may be dragged.
 void TreeView::follow(const Mouse& mouse) {
   const bool moves = mouse.action == Mouse::move;
   Item under = none;
@@ -255,6 +259,7 @@ void TreeView::on_mouse(const Mouse& mouse) {
   just_focused_ = false;
 }
 
+// A screen reader presses a row. Rows count from 1, at the top of the view; 0 is the tree itself.
 void TreeView::on_invoke(uint16_t part) {
   focus();
   if (!part) return;
@@ -269,7 +274,7 @@ void TreeView::on_invoke(uint16_t part) {
 // Up and down through the rows. With Ctrl the tree scrolls, and the selection stays.
 bool TreeView::move_by_key(Key key) {
   const int32_t position = scroll(Axis::vertical).position;
-  const int32_t page = std::max(page_rows() - 1, 1);
+  const int32_t page = std::max(page_rows() - 1, 1);  // one row of the old page stays in sight
   const int32_t from = key.with.control ? position : branches_.row_of(current_);
   const int32_t last = branches_.rows() - 1;
   int32_t to = 0;
@@ -278,7 +283,7 @@ bool TreeView::move_by_key(Key key) {
     case key_down: to = from + 1; break;
     case key_page_up: to = from - page; break;
     case key_page_down: to = from + page; break;
-    case key_home: break;
+    case key_home: to = 0; break;
     case key_end: to = last; break;
     default: return false;
   }
@@ -308,7 +313,7 @@ bool TreeView::on_key(Key key) {
   switch (code) {
     case key_left:
       if (open) {
-        collapse(item, true);
+        collapse(item, /*ask=*/true);
         return true;
       }
       [[fallthrough]];
@@ -324,7 +329,7 @@ bool TreeView::on_key(Key key) {
       return true;
     }
     case key_add: expand(item); return true;
-    case key_subtract: collapse(item, true); return true;
+    case key_subtract: collapse(item, /*ask=*/true); return true;
     case key_multiply: expand_all(item); return true;
     case key_f2: return edit_label(item);
     case key_space:
@@ -336,7 +341,7 @@ bool TreeView::on_key(Key key) {
 
 // Goes to the next row whose label begins with what has been typed.
 void TreeView::on_character(char16_t c) {
-  constexpr std::u16string_view commands = u" +-*";  // unless a word is being typed
+  constexpr std::u16string_view commands = u" +-*";  // on_key has a use for these, unless they belong to a word
   const bool is_command = commands.find(c) != commands.npos && !type_ahead_.under_way();
   if (c < u' ' || is_command) return;
   const TypeAhead::Search search = type_ahead_.type(c, branches_.row_of(current_));

@@ -7,7 +7,8 @@ namespace {
 
 using Item = TreeView::Item;
 
-// A merge sort, which ends whatever the comparison answers. What is in order already costs one question an item.
+// A merge sort, which ends whatever the comparison answers; a script's may contradict itself. Items that are in order
+// already cost one comparison each.
 template <class Precedes>
 void merge_sort(std::span<Item> items, const Precedes& precedes) {
   if (items.size() < 2) return;
@@ -18,15 +19,15 @@ void merge_sort(std::span<Item> items, const Precedes& precedes) {
   if (items.size() == 2) return std::swap(items[0], items[1]);
   // The first half is copied, to be joined with the second one in place.
   const std::vector<Item> left(items.begin(), items.begin() + middle);
-  size_t l = 0;
-  size_t r = middle;
-  for (size_t to = 0; l < left.size(); ++to) {
-    if (r < items.size() && precedes(items[r], left[l])) {
-      items[to] = items[r];
-      ++r;
+  size_t from_left = 0;
+  size_t from_right = middle;
+  for (size_t to = 0; from_left < left.size(); ++to) {
+    if (from_right < items.size() && precedes(items[from_right], left[from_left])) {
+      items[to] = items[from_right];
+      ++from_right;
     } else {
-      items[to] = left[l];
-      ++l;
+      items[to] = left[from_left];
+      ++from_left;
     }
   }
 }
@@ -42,11 +43,13 @@ int32_t TreeView::tell(Code code, Item item, Item other, std::optional<std::u16s
   return notify(notice);
 }
 
-// What a person looks at stays where it is when rows come or go above it.
+// Carries out a change of the rows. What a person looks at stays where it is when rows come or go above it, but at the
+// very top, new first rows are seen.
 template <class Change>
 void TreeView::keeping_top(const Change& change) {
   Mark first;
-  if (scroll(Axis::vertical).position) first = mark(top());
+  const bool is_scrolled = scroll(Axis::vertical).position > 0;
+  if (is_scrolled) first = mark(top());
   change();
   int32_t number = -1;
   if (alive(first)) number = branches_.row_of(first.item);
@@ -69,7 +72,7 @@ Item TreeView::insert(Item parent, Where where, Content content, Item after) {
     if (!is_sibling) return none;
   }
 
-  // Behind which sibling it goes. In a sorted place, the children are taken to be in that order.
+  // Finds the sibling `after` which the item goes. In a sorted place, the children are taken to be in that order.
   Order order = Order::any;
   if (where == Where::ascending) order = Order::ascending;
   if (where == Where::descending) order = Order::descending;
@@ -83,7 +86,7 @@ Item TreeView::insert(Item parent, Where where, Content content, Item after) {
 
   if (entries_[parent].order != order) entries_[parent].order = Order::any;
   entries_[parent].content.has_children = true;
-  if (style_.check_boxes && !content.state_picture) content.state_picture = 1;
+  if (style_.check_boxes && !content.state_picture) content.state_picture = 1;  // an empty box
 
   Item item = none;
   keeping_top([&] {
@@ -103,14 +106,13 @@ void TreeView::set_content(Item item, Content content) {
   invalidate();
 }
 
-// What is closed needs no width any more.
 void TreeView::set_open(Item item, bool open) {
   if (open == branches_.is_open(item)) return;
-  if (!open) widest_ = 0;
+  if (!open) widest_ = 0;  // the widest row may be among those that go, so measuring begins anew
   keeping_top([&] { branches_.set_open(item, open); });
 }
 
-// Only one item shows that something may be dropped on it.
+// Only one item shows that something may be dropped on it. `none` has an entry, too, which nobody sees.
 bool TreeView::set_drop_target(Item item) {
   if (item && !branches_.has(item)) return false;
   entries_[drop_target_].content.drop_highlighted = false;
@@ -122,7 +124,7 @@ bool TreeView::set_drop_target(Item item) {
 
 // ---- Removing
 
-// The item has no children any more. One whose last child has gone is closed, and looks like one that never had any.
+// A parent whose last child goes is closed, and looks like an item that never had any.
 void TreeView::erase(Item item) {
   const Item parent = branches_.parent(item);
   for (Item* role : {&current_, &drop_target_, &hot_})
@@ -139,11 +141,12 @@ void TreeView::erase(Item item) {
   if (forget) forget(item);
 }
 
-// Children go before their parents. What is on its way takes no new children, or this might never end.
+// Removes an item with all below it, children before their parents. Each is still there when its notice is sent.
+// Scripts can put no more items into those that are about to go, or this might never end.
 void TreeView::remove_branch(Mark branch) {
   Mark at = branch;
   while (alive(branch)) {
-    if (!alive(at)) at = branch;  // a script has removed it
+    if (!alive(at)) at = branch;  // a script has removed that item, so the search begins again
     Entry& entry = entries_[at.item];
     entry.doomed = true;
     const Item child = branches_.first(at.item);
@@ -164,7 +167,7 @@ void TreeView::remove_branch(Mark branch) {
 bool TreeView::remove(Item item) {
   const Ref<Widget> keep = ref();
   const bool loses_edited = !item || (branches_.has(item) && branches_.contains(item, edited_.item));
-  if (edit_ && loses_edited) end_edit(false);
+  if (edit_ && loses_edited) end_edit(/*accept=*/false);
   if (!item) {
     std::vector<Mark> all;
     for (const Item root : branches_.children(none)) all.push_back(mark(root));
@@ -172,7 +175,8 @@ bool TreeView::remove(Item item) {
     return true;
   }
   if (!branches_.has(item)) return false;
-  Mark heir;  // of the selection: the next item, else the previous one, else the parent
+  // Who is selected afterwards: the next item, else the previous one, else the parent. The loop ends with the best.
+  Mark heir;
   if (current_ && branches_.contains(item, current_)) {
     for (const Item near : {branches_.parent(item), branches_.previous(item), branches_.next(item)})
       if (near) heir = mark(near);
@@ -211,19 +215,19 @@ void TreeView::sort(Item parent, const std::function<bool(Item, Item)>& precedes
 
 // ---- Opening and closing
 
-// The first time, a script may fill the item. Each time, one may refuse. True: the item is open.
+// Opens an item. The first time, a script may put children into it; each time, one may refuse. True: the item is open.
 bool TreeView::expand(Item item) {
   if (!branches_.has(item)) return false;
   if (branches_.is_open(item)) return true;
   if (!content(item).has_children && !branches_.first(item)) return false;
   // A script that fills the item may select what it has put in, which leads here again.
   if (entries_[item].opening) return true;
-  const Mark it = mark(item);
+  const Mark marked = mark(item);
   entries_[item].opening = true;
   if (!content(item).expanded_once) tell(populate, item);
-  if (!alive(it)) return false;
+  if (!alive(marked)) return false;
   const bool refused = tell(expanding, item);
-  if (!alive(it)) return false;
+  if (!alive(marked)) return false;
   entries_[item].opening = false;
   if (refused || !branches_.first(item)) return false;
   entries_[item].content.expanded_once = true;
@@ -232,30 +236,30 @@ bool TreeView::expand(Item item) {
   return true;
 }
 
-// Scripts may fill the items while they open, and those are opened as well.
+// Opens an item and all below it, also what scripts put in as the items open.
 void TreeView::expand_all(Item branch) {
   const Mark whole = mark(branch);
   for (Item item = branch; item; item = branches_.following(item, branch, branches_.is_open(item))) {
-    const Mark it = mark(item);
+    const Mark marked = mark(item);
     expand(item);
-    if (!alive(it) || !alive(whole)) return;
+    if (!alive(marked) || !alive(whole)) return;
   }
 }
 
-// The item that was being renamed may be among those that go out of sight.
+// Closes an item. The label that is being edited may go out of sight with it, so the editing ends first.
 bool TreeView::collapse(Item item, bool ask) {
   if (!branches_.has(item) || !branches_.is_open(item)) return false;
-  const Mark it = mark(item);
-  end_edit(true);
-  if (!alive(it)) return false;
+  const Mark marked = mark(item);
+  end_edit(/*accept=*/true);
+  if (!alive(marked)) return false;
   if (ask) {
     const bool refused = tell(collapsing, item);
-    if (refused || !alive(it)) return false;
+    if (refused || !alive(marked)) return false;
   }
   set_open(item, false);
   if (!ask) tell(collapsing, item);
-  if (alive(it)) tell(collapsed, item);
-  if (!alive(it) || current_ == item) return true;
+  if (alive(marked)) tell(collapsed, item);
+  if (!alive(marked) || current_ == item) return true;
   // What was selected within can't be seen any more.
   if (branches_.contains(item, current_) && !branches_.is_open(item)) select(item);
   return true;
@@ -283,52 +287,52 @@ void TreeView::scroll_into_view(Item item) {
   scroll_to(Axis::vertical, std::clamp(position, first_that_shows_it, number));
 }
 
-// False: it lies in an item that can't be opened.
+// Scrolls until the item is in the first row, as far as possible. False: it lies in an item that can't be opened.
 bool TreeView::scroll_to_top(Item item) {
   if (!branches_.has(item)) return false;
-  const Mark it = mark(item);
+  const Mark marked = mark(item);
   reveal(item);
-  if (!alive(it)) return false;
+  if (!alive(marked)) return false;
   const int32_t number = branches_.row_of(item);
   if (number < 0) return false;
   scroll_to(Axis::vertical, number);
   return true;
 }
 
-// Closes the branches around the old item that the new one isn't in.
+// Closes the old item and those around it, up to the first that has the new item in it.
 void TreeView::close_others(Mark old, Item now) {
   const Mark stays = mark(now);
   while (alive(old) && alive(stays) && !branches_.contains(old.item, now)) {
     const Item open = old.item;
     old = mark(branches_.parent(open));
-    collapse(open, true);
+    collapse(open, /*ask=*/true);
   }
 }
 
-// Three scripts may run on the way, for the edit, the question and the opening, and each may end the item.
+// Scripts may run as the editing of a label ends, as they are asked, and as items open. Each of them may end the item.
 bool TreeView::select(Item item) {
   if (item && !branches_.has(item)) return false;
   if (item == current_ && (!item || content(item).selected)) {
     scroll_to_current();
     return true;
   }
-  const Mark it = mark(item);
-  const auto gone = [&] { return item && !alive(it); };
-  end_edit(true);
+  const Mark marked = mark(item);
+  const auto gone = [&] { return item && !alive(marked); };
+  end_edit(/*accept=*/true);
   if (gone()) return false;
   const bool refused = tell(selecting, item, current_);
   if (refused || gone()) return false;
 
-  const Mark old = mark(current_);
+  const Mark old = mark(current_);  // perhaps `none`, whose entry nobody sees
   current_ = item;
   entries_[old.item].content.selected = false;
   entries_[old.item].content.focused = false;
   entries_[item].content.selected = true;
   invalidate();
   scroll_to_current();
-  if (style_.single_expand && alive(it)) {
+  if (style_.single_expand && alive(marked)) {
     close_others(old, item);
-    if (alive(it)) expand(item);
+    if (alive(marked)) expand(item);
   }
   if (!gone()) tell(selected, item, alive(old) ? old.item : none);
   return true;

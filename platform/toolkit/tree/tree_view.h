@@ -1,7 +1,8 @@
 // Items within items, with labels and pictures, of which a person opens, selects, renames and drags one at a time.
 //
-// Functions that send notices take any number and answer false when it names no item; an item's number may name
-// another item, or none, after each notice.
+// Items are numbers (branches.h). A notice tells the parent of the tree what happens, and may run a script. Afterwards
+// an item may be gone, and its number may even be another item's. So functions that send notices take any number, and
+// answer false when it names no item.
 #pragma once
 #include <deque>
 #include <functional>
@@ -49,28 +50,28 @@ class TreeView : public Widget {
     int16_t selected_picture = 0;
     uint8_t state_picture = 0;
     uint8_t overlay = 0;
-    bool focused = false;
+    bool focused = false;  // only for scripts, which set and read it
     bool selected = false;
     bool bold = false;
-    bool cut = false;
-    bool drop_highlighted = false;
+    bool cut = false;               // looks pale until it is pasted
+    bool drop_highlighted = false;  // something may be dropped on it
     bool expanded_once = false;
-    bool has_children = false;  // also while they are only promised
+    bool has_children = false;  // also before a script has put them in, when `populate` tells it to
   };
 
   struct Style {
-    bool buttons = true;
-    bool lines = true;
-    bool at_root = true;  // the top level has them, too
+    bool buttons = true;  // beside items with children, to open and close them
+    bool lines = true;    // beside what is within an open item
+    bool at_root = true;  // the top level has buttons and lines, too
     bool editable = false;
     bool draggable = true;
     bool hides_selection = false;
     bool tips = true;
     bool check_boxes = false;
-    bool tracks = false;
-    bool full_row = false;
-    bool single_expand = false;
-    bool reads_right_to_left = false;  // the widget's own direction mirrors the rows
+    bool tracks = false;               // the item under the pointer looks like a link
+    bool full_row = false;             // an item is marked, and takes presses, across the whole width
+    bool single_expand = false;        // selecting an item opens it, and closes what was open around the old one
+    bool reads_right_to_left = false;  // the labels; the widget's own direction mirrors the rows
   };
 
   struct Pictures {
@@ -78,8 +79,8 @@ class TreeView : public Widget {
     std::vector<draw::ImageRef> images;
   };
 
-  enum class Order : uint8_t { any, ascending, descending };
-  enum class Where : uint8_t { first, last, after, ascending, descending };
+  enum class Order : uint8_t { any, ascending, descending };                 // of labels
+  enum class Where : uint8_t { first, last, after, ascending, descending };  // among the children of the parent
 
   TreeView();
 
@@ -88,7 +89,7 @@ class TreeView : public Widget {
   int32_t indent() const { return indent_; }
   void set_pictures(Pictures);
   void set_state_pictures(Pictures);
-  void set_overlay(int32_t overlay, int32_t picture);  // 1 to 15
+  void set_overlay(int32_t overlay, int32_t picture);  // 1 to 15: the number by which `Content` names it
 
   // ---- Items
   const Branches& branches() const { return branches_; }
@@ -106,8 +107,8 @@ class TreeView : public Widget {
   // ---- What a person does
   bool expand(Item);
   void expand_all(Item);
-  bool collapse(Item, bool ask);  // without asking, both notices come afterwards
-  bool select(Item);              // none: nothing. Opens the items around it, and scrolls to it
+  bool collapse(Item, bool ask);  // `ask`: `collapsing` may be refused; else both notices come afterwards
+  bool select(Item);              // `none` selects nothing. Opens the items around it, and scrolls to it
   Item current() const { return current_; }
   bool set_drop_target(Item);
   Item drop_target() const { return drop_target_; }
@@ -134,22 +135,23 @@ class TreeView : public Widget {
     just_focused_ = on;
     tell_of_focus();
   }
-  void on_enable(bool) override { end_edit(false); }
+  void on_enable(bool) override { end_edit(/*accept=*/false); }
   void on_scroll(Axis, int32_t) override;
   void on_timer(uint32_t) override;
   int32_t on_other(const Message&) override;
 
  private:
   class LabelEdit;
+  // What the tree keeps of an item, besides its place in `branches_`.
   struct Entry {
     Content content;
-    uint32_t birth = 0;        // tells it from later ones with its number
-    Order order = Order::any;  // of its children, as far as it is known
-    bool doomed = false;
-    bool told_deleted = false;
-    bool opening = false;
+    uint32_t birth = 0;         // the same for no two items, while numbers are used again
+    Order order = Order::any;   // in which its children are known to be
+    bool doomed = false;        // it is being removed, and takes no more children
+    bool told_deleted = false;  // the notice `deleted` has been sent
+    bool opening = false;       // `expand` is at work on it
   };
-  // An item across a notice.
+  // Names one item for good: after a notice, `alive` tells whether it is still there.
   struct Mark {
     Item item = none;
     uint32_t birth = 0;
@@ -163,11 +165,12 @@ class TreeView : public Widget {
     Rect label;
     bool holds(Point p) const { return picture.contains(p) || label.contains(p); }
   };
+  // A button that is held. It may still become a click or a drag.
   struct Press {
     Mouse::Button button;
     Point at;
     Mark on;
-    bool renames;  // it is a second, slow click on the label
+    bool renames;  // it is on the label of the selected item, which is edited if this was a single click
   };
 
   // ---- tree_items.cpp
@@ -177,8 +180,8 @@ class TreeView : public Widget {
   template <class Change>
   void keeping_top(const Change&);
   void remove_branch(Mark);
-  void erase(Item);
-  void reveal(Item);
+  void erase(Item);   // one without children, and without a notice
+  void reveal(Item);  // opens the items around it
   void scroll_into_view(Item);
   void scroll_to_current();
   void close_others(Mark old, Item now);
@@ -210,11 +213,11 @@ class TreeView : public Widget {
   void tell_of_focus();
 
   Branches branches_;
-  std::deque<Entry> entries_;  // by number; growing moves none
+  std::deque<Entry> entries_;  // by number, with one for `none`, the top level. Growing moves no entry
   uint32_t births_ = 0;
-  Item current_ = none;
+  Item current_ = none;  // the selected one
   Item drop_target_ = none;
-  Item hot_ = none;
+  Item hot_ = none;  // under the pointer, if the tree tracks it
 
   Style style_;
   Pictures pictures_;
@@ -222,17 +225,17 @@ class TreeView : public Widget {
   int16_t overlays_[16] = {};
   int32_t indent_ = 16;
   int32_t row_height_ = 19;
-  int32_t widest_ = 0;  // of the rows that have been seen
-  Font measured_font_;  // in which
+  int32_t widest_ = 0;  // pixels: the widest of the rows that have been seen
+  Font measured_font_;  // in which that was measured
   bool was_right_to_left_ = false;
 
   std::optional<Press> press_;
-  Mark to_rename_;
-  Mark edited_;
-  Ref<LabelEdit> edit_;
+  Mark to_rename_;       // its label is edited unless a second click follows soon
+  Ref<LabelEdit> edit_;  // null while no label is edited
+  Mark edited_;          // whose label that is
   TypeAhead type_ahead_;
-  bool told_focus_ = false;
-  bool just_focused_ = false;  // by the press that comes next, if one does
+  bool told_focus_ = false;    // what the parent knows: the tree, or the edit in it, has the focus
+  bool just_focused_ = false;  // the focus has just come, perhaps by the press that is handled next
 };
 
 }  // namespace kx::ui

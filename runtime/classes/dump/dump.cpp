@@ -2,13 +2,15 @@
 #include "runtime/classes/dump/dump.h"
 
 #include "platform/trace/trace.h"
-#include "runtime/classes/declare.h"
+#include "runtime/classes/class_ids.h"
 #include "runtime/classes/groups.h"
+#include "runtime/classes/internal.h"
 #include "runtime/objmgr/groups/loader.h"
 
 namespace kx {
 namespace {
 
+// By OB_TYPE_DESCRIPT::Kind, LookupEntry::reference_kind() and TypeCode.
 constexpr std::u16string_view type_kinds[] = {u"Class",     u"Enum",      u"Init_Source",   u"Indirect",
                                               u"Var_Block", u"Inherited", u"<UNKNOWN!!!!>", u"<UNKNOWN!!!!>"};
 constexpr std::u16string_view reference_kinds[] = {u"Global reference", u"Direct reference", u"Argument reference",
@@ -23,7 +25,8 @@ std::u16string_view symbol_kind(const GlobalSymbol& symbol) {
   return symbol.kind() <= GlobalSymbol::function ? names[symbol.kind()] : u"<unknown>";
 }
 
-// The parts of a group in the order in which it has them. Notes behind the lines say in words what the numbers mean.
+// Tells the parts of a group in the order in which it has them. The texts of the lines are given, "symbel" included;
+// notes behind them say in words what the numbers mean. `pools`: also what lies in the constant pools.
 class GroupDump : public DumpWriter {
  public:
   GroupDump(const OB_GROUP_DATA& group, const OB_GROUP_DATA* builtin, DumpLevel level, bool pools)
@@ -99,16 +102,17 @@ class GroupDump : public DumpWriter {
     if (types.entries.empty()) line(dump_classes, u"<none>");
     for (size_t i = 0; i < types.entries.size(); ++i) {
       const LookupEntry& entry = types.entries[i];
-      if (entry.in_use() && entry.reference_kind() != 3) directory_entry(uint16_t(i), entry);
+      const bool is_type = entry.reference_kind() != 3;  // "Argument reference (read-only)"
+      if (entry.in_use() && is_type) directory_entry(uint16_t(i), entry);
     }
   }
 
   // A name stands for a class of another group, or for a record of this one.
   void directory_entry(uint16_t i, const LookupEntry& entry) {
-    if (entry.reference_kind() == 1) {
+    if (entry.reference_kind() == refers_to_symbol) {
       if (entry.node.u >= group.globals.size()) return;
       const GlobalSymbol& symbol = group.globals[entry.node.u];
-      line(dump_groups, u"(%04x)* Indirect through %d for %s %s", i | 0x8000, uint32_t(entry.node.u),
+      line(dump_groups, u"(%04x)* Indirect through %d for %s %s", group_class(i), uint32_t(entry.node.u),
            symbol_kind(symbol), group.constants.text(symbol.name));
       return;
     }
@@ -194,6 +198,7 @@ class GroupDump : public DumpWriter {
   // "string get of_get set of_set"
   std::u16string accessor_text(const OB_CLASS_ENTRY& type, uint16_t field) const {
     std::u16string text = type_text(type.fields.entries[field].node.type);
+    // A ClassPlace lets others change the class, but here it is only read.
     const ClassPlace place{const_cast<OB_GROUP_DATA*>(&group), const_cast<OB_CLASS_ENTRY*>(&type)};
     for (const FieldFunction& f : ob_field_get_indattr_funcs(place, field)) {
       if (f.kind == FieldFunction::get) text.append(u" get ");
@@ -225,9 +230,9 @@ class GroupDump : public DumpWriter {
       text += implementation_text(p);
       text += format_text(u"vtab(%d) mod(%d) proto(%d) args(%d) ", p.slot, p.module, i, p.parameter_count());
       if (p.is_event()) text += format_text(u"eventID(%d) ", p.event_id);
-      if (p.state & 1) text += u"Obsolete ";
-      if (p.state & 2) text += u"Local ";
-      if (p.state & 8) text += u"External ";
+      if (p.state & state_obsolete) text += u"Obsolete ";
+      if (p.state & state_local) text += u"Local ";
+      if (p.state & state_external) text += u"External ";
       if (p.signature != no_offset) text += group.types.arguments.text(p.signature);
       line(dump_classes, u"%s", text);
       note(declaration_text(p));
@@ -236,7 +241,7 @@ class GroupDump : public DumpWriter {
 
   // What stands behind the prototype: a script of the class, or code elsewhere.
   std::u16string implementation_text(const OB_PROTOTYPE& p) const {
-    std::u16string_view library;
+    std::u16string_view library;  // also for an extension, which these texts call Zorv
     if (p.library != no_offset) library = group.types.names.text(p.library);
     switch (p.kind()) {
       case OB_PROTOTYPE::external: return format_text(u"Dll(%s) ", library);
@@ -244,13 +249,15 @@ class GroupDump : public DumpWriter {
       case OB_PROTOTYPE::procedure: return u"Rpc ";
       case OB_PROTOTYPE::native: return format_text(u"SysDll(%s) ", library);
       case OB_PROTOTYPE::extension: return format_text(u"Zorv(%s) ", library);
-      default: return format_text(u"RoutId(%d) ", p.routine == 0xFFFF ? 0xFFFF : p.routine & 0x7FFF);
+      default: break;
     }
+    const int number = p.routine & 0x7FFF;  // without the bit that says: event
+    return format_text(u"RoutId(%d) ", p.routine == no_entry ? no_entry : number);
   }
 
   // As a script would declare it: "long of_add(long a, ref string b[])".
   std::u16string declaration_text(const OB_PROTOTYPE& p) const {
-    constexpr std::u16string_view access[] = {u"", u"private ", u"protected ", u""};
+    constexpr std::u16string_view access[] = {u"", u"private ", u"protected ", u""};  // by AccessCode
     std::u16string text(access[p.access()]);
     if (p.is_event()) text += u"event ";
     if (p.return_type != type_void) text += type_text(p.return_type) + u" ";
@@ -285,9 +292,10 @@ class GroupDump : public DumpWriter {
     if (type.routines.empty()) line(dump_classes, u"<none>");
     for (size_t i = 0; i < type.routines.size(); ++i) {
       const Routine& routine = type.routines[i];
-      if (routine.kind != 1) continue;
+      const bool is_free = routine.kind != 1;
+      if (is_free) continue;
       std::u16string_view name;
-      uint16_t module = 0xFFFF;
+      uint16_t module = no_entry;
       if (routine.prototype < type.prototypes.size()) {
         const OB_PROTOTYPE& p = type.prototypes[routine.prototype];
         name = group.types.names.text(p.name);
@@ -325,10 +333,11 @@ std::string dump_group(const OB_GROUP_DATA& group, DumpLevel level, const OB_GRO
 void ob_dump_group(ObThis* s, const OB_GROUP_DATA& group, DumpOccasion occasion) {
   DebugTrace& trace = s->debug_trace;
   if (!trace.on(occasion)) return;
+  // On request the lines are traced at their own levels. On other occasions all have the level of the occasion.
   const bool whole = occasion != dump_on_request;
   DumpLevel level = trace.on(dump_routines) ? DumpLevel::code : DumpLevel::classes;
   if (!whole && !trace.on(dump_classes)) level = DumpLevel::group;
-  GroupDump dump(group, s->typedef_group, level, true);
+  GroupDump dump(group, s->typedef_group, level, /*pools=*/true);
   dump.dump(to_utf8(ob_get_group_lib(s, group.id)));
   for (const DumpLine& line : dump.lines) {
     trace.indent(line.depth);
@@ -337,9 +346,10 @@ void ob_dump_group(ObThis* s, const OB_GROUP_DATA& group, DumpOccasion occasion)
   }
 }
 
-// The levels of the trace are only on meanwhile.
+// A script asks for a group: level 0 tells only its name, 1 also what it declares, 2 also code. The levels of the trace
+// that this takes are switched on for as long as the dump is written.
 int32_t ob_extern_dump_group(ObThis* session, uint32_t count) {
-  bool null;
+  bool null;  // whether an argument was null, which then counts as empty or 0
   const std::u16string_view name = ot_get_stringarg(session, null);
   int32_t level = 0;
   if (count > 1) level = ot_get_longarg(session, null);

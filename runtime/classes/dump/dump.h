@@ -1,4 +1,5 @@
-// Lines of a dump, and the texts that its parts share.
+// What the parts of a dump share: its lines, and the texts of types and values. A dump is a compiled group as text, for
+// developers of the machine.
 #pragma once
 #include <string>
 #include <vector>
@@ -13,11 +14,12 @@ enum DumpTrace { dump_groups = 43, dump_classes = 44, dump_routines = 45 };
 
 struct DumpLine {
   DumpTrace level;
-  int depth;
+  int depth;  // steps by which it is indented
   std::u16string text;
 };
 
-// Collects the lines, and knows how types and values read.
+// Collects the lines, and knows how types and values read. A value can be the place of a constant in the group's pool,
+// or in that of its table or routine: `local`.
 class DumpWriter {
  public:
   DumpWriter(const OB_GROUP_DATA& group, const OB_GROUP_DATA* builtin) : group(group), builtin(builtin) {}
@@ -26,7 +28,7 @@ class DumpWriter {
   void line(DumpTrace level, std::u16string_view format, const Values&... values) {
     lines.push_back({level, depth, format_text(format, values...)});
   }
-  // What the numbers of the last line mean.
+  // Says behind the last line what its numbers mean.
   void note(std::u16string_view text) {
     if (!text.empty()) lines.back().text.append(u"  ; ").append(text);
   }
@@ -39,7 +41,7 @@ class DumpWriter {
     return reference & pool_of_group ? group.constants : local;
   }
 
-  void constants(const ConstPool&, std::u16string_view title, DumpTrace level);  // items and bytes
+  void constants(const ConstPool&, std::u16string_view title, DumpTrace level);  // first the items, then all bytes
   void code(const OB_CLASS_ENTRY&, const Routine&, DumpTrace level);
 
   const OB_GROUP_DATA& group;

@@ -7,12 +7,13 @@
 
 namespace kx {
 
-struct Damaged {};  // the bytes end too early or contradict each other
+struct Damaged {};  // is thrown when the bytes end too early or contradict each other
 
 inline void require(bool condition) {
   if (!condition) throw Damaged();
 }
 
+// Goes through the bytes from the beginning. Each call takes the next ones, and throws Damaged when there are too few.
 class ByteReader {
  public:
   explicit ByteReader(std::span<const uint8_t> bytes) : at_(bytes.data()), left_(bytes.size()) {}
@@ -30,7 +31,7 @@ class ByteReader {
     std::memcpy(&value, take(sizeof value), sizeof value);
     return value;
   }
-  // Records whose stored form is their form in memory.
+  // The next `count` records, whose stored form must be their form in memory.
   template <class T>
   void array(std::vector<T>& items, size_t count) {
     require(count <= left_ / sizeof(T));
@@ -47,6 +48,7 @@ class ByteReader {
   size_t left_;
 };
 
+// Adds records, or arrays of them, behind what `out` has already.
 class ByteWriter {
  public:
   template <class T>

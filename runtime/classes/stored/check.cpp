@@ -1,6 +1,6 @@
-// Whether a group that was read says the same everywhere. The reader has seen to it that numbers lead somewhere; here
-// what they lead to is compared. Code relies on a variable being what its declaration says: one that was a number to
-// those who store and an object to those who let go would turn numbers into addresses.
+// Checks that a group from a library doesn't contradict itself. The reader has seen to it that numbers lead somewhere;
+// here what they lead to is compared. Code relies on a variable being what its declaration says: if whoever stores took
+// it for a number, and whoever frees it for an object, a number would become an address.
 #include <algorithm>
 
 #include "platform/text/text.h"
@@ -23,14 +23,16 @@ bool flags_fit(uint16_t type, uint16_t flags) {
     const int wanted = flags & flag_enumerated ? style_word : style_heap;
     return style == wanted;
   }
-  if (type == type_any || type == type_void || type == type_basictype || is_cursor(type)) return true;
+  const bool takes_any_style = type == type_any || type == type_void || type == type_basictype || is_cursor(type);
+  if (takes_any_style) return true;
   const int usual = (flags_of_type(type) & style_mask) >> style_shift;
   if (style == usual) return true;
-  if (type == type_blob && style == style_long) return true;
+  if (type == type_blob && style == style_long) return true;  // it only says how long the blob is to be
   return usual == style_heap && style == style_constant;
 }
 
-// The two pools that a constant can lie in. Outside of routines both are the group's.
+// The two pools that a constant can lie in: the group's, and the routine's own. Outside of routines both are the
+// group's.
 struct Pools {
   const ConstPool& group;
   const ConstPool& local;
@@ -47,11 +49,12 @@ bool single_value_fits(const ConstPool& pool, const OBDATA& n) {
     const std::optional<OBDATA> held = get_any_constant(pool, uint32_t(n.u));
     return held && item_fits(pool, *held);
   }
-  if (n.type == type_double || n.type == type_longlong) return pool.at(uint32_t(n.u), 8);
+  if (n.type == type_double || n.type == type_longlong) return pool.at(uint32_t(n.u), sizeof(uint64_t));
   return !pooled_value(pool, uint32_t(n.u), n.type).empty();
 }
 
-// What a constant holds: the item of an array, or the value of an any.
+// Whether the value can stand within a constant, as the item of an array or the value of an any. An any can't hold
+// another one, so these two functions call each other only once.
 bool item_fits(const ConstPool& pool, const OBDATA& n) {
   const bool is_plain = !(n.flags & (flag_array | mode_mask));
   return is_plain && !stays_in_pool(n) && single_value_fits(pool, n);
@@ -63,7 +66,8 @@ bool same_kind(const OBDATA& a, const OBDATA& b) {
   return b.is_class() && a.is_enumerated() == b.is_enumerated();
 }
 
-// Whether items of the array's type can be held in the way that the flags say; 0 stands for the type's own.
+// Whether items of the array's type can be held in the way that the flags say. Without flags they are held as usual for
+// the type.
 bool items_can_have(const OBDATA& array, uint16_t item_flags) {
   if (!item_flags) return flags_fit(array.type, flags_of_type(array.type));
   const OBDATA item = make_node(0, item_flags, array.type);
@@ -72,10 +76,11 @@ bool items_can_have(const OBDATA& array, uint16_t item_flags) {
 
 bool array_fits(const ConstPool& pool, const OBDATA& n) {
   if (is_cursor(n.type)) return false;
-  if (n.style() != style_constant) return n.style() == style_heap && items_can_have(n, 0);
+  if (n.style() != style_constant) return n.style() == style_heap && items_can_have(n, /*item_flags=*/0);
   const std::optional<ArrayConstant> array = get_array_constant(pool, uint32_t(n.u));
   if (!array || !items_can_have(n, array->item_flags)) return false;
-  if (array->unbounded != array->bounds.empty()) return false;
+  const bool has_bounds = !array->bounds.empty();
+  if (array->unbounded == has_bounds) return false;
   const OBDATA empty = make_node(0, array->item_flags, n.type);
   for (const OBDATA& item : array->items) {
     if (n.type != type_any && !same_kind(empty, item)) return false;
@@ -96,11 +101,13 @@ bool variable_fits(const Pools& pools, const SymbolTable& table, const LookupEnt
   if (!variable.node.is_array()) return true;
   const std::optional<ArrayBounds> bounds = get_array_bounds(table.names, variable.extra);
   if (!bounds) return false;
-  const bool has_bounds = bounds->unbounded || !bounds->bounds.empty();
-  return has_bounds && items_can_have(variable.node, bounds->item_flags);
+  const bool is_bounded = !bounds->bounds.empty();
+  if (!bounds->unbounded && !is_bounded) return false;
+  return items_can_have(variable.node, bounds->item_flags);
 }
 
-// Behind the parameters, a script has only variables of its own, and names for those of other groups.
+// Checks the variables of a group or script. A script's first ones are its parameters; behind these there are only
+// variables of its own, and names for those of other groups.
 bool variables_fit(const Pools& pools, const SymbolTable& table, size_t parameters = 0) {
   for (size_t i = 0; i < table.entries.size(); ++i) {
     const LookupEntry& variable = table.entries[i];
@@ -116,17 +123,21 @@ bool variables_fit(const Pools& pools, const SymbolTable& table, size_t paramete
 bool fields_fit(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type) {
   const Pools pools{group.constants, group.constants};
   const auto field_fits = [&](const LookupEntry& field) {
-    if (!field.in_use() || field.a & field_indirect) return true;
+    if (!field.in_use() || field.a & field_indirect) return true;  // an indirect one has functions in place of a value
     return !field.reference_kind() && variable_fits(pools, type.fields, field);
   };
   return std::ranges::all_of(type.fields.entries, field_fits);
 }
 
-// Callers go by the prototype, the script by its variables.
+// Callers go by the prototype and the script by its variables, so both must say the same of the parameters.
 bool script_fits(const OB_GROUP_DATA& group, OB_CLASS_ENTRY& type, const OB_PROTOTYPE& prototype) {
-  if (prototype.kind() > OB_PROTOTYPE::script1 || prototype.routine == 0xFFFF) return true;
+  constexpr uint16_t free_slot = 0;  // these two are a Routine's kinds
+  constexpr uint16_t a_script = 1;
+  const bool has_script = prototype.kind() <= OB_PROTOTYPE::script1 && prototype.routine != no_entry;
+  if (!has_script) return true;
   const Routine& routine = *ob_fetch_routine(type, prototype.routine);
-  if (routine.kind != 1) return !routine.kind;
+  if (routine.kind == free_slot) return true;
+  if (routine.kind != a_script) return false;
   const size_t count = size_t(prototype.parameter_count());
   for (size_t i = 0; i < std::min(count, routine.locals.entries.size()); ++i) {
     const Parameter p = get_parameter(group, prototype, int(i));
@@ -135,12 +146,13 @@ bool script_fits(const OB_GROUP_DATA& group, OB_CLASS_ENTRY& type, const OB_PROT
     const bool has_type = n.is_class() ? p.type >= first_class_type : p.type == n.type;
     if (!has_type || p.is_array() != n.is_array()) return false;
     const bool by_reference = p.mode() == Parameter::by_reference;
-    if (variable.reference_kind() == 1 || n.is_reference() != by_reference) return false;
+    if (variable.reference_kind() == refers_to_symbol || n.is_reference() != by_reference) return false;
   }
   return variables_fit({group.constants, routine.constants}, routine.locals, count);
 }
 
-// A type's entry and its record name each other.
+// Each type has an entry in the directory and a record, which must name each other. `own`: the kind of the classes that
+// the group itself declares.
 bool directory_fits(const OB_GROUP_DATA& group, ClassKind own) {
   const std::vector<LookupEntry>& entries = group.types.types.entries;
   for (size_t slot = 0; slot < group.types.classes.size(); ++slot) {
@@ -149,13 +161,15 @@ bool directory_fits(const OB_GROUP_DATA& group, ClassKind own) {
     if (class_kind(d.id) != own) return false;
     const LookupEntry& entry = entries[class_index(d.id)];
     const bool inherited = d.kind() == OB_TYPE_DESCRIPT::inherited;
-    const int kind = inherited ? 2 : 0;
-    if (!entry.in_use() || entry.node.u != slot || entry.reference_kind() != kind) return false;
+    const int reference_kind = inherited ? refers_to_inner_class : 0;
+    if (!entry.in_use() || entry.node.u != slot || entry.reference_kind() != reference_kind) return false;
     if (inherited && !ob_is_class_indirect(group, d.container_class)) return false;
   }
   for (size_t i = 0; i < entries.size(); ++i) {
     const LookupEntry& entry = entries[i];
-    const bool has_record = !(entry.reference_kind() & 1) && entry.node.u < group.types.classes.size();
+    const int kind = entry.reference_kind();
+    const bool names_record = kind == 0 || kind == refers_to_inner_class;
+    const bool has_record = names_record && entry.node.u < group.types.classes.size();
     if (!entry.in_use() || !has_record) continue;
     const OB_TYPE_DESCRIPT& d = group.types.classes[entry.node.u]->descriptor;
     if (!d.in_use() || class_index(d.id) != i) return false;
@@ -184,7 +198,8 @@ bool ob_check_group(const OB_GROUP_DATA& group, bool built_in) {
 
 namespace {
 
-// A slot that the ancestor has keeps its name, and the class fills all slots behind these.
+// A function or event in a slot that the ancestor has, too, must have the ancestor's name. All slots behind those of
+// the ancestor must be filled by the class itself.
 bool slots_fit(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
   const size_t inherited = ancestor ? ancestor.entry->vtable.size() : 0;
   size_t added = 0;
@@ -200,7 +215,8 @@ bool slots_fit(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
 }  // namespace
 
 StoredTables ob_check_stored_tables(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
-  // The image ends with the fields of the class, from the last one back. What is left is the ancestor's.
+  // The image, which has the first values of all fields, ends with those that the class itself declares. They are taken
+  // off from the last one back. What is left must be the ancestor's image.
   std::span<const OBDATA> image = type.entry->image;
   const Pools pools{type.group->constants, type.group->constants};
   const std::vector<LookupEntry>& fields = type.entry->fields.entries;
@@ -214,8 +230,8 @@ StoredTables ob_check_stored_tables(ObThis* s, const ClassPlace& type, const Cla
   if (ancestor) inherited = ancestor.entry->image;
   if (!std::ranges::equal(image, inherited, same_shape)) return StoredTables::of_other_ancestor;
   for (const OBDATA& n : type.entry->image) {
-    if (n.flags & mode_mask) return StoredTables::damaged;
-    if (needs_declaring_group(n)) continue;  // its value is read from the declaration
+    if (n.flags & mode_mask) return StoredTables::damaged;  // only arguments have a mode
+    if (needs_declaring_group(n)) continue;                 // its value is read from the declaration
     if (!value_fits(pools, n)) return StoredTables::damaged;
   }
   return slots_fit(s, type, ancestor) ? StoredTables::usable : StoredTables::of_other_ancestor;

@@ -453,7 +453,7 @@ GroupResult read_group(const Reader& reader, SessionMode mode) {
     const auto header = in.get<EntryHeader>();
     if (header.version < group_version) return group_too_old;
     if (is_newer(header)) return group_too_new;
-    const bool is_complete = header.flags & 1;
+    const bool is_complete = header.flags & entry_is_complete;
     if (!is_complete) return group_incomplete;
     read_head(in, group, header);
     const bool any_kind = mode == SessionMode::extension_import || mode == SessionMode::compile_planning;

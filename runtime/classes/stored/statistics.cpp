@@ -23,8 +23,6 @@ std::vector<std::u16string> ReadStatistics::lines() const {
   // clang-format on
   std::vector<std::u16string> result = {u"IO Source           Count   Size           PCT", u""};
   char figures[64];
-  unsigned long count = 0;
-  for (const Part& part : parts) count += part.count;
   for (const auto& [part, label] : labels) {
     const Part& read = parts[size_t(part)];
     const unsigned percent = bytes ? unsigned(read.bytes * 100 / bytes) : 0;
@@ -32,6 +30,8 @@ std::vector<std::u16string> ReadStatistics::lines() const {
                   percent);
     result.push_back(to_utf16(std::string(label) + figures));
   }
+  unsigned long count = 0;
+  for (const Part& part : parts) count += part.count;
   std::snprintf(figures, sizeof figures, "Total               %6lu  %12lu", count, (unsigned long)bytes);
   result.insert(result.end(), {u"", to_utf16(figures), u"", u""});
   return result;

@@ -1,4 +1,5 @@
-// What the bytes of a compiled group are, for those who wonder why it is large or slow to read.
+// What the bytes of a compiled group are for: a table in the debug trace, for those who wonder why a group is large or
+// slow to read.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -9,13 +10,12 @@
 
 namespace kx {
 
-// Parts of a group's bytes, in the order in which they are told.
+// The parts of a group's bytes, in the order of the table.
 enum class GroupPart : uint8_t {
   group,
   global_symbols,
   constants,
   symbols,
-  unnamed,
   types,
   classes,
   vtables,
@@ -26,23 +26,24 @@ enum class GroupPart : uint8_t {
   count
 };
 
-// How often each part has come, and how many bytes it had.
+// How often each part has been read, and how many bytes that were.
 struct ReadStatistics {
   struct Part {
     uint32_t count = 0;
     uint64_t bytes = 0;
   };
   std::array<Part, size_t(GroupPart::count)> parts;
-  uint64_t bytes = 0;  // of all
+  uint64_t bytes = 0;  // of all parts
 
   void add(GroupPart part, uint64_t size) {
     ++parts[size_t(part)].count;
     parts[size_t(part)].bytes += size;
     bytes += size;
   }
-  std::vector<std::u16string> lines() const;
+  std::vector<std::u16string> lines() const;  // of the table
 };
 
+// Reads the group from an entry of a library, and counts unless the last argument is null.
 GroupResult ob_read_group(const Library&, std::u16string_view entry, SessionMode, ReadStatistics*);
 
 }  // namespace kx

@@ -1,4 +1,5 @@
-// The records of compiled groups as library entries hold them, little-endian and without gaps.
+// The records of compiled groups as library entries hold them, little-endian and without gaps. runtime/h/group.h says
+// what their fields mean: `StoredPrototype` is the stored form of `OB_PROTOTYPE` there, and so on.
 #pragma once
 #include <cstring>
 
@@ -9,16 +10,18 @@ namespace kx {
 struct EntryHeader {
   uint32_t version;
   uint16_t object_type;
-  uint16_t flags;  // bit 0: the entry is complete; entry_has_faces
+  uint16_t flags;  // these:
 };
-// Behind the constants stand the group's face, a u16 count and the faces that it knows, then in the same way the
-// built-in classes and the global functions that it uses.
+constexpr uint16_t entry_is_complete = 1;
+// Behind the constants stand the group's own face (a hash of what it declares), a u16 count, and the faces of the
+// groups that it was compiled against.
 constexpr uint16_t entry_has_faces = 2;
+// Then come the built-in classes that the group uses, and the global functions, each list behind its u16 count.
 constexpr uint16_t entry_has_built_in = 4;
-constexpr uint16_t entry_is_parted = 8;
+constexpr uint16_t entry_is_parted = 8;  // OB_GROUP_DATA::parted
 // Whoever adds to the stored form adds a flag, or raises `group_version`: machines from before then say that the
 // library was made by a newer one.
-constexpr uint16_t known_entry_flags = 1 | entry_has_faces | entry_has_built_in | entry_is_parted;
+constexpr uint16_t known_entry_flags = entry_is_complete | entry_has_faces | entry_has_built_in | entry_is_parted;
 static_assert(sizeof(EntryHeader) == 8);
 
 // A value from stored bytes, which need not be aligned.
@@ -29,6 +32,7 @@ T load(const uint8_t* at) {
   return value;
 }
 
+// An OBDATA. Its value is a number or leads to the constants, so 32 bits are enough.
 struct StoredNode {
   uint32_t value;
   uint16_t flags;
@@ -36,26 +40,27 @@ struct StoredNode {
 };
 static_assert(sizeof(StoredNode) == 8);
 
-// Whether a type exists at all.
+// Whether a node can have that type: a simple one, or a class or enumeration.
 constexpr bool simple_or_class(uint16_t type) { return type < type_code_count || type >= first_class_type; }
 
-// Numbers, offsets and table indexes; live values must have become constants before.
+// For nodes that have a number, an offset or an index. Values in memory must have become constants before
+// (constant_node).
 inline StoredNode store_node(const OBDATA& node) { return {uint32_t(node.u), node.flags, node.type}; }
 
 // A node whose value word is a plain number: entries of directories and of routine names.
 inline OBDATA load_plain_node(const StoredNode& stored) {
   const StorageStyle style = StorageStyle((stored.flags & style_mask) >> style_shift);
-  const bool narrow = style == style_word || style == style_none5;
-  return make_node(narrow ? stored.value & 0xFFFF : stored.value, stored.flags, stored.type);
+  const bool has_16_bits = style == style_word || style == style_none5;
+  return make_node(has_16_bits ? stored.value & 0xFFFF : stored.value, stored.flags, stored.type);
 }
 
-// A value. Whatever the flags say, no word from outside is ever taken for an address: only constants and what lives in
-// the word itself keep it. False for a type that doesn't exist.
+// A node with a value of the script language. Whatever the flags say, no word from outside is ever taken for an
+// address: the word stays only if it is the value itself or leads to a constant. False for a type that doesn't exist.
 inline bool load_value_node(const StoredNode& stored, OBDATA& node) {
   if (!simple_or_class(stored.type)) return false;
   node = load_plain_node(stored);
   const StorageStyle style = node.style();
-  bool keep;
+  bool keeps_word;
   switch (node.type) {
     case type_double:
     case type_longlong:
@@ -65,16 +70,17 @@ inline bool load_value_node(const StoredNode& stored, OBDATA& node) {
     case type_time:
     case type_datetime:
     case type_cursor:
-    case type_dbproc: keep = style == style_constant; break;
-    case type_blob: keep = style == style_constant || style == style_long; break;  // long: the length it is to get
-    default: keep = style != style_heap && (!node.is_class() || node.is_enumerated());
+    case type_dbproc: keeps_word = style == style_constant; break;
+    // style_long: the length that the blob is to get
+    case type_blob: keeps_word = style == style_constant || style == style_long; break;
+    default: keeps_word = style != style_heap && (!node.is_class() || node.is_enumerated());
   }
-  if (node.is_array()) keep = style == style_constant;
-  if (!keep || node.is_reference()) node.u = 0;
+  if (node.is_array()) keeps_word = style == style_constant;
+  if (!keeps_word || node.is_reference()) node.u = 0;
   return true;
 }
 
-struct StoredEntry {
+struct StoredEntry {  // a LookupEntry
   uint16_t a;
   uint16_t b;
   uint32_t extra;
@@ -91,7 +97,7 @@ struct StoredEnumValue {
 };
 static_assert(sizeof(StoredEnumValue) == sizeof(EnumValue) && sizeof(GlobalSymbol) == 12);
 
-struct StoredCell {
+struct StoredCell {  // the head of a Routine
   uint16_t kind;
   uint16_t prototype;
 };
@@ -107,6 +113,8 @@ struct StoredDescriptor {
 };
 static_assert(sizeof(StoredDescriptor) == 16);
 
+// An OB_CLASS_HEADER, with the number of records in each list of the class: `prototypes`, `event_map`, `compiled`,
+// `indirect_attributes` and `image`.
 struct StoredClassHeader {
   uint16_t ancestor;
   uint16_t enclosing;
@@ -150,11 +158,11 @@ static_assert(sizeof(StoredPrototype) == 48);
 // The bytes of a pooled string, blob, decimal or date; none when no such value lies there.
 std::span<const uint8_t> pooled_value(const ConstPool&, uint32_t reference, uint16_t type);
 
-// The built-in library has the lengths of a group's classes in an entry of this name behind the group's, so that
-// classes that nobody uses are passed over without bringing their pages into memory.
+// In the built-in library, each group has a second entry, called like the group with this suffix. There are the lengths
+// of its classes in bytes, so that classes that nobody uses are passed over without bringing their pages into memory.
 constexpr std::u16string_view class_sizes_suffix = u".sizes";
 std::vector<uint8_t> ob_class_sizes(std::span<const uint8_t> group);
 
-void ob_build_symtab(SymbolTable&);  // after reading one
+void ob_build_symtab(SymbolTable&);  // makes the index by which names are found, once all entries are there
 
 }  // namespace kx

@@ -179,7 +179,7 @@ std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vecto
 
   Writer out;
   const bool uses_built_in = !group.built_in.classes.empty() || !group.built_in.functions.empty();
-  uint16_t flags = 1;  // the entry is complete
+  uint16_t flags = entry_is_complete;
   if (group.face) flags |= entry_has_faces;
   if (uses_built_in) flags |= entry_has_built_in;
   if (group.parted) flags |= entry_is_parted;

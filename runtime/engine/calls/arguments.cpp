@@ -19,12 +19,12 @@ RefPackage package_to(OBDATA& variable) {
 }
 
 NativeVariable::NativeVariable(ObThis* s, const OBDATA& first) : value(first), session_(s) {
-  s->call.returned.push_back(&value);
+  s->call.returned.push_back(&value);  // so the value's object counts as in use
   if (value.is_object()) ob_insert_instance_ref(s, &value);
 }
 
 NativeVariable::~NativeVariable() {
-  std::erase(session_->call.returned, &value);  // first, or the object would still be in use
+  std::erase(session_->call.returned, &value);  // first, or the object would still count as in use and stay
   ot_free_out_node(session_, value);
 }
 

@@ -1,5 +1,9 @@
-// Calls whose function or event is looked up by name when they run. What one finds for a class and for arguments of
-// certain types is kept, so that it costs little more than any other call from then on.
+// Calls whose function or event is looked up by name when they run. What a call finds for a class and for arguments of
+// certain types is kept, so that it costs little more than any other call from then on. "The usual way" can do all such
+// calls, but slowly: the instruction's ordinary handler (handlers/), or the native `triggerevent`.
+//
+// In the p-code, `op` is the call instruction. op[1] and op[2] are the place of a constant that names the function,
+// op[3] is the number of arguments, and op[4] says how the call is made: see call_by_name in rebind.h.
 #include "runtime/engine/calls/by_name.h"
 
 #include <algorithm>
@@ -22,7 +26,7 @@
 namespace kx {
 namespace {
 
-// Where a table keeps what has that hash. A search that loads groups can empty the tables.
+// Where a table keeps what has that hash. The table is made again when it is empty, since loading groups empties it.
 template <class Known>
 Known& place_in(std::vector<Known>& all, size_t size, size_t hash) {
   if (all.empty()) all.resize(size);
@@ -41,7 +45,7 @@ const OBDATA* value_of(const OBDATA& argument) {
   return object.getFieldRef(ref->field);
 }
 
-// All that the choice of a routine and its checks depend on.
+// What the choice among routines of one name, and the check of the argument, depend on.
 KnownCall::Argument describe(const OBDATA& value) {
   constexpr uint64_t flags = flag_enumerated | flag_autoinstantiate | flag_array;
   constexpr uint64_t type_and_group = 0xFFFFFFFF0000;
@@ -62,8 +66,8 @@ bool is_same_call(const KnownCall& known, const uint16_t* op, const OB_OBJECT_BA
   return true;
 }
 
-// Whether the value can lie where the routine finds its parameter.
-bool fits(ObThis* s, const OB_GROUP_DATA& group, const Parameter& declared, const OBDATA& value) {
+// Whether the parameter, as it is declared, takes the value without a conversion.
+bool is_taken_as_it_is(ObThis* s, const OB_GROUP_DATA& group, const Parameter& declared, const OBDATA& value) {
   if (declared.mode() == Parameter::by_reference || declared.mode() == Parameter::open_list) return false;
   if (value.is_array() || declared.is_array() || value.type == type_any) return false;
   if (declared.type < first_class_type) return declared.type == type_any || declared.type == value.type;
@@ -73,8 +77,8 @@ bool fits(ObThis* s, const OB_GROUP_DATA& group, const Parameter& declared, cons
   return object_is_a(s, value.object, wanted);
 }
 
-// Finds out whether arguments such as these can lie as they are. That is only known when the first call has decoded the
-// routine, and then holds for all arguments of the same types.
+// Sets `fits` of the routine, if arguments such as these can lie where it finds its parameters. That is only known when
+// the first call has decoded the routine, and then holds for all arguments of the same types.
 template <class Argument>
 void check_fit(KnownRoutine& routine, uint32_t count, Argument&& argument) {
   const CallTarget& target = *routine.target;
@@ -90,7 +94,8 @@ void check_fit(KnownRoutine& routine, uint32_t count, Argument&& argument) {
 }
 
 // The routine of this call, if it is a script whose parameters take the arguments as they are; else null.
-CallTarget* find(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::span<const Slot> arguments) {
+CallTarget* find_script_by_name(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object,
+                                std::span<const Slot> arguments) {
   CallBinding binding;
   const uint32_t reference = op[1] | uint32_t(op[2]) << 16;
   const DecodedRoutine& here = *s->engine.frame->routine;
@@ -98,7 +103,7 @@ CallTarget* find(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::spa
   const uint8_t* data = pool.at(reference, sizeof binding.call);
   if (!data) return nullptr;
   std::memcpy(&binding.call, data, sizeof binding.call);
-  if (binding.call.type != no_class) return nullptr;
+  if (binding.call.type != no_class) return nullptr;  // it asks for an ancestor's version
   std::vector<OBDATA> nodes;
   for (const Slot& a : arguments) nodes.push_back(node_borrowed(a.node));
   OB_RUNTIME_CLASS& type = *object.type->shared;
@@ -108,9 +113,9 @@ CallTarget* find(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::spa
   if (found.prototype->parameter_count() != int(arguments.size())) return nullptr;
   for (size_t i = 0; i < arguments.size(); ++i) {
     const Parameter p = get_parameter(*found.owner.group, *found.prototype, int(i));
-    if (!fits(s, *found.owner.group, p, *value_of(nodes[i]))) return nullptr;
+    if (!is_taken_as_it_is(s, *found.owner.group, p, *value_of(nodes[i]))) return nullptr;
   }
-  if (ob_bound_slot(s, type, found.slot).empty) return nullptr;
+  if (ob_bound_slot(s, type, found.slot).empty) return nullptr;  // machine code without this function
   return find_target(type, found.slot);
 }
 
@@ -122,26 +127,32 @@ uint16_t declared_type(const Frame& frame, const OBDATA& variable) {
   return type < first_class_type ? type : variable.type;
 }
 
-// A routine that may change its arguments gets packages for them.
+// Makes packages of the arguments that are places of variables or fields, since the routine may take these by
+// reference.
 void make_packages(ObThis* s, const Frame& caller, std::span<Slot> arguments) {
   for (Slot& argument : arguments) {
     if (argument.node.mark != mark_place) continue;
     OBDATA& place = *argument.node.place;
+    // Behind the place of a field lie its object and its number: see put_field_place.
     auto* object = reinterpret_cast<OB_OBJECT_BASE*>(argument.payload.head);
     RefPackage* ref;
-    if (object) ref = ot_build_field_refpak(s, object, uint32_t(argument.payload.tail), false, true);
+    if (object)
+      ref = ot_build_field_refpak(s, object, uint32_t(argument.payload.tail), /*notify=*/false, /*in_slot=*/true);
     else ref = ot_build_simple_refpak(s, place, declared_type(caller, place));
     argument.node = node_reference(ref, ref->flags, ref->type, ref->group);
   }
 }
 
-// The event with the values that it gets without arguments. It has no routine when only the usual way can run it.
+// Finds the event, and makes the values that it gets without arguments. It has no routine when only the usual way can
+// run it.
 KnownEvent describe_event(ObThis* s, const SessionClass& object_type, std::u16string_view name) {
   OB_RUNTIME_CLASS& type = *object_type.shared;
-  KnownEvent event{&object_type, std::u16string(name), {}, {}, 0};
+  KnownEvent event;
+  event.type = &object_type;
+  event.name = name;
   const PrototypePlace found = ob_get_event_token_id(s, {type.group, type.entry}, to_lower(name));
-  if (!found || found.slot == 0xFFFF || found.prototype->kind() > OB_PROTOTYPE::script1) return event;
-  if (ob_get_routid_from_vtable_id(*type.entry, found.slot) == 0xFFFF) return event;
+  if (!found || found.slot == no_entry || found.prototype->kind() > OB_PROTOTYPE::script1) return event;
+  if (ob_get_routid_from_vtable_id(*type.entry, found.slot) == no_entry) return event;  // it has no script
   if (ob_bound_slot(s, type, found.slot).empty) return event;
   if (found.prototype->parameter_count() > int(event.arguments.size())) return event;
   for (; event.count < uint32_t(found.prototype->parameter_count()); ++event.count) {
@@ -154,16 +165,17 @@ KnownEvent describe_event(ObThis* s, const SessionClass& object_type, std::u16st
   return event;
 }
 
-// Puts the value in the place of the package or variable that the argument names.
+// An argument that is a package, or the place of a variable, becomes the value that lies there.
 void take_value(ObThis* s, Slot& argument) {
   const OBDATA value = argument_value(s, argument.node);
-  drop_temporary(s, argument, false);
+  drop_temporary(s, argument, /*object_dies=*/false);
   argument.set(value);
-  if (is_single(value, type_decimal)) ot_free_out_node(s, const_cast<OBDATA&>(value));
+  const bool lies_in_slot = is_single(value, type_decimal);  // set() has copied it there
+  if (lies_in_slot) ot_free_out_node(s, const_cast<OBDATA&>(value));
 }
 
-// Variables are read when the call begins. Places come first, since releasing a package may run a script, which changes
-// what others stand for. The answer is whether there was no package.
+// All arguments become values, as a call by value wants them. Places are read first: releasing a package may run a
+// script, which could change the variables in them. True when there was no package.
 bool take_values(ObThis* s, std::span<Slot> arguments) {
   bool packages = false;
   for (Slot& argument : arguments) {
@@ -180,7 +192,8 @@ bool take_values(ObThis* s, std::span<Slot> arguments) {
 
 }  // namespace
 
-// The search may load groups, which empties the table, so the entry's place is asked for again afterwards.
+// The search for a new routine may load groups, which empties the table, so the entry's place is asked for again
+// afterwards.
 KnownRoutine* find_named_routine(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::span<Slot> arguments) {
   std::vector<KnownCall>& all = s->engine.calls->by_name;
   const size_t hash = uintptr_t(op) / 2 + uintptr_t(object.type) / 64;
@@ -191,18 +204,20 @@ KnownRoutine* find_named_routine(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& 
     if (!known.routine.fits) check_fit(known.routine, uint32_t(arguments.size()), value);
     return &known.routine;
   }
-  KnownCall call{op, object.type, {}, {}};
+  KnownCall call;
+  call.op = op;
+  call.type = object.type;
   make_packages(s, *s->engine.frame, arguments);
   for (size_t i = 0; i < arguments.size(); ++i) {
     const OBDATA* value = value_of(arguments[i].node);
     if (!value) return nullptr;
     call.arguments[i] = describe(*value);
   }
-  call.routine.target = find(s, op, object, arguments);
+  call.routine.target = find_script_by_name(s, op, object, arguments);
   if (!call.routine.target) return nullptr;
-  KnownCall& place = place_in(all, known_calls, hash);
-  place = call;
-  return &place.routine;
+  KnownCall& entry = place_in(all, known_calls, hash);
+  entry = call;
+  return &entry.routine;
 }
 
 const KnownEvent* find_known_event(ObThis* s, OB_OBJECT_BASE& object, std::u16string_view name) {
@@ -220,6 +235,8 @@ const KnownEvent* find_known_event(ObThis* s, OB_OBJECT_BASE& object, std::u16st
   return known;
 }
 
+// Makes the frame of a routine whose arguments lie behind slot 0. If they fit, nothing is left to do but to mark those
+// whose parameter is declared as an any.
 static CallResult enter_known(ObThis* s, const KnownRoutine& known, OB_OBJECT_BASE* object, Slot* slot0,
                               uint32_t count) {
   if (!known.fits) return rt_execute_routine(s, *known.target, object, slot0, count);
@@ -231,21 +248,22 @@ static CallResult enter_known(ObThis* s, const KnownRoutine& known, OB_OBJECT_BA
   return push_frame(s, *known.target->routine, object, slot0);
 }
 
-// Runs the event like a function. Behind the instruction the decoder has put what makes the answer of `triggerevent`
-// from the event's, and then the usual call for all other cases.
+// `triggerevent`: runs the event like a function. Behind this instruction the decoder has put those that make the
+// answer of `triggerevent`, and then the usual call for all other cases (Decoder::trigger_event).
 static const Ins* enter_event(ObThis* s, const Ins* call) {
   constexpr uint16_t trigger = ids::fluxobject::function::triggerevent;
-  constexpr int usual_call = 4;
+  constexpr int usual_call = 4;  // so many instructions further
   const Frame& caller = *s->engine.frame;
   Slot* const slot0 = &slot_at(caller.base, call->a);
   OB_OBJECT_BASE* const object = slot_at(caller.base, call->b).node.object;
   const bool has_slot = object && !object->isNonLocal() && trigger < object->type->slots;
   const bool is_native = has_slot && object->type->targets[trigger].native == fnTriggerEvent;
-  if (!is_native || s->engine.attention) return call + usual_call;
+  const bool must_look_up = s->engine.attention;  // for a debugger or trace, or since the run is to stop
+  if (!is_native || must_look_up) return call + usual_call;
   const KnownEvent* event = event_to_call(s, *object, slot0[1].node);
   if (!event) return call + usual_call;
   const uint32_t count = event->count;
-  drop_temporary(s, slot0[1], false);
+  drop_temporary(s, slot0[1], /*object_dies=*/false);  // the name of the event
   for (uint32_t k = 0; k < count; ++k) slot0[1 + k].node = event->arguments[k];
   s->engine.expr_stack_top = slot0 + 1 + count;
   const CallResult entered = enter_known(s, event->routine, object, slot0, count);
@@ -263,8 +281,9 @@ const Ins* enter_named_call(ObThis* s, const Ins* call) {
   s->engine.expr_stack_top = arguments.data() + arguments.size();
   const bool has_object = slot0->node.is_object() && !slot0->node.is_null();
   OB_OBJECT_BASE* const object = has_object ? slot0->node.object : nullptr;
-  const bool plain = object && !object->isNonLocal() && !s->engine.attention;
-  const KnownRoutine* const found = plain ? find_named_routine(s, op, *object, arguments) : nullptr;
+  const bool must_look_up = s->engine.attention;  // as in enter_event
+  const bool is_plain_call = object && !object->isNonLocal() && !must_look_up;
+  const KnownRoutine* const found = is_plain_call ? find_named_routine(s, op, *object, arguments) : nullptr;
   if (found) {
     KnownRoutine known = *found;  // another one may take its place in the table
     if (!take_values(s, arguments)) known.fits = false;
@@ -275,10 +294,11 @@ const Ins* enter_named_call(ObThis* s, const Ins* call) {
     const CallResult entered = enter_known(s, known, object, slot0, count);
     return after_entering(s, call + 1, slot0, count, entered);
   }
+  // The usual way.
   make_packages(s, caller, arguments);
   if (s->engine.pending_exception) return after_entering(s, call + 1, slot0, count, call_failed);
   const bool done = handlers[op[0]](s, arguments.data() + arguments.size(), op);
-  if (!done) return look_up(s, call + 1, true);
+  if (!done) return look_up(s, call + 1, /*failed=*/true);
   return after_entering(s, call + 1, slot0, count, call_done);
 }
 

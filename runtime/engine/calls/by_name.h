@@ -1,4 +1,5 @@
-// What calls by name have found.
+// What calls by name have found: a routine is looked up once, and then kept in tables of the session for the next call
+// like it.
 #pragma once
 #include <array>
 #include <cstring>
@@ -9,11 +10,11 @@
 
 namespace kx {
 
-// A routine, and whether arguments of the types that it is called with can lie as they are.
+// A routine that was found for arguments of certain types.
 struct KnownRoutine {
   CallTarget* target = nullptr;
-  bool fits = false;
-  uint8_t any = 0;  // a bit for each parameter that is declared as any
+  bool fits = false;  // such arguments need no conversion: they can lie as they are where it finds its parameters
+  uint8_t any = 0;    // a bit for each parameter that is declared as any
 };
 
 // What a call instruction has led to, for an object of that class and arguments of those types.
@@ -26,10 +27,11 @@ struct KnownCall {
   const uint16_t* op = nullptr;  // the instruction
   const SessionClass* type = nullptr;
   KnownRoutine routine;
-  std::array<Argument, 6> arguments;  // of calls with more nothing is kept
+  std::array<Argument, 6> arguments;  // calls with more of them aren't kept
 };
 
-// An event that has been triggered by name, without arguments: its parameters are null.
+// An event that a script has triggered by its name (triggerevent). It is called without arguments, so its parameters
+// are null.
 struct KnownEvent {
   const SessionClass* type = nullptr;
   std::u16string name;   // as the script writes it
@@ -38,10 +40,10 @@ struct KnownEvent {
   uint32_t count = 0;
 };
 
-// What a name stands for in a script of an object of that class.
+// The class that a name stands for, as CREATE USING finds it.
 struct NamedClass {
-  const SessionClass* near = nullptr;
-  std::u16string name;  // as the script writes it
+  const SessionClass* near = nullptr;  // of the object whose script asks
+  std::u16string name;                 // as the script writes it
   SessionClass* type = nullptr;
 };
 
@@ -50,8 +52,8 @@ constexpr size_t known_calls = 256;
 constexpr size_t known_events = 256;
 constexpr size_t named_classes = 64;
 
-// Names as scripts write them: most are written the same way each time. Their first and last four characters tell most
-// of them apart.
+// A hash of a name as a script writes it, upper and lower case included: most are written the same way each time. The
+// first and last four characters tell most names apart.
 inline size_t hash_spelling(std::u16string_view name) {
   if (name.empty()) return 0;  // it may have no characters at all to copy from
   uint64_t first = 0;
@@ -66,8 +68,9 @@ inline bool same_spelling(std::u16string_view a, std::u16string_view b) {
   return a.empty() || std::memcmp(a.data(), b.data(), a.size() * sizeof(char16_t)) == 0;
 }
 
-// What such a call would enter; null when only the usual way can tell.
+// The routine that the call instruction `op` would run; null when only the usual way can tell.
 KnownRoutine* find_named_routine(ObThis*, const uint16_t* op, OB_OBJECT_BASE&, std::span<Slot> arguments);
+// The event of that name; null when only the usual way can run it.
 const KnownEvent* find_known_event(ObThis*, OB_OBJECT_BASE&, std::u16string_view name);
 
 }  // namespace kx

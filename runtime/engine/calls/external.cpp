@@ -29,8 +29,9 @@ using Libraries = std::map<std::u16string, LoadedLibrary, NameLess>;
 
 struct LibraryCache {
   std::mutex mutex;
-  std::map<const ObThis*, Libraries> sessions;  // children use their root's
+  std::map<const ObThis*, Libraries> sessions;  // child sessions use those of their outermost parent, the root
 };
+// Never destroyed, so that sessions can use it until the process ends.
 LibraryCache& cache() {
   static LibraryCache* const all = new LibraryCache;
   return *all;
@@ -56,7 +57,7 @@ void* ot_resolve_dllfunc_address(ObThis* s, std::u16string_view library, std::u1
     rt_error(s, err_external_library, missing_library(library));
     return nullptr;
   }
-  void* const address = module->find(to_utf8(alias.substr(0, alias.find(u';'))));
+  void* const address = module->find(to_utf8(alias.substr(0, alias.find(u';'))));  // options follow: see wants_ansi
   {
     std::lock_guard lock(cache().mutex);
     LoadedLibrary& loaded = cache().sessions[root][std::u16string(library)];
@@ -76,7 +77,8 @@ bool wants_ansi(std::u16string_view alias) {
   return false;
 }
 
-// Parameters that take a list of texts, each ended by a zero. Scripts write such a list with semicolons.
+// Parameters of known functions that take a list of texts, each ended by a zero. Scripts write such a list with
+// semicolons.
 struct ListParameter {
   std::u16string_view function;
   size_t index;  // from 0
@@ -94,7 +96,7 @@ bool takes_list(std::u16string_view function, size_t index) {
 
 using Bytes = std::vector<std::byte>;
 
-// The memory of one call, by its address.
+// The memory that the function of one call gets to see, by its addresses.
 class Buffers {
  public:
   void* add(const void* data, size_t size) {
@@ -110,7 +112,7 @@ class Buffers {
   void* add(const T& value) {
     return add(&value, sizeof value);
   }
-  // Its bytes without the margin; null for an address that isn't ours.
+  // How many bytes lie there, without the margin; null for an address that isn't ours.
   const size_t* size(const void* address) const {
     const auto found = buffers_.find(address);
     return found == buffers_.end() ? nullptr : &found->second.size;
@@ -134,7 +136,8 @@ std::string ansi_bytes(std::u16string_view text) {
 
 char ansi_byte(char16_t c) { return c ? ansi_bytes({&c, 1})[0] : '\0'; }
 
-// A byte that the function has left alone stands for the old character, which may have had more of them.
+// The character of a byte that the function has left. If that is still the first byte of the `old` character, the
+// function hasn't changed it, and the old character may have had more bytes than were passed.
 char16_t from_ansi_byte(char c, char16_t old = 0) {
   if (c == ansi_byte(old)) return old;
   const std::u16string text = c ? from_foreign_ansi({&c, 1}) : std::u16string();
@@ -142,7 +145,7 @@ char16_t from_ansi_byte(char c, char16_t old = 0) {
   return text[0];
 }
 
-// What a function has left in a packed buffer, read in order.
+// Reads, in order, what a function has left in a packed buffer: values one behind the other, without gaps.
 struct PackedReader {
   std::span<const std::byte> bytes;
   template <class T>
@@ -155,7 +158,8 @@ struct PackedReader {
   }
 };
 
-// Reads the next character of a packed buffer. An item of an array may have several bytes.
+// Reads the next character of a packed buffer. `item`: it is one of an array, and may have up to four bytes there. Of
+// these the first is 0x80 or more.
 char16_t take_ansi_character(PackedReader& in, char16_t old, bool item) {
   const auto* const bytes = reinterpret_cast<const char*>(in.bytes.data());
   const size_t longest = item ? std::min<size_t>(4, in.bytes.size()) : 0;
@@ -169,6 +173,7 @@ char16_t take_ansi_character(PackedReader& in, char16_t old, bool item) {
   return from_ansi_byte(in.take<char>(), old);
 }
 
+// Whether the blob is declared with a length: places_mask in runtime/h/value.h.
 bool is_fixed_blob(const OBDATA& n) { return n.type == type_blob && n.places() == 1; }
 
 // One call: the arguments in the forms of C, with the memory that they point to, and where to store what comes back.
@@ -186,6 +191,7 @@ class ForeignCall {
     uint16_t type;
     void* memory;
   };
+  // Errors: of a type that C functions can't get or return, and of a function that has failed. Both answer false.
   bool unsupported() {
     rt_error(s_, err_argument_type, name_);
     return false;
@@ -194,9 +200,11 @@ class ForeignCall {
     rt_error(s_, err_external_call, name_);
     return false;
   }
+  // Add an argument in the form of C.
   void pass(ffi_type& type, uint64_t word) { arguments_.push_back({.type = &type, .word = word}); }
   void pass(const void* address) { pass(ffi_type_pointer, reinterpret_cast<uintptr_t>(address)); }
 
+  // Copies that the function gets to see; null for a null value.
   void* text(const OBDATA&);
   void* blob(const OBDATA& n) { return n.blob ? buffers_.add(bytes_of(n).data(), bytes_of(n).size()) : nullptr; }
   void* date(const OBDATA& n) { return n.is_null() ? nullptr : buffers_.add(date_of(n)); }
@@ -214,10 +222,10 @@ class ForeignCall {
 
   ObThis* const s_;
   const std::u16string name_;
-  const bool ansi_;
+  const bool ansi_;  // the function takes texts as ANSI
   Buffers buffers_;
   std::vector<ForeignValue> arguments_;
-  std::vector<Back> back_;
+  std::vector<Back> back_;  // what comes back
 };
 
 // ---- Arguments
@@ -234,7 +242,7 @@ void* ForeignCall::text(const OBDATA& n) {
 
 bool ForeignCall::add(const OBDATA& argument, const Parameter* declared) {
   if (argument.is_reference()) return add_reference(*argument.ref);
-  if (argument.is_array() || argument.is_object()) return add_packed(argument, nullptr);
+  if (argument.is_array() || argument.is_object()) return add_packed(argument, /*memory=*/nullptr);
   return add_value(argument, declared ? declared->type : argument.type);
 }
 
@@ -243,8 +251,8 @@ bool ForeignCall::add_value(const OBDATA& n, uint16_t type) {
   const auto is_text = [](uint16_t t) { return t == type_string || t == type_character; };
   const bool both_numbers = is_numeric(n.type) && is_numeric(type);
   const bool both_texts = is_text(n.type) && is_text(type);
-  const bool converts = both_numbers || both_texts;
-  if (!n.is_null() && n.type != type && !converts) return unsupported();
+  const bool fits = n.is_null() || n.type == type || both_numbers || both_texts;
+  if (!fits) return unsupported();
   switch (type) {
     case type_integer: pass(ffi_type_sint32, uint32_t(ot_get_int_value(n))); break;
     case type_boolean: pass(ffi_type_sint32, uint32_t(int16_t(n.u))); break;
@@ -258,7 +266,7 @@ bool ForeignCall::add_value(const OBDATA& n, uint16_t type) {
     case type_string: pass(text(n)); break;
     case type_character: {
       const char16_t character = n.is_null() ? u'\0' : ot_get_char_value(n);
-      const int32_t widened = ansi_ ? int8_t(ansi_byte(character)) : int16_t(character);
+      const int32_t widened = ansi_ ? int8_t(ansi_byte(character)) : int16_t(character);  // with their signs
       pass(ffi_type_sint32, uint32_t(widened));
       break;
     }
@@ -274,7 +282,7 @@ bool ForeignCall::add_value(const OBDATA& n, uint16_t type) {
 // A structure or an array: the function gets the address of its parts. `memory` is told that address.
 bool ForeignCall::add_packed(const OBDATA& n, void** memory) {
   Bytes bytes;
-  if (!pack(n, bytes, false)) return false;
+  if (!pack(n, bytes, /*item=*/false)) return false;
   void* const address = buffers_.add(bytes.data(), bytes.size());
   if (memory) *memory = address;
   pass(address);
@@ -285,7 +293,7 @@ bool ForeignCall::add_packed(const OBDATA& n, void** memory) {
 bool ForeignCall::add_reference(RefPackage& ref) {
   const OBDATA* const n = ot_ref_place(s_, ref);
   if (!n) return false;
-  Back back{&ref, n->type, nullptr};
+  Back back{.place = &ref, .type = n->type, .memory = nullptr};
   if (n->is_array() || n->is_object()) {
     if (!add_packed(*n, &back.memory)) return false;
     back_.push_back(back);
@@ -302,7 +310,7 @@ bool ForeignCall::add_reference(RefPackage& ref) {
     case type_decimal: back.memory = buffers_.add(ot_get_double_value(*n)); break;
     case type_date:
     case type_time:
-    case type_datetime: back.memory = buffers_.add(date(*n)); break;
+    case type_datetime: back.memory = buffers_.add(date(*n)); break;  // a pointer to the date
     case type_integer:
     case type_uint:
     case type_boolean:
@@ -325,7 +333,7 @@ template <class Visit>
 bool ForeignCall::each_part(const OBDATA& whole, const Visit& visit) {
   if (whole.is_array()) {
     for (uint32_t i = 0; whole.array && i < whole.array->count; ++i) {  // a visit may change the array
-      if (!visit(*whole.array->at(i), true)) return false;
+      if (!visit(*whole.array->at(i), /*item=*/true)) return false;
     }
     return true;
   }
@@ -339,7 +347,7 @@ bool ForeignCall::each_part(const OBDATA& whole, const Visit& visit) {
   for (uint32_t i = 0; i < object->getNumFields(); ++i) {
     OBDATA* const field = object->getFieldRef(i);
     if (!field) return unsupported();
-    if (!visit(*field, false)) return false;
+    if (!visit(*field, /*item=*/false)) return false;
   }
   return true;
 }
@@ -353,7 +361,7 @@ bool ForeignCall::pack(const OBDATA& n, Bytes& out, bool item) {
     out.insert(out.end(), first, first + size);
   };
   const auto put_address = [&](const void* address) { put(&address, sizeof address); };
-  switch (n.type) {
+  switch (n.type) {  // numbers are the lowest bytes of the node's word
     case type_integer:
     case type_uint:
     case type_boolean: put(&n.u, 2); break;
@@ -375,7 +383,7 @@ bool ForeignCall::pack(const OBDATA& n, Bytes& out, bool item) {
         break;
       }
       std::string bytes(1, ansi_byte(c));
-      if (item && c) bytes = ansi_bytes({&c, 1});  // all of them, where a field has room for one
+      if (item && c) bytes = ansi_bytes({&c, 1});  // an item may have several bytes; a field has room for one
       put(bytes.data(), bytes.size());
       break;
     }
@@ -434,7 +442,7 @@ bool ForeignCall::unpack(OBDATA& place, PackedReader& in, bool item) {
     }
     case type_date:
     case type_time:
-    case type_datetime: in.take<const void*>(); return true;
+    case type_datetime: in.take<const void*>(); return true;  // only dates that are arguments themselves come back
     default: return true;
   }
 }
@@ -475,7 +483,7 @@ bool ForeignCall::store(const Back& back) {
   if (!place) return false;
   PackedReader in{{static_cast<const std::byte*>(back.memory), *buffers_.size(back.memory)}};
   if (place->is_array() || place->is_object()) {
-    if (!unpack(*place, in, false)) return false;
+    if (!unpack(*place, in, /*item=*/false)) return false;
     const RefPackage& changed = *back.place;
     if (changed.notify && changed.target.object) changed.notify(s_, changed.target.object, changed.field, changed.item);
     return true;
@@ -501,7 +509,7 @@ bool ForeignCall::store(const Back& back) {
   }
 }
 
-// Null for a type that no C function can return.
+// The form of a result of that type in C; null for a type that no C function can return.
 ffi_type* result_form(uint16_t type) {
   switch (type) {
     case type_void: return &ffi_type_void;
@@ -587,17 +595,17 @@ bool ot_run_dllfunccall(ObThis* s, OB_GROUP_DATA& group, uint16_t, const OB_PROT
   if (!function) return false;
   ForeignCall call(s, name, wants_ansi(alias));
   for (uint32_t i = 0; i < list.count; ++i) {
-    const auto* const argument = reinterpret_cast<const std::byte*>(list.nodes) + i * list.stride;
     Parameter declared;
     if (int(i) < prototype.parameter_count()) declared = get_parameter(group, prototype, int(i));
-    const bool known = declared.type && declared.mode() != Parameter::open_list;
-    if (!call.add(*reinterpret_cast<const OBDATA*>(argument), known ? &declared : nullptr)) return false;
+    const bool has_type = declared.type && declared.mode() != Parameter::open_list;  // else the argument's own counts
+    if (!call.add(list[i], has_type ? &declared : nullptr)) return false;
   }
   return call.run(function, prototype.return_type, result);
 }
 
 void rt_free_dll_cache(ObThis* s) {
-  Libraries unloaded;  // without the lock
+  // Ends after the lock, since it is declared first: libraries may take their time to be unloaded.
+  Libraries unloaded;
   std::lock_guard lock(cache().mutex);
   if (const auto found = cache().sessions.find(s); found != cache().sessions.end()) {
     unloaded.swap(found->second);

@@ -1,4 +1,4 @@
-// Functions outside of scripts that calls end in: natives, functions of other libraries, stored procedures.
+// What scripts call that isn't a script: natives, functions of other libraries, stored procedures.
 #pragma once
 #include "runtime/engine/code.h"
 #include "runtime/h/native.h"
@@ -7,14 +7,16 @@ namespace kx {
 
 // The native that a prototype declares by library and alias; null when no library has it.
 NativeFunction native_address(const OB_GROUP_DATA&, const OB_PROTOTYPE&);
-NativeForms native_forms(const OB_GROUP_DATA&, const OB_PROTOTYPE&);  // for a call: its library is loaded
+NativeForms native_forms(const OB_GROUP_DATA&, const OB_PROTOTYPE&);  // for a call, so its library is loaded first
 // The runtime error that says which function or library is missing.
 int32_t native_missing(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&);
 
-std::vector<Parameter> fixed_parameters(const OB_GROUP_DATA&, const OB_PROTOTYPE&);  // without an open list
+// All parameters but an open list, which takes any number of further arguments.
+std::vector<Parameter> fixed_parameters(const OB_GROUP_DATA&, const OB_PROTOTYPE&);
 
-// Natives take for granted that they get all their arguments, packages just where they ask for them, and values that
-// are null or of the declared types and classes. Both answer false after a runtime error.
+// Natives take for granted that they get all their arguments, references (packages) just where they ask for them, and
+// values that are null or of the declared types and classes. These two check that, and answer false after a runtime
+// error.
 bool check_native_arguments(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&, std::span<const Slot> arguments);
 bool check_native_argument(ObThis*, const OBDATA& argument, OB_CLASS_HNDL type, bool array);
 

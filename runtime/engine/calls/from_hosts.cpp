@@ -1,6 +1,8 @@
-// Calls of a class's functions by code outside of scripts: by slot or by name, at once or posted.
+// Calls of a class's functions and events by code outside of scripts: by slot or by name, at once or posted. Scripts
+// post their calls here, too.
 #include <algorithm>
 
+#include "platform/trace/levels.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/decode/known_type.h"
 #include "runtime/engine/engine.h"
@@ -23,6 +25,7 @@ CallTarget* find_target(OB_RUNTIME_CLASS& type, uint16_t slot) {
 
 OBDATA take_result(ObThis* s, Slot& slot) {
   const OBDATA value = std::exchange(slot.node, {});
+  // A decimal needs memory of its own now.
   const bool lies_in_slot = value.type == type_decimal && !value.is_array() && !value.is_null();
   if (lies_in_slot) return node_decimal(s, decimal_of(value));
   return value;
@@ -32,13 +35,14 @@ OBDATA take_result(ObThis* s, Slot& slot) {
 
 namespace {
 
-// The called script may change both the variable and its parameter.
+// The value of a variable for a parameter. The called script may change both the variable and its parameter, so a
+// structure is copied.
 OBDATA copy_of_variable(ObThis* s, const OBDATA& place) {
   OBDATA value = ot_own_value(s, node_borrowed(place));
   const OB_RUNTIME_CLASS* type = value.is_object() && value.object ? value.object->getClassInfo() : nullptr;
   if (!type || !type->entry->descriptor.autoinstantiate()) return value;
   value.object = ob_copy_rtinst(s, value.object);
-  if (value.object) value.object->stacked = true;
+  if (value.object) value.object->stacked = true;  // nothing but the argument has it
   return value;
 }
 
@@ -51,7 +55,8 @@ OBDATA argument_value(ObThis* s, OBDATA& argument) {
     if (place) return copy_of_variable(s, *place);
     return node_null(type_any);
   }
-  if ((argument.flags & mode_mask) != mode_readonly) return std::exchange(argument, node_null(argument.type));
+  const bool is_lent = (argument.flags & mode_mask) == mode_readonly;
+  if (!is_lent) return std::exchange(argument, node_null(argument.type));
   OBDATA value = node_borrowed(argument);
   value.flags &= uint16_t(~mode_mask);
   return value;
@@ -64,7 +69,7 @@ uint16_t type_group_of(const Parameter& parameter, const OB_GROUP_DATA& group) {
   return parameter.type < first_class_type ? no_group : group.id;
 }
 
-// Whether the array has these bounds; none for one that can grow.
+// Whether the array has these bounds. An array that can grow has none.
 bool has_bounds(const ScriptArray& array, std::span<const ArrayBound> wanted) {
   const auto same = [](ArrayBound a, ArrayBound b) { return a.lower == b.lower && a.upper == b.upper; };
   const auto bounds = array.bounds();
@@ -72,6 +77,7 @@ bool has_bounds(const ScriptArray& array, std::span<const ArrayBound> wanted) {
          std::equal(bounds.begin(), bounds.end(), wanted.begin(), wanted.end(), same);
 }
 
+// Makes the value an array with the parameter's type of items and bounds. False when it can't become that.
 bool fit_array(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GROUP_DATA& group) {
   const auto bounds = get_array_bounds(group.types.names, parameter.bounds);
   std::span<const ArrayBound> wanted;
@@ -107,10 +113,10 @@ bool fit_value(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GR
   return true;
 }
 
+// Makes `result` what the parameter gets of the argument. False when the two don't go together.
 bool match_one(ObThis* s, const OB_GROUP_DATA& group, const Parameter& parameter, OBDATA& argument, OBDATA& result) {
   if (parameter.mode() == Parameter::by_reference) {
-    if (!argument.is_reference()) return false;
-    if (!argument.ref) return false;
+    if (!argument.is_reference() || !argument.ref) return false;
     const OBDATA* place = ot_ref_place(s, *argument.ref);
     if (!place) return false;
     result = node_borrowed(argument);
@@ -127,9 +133,11 @@ bool match_one(ObThis* s, const OB_GROUP_DATA& group, const Parameter& parameter
 std::optional<CallArguments> ob_prepare_class_call(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype,
                                                    std::span<OBDATA> arguments) {
   const int declared = prototype.parameter_count();
-  const bool open = declared && get_parameter(group, prototype, declared - 1).mode() == Parameter::open_list;
-  const size_t fixed = size_t(declared - open);
-  if (arguments.size() < fixed || (!open && arguments.size() > fixed)) return {};
+  // An open list, which takes any number of arguments, can only be the last parameter.
+  const bool has_list = declared && get_parameter(group, prototype, declared - 1).mode() == Parameter::open_list;
+  const size_t fixed = size_t(has_list ? declared - 1 : declared);
+  if (arguments.size() < fixed) return {};
+  if (arguments.size() > fixed && !has_list) return {};
   CallArguments result(s, std::vector<OBDATA>(arguments.size()));
   for (size_t i = 0; i < fixed; ++i)
     if (!match_one(s, group, get_parameter(group, prototype, int(i)), arguments[i], result[i])) return {};
@@ -152,9 +160,10 @@ CallResult OB_RUNTIME_CLASS::invokeStatic(ObThis* s, OB_OBJECT_BASE* object, uin
   if (!target) return call_no_slot;
   Slot value;
   const CallResult status = run_from_outside(s, {target, object}, arguments, value);
+  // In machine code, a script may have no function.
   if (s->native_mode && status >= 0 && ob_bound_slot(s, *this, slot).empty) return call_no_script;
   if (status >= 0 && value.node.type != type_void) result = take_result(s, value);
-  else drop_temporary(s, value, false);
+  else drop_temporary(s, value, /*object_dies=*/false);
   return status;
 }
 
@@ -185,7 +194,8 @@ CallArgument ob_get_arg_type_info(ObThis* s, const OBDATA& argument) {
 
 namespace {
 
-// The function that a call by name finds may only read its argument, so no array grows for it.
+// Whether the argument is an array item that isn't there. Elsewhere the array would grow for a reference to it, but the
+// function that a call by name finds may only read its argument.
 bool is_missing_item(ObThis* s, const OBDATA& argument) {
   if (!argument.is_reference() || !argument.ref) return false;
   const RefPackage& ref = *argument.ref;
@@ -197,6 +207,7 @@ bool is_missing_item(ObThis* s, const OBDATA& argument) {
   return !array->array || ref.item >= array->array->count;
 }
 
+// How a call ends for which no function was found.
 CallResult failure_of(CallMatch match) {
   switch (match) {
     case CallMatch::wrong_count: return call_wrong_count;
@@ -225,24 +236,26 @@ CallResult rtRoutineFindProto(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool e
       here && here->type ? ob_get_proto_access_type(s, type, {here->group, here->type}) : MemberAccess::open;
   CallMatch match = CallMatch::unknown;
   found = ob_type_proto_ref(s, type, name, event, relation, described, match);
-  if (!found && failure_of(match) == call_bad_reference) {  // `ref` goes by the variable, not by what it holds
+  // So far the arguments were taken for what they hold. A parameter by reference asks for variables that are declared
+  // like it, so the second search goes by their declarations.
+  if (!found && failure_of(match) == call_bad_reference) {
     for (size_t i = 0; i < arguments.size(); ++i) {
       if (!arguments[i].is_reference() || !arguments[i].ref) continue;
       const RefPackage& ref = *arguments[i].ref;
-      described[i] = {ref.type, ref.group, bool(ref.flags & flag_array), true, described[i].bounds};
+      described[i].type = ref.type;
+      described[i].group = ref.group;
+      described[i].is_array = ref.flags & flag_array;
+      described[i].assignable = true;
     }
-    CallMatch again;
-    found = ob_type_proto_ref(s, type, name, event, relation, described, again);
+    CallMatch ignored;  // should this fail, too, the first reason is still asked for below
+    found = ob_type_proto_ref(s, type, name, event, relation, described, ignored);
   }
-  if (!found && failure_of(match) == call_bad_reference) {  // for `ref` a variable counts as declared, whatever it has
+  // A variable that is declared as an any may hold an array just now. The third search takes it for a single any.
+  if (!found && failure_of(match) == call_bad_reference) {
     for (size_t i = 0; i < arguments.size(); ++i) {
-      const RefPackage* ref = arguments[i].is_reference() ? arguments[i].ref : nullptr;
-      if (!ref) continue;
+      if (!arguments[i].is_reference() || !arguments[i].ref) continue;
       const OBDATA* place = ot_ref_place(s, *arguments[i].ref);
-      if (!place) continue;
-      described[i].type = ref->type;
-      described[i].group = ref->group;
-      if (place->flags & flag_any) {
+      if (place && place->flags & flag_any) {
         described[i].is_array = false;
         described[i].bounds = {};
       }
@@ -250,7 +263,7 @@ CallResult rtRoutineFindProto(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool e
     found = ob_type_proto_ref(s, type, name, event, relation, described, match);
   }
   if (found) return call_done;
-  if (event) return event_form(failure_of(match));
+  if (event) return event_form(failure_of(match));  // to call an event that isn't there is no error
   return failure_of(match);
 }
 
@@ -270,6 +283,7 @@ CallResult OB_RUNTIME_CLASS::invokeDynamic(ObThis* s, OB_OBJECT_BASE* object, bo
 
 namespace {
 
+// A call that waits in the queue, with all that it needs.
 class PostedCall final : public ObRequest {
  public:
   PostedCall(ObThis* s, const CallReceiver& receiver, uint16_t slot, CallArguments arguments,
@@ -277,7 +291,7 @@ class PostedCall final : public ObRequest {
       : session_(s), type_(receiver.type), slot_(slot), options_(options), arguments_(std::move(arguments)) {
     if (receiver.instance) {
       object_ = node_object(receiver.instance, no_class, no_group);
-      receiver.instance->addHolder(&object_, true, false);
+      receiver.instance->addHolder(&object_, /*counted=*/true, /*inside=*/false);
     }
     has_object_ = receiver.instance;
     for (OBDATA& a : arguments_) keep(a);
@@ -286,7 +300,7 @@ class PostedCall final : public ObRequest {
 
   // Without the object that it was meant for, or when the application has been ended, the call has nothing to do.
   int32_t execute(ObThis* s) override {
-    if (s->debug_trace.on(30)) s->debug_trace.write(30, u"Starting posted function or event\n");
+    s->debug_trace.write(debug_calls, u"Starting posted function or event\n");
     CallResult status = call_done;
     const bool ended = s->engine.halt_flag() && FN_RtSuspended(s);
     if (!ended && (!has_object_ || object_.object))
@@ -305,7 +319,7 @@ class PostedCall final : public ObRequest {
   void keep(OBDATA& argument) {
     if (argument.is_object() && argument.object) {
       argument.flags |= mode_readonly;
-      argument.object->addHolder(&argument, true, false);
+      argument.object->addHolder(&argument, /*counted=*/true, /*inside=*/false);
       return;
     }
     if (argument.mark != mark_borrowed) return;
@@ -313,13 +327,15 @@ class PostedCall final : public ObRequest {
     argument.flags &= uint16_t(~mode_mask);
     argument = ot_own_value(session_, argument);
   }
+  // An argument by reference gets a package that lives as long as this.
   void own_package(OBDATA& argument) {
     argument.mark = mark_owned;
     if (!argument.ref) return;
     auto* const copy = new (session_->lvalue_subpool->alloc(sizeof(RefPackage))) RefPackage(*argument.ref);
     copy->in_slot = false;
     const bool of_object = copy->kind == RefPackage::a_field || copy->kind == RefPackage::a_field_item;
-    if (of_object && copy->target.object) copy->target.object->addHolder(&copy->target, true, false);
+    if (of_object && copy->target.object)
+      copy->target.object->addHolder(&copy->target, /*counted=*/true, /*inside=*/false);
     argument.ref = copy;
   }
   void release() {
@@ -333,8 +349,8 @@ class PostedCall final : public ObRequest {
   const std::optional<OB_CLASS_HNDL> type_;
   const uint16_t slot_;
   const CallOptions options_;
-  OBDATA object_;
-  bool has_object_ = false;
+  OBDATA object_;            // loses the object when that is destroyed
+  bool has_object_ = false;  // the call was meant for an object
   CallArguments arguments_;
 };
 
@@ -350,15 +366,18 @@ CallResult OB_RUNTIME_CLASS::invokeStaticAsync(ObThis* s, OB_OBJECT_BASE* object
   const ClassPlace type{group, entry};
   const PrototypePlace found = ob_type_vtable_module_srch(s, type, slot);
   if (!found) return call_no_slot;
-  const auto ends_before = [s](const OBDATA& a) {
+  // A reference to a local variable would outlive it.
+  const auto ends_before_call = [s](const OBDATA& a) {
     return a.is_reference() && a.ref && on_value_stack(s, a.ref->target.place);
   };
-  if (std::ranges::any_of(arguments, ends_before)) return call_bad_reference;
+  if (std::ranges::any_of(arguments, ends_before_call)) return call_bad_reference;
   auto matched = ob_prepare_class_call(s, *found.owner.group, *found.prototype, arguments);
   if (!matched) return call_failed;
-  if (s->debug_trace.on(30)) ot_dbg_funccall(s, u"Executing POSTED function", *group, *entry, *found.prototype);
-  const bool own = object && object->getClassInfo() == this;
-  const CallReceiver receiver{object, own ? std::nullopt : std::optional(handle())};
+  if (s->debug_trace.on(debug_calls))
+    ot_dbg_funccall(s, u"Executing POSTED function", *group, *entry, *found.prototype);
+  const bool is_its_class = object && object->getClassInfo() == this;
+  CallReceiver receiver{object, {}};
+  if (!is_its_class) receiver.type = handle();  // this class's version is to run, or there is no object
   const CallOptions options{.is_event = found.prototype->is_event()};
   ob_add_request(s, create_posted_call_info(s, receiver, slot, std::move(*matched), options));
   return call_done;
@@ -375,18 +394,18 @@ CallResult OB_RUNTIME_CLASS::invokeDynamicAsync(ObThis* s, OB_OBJECT_BASE* objec
 bool ot_post_call(ObThis* s, OB_RUNTIME_CLASS* type, uint16_t slot, std::span<const OBDATA> arguments) {
   if (!type) return false;
   std::vector<OBDATA> own(arguments.begin(), arguments.end());
-  return rt_report_call(s, type->invokeStaticAsync(s, nullptr, slot, own), err_bad_routine) >= 0;
+  return rt_report_call(s, type->invokeStaticAsync(s, /*object=*/nullptr, slot, own), err_bad_routine) >= 0;
 }
 
 // ---- Posted by scripts
 
 namespace {
 
-// A script whose parameters take the values as they are, so that they can wait where the call will find them.
+// A posted call of a script whose parameters take the values as they are, so nothing has to be converted when it runs.
 class PostedScript final : public ObRequest {
  public:
   PostedScript(ObThis* s, const CallTarget& script, OB_OBJECT_BASE* object, std::span<Slot> arguments)
-      : session_(s), slot_(uint16_t(&script - script.type->targets.data())) {
+      : session_(s), slot_(uint16_t(&script - script.type->targets.data())) {  // the targets are in the order of slots
     if (!object) type_ = script.type->handle();
     values_.reserve(arguments.size());
     for (Slot& a : arguments) values_.push_back(ot_own_value(s, std::exchange(a.node, {})));
@@ -400,20 +419,20 @@ class PostedScript final : public ObRequest {
   int32_t execute(ObThis* s) override {
     const bool has_ended = s->engine.halt_flag() && FN_RtSuspended(s);
     if (has_ended || (!type_ && !object_.object)) return queue_done;
-    const OutsideCall scope(s, false);
+    const OutsideCall scope(s, /*outside=*/false);
     OB_RUNTIME_CLASS* const type = runtime_class(s, {object_.object, type_});
     CallTarget* const script = type ? find_target(*type, slot_) : nullptr;
     if (!script) return queue_done;
     Slot result;
     const CallResult status = run_from_outside(s, {script, object_.object}, values_, result);
-    drop_temporary(s, result, true);
+    drop_temporary(s, result, /*object_dies=*/true);
     return status < 0 ? call_failed : call_done;
   }
   bool isLocal() const override { return true; }
 
  private:
   ObThis* const session_;
-  std::optional<OB_CLASS_HNDL> type_;  // of a global function
+  std::optional<OB_CLASS_HNDL> type_;  // only of a function that is called without an object
   const uint16_t slot_;
   OBDATA object_;  // loses the object when that is destroyed
   std::vector<OBDATA> values_;
@@ -429,7 +448,8 @@ bool takes_as_it_is(const OBDATA& declared, const OBDATA& argument) {
 
 bool post_script(ObThis* s, const CallTarget* script, OB_OBJECT_BASE* object, std::span<Slot> arguments) {
   const bool is_known = script && script->sig.load(std::memory_order_acquire) && !script->native;
-  if (!is_known || script->parameters != arguments.size() || s->debug_trace.on(30)) return false;
+  if (!is_known || script->parameters != arguments.size()) return false;
+  if (s->debug_trace.on(debug_calls)) return false;  // invokeStaticAsync writes into the trace
   for (size_t i = 0; i < arguments.size(); ++i)
     if (!takes_as_it_is(script->routine->frame.initial[i], arguments[i].node)) return false;
   ob_add_request(s, std::make_shared<PostedScript>(s, *script, object, arguments));

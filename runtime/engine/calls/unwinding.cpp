@@ -17,27 +17,28 @@ const Ins* raise(ObThis* s, const Ins* at, uint32_t message) {
   return look_up(s, at, true);
 }
 
-// A temporary that is out of use owns nothing, so all can be looked at, whatever the instruction was doing. But only
-// one in use has an object for certain; the last that has it ends it, unless somebody holds it.
+// Releases the temporaries of the running frame from slot `from` on. The instruction may have been interrupted
+// anywhere, so all of them are looked at: one that is out of use owns nothing. But it may still show an object that is
+// gone, so only those in use let go of theirs.
 void cut_stack(ObThis* s, uint32_t from) {
   EngineState& e = s->engine;
   Slot* const base = e.frame->base;
   Slot* const end = base + e.frame->routine->frame.bytes / sizeof(Slot);
-  Slot* const in_use = stack_top(e);
-  e.expr_stack_top = std::max(in_use, base + from);
+  Slot* const end_in_use = stack_top(e);
+  e.expr_stack_top = std::max(end_in_use, base + from);  // who searches the stack meanwhile finds these slots
   for (Slot* slot = base + from; slot < end; ++slot) {
     const OBDATA& value = slot->node;
-    if (value.mark == mark_held) {
+    if (value.mark == mark_held) {  // the slot counts as a holder of its object
       release_value(slot->node);
-      drop_temporary(s, *slot, true);
+      drop_temporary(s, *slot, /*object_dies=*/true);
       continue;
     }
     if (value.is_object() && value.mark != mark_place) {
-      if (slot < in_use) drop_temporary(s, *slot, true);
+      if (slot < end_in_use) drop_temporary(s, *slot, /*object_dies=*/true);
       continue;
     }
     const bool owned = value.mark == mark_owned && value.u;
-    if (owned && (value.is_reference() || ot_type_loc(value))) drop_temporary(s, *slot, false);
+    if (owned && (value.is_reference() || ot_type_loc(value))) drop_temporary(s, *slot, /*object_dies=*/false);
   }
   e.expr_stack_top = base + from;
 }
@@ -51,7 +52,7 @@ class ExceptionAside {
     if (exception_) ++exception_->holder_count;
   }
   ~ExceptionAside() {
-    if (!exception_ || !exception_->live) return;
+    if (!exception_ || !exception_->live) return;  // a script may have destroyed it
     --exception_->holder_count;
     session_->engine.pending_exception = exception_;
   }
@@ -61,34 +62,34 @@ class ExceptionAside {
   OB_OBJECT_BASE* const exception_;
 };
 
-// Whatever has begun within the try statement ends.
+// Finally parts and expressions that have begun within the try statement end.
 void cut_to(ObThis* s, const TryBlock& block) {
   const ExceptionAside aside(s);
   s->engine.gosubs.resize(std::min<size_t>(block.gosubs, s->engine.gosubs.size()));
   cut_stack(s, block.slots);
 }
 
-// Where the running routine handles the exception; null when it doesn't. An exception in a finally part is kept until
-// the try statement ends.
+// Where the running routine goes on after the exception; null when none of its try statements handles it. `next` is the
+// instruction behind the one that failed; null when that has left no result, so that nothing can go on there.
 const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
   EngineState& e = s->engine;
   while (!e.tries.empty() && e.tries.back().frame == e.frame) {
     const TryBlock block = e.tries.back();
     const Ins* to = nullptr;
-    if (block.state < TryBlock::in_finally) {
+    if (block.state < TryBlock::in_finally) {  // the body leads to the catch clauses, and these to the finally part
       const bool in_body = block.state == TryBlock::in_body;
-      s->debug_trace.write(30, in_body ? u"Jumping to Catch block.\n" : u"Jumping to Finally block.\n");
+      s->debug_trace.write(/*level=*/30, in_body ? u"Jumping to Catch block.\n" : u"Jumping to Finally block.\n");
       e.tries.back().state = in_body ? TryBlock::in_catch : TryBlock::in_finally;
       to = in_body ? block.catchLoc : block.finallyLoc;
-    } else if (e.gosubs.size() > block.gosubs) {
+    } else if (e.gosubs.size() > block.gosubs) {  // its finally part runs: the exception waits until that has ended
       Gosub& part = e.gosubs[block.gosubs];
       e.pending_exception->stacked = true;
       if (next) {
         part.exception = std::exchange(e.pending_exception, nullptr);
         return next;
       }
-      to = part.back;
-    } else {  // the statement is over: one around it may handle the exception
+      to = part.back;  // the part ends here
+    } else {           // the statement is over: one around it may handle the exception
       e.tries.pop_back();
       continue;
     }
@@ -103,47 +104,54 @@ const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
 
 // Ends one routine after the other until somebody handles the exception.
 const Ins* unwind(ObThis* s, const Ins* next) {
-  const MemoryEmergency emergency;  // clearing up may need some before it frees any
+  const MemoryEmergency emergency;  // clearing up may need memory before it frees any
   EngineState& e = s->engine;
   bool stop = std::exchange(e.run_stopped, false);
-  for (;;) {  // through the callers, until one handles the exception or code outside of scripts gets it
+  for (;;) {
     if (e.halt_flag() || !e.pending_exception) stop = true;
-    if (!e.frame->routine) {
+    if (!e.frame->routine) {  // code outside the interpreter has called, and finds the exception pending
       e.run_stopped = stop;
       return nullptr;
     }
     const Ins* const handler = stop ? nullptr : rt_dispatch_exception(s, next);
     if (handler) return handler;
-    {
+    {  // the routine ends
       const ExceptionAside aside(s);
-      cut_stack(s, uint32_t(e.frame->routine->frame.initial.size() + 1));
+      const size_t first_temporary = e.frame->routine->frame.initial.size() + 1;  // behind slot 0 and the variables
+      cut_stack(s, uint32_t(first_temporary));
       OB_OBJECT_BASE* object = e.frame->base->node.is_object() ? e.frame->base->node.object : nullptr;
       e.frame->base->node = node_null(type_any);
       release_frame(s, object);
     }
     --e.frame;
-    next = e.frame->ip;
+    next = e.frame->ip;  // behind the call
   }
 }
 
-// ---- Try statements. The debug trace names places by their byte in the p-code.
+// ---- Try statements
 
+// The debug trace names places by their byte in the p-code.
 static void trace_try(ObThis* s, const char16_t* format, const Ins* catch_at, const Ins* finally_at) {
   constexpr int level = 20;
   if (!s->debug_trace.on(level)) return;
   const auto place = [s](const Ins* at) {
-    return at ? uint32_t(s->engine.frame->routine->code_of(at).where(at).pc) : 0;
+    return at ? s->engine.frame->routine->code_of(at).where(at).pc * 2u : 0;  // a word has two bytes
   };
   s->debug_trace.write(level, format, place(catch_at), place(finally_at), rt_nesting_level(s));
 }
 
-// A try statement begins. The instruction tells how far its clauses and its end lie ahead.
+// A try statement begins. The instruction tells how far ahead its catch clauses lie, and what follows them: the call of
+// the finally part, or the end of the statement.
 const Ins* ob_push_exception(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
-  constexpr size_t most = 100'000;
-  if (e.tries.size() >= most) return raise(s, at, err_no_memory);
+  constexpr size_t most_tries = 100'000;  // one within the other, also those of callers
+  if (e.tries.size() >= most_tries) return raise(s, at, err_no_memory);
   const uint32_t live = e.frame->routine->code_of(at).where(at).live;
-  e.tries.push_back({e.frame, at + int16_t(at->a), at + int16_t(at->b), live, uint32_t(e.gosubs.size())});
+  e.tries.push_back({.frame = e.frame,
+                     .catchLoc = at + int16_t(at->a),
+                     .finallyLoc = at + int16_t(at->b),
+                     .slots = live,
+                     .gosubs = uint32_t(e.gosubs.size())});
   trace_try(s, u"Pushing catchLoc = %x, finallyLoc = %x, routine_level = %d", e.tries.back().catchLoc,
             e.tries.back().finallyLoc);
   return at + 1;
@@ -167,21 +175,23 @@ const Ins* ob_push_gosub(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   if (!e.tries.empty() && e.tries.back().frame == e.frame) e.tries.back().state = TryBlock::in_finally;
   if (e.last_exception) e.last_exception->stacked = true;
-  e.gosubs.push_back({e.frame, at + at->c, at + 1, std::exchange(e.last_exception, nullptr)});
-  return at + at->c;
+  const Ins* const part = at + at->c;
+  e.gosubs.push_back(
+      {.frame = e.frame, .target = part, .back = at + 1, .exception = std::exchange(e.last_exception, nullptr)});
+  return part;
 }
 
 // A finally part ends. The script goes on where the part was called, with the exception that waited for it.
 const Ins* ob_pop_gosub(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
-  const bool inside = !e.gosubs.empty() && e.gosubs.back().frame == e.frame;
+  const bool in_part = !e.gosubs.empty() && e.gosubs.back().frame == e.frame;
   const bool in_try = !e.tries.empty() && e.tries.back().frame == e.frame;
-  const Gosub sub = inside ? e.gosubs.back() : Gosub{};
-  if (inside) e.gosubs.pop_back();
-  if (!inside || !in_try) return raise(s, at, err_gosub);
+  const Gosub part = in_part ? e.gosubs.back() : Gosub{};
+  if (in_part) e.gosubs.pop_back();
+  if (!in_part || !in_try) return raise(s, at, err_gosub);
   e.tries.back().state = TryBlock::after_finally;
-  if (!e.last_exception) e.last_exception = sub.exception;
-  return sub.back;
+  if (!e.last_exception) e.last_exception = part.exception;
+  return part.back;
 }
 
 }  // namespace kx

@@ -23,6 +23,7 @@
 
 namespace kx {
 
+// How the script goes on until it stops for the debugger again; `none`: to the next breakpoint or change.
 enum class Step : uint8_t { none, into, over, out, to_line };
 
 // What the session knows of its debugger, from attaching to detaching.
@@ -31,31 +32,42 @@ struct DebuggerState {
   std::vector<std::unique_ptr<RT_BREAK>> breakpoints;
   std::vector<std::unique_ptr<RT_WATCHPOINT>> watchpoints;
   Step step = Step::none;
-  uint32_t line = 0;            // the last one seen
-  std::vector<uint32_t> lines;  // the last one seen at each level of calls
-  uint32_t run_to_line = 0;
-  uint32_t stepping_level = 0;  // where the debugger last had control
-  uint32_t stepping_line = 0;
-  const Frame* last_frame = nullptr;
-  const Ins* jump = nullptr;  // where to go on after a stop
-  const Frame* jump_frame = nullptr;
-  const Frame* taken_from = nullptr;  // the innermost frame while calls are taken off
-  uint32_t taken_off = 0;
-  bool remote = false;
+  uint32_t line = 0;                  // the last line seen
+  std::vector<uint32_t> lines;        // the last line seen at each level of calls
+  const Frame* last_frame = nullptr;  // whose line was seen last
+  uint32_t run_to_line = 0;           // for Step::to_line
+  uint32_t stepping_level = 0;        // the level of calls where the debugger last had control
+  uint32_t stepping_line = 0;         // the line where it had
+  const Ins* jump = nullptr;          // where to go on after a stop, if the debugger has chosen another line
+  const Frame* jump_frame = nullptr;  // the frame for which it has
+  // The debugger can look at the script as if the innermost calls weren't there (ob_dbg_pop_call_stack_ntimes).
+  uint32_t taken_off = 0;             // so many
+  const Frame* taken_from = nullptr;  // the innermost frame at that time
+  bool remote = false;                // breakpoints and watchpoints are passed on to a server (remote_debug.h)
 };
 
 namespace {
 
+// The levels of the debug trace that tell what scripts do.
+constexpr int level_of_routines = 30;
+constexpr int level_of_lines = 31;
+constexpr int level_of_events = 33;
+constexpr int level_of_instructions = 34;
+
 std::atomic<int32_t> last_break_id;
 std::atomic<int32_t> last_watch_id;
 
-// Running script routines, from the outermost one.
+// How many script routines run, each called by the one before. Frames through which code outside the interpreter has
+// called don't count.
 uint32_t routine_level(const ObThis* s) {
   return uint32_t(s->engine.frame - s->engine.frames) - s->engine.entry_frames;
 }
 
 // Prototypes name their routine with a bit that tells events from functions.
-uint16_t routine_index(uint16_t routine) { return routine & 0x7FFF; }
+uint16_t routine_index(uint16_t routine) {
+  constexpr uint16_t event_bit = 0x8000;
+  return routine & ~event_bit;
+}
 
 bool is_call(uint16_t op) { return op == SM_EVENTCALL || opcode_info(op)->family == OpFamily::call; }
 
@@ -103,11 +115,12 @@ OBDATA* watched_node(const RT_WATCHPOINT& watchpoint) {
   return node->array->at(*watchpoint.item);
 }
 
-// The script stands still until the debugger has answered. The record is its own, whatever it does to the lists.
+// The script stands still until the debugger has answered. `stop` is a copy, since the debugger may remove the
+// breakpoint meanwhile.
 DebugAnswer ask(DebuggerState& debugger, const RT_BREAK stop) {
   const DebugCallbacks& callbacks = debugger.callbacks;
   const DebugAnswer answer = callbacks.on_break ? callbacks.on_break(stop, callbacks.data) : DebugAnswer::go_on;
-  debugger.taken_off = 0;
+  debugger.taken_off = 0;  // the script goes on, with all its calls
   return answer;
 }
 
@@ -124,7 +137,7 @@ Step step_after(DebugAnswer answer) {
 
 // Tells the debugger that there is nothing left to watch.
 void expire(ObThis* s, RT_WATCHPOINT& watchpoint) {
-  const DebugCallbacks callbacks = s->debugger->callbacks;
+  const DebugCallbacks callbacks = s->debugger->callbacks;  // a copy, since the callback may detach the debugger
   if (callbacks.on_watch) callbacks.on_watch(watchpoint, callbacks.data);
   rt_delete_watchpoint(s, &watchpoint);
 }
@@ -148,10 +161,10 @@ bool rt_stop_debug(ObThis* s) {
   s->debugger.reset();
   s->engine.attention &= ~uint32_t(attention_debugger);
   if (!debugger) return false;
-  for (const auto& w : debugger->watchpoints) release(s, *w);
+  for (const auto& watchpoint : debugger->watchpoints) release(s, *watchpoint);
   ob_set_mode(s, SessionMode::idle);
   s->was_debugging = false;
-  if (routine_level(s)) s->engine.set_halt_flag(true);
+  if (routine_level(s)) s->engine.set_halt_flag(true);  // a script still runs, and ends now
   else ob_stop_run(s);
   return true;
 }
@@ -174,7 +187,7 @@ static bool set_breakpoint(ObThis* s, const BreakRequest& request, uint32_t line
   breakpoint->session = s;
   const RT_BREAK& added = *s->debugger->breakpoints.emplace_back(std::move(breakpoint));
   if (!s->debugger->remote) return true;
-  return rt_remote_set_breakpoint(s, added) == 0;
+  return rt_remote_set_breakpoint(s, added) == 0;  // 0: all went well
 }
 
 bool rt_breakpoint(ObThis* s, const BreakRequest& request, bool set) {
@@ -195,7 +208,7 @@ bool rt_breakpoint(ObThis* s, const BreakRequest& request, bool set) {
   const std::unique_ptr<RT_BREAK> cleared = std::move(*found);
   all.erase(found);
   if (!s->debugger->remote) return true;
-  return rt_remote_unset_breakpoint(s, *cleared) == 0;
+  return rt_remote_unset_breakpoint(s, *cleared) == 0;  // 0: all went well
 }
 
 void rt_set_remote_debugging(ObThis* s, bool on) {
@@ -220,7 +233,8 @@ bool is_set(const ObThis* s, const RT_BREAK& breakpoint) {
   return std::ranges::any_of(s->debugger->breakpoints, [&](const auto& known) { return known.get() == &breakpoint; });
 }
 
-// Whether to stop there now. A condition that can't be evaluated, or isn't true or false, stops every time.
+// Whether to stop at the breakpoint now that its line begins. A condition that can't be evaluated, or isn't true or
+// false, stops every time.
 bool is_hit(ObThis* s, RT_BREAK& breakpoint) {
   bool holds = true;
   if (!breakpoint.condition.empty()) {
@@ -233,14 +247,16 @@ bool is_hit(ObThis* s, RT_BREAK& breakpoint) {
     if (!answers) return true;
   }
   if (!breakpoint.pass_count) return holds;
+
+  // Of the hits, only every `pass_count`th stops.
   if (holds) ++breakpoint.hits;
   if (breakpoint.hits < breakpoint.pass_count) return false;
   breakpoint.hits = 0;
   return true;
 }
 
-// Breakpoints stand on lines with code. The lines that a loop's end jumps over are not passed. A condition may run
-// scripts, which can change the list or take the debugger off.
+// The breakpoint that stops the script where this line begins; or null. Its condition may run scripts, which can change
+// the list or detach the debugger: so both are looked at anew for each one.
 RT_BREAK* find_break(ObThis* s, const DecodedRoutine& routine, uint32_t line) {
   for (size_t i = 0; s->debugger && i < s->debugger->breakpoints.size(); ++i) {
     RT_BREAK& breakpoint = *s->debugger->breakpoints[i];
@@ -273,7 +289,7 @@ RT_WATCHPOINT* rt_create_watchpoint(ObThis* s, const WatchTarget& target, int32_
   if (target.frame) node = rt_frame_variable(s, *target.frame, uint16_t(target.index));
   else if (target.object) node = target.object->getFieldRef(target.index);
   if (!node) return nullptr;
-  const OBDATA* value = watched_node({node, target.item});
+  const OBDATA* value = watched_node({.node = node, .item = target.item});
   if (!value) return nullptr;
   RT_WATCHPOINT& watchpoint = *s->debugger->watchpoints.emplace_back(std::make_unique<RT_WATCHPOINT>());
   watchpoint.node = node;
@@ -290,7 +306,7 @@ RT_WATCHPOINT* rt_create_watchpoint(ObThis* s, const WatchTarget& target, int32_
 void rt_delete_watchpoint(ObThis* s, RT_WATCHPOINT* watchpoint) {
   if (!s->debugger) return;
   auto& all = s->debugger->watchpoints;
-  const auto found = std::find_if(all.begin(), all.end(), [&](const auto& w) { return w.get() == watchpoint; });
+  const auto found = std::ranges::find_if(all, [&](const auto& known) { return known.get() == watchpoint; });
   if (found == all.end()) return;
   if (s->debugger->remote) rt_remote_unset_watchpoint(watchpoint->id);
   release(s, *watchpoint);
@@ -310,7 +326,7 @@ RT_WATCHPOINT* find_watchpoint(ObThis* s, Test&& test) {
 
 bool same_value(ObThis* s, const OBDATA& a, const OBDATA& b) {
   if (a.type != b.type || (a.flags & ~style_mask) != (b.flags & ~style_mask)) return false;
-  if (a.is_array() || !held_by_pointer(a.type)) return a.u == b.u;
+  if (a.is_array() || !held_by_pointer(a.type)) return a.u == b.u;  // the same number, array or object
   if (a.is_null()) return true;
   bool null = false;
   return ot_is_value_eq(s, a, b, null);
@@ -318,7 +334,7 @@ bool same_value(ObThis* s, const OBDATA& a, const OBDATA& b) {
 
 bool has_lost_object(const RT_WATCHPOINT& watchpoint) { return watchpoint.of_object && !watchpoint.object.object; }
 
-// The first one that has changed. Those whose object or item is no more are reported and gone.
+// The first watchpoint whose value has changed. Those whose object or item is gone are reported and removed.
 RT_WATCHPOINT* changed_watchpoint(ObThis* s) {
   const auto is_gone = [](const RT_WATCHPOINT& known) { return has_lost_object(known) || !watched_node(known); };
   while (RT_WATCHPOINT* gone = find_watchpoint(s, is_gone)) expire(s, *gone);
@@ -356,14 +372,15 @@ void rt_expire_local_watchpoints(ObThis* s) {
 
 namespace {
 
-// One look at the running instruction.
+// What the debugger does before one instruction: finds its line, and stops the script if there is a reason.
 class LineHook {
  public:
   LineHook(ObThis* s, const Ins* ip)
       : session_(s), debugger_(*s->debugger), routine_(*s->engine.frame->routine), at_(routine_.code_of(ip).where(ip)),
         opcode_(routine_.words[at_.pc]), level_(routine_level(s)) {
     const std::vector<OB_PCODE_BLK::Line>& lines = routine_.source->code.lines;
-    const auto after = std::ranges::upper_bound(lines, at_.pc * 2, {}, &OB_PCODE_BLK::Line::pc);
+    const int byte = at_.pc * 2;  // lines begin at a byte of the p-code, instructions at a word
+    const auto after = std::ranges::upper_bound(lines, byte, {}, &OB_PCODE_BLK::Line::pc);
     line_ = after == lines.begin() ? 0 : std::prev(after)->line;
     next_line_ = after == lines.end() ? 0 : after->line;
   }
@@ -373,9 +390,10 @@ class LineHook {
     if (session_->engine.skip_close_event) debugger_.step = Step::none;  // nobody steps through the end after a halt
     look_ahead();
     bool go_on = true;
-    const bool same_routine = session_->engine.frame == debugger_.last_frame && at_.pc;
+    const bool routine_begins = at_.pc == 0;  // a new call, though perhaps in the frame of the last one
+    const bool same_routine = session_->engine.frame == debugger_.last_frame && !routine_begins;
     if (line_ != debugger_.line || !same_routine) go_on = new_line();
-    if (session_->debugger) {  // it may have left meanwhile
+    if (session_->debugger) {  // unless it has been detached meanwhile
       debugger_.last_frame = session_->engine.frame;
       debugger_.line = line_;
       debugger_.lines.resize(level_ + 1);
@@ -388,7 +406,7 @@ class LineHook {
   // A call may lead past the end of a step: over it to a breakpoint, or out of the routine.
   void look_ahead() {
     Step& step = debugger_.step;
-    const bool steps_here = debugger_.stepping_level >= level_;
+    const bool steps_here = debugger_.stepping_level >= level_;  // the step began at this level, or further in
     if (step == Step::over && is_call(opcode_)) {
       const bool last_line = !next_line_;
       if (last_line && steps_here) step = Step::out;
@@ -410,11 +428,11 @@ class LineHook {
   bool new_line() {
     Step& step = debugger_.step;
     if (step == Step::to_line && line_ == debugger_.run_to_line) {
-      step = Step::over;
+      step = Step::over;  // from here on, this counts as one
       debugger_.run_to_line = 0;
     }
     if (const RT_WATCHPOINT* changed = changed_watchpoint(session_)) {
-      RT_BREAK stop = here(-changed->id);
+      RT_BREAK stop = here(-changed->id);  // so the debugger knows it from a breakpoint's
       stop.watchpoint = changed;
       step = Step::none;
       return report(stop);
@@ -424,7 +442,8 @@ class LineHook {
       step = Step::none;
       return report(*hit);
     }
-    if (step != Step::none && opcode_ == SM_RETURN && outermost()) return report(RT_BREAK{});
+    const bool leaves_last_script = opcode_ == SM_RETURN && outermost();
+    if (step != Step::none && leaves_last_script) return report(RT_BREAK{});
     if (step == Step::into) return report(here(step_break_id));
     if (step != Step::over || level_ > debugger_.stepping_level) return true;
     // The rest of a line that a called routine returns to belongs to the step.
@@ -440,8 +459,12 @@ class LineHook {
   }
 
   // Whether no other script is left, apart from those that wait for a response window.
-  bool outermost() const { return int64_t(level_) - FN_RtRespCnt(session_) <= 1; }
+  bool outermost() const {
+    const int32_t waiting = FN_RtRespCnt(session_);  // one for each response window that is open
+    return int64_t(level_) - waiting <= 1;
+  }
 
+  // Where the script stands, as a stop with that id.
   RT_BREAK here(int32_t id) const {
     RT_BREAK stop;
     stop.group = routine_.group->id;
@@ -453,7 +476,8 @@ class LineHook {
     return stop;
   }
 
-  // Asks the debugger how to go on. When a step leads out of the last script, it is told that, too.
+  // Asks the debugger how to go on; false when it ends the run. When a step leads out of the last script, the debugger
+  // is told that, too: by a stop without a place.
   bool report(const RT_BREAK& stop) {
     const DebugAnswer answer = ask(debugger_, stop);
     debugger_.step = step_after(answer);
@@ -473,23 +497,25 @@ class LineHook {
   const DecodedRoutine& routine_;
   const At at_;
   const uint16_t opcode_;
-  const uint32_t level_;
-  uint32_t line_ = 0;
-  uint32_t next_line_ = 0;
+  const uint32_t level_;    // see routine_level
+  uint32_t line_ = 0;       // 0: in front of the first line
+  uint32_t next_line_ = 0;  // 0: this is the last one
 };
 
-// Writes the instruction into the debug trace, or only its line, as the levels 34 and 31 ask for.
+// Writes the instruction into the debug trace, or only its line when that is another than before. `pc` is the word of
+// the p-code where it begins.
 void trace_instruction(ObThis* s, const DecodedRoutine& routine, uint32_t pc) {
   DebugTrace& trace = s->debug_trace;
   const uint16_t line = rt_get_current_line(s);
-  if (trace.on(34)) {
+  if (trace.on(level_of_instructions)) {
     const uint16_t* op = routine.words + pc;
     std::u16string operands;
     for (uint32_t i = 1; i <= rt_semfun_args_index(op[0]); ++i) operands += u" " + longlong_text(op[i]);
-    trace.write(34, u"Executing pcode #%d (%s%s) at line %d\n", int32_t(pc * 2), rt_pcode_name_index(op[0]), operands,
-                line);
+    const int32_t byte = int32_t(pc * 2);
+    trace.write(level_of_instructions, u"Executing pcode #%d (%s%s) at line %d\n", byte, rt_pcode_name_index(op[0]),
+                operands, line);
   } else if (line != s->engine.trace_line) {
-    trace.write(31, u"Executing instruction at line %d\n", line);
+    trace.write(level_of_lines, u"Executing instruction at line %d\n", line);
   }
   s->engine.trace_line = line;
 }
@@ -503,22 +529,23 @@ void ot_dbg_funccall(ObThis* s, std::u16string_view label, const OB_GROUP_DATA& 
 
 void ot_dbg_funccall(ObThis* s, std::u16string_view label, const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type,
                      std::u16string_view routine) {
-  s->debug_trace.write(s->debug_trace.on(30) ? 30 : 33, u"%s %s for class %s, lib entry %s\n", label, to_upper(routine),
+  const int level = s->debug_trace.on(level_of_routines) ? level_of_routines : level_of_events;
+  s->debug_trace.write(level, u"%s %s for class %s, lib entry %s\n", label, to_upper(routine),
                        to_upper(type_name(group, type)), to_upper(group.group_name()));
 }
 
 void report_inconsistency(ObThis* s, std::string_view source, std::string_view text) {
-  s->debug_trace.write(0, u"Internal Error: %s", text);
+  s->debug_trace.write(/*level=*/0, u"Internal Error: %s", text);
   std::fprintf(stderr, "%.*s: %.*s\n", int(source.size()), source.data(), int(text.size()), text.data());
 }
 
-// Events have a level of their own, and are told of at that of functions, too.
+// Writes that a function or event begins or ends. The level of routines tells of both, that of events only of these.
 void trace_routine(ObThis* s, const DecodedRoutine& routine, bool begins) {
   if (!routine.type || routine.is_expression) return;
   const OB_PROTOTYPE& prototype = routine.type->prototypes[routine.prototype];
   const bool event = prototype.is_event();
-  const bool traces_events = s->debug_trace.on(33);
-  if (!s->debug_trace.on(30) && !(event && traces_events)) return;
+  const bool is_wanted = s->debug_trace.on(level_of_routines) || (event && s->debug_trace.on(level_of_events));
+  if (!is_wanted) return;
   if (!begins) s->debug_trace.indent(-1);
   static constexpr const char16_t* labels[2][2] = {{u"End function", u"End event"},
                                                    {u"Executing function", u"Executing event"}};
@@ -529,39 +556,40 @@ void trace_routine(ObThis* s, const DecodedRoutine& routine, bool begins) {
 void end_watched_routine(ObThis* s) {
   const uint32_t attention = s->engine.attention;
   if (attention & attention_routines) trace_script_ends(s);
-  if (attention == attention_routines) return;
-  trace_routine(s, *s->engine.frame->routine, false);
+  if (attention == attention_routines) return;  // nobody else watches
+  trace_routine(s, *s->engine.frame->routine, /*begins=*/false);
   rt_expire_local_watchpoints(s);
 }
 
 void watch_trace(ObThis* s) {
-  constexpr int levels[] = {30, 31, 33, 34};  // those that tell of routines, lines, events and instructions
+  constexpr int levels[] = {level_of_routines, level_of_lines, level_of_events, level_of_instructions};
   const DebugTrace& trace = s->debug_trace;
   const bool wanted = std::ranges::any_of(levels, [&](int level) { return trace.on(level); });
   if (wanted) s->engine.request(attention_trace);
   else if (s->engine.attention & attention_trace) s->engine.attention &= ~uint32_t(attention_trace);
 }
 
-// Before each instruction, or at each line, of a routine that is watched. The debugger may have chosen another line at
-// which to go on.
+// Runs before each instruction, or at each line, of a routine that is watched. The answer is where to go on: usually
+// behind the hook, but the debugger may have chosen another line.
 const Ins* rt_debug_line_hook(ObThis* s, const Ins* ip) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   if (s->engine.attention & attention_routines) trace_script_line(s, ip->a);
   if (s->engine.attention & attention_trace) trace_instruction(s, routine, routine.code_of(ip).where(ip).pc);
   if (!s->debugger || s->engine.evaluating || routine.source->code.lines.empty()) return ip + 1;
   const auto debugger = s->debugger;  // a callback may detach it
-  if (!debugger->jump && !LineHook(s, ip).run()) return look_up(s, ip + 1, true);
+  if (!debugger->jump && !LineHook(s, ip).run()) return look_up(s, ip + 1, /*failed=*/true);  // the run ends
   const Ins* jump = std::exchange(debugger->jump, nullptr);
-  if (!jump || debugger->jump_frame != s->engine.frame) return look_up(s, ip + 1, false);
-  if (!routine.hooked || !routine.hooked->contains(jump)) return look_up(s, ip + 1, false);
-  cut_stack(s, uint32_t(routine.frame.initial.size() + 1));
-  return look_up(s, jump, false);
+  if (!jump || debugger->jump_frame != s->engine.frame) return look_up(s, ip + 1, /*failed=*/false);
+  if (!routine.hooked || !routine.hooked->contains(jump)) return look_up(s, ip + 1, /*failed=*/false);
+  const size_t first_temporary = routine.frame.initial.size() + 1;  // behind slot 0 and the variables
+  cut_stack(s, uint32_t(first_temporary));
+  return look_up(s, jump, /*failed=*/false);
 }
 
 // The try statements and finally parts that a line lies in; null when it can't be reached or begins within an
 // expression.
 static const std::vector<StackState::Region>* regions_at(const VerifiedCode& code, const OB_PCODE_BLK::Line& line) {
-  const auto found = code.labels.find(line.pc / 2u);
+  const auto found = code.labels.find(line.pc / 2u);  // labels are counted in words, lines in bytes
   if (found == code.labels.end() || !found->second.slots.empty()) return nullptr;
   return &found->second.regions;
 }
@@ -578,7 +606,7 @@ bool rt_set_pcode_to_line(ObThis* s, uint32_t line) {
   const VerifiedCode verified = verify(block);
   const auto* here = regions_at(verified, behind[-1]);
   const auto* there = regions_at(verified, *to);
-  if (!here || !there || *here != *there) return false;
+  if (!here || !there || *here != *there) return false;  // it would lead into or out of a try statement
   // Going on begins with the hook of the line's first instruction.
   for (size_t i = 0; i < code.code.size(); ++i) {
     if (code.at[i].pc * 2 != to->pc || code.code[i].label != ins_labels[ins_HOOK]) continue;
@@ -595,7 +623,8 @@ void rt_set_run_to_line(ObThis* s, uint32_t line) {
 
 // ---- The calls that have led to a stop
 
-// Scripts that an expression calls meanwhile see all frames.
+// Only at the frame where the calls were taken off: scripts that a debugger's expression calls meanwhile see all
+// frames.
 uint32_t calls_taken_off(const ObThis* s) {
   if (!s->debugger || s->debugger->taken_from != s->engine.frame) return 0;
   return s->debugger->taken_off;
@@ -625,7 +654,7 @@ std::optional<RT_BREAK> ob_get_current_stack_location(ObThis* s) {
 
 // ---- Stops from outside the hook
 
-// While the debugger is asked, the session counts as idle.
+// Shows the debugger where the script stands. While it is asked, the session counts as idle.
 void rt_debugger_stop(ObThis* s) {
   if (s->engine.evaluating) return;
   const auto debugger = s->debugger;
@@ -637,14 +666,16 @@ void rt_debugger_stop(ObThis* s) {
   const DebugAnswer answer = ask(*debugger, *stop);
   debugger->stepping_level = routine_level(s);
   debugger->stepping_line = stop->line;
+  // After `stop`, or a number that is no answer, the script goes on as before.
   const bool says_how = answer == DebugAnswer::go_on || answer >= DebugAnswer::step_into;
   if (says_how) debugger->step = step_after(answer);
   s->mode = mode;
 }
 
+// The script's function `debugbreak`: stops, if there is a debugger.
 int32_t rt_debug_break(ObThis* s, uint32_t) {
   if (s->debugger && s->debugger->callbacks.on_break) {
-    s->debugger->step = Step::into;
+    s->debugger->step = Step::into;  // unless the answer says how to go on
     rt_debugger_stop(s);
   }
   ot_no_return_val(s);

@@ -13,26 +13,27 @@ namespace {
 
 using namespace remote_debug;
 
-// The library, loaded once for the process.
-struct Peer {
-  std::mutex mutex;
+// The library, loaded once for the process, and what has been looked up in it.
+struct DebugLibrary {
+  std::mutex mutex;  // guards the others
   std::shared_ptr<Module> module;
   std::map<std::string, void*, std::less<>> entries;
 };
-Peer& peer() {
-  static Peer* const one = new Peer;
-  return *one;
+DebugLibrary& debug_library() {
+  static DebugLibrary* const library = new DebugLibrary;  // never destroyed
+  return *library;
 }
 
+// The library's function of that name, with its type; or null.
 #define ENTRY(name) reinterpret_cast<name*>(rt_remote_debug_entry(#name))
 
-// What a native returns to the script.
+// Sets a native's result for the script, and says that the native has done its work.
 int32_t answer(ObThis* s, int16_t result) {
   ot_set_return_val(s, node_integer(result));
   return 1;
 }
 
-// The first two pieces between colons; several colons count as one.
+// The two parts of a component's name, with colons between them; several colons count as one.
 std::vector<std::u16string> pieces_of(std::u16string_view name) {
   std::vector<std::u16string> pieces;
   for (size_t at = name.find_first_not_of(u':'); at != name.npos && pieces.size() < 2;) {
@@ -46,7 +47,7 @@ std::vector<std::u16string> pieces_of(std::u16string_view name) {
 }  // namespace
 
 void* rt_remote_debug_entry(std::string_view name) {
-  Peer& library = peer();
+  DebugLibrary& library = debug_library();
   const std::lock_guard lock(library.mutex);
   if (!library.module) library.module = load_module(u"kxscr100.dll");
   if (!library.module) return nullptr;
@@ -83,6 +84,7 @@ int32_t rt_remote_unset_watchpoint(int32_t id) {
 
 // ---- Natives
 
+// Hands the script's arguments to the library, which alone knows what they mean.
 int32_t rt_tamrixdebugsetup(ObThis* s, uint32_t) {
   const auto entry = ENTRY(dbg_InitTamrixDebug);
   if (!entry) return 0;
@@ -96,7 +98,8 @@ int32_t rt_tamrixdebugsetup(ObThis* s, uint32_t) {
   return answer(s, entry(s, first.c_str(), number, third.c_str(), fourth.c_str(), fifth.c_str()));
 }
 
-// Hands the names over in two lists, and stores the library's answer in the script's variable.
+// Hands the components' names over in two lists, one for each part, and stores the text that the library answers in the
+// script's variable.
 int32_t rt_setselectedcomponents(ObThis* s, uint32_t) {
   const auto entry = ENTRY(dbg_SetComponents);
   if (!entry) return 0;
@@ -104,7 +107,7 @@ int32_t rt_setselectedcomponents(ObThis* s, uint32_t) {
   const OBDATA* target = ot_get_next_lvalue_arg(s);
   const bool has_names = list && list->is_array() && list->array;
   const uint32_t count = has_names ? list->array->count : 0;
-  std::vector<std::vector<std::u16string>> names;
+  std::vector<std::vector<std::u16string>> names;  // the two lists point to these texts
   std::vector<Text> first;
   std::vector<Text> second;
   for (uint32_t i = 0; i < count; ++i) names.push_back(pieces_of(ot_get_string_value(*list->array->at(i))));
@@ -112,7 +115,7 @@ int32_t rt_setselectedcomponents(ObThis* s, uint32_t) {
     first.push_back(pieces.empty() ? nullptr : pieces[0].c_str());
     second.push_back(pieces.size() < 2 ? nullptr : pieces[1].c_str());
   }
-  // An empty list has no address.
+  // For an empty list the library gets null.
   const Text* const first_parts = count ? first.data() : nullptr;
   const Text* const second_parts = count ? second.data() : nullptr;
   Text text = nullptr;
@@ -124,11 +127,11 @@ int32_t rt_setselectedcomponents(ObThis* s, uint32_t) {
 int32_t rt_tamrixdebugrelease(ObThis* s, uint32_t) {
   const auto entry = ENTRY(dbg_ReleaseTamrixDebug);
   if (entry) answer(s, entry(s));
-  Peer& library = peer();
+  DebugLibrary& library = debug_library();
   const std::lock_guard lock(library.mutex);
   library.entries.clear();
   library.module.reset();
-  return entry != nullptr;
+  return entry != nullptr;  // without the function, the call fails
 }
 
 NativeFunction find_remote_debug_native(std::string_view name) {

@@ -1,11 +1,12 @@
-// Debugging components that run in a server. That is the work of a library of its own, "kxscr100.dll", which is loaded
-// when first needed; this is what passes between it and the debugger's interface.
+// Debugging components that run in a server. A library of its own does that, "kxscr100.dll", which is loaded when first
+// needed. Here are its functions, and the ways to them for the debugger's interface and for scripts.
 #pragma once
 #include "runtime/engine/debug/debugger.h"
 
 namespace kx {
 
-// The library's entries, by these names and with C linkage. Those for breakpoints answer 0 when all went well.
+// The types of the library's functions, each under the function's name. They have C linkage. Those for breakpoints
+// answer 0 when all went well.
 namespace remote_debug {
 using Text = const char16_t*;
 using dbg_InitTamrixDebug = int16_t(ObThis*, Text, uint16_t, Text, Text, Text);
@@ -18,25 +19,25 @@ using dbg_setRemoteWatchpoint = int32_t(const WatchTarget*, int32_t id, uint32_t
 using dbg_unsetRemoteWatchpoint = int32_t(int32_t id);
 }  // namespace remote_debug
 
-void* rt_remote_debug_entry(std::string_view name);  // null when the library or the entry is missing
+void* rt_remote_debug_entry(std::string_view name);  // null when the library or the function is missing
 
-// The entry's answer, or call_failed without it.
+// What the library's function answers, or call_failed when that is missing.
 int32_t rt_remote_set_breakpoint(ObThis*, const RT_BREAK&);
 int32_t rt_remote_unset_breakpoint(ObThis*, const RT_BREAK&);
 int32_t rt_remote_set_watchpoint(int32_t id, const WatchTarget&, uint32_t argument);
 int32_t rt_remote_unset_watchpoint(int32_t id);
 
-// Natives that scripts declare themselves; the last one unloads the library.
+// Natives that scripts declare themselves. rt_tamrixdebugrelease unloads the library.
 int32_t rt_tamrixdebugsetup(ObThis*, uint32_t count);       // (string, uint, string, string, string)
 int32_t rt_setselectedcomponents(ObThis*, uint32_t count);  // (string names[], ref string answer)
 int32_t rt_tamrixdebugrelease(ObThis*, uint32_t count);
 NativeFunction find_remote_debug_native(std::string_view name);
 
-// A place by the names that mean the same on the other side.
+// A breakpoint's place by names, which a server understands, too: its classes have other numbers.
 struct NamedBreak {
   std::u16string class_name;
-  std::u16string group_name;  // its library entry: "w_main.win"
-  uint16_t routine = 0;
+  std::u16string group_name;  // the library entry with the class: "w_main.win"
+  uint16_t routine = 0;       // as in RT_BREAK
   uint32_t line = 0;
   int32_t id = 0;
   bool operator==(const NamedBreak&) const = default;

@@ -1,10 +1,11 @@
-// Conditions that are settled by their first part. Scripts evaluate both sides of `and` and `or`; nobody notices
-// whether the second one was, when it only computes and can't fail.
+// Conditions that are settled by their first part. By the rules of the language, both sides of `and` and `or` are
+// evaluated. But nobody notices when the second one is left out, if it only computes and can't fail.
 #include "runtime/engine/decode/decode.h"
 
 namespace kx {
 
-// Whether an instruction does no more than to compute its result, from numbers, texts and variables of the frame.
+// Whether an instruction does no more than to compute its result, from numbers, texts and variables of the frame. A
+// division also needs the instruction `before` it, which tells whether the divisor can be 0.
 static bool only_computes(const uint16_t* op, const uint16_t* before = nullptr) {
   // clang-format off
   switch (op[0]) {
@@ -48,7 +49,7 @@ static bool is_subscript(uint16_t op) {
   return op == SM_CALC_UNBOUNDED_ARRAY_BOUND || op == SM_CALC_SIMPLE_ARRAY_BOUND;
 }
 
-// Whether this part of the code has just run, word for word, so that it wouldn't fail now either.
+// Whether the same words as this part of the p-code have just run without an error, so that it can't fail either.
 bool Decoder::has_run(uint32_t begin, uint32_t end) const {
   const std::vector<uint16_t>& code = block_.code;
   const uint32_t length = end - begin;
@@ -58,7 +59,8 @@ bool Decoder::has_run(uint32_t begin, uint32_t end) const {
   return false;
 }
 
-// The `and` or `or` whose second part begins there and may be left out; or 0.
+// The `and` or `or` whose second part begins at that word and may be left out; or 0. The first part lies on the stack,
+// so the second has ended when an instruction takes more than what has been pushed since.
 uint32_t Decoder::end_of_part(uint32_t at) const {
   std::vector<uint32_t> begins;  // for each value on the stack, where the code that computes it begins
   std::string takes;
@@ -88,26 +90,27 @@ uint32_t Decoder::end_of_part(uint32_t at) const {
   return 0;
 }
 
-// The stack holds nothing but a condition. If that alone can settle the whole one, the code jumps there and then, and
-// what follows stands for the rest alone.
+// The stack holds nothing but the first part of a condition. If it can settle the whole condition, the code jumps at
+// once, and what follows only runs when the rest decides. Several parts can be joined by the same word, `and` or `or`.
 Decoder::Early Decoder::settles_condition() const {
   Early early;
   uint32_t at = next_;
   while (at < block_.code.size() && !verified_.targets[at]) {
     const uint16_t* op = &block_.code[at];
-    if (settled_.contains(at)) {
+    if (settled_.contains(at)) {  // an `and` or `or` that an earlier part has made superfluous
       ++at;
       continue;
     }
     if (op[0] == SM_JUMPFALSE) {
-      if (!early.joined || op[1] / 2u <= at) return {};
+      const bool leads_back = op[1] / 2u <= at;
+      if (!early.joined || leads_back) return {};
       early.target = early.when ? at + 2 : op[1] / 2u;  // behind the jump, or where it leads (counted in bytes)
       return early;
     }
     const uint32_t joined = end_of_part(at);
     if (!joined) return {};
     const bool when = block_.code[joined] == SM_OR;  // true settles an `or`, and false an `and`
-    if (!early.joined) early = {joined, 0, when};
+    if (!early.joined) early = {.joined = joined, .when = when};
     else if (early.when != when) return {};
     at = joined + 1;
   }

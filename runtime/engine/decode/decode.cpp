@@ -22,10 +22,11 @@ uint16_t signature_number(const std::vector<uint16_t>& types) {
   const auto found = numbers.find(types);
   if (found != numbers.end()) return found->second;
   const uint16_t count = uint16_t(std::min<size_t>(types.size(), most_counted));
+  const uint16_t upper_bits = uint16_t(count << 12);
   const bool is_full = given_out[count] + 1 == unnumbered_types;
-  if (is_full) return uint16_t(count << 12 | unnumbered_types);
+  if (is_full) return upper_bits | unnumbered_types;
   ++given_out[count];
-  const uint16_t number = uint16_t(count << 12 | given_out[count]);
+  const uint16_t number = upper_bits | given_out[count];
   numbers[types] = number;
   return number;
 }
@@ -61,7 +62,7 @@ void Decoder::run() {
     describe_result(op);
     settle_early(op);
   }
-  begin_instruction();
+  begin_instruction();  // jumps can lead to the end of the code, too
   finish();
 }
 
@@ -76,7 +77,8 @@ void Decoder::lay_out_frame() {
   shared_.assign(1, false);
   for (uint16_t k = 0; k < variables.size(); ++k) lay_out_variable(k);
 
-  // An object parameter gets a variable of its own, of the declared class.
+  // An object argument comes with its own class, perhaps a descendant's. So the parameter gets another slot, a variable
+  // of the declared class.
   for (uint16_t k = 0; k < routine_.parameters; ++k) {
     const OBDATA declared = frame_.initial[k];
     if (known_[k + 1] != known_object || (declared.flags & mode_mask)) continue;
@@ -92,8 +94,9 @@ void Decoder::lay_out_frame() {
   changed_.assign(shared_.size(), false);
   for (size_t at = 0; at < block_.code.size(); at += 1 + opcode_info(block_.code[at])->operands) {
     const uint16_t* op = &block_.code[at];
-    const bool refers = op[0] == SM_PUSH_LOCAL_VAR_RP;
-    if ((refers || op[0] == SM_PUSH_LOCAL_VAR_LV) && op[1] < variables.size()) {
+    const bool refers = op[0] == SM_PUSH_LOCAL_VAR_RP;  // makes a package for the variable
+    const bool takes_place = refers || op[0] == SM_PUSH_LOCAL_VAR_LV;
+    if (takes_place && op[1] < variables.size()) {
       const uint16_t slot = frame_.variable_slot[op[1]];
       changed_[slot] = true;
       if (refers) shared_[slot] = true;
@@ -105,13 +108,15 @@ void Decoder::lay_out_frame() {
   const bool has_loops = !verified_.jumps_back.empty();
   if (has_loops && routine_.embedded.empty()) lay_out_constants();
   first_temp_ = uint32_t(frame_.initial.size() + 1);
-  frame_.bytes = uint32_t((first_temp_ + verified_.depth + 3) * sizeof(Slot));
+  constexpr uint32_t above_stack = 3;  // calls and compound assignments use slots above the highest operand
+  frame_.bytes = uint32_t((first_temp_ + verified_.depth + above_stack) * sizeof(Slot));
 }
 
 // The slot of a parameter or variable: what it begins as, and what has to be done with it when the routine ends.
 void Decoder::lay_out_variable(uint16_t number) {
   const LookupEntry& variable = routine_.source->locals.entries[number];
-  const bool is_global = variable.reference_kind() == 1;  // there is only its name here
+  constexpr int global_reference = 1;
+  const bool is_global = variable.reference_kind() == global_reference;  // only its name is here
   OBDATA node = is_global ? node_long(0) : variable.node;
   if (!node.is_array()) node = ot_resolve_const(session_, pool(uint32_t(node.u)), node);
   node.flags |= flag_in_use;
@@ -125,11 +130,11 @@ void Decoder::lay_out_variable(uint16_t number) {
   known_.push_back(type);
   shared_.push_back(false);
 
-  // A parameter may be lent: a package, or a value that stays the caller's.
+  // A parameter may be lent: a package, or a read-only value that stays the caller's.
   const bool lent = number < routine_.parameters && node.flags & mode_mask;
   if (!is_word(type) && !lent) {
     frame_.release.push_back(slot);
-  } else if (type == known_object) {
+  } else if (type == known_object) {  // lent: these come first, in front of what the routine owns
     frame_.release.insert(frame_.release.begin() + read_only_, slot);
     ++read_only_;
   } else if (lent && type == unknown_type && !node.is_reference()) {
@@ -137,12 +142,12 @@ void Decoder::lay_out_variable(uint16_t number) {
   }
 }
 
-// In a routine with loops, constants that instructions can't carry lie in the frame.
+// In a routine with loops, constants that instructions can't carry lie in the frame, so that no round has to load them.
 void Decoder::lay_out_constants() {
-  constexpr size_t most = 32;
+  constexpr size_t most_constants = 32;
   const size_t first = frame_.initial.size();
   const auto add = [&](const OBDATA& value) {
-    if (frame_.initial.size() - first >= most || hidden_slot(value) >= 0) return;
+    if (frame_.initial.size() - first >= most_constants || hidden_slot(value) >= 0) return;
     frame_.initial.push_back(value);
     known_.push_back(value.type);
     shared_.push_back(false);
@@ -177,11 +182,12 @@ int Decoder::hidden_slot(const OBDATA& value) const {
   return -1;
 }
 
+// The double or longlong that the instruction pushes.
 OBDATA Decoder::pooled_number(const uint16_t* op) const {
-  const uint8_t* data = pool(operand32(op)).at(operand32(op), 8);
-  if (!data) throw BadCode("a constant lies outside its pool");
   int64_t word;
-  std::memcpy(&word, data, 8);
+  const uint8_t* data = pool(operand32(op)).at(operand32(op), sizeof word);
+  if (!data) throw BadCode("a constant lies outside its pool");
+  std::memcpy(&word, data, sizeof word);
   return op[0] == SM_PUSH_CONST_DOUBLE ? node_double(std::bit_cast<double>(word)) : node_longlong(word);
 }
 
@@ -191,15 +197,17 @@ void Decoder::own_parameter(uint16_t number) {
   const bool structures = frame_.initial[number].flags & flag_autoinstantiate;
   const bool structure = type == known_object && structures;
   if (type != known_array && type != unknown_type && !structure) return;
-  bool reads = type != unknown_type && !changed_[frame_.variable_slot[number]];
+  bool only_read = type != unknown_type && !changed_[frame_.variable_slot[number]];
   const std::vector<uint16_t>& code = block_.code;
-  for (size_t at = 0; reads && at < code.size(); at += 1 + opcode_info(code[at])->operands) {
-    if (code[at] == SM_PUSH_LOCAL_VAR && code[at + 1] == number) reads = only_reads(&code[at], structures);
-    else if (code[at] == SM_PUSH_LOCAL_VAR_ANY && code[at + 1] == number) reads = false;
+  for (size_t at = 0; only_read && at < code.size(); at += 1 + opcode_info(code[at])->operands) {
+    if (code[at] == SM_PUSH_LOCAL_VAR && code[at + 1] == number) only_read = only_reads(&code[at], structures);
+    else if (code[at] == SM_PUSH_LOCAL_VAR_ANY && code[at + 1] == number) only_read = false;
   }
-  if (!reads || !leaves_all_alone()) emit(ins_OWN, off(number + 1u), reads);
+  if (!only_read || !leaves_all_alone()) emit(ins_OWN, off(number + 1u), only_read);
 }
 
+// The instructions that give parameters and variables their first values, as far as copying FrameLayout::initial
+// doesn't.
 void Decoder::emit_prologue() {
   for (uint16_t k = 0; k < frame_.variable_slot.size(); ++k) {
     if (k < routine_.parameters) begin_parameter(k);
@@ -211,14 +219,15 @@ void Decoder::emit_prologue() {
 void Decoder::begin_parameter(uint16_t number) {
   const OBDATA& node = frame_.initial[number];
   const uint16_t slot = frame_.variable_slot[number];
-  if (node.flags & mode_mask) {  // it stays the caller's
+  if (node.flags & mode_mask) {  // the argument stays the caller's
     const bool may_hold = std::ranges::count(frame_.only_held, slot) || std::ranges::count(frame_.release, slot);
     if (may_hold) emit(ins_HOLD, off(slot), off(slot));
     return;
   }
   own_parameter(number);
-  if (slot != number + 1 || known_[slot] == unknown_type) emit(ins_HOLD, off(number + 1u), off(slot));
-  // An argument brings the places or the length of where it came from, which mustn't rule what is stored here.
+  const bool has_own_variable = slot != number + 1;  // as object parameters have
+  if (has_own_variable || known_[slot] == unknown_type) emit(ins_HOLD, off(number + 1u), off(slot));
+  // An argument brings the decimal places or the length of where it came from, which mustn't rule what is stored here.
   const bool decimal = node.type == type_decimal;
   const bool shaped = decimal || node.type == type_blob || node.type == type_any;
   bool gets_shape = decimal;
@@ -244,7 +253,8 @@ void Decoder::begin_variable(uint16_t number) {
 
 // ---- Instructions
 
-// Where paths meet, nothing is known of the values on the stack but their kinds, and each lies in its own slot.
+// Notes where the instruction begins. Where paths meet, nothing is known of the values on the stack but their kinds,
+// and each lies in its own slot.
 void Decoder::begin_instruction() {
   const auto label = verified_.labels.find(pc_);
   const bool is_label = label != verified_.labels.end();
@@ -267,6 +277,7 @@ void Decoder::begin_instruction() {
   where_[pc_] = int32_t(code_.code.size());
 }
 
+// Each operand has one temporary, in order; but a wide one has two, and the place of a variable has none.
 uint16_t Decoder::own_slot(size_t index) const {
   size_t slot = first_temp_ + index;
   for (size_t i = 0; i < index; ++i) {
@@ -276,7 +287,7 @@ uint16_t Decoder::own_slot(size_t index) const {
   return uint16_t(slot);
 }
 
-// Operands that lie elsewhere leave a gap, and behind a gap nothing counts.
+// Where an operand lies elsewhere, its temporary is free. Those behind such a gap don't count as in use.
 uint16_t Decoder::live() const {
   uint16_t slots = uint16_t(first_temp_);
   for (const Operand& operand : stack_) {
@@ -293,7 +304,7 @@ uint32_t Decoder::emit(InsCode code, uint32_t a, uint32_t b, int32_t c) {
   if (a > 0xFFFF || b > 0xFFFF) throw BadCode("the frame is too large");
   Ins ins{ins_labels[code], uint16_t(a), uint16_t(b), {c}};
   code_.code.push_back(ins);
-  code_.at.push_back({uint16_t(pc_), live(), field_});
+  code_.at.push_back({.pc = uint16_t(pc_), .live = live(), .field = field_});
   movable_ = -1;
   return uint32_t(code_.code.size() - 1);
 }
@@ -323,11 +334,13 @@ void Decoder::emit_constant(uint16_t slot, const OBDATA& value) {
   code_.at.push_back(code_.at.back());
 }
 
+// The word behind an instruction that needs one more number, which is its c.
 void Decoder::emit_word(int32_t number) {
   emit_pointer(nullptr);
   code_.code.back().c = number;
 }
 
+// Ends the code, completes what was left open, and hands all over to the routine.
 void Decoder::finish() {
   if (routine_.is_expression && !stack_.empty()) {
     const uint16_t value = slot_of(stack_.size() - 1);
@@ -335,13 +348,14 @@ void Decoder::finish() {
   }
   emit(ins_RETURN, 0, how_it_ends());
   fix_jumps();
+  // If the result of a call is read as a number, its quick form has to know that, too.
   for (const QuickForm& form : quick_calls_) {
     if (!code_.at[form.call].wants_number) continue;
     QuickPlaces& places = reinterpret_cast<QuickPlaces&>(code_.code[form.at + 1]);
     places.ending |= QuickPlaces::wants_number;
   }
   join_pairs();
-  if (kind_ != Decoding::lean) {
+  if (kind_ != Decoding::lean) {  // the frame is the same as that of the lean code
     routine_.other_code(kind_) = std::make_unique<DecodedCode>(std::move(code_));
     routine_.watched = true;
     return;
@@ -385,7 +399,7 @@ void Decoder::join_pairs() {
     const auto* pair = std::ranges::find_if(pairs, [&](const auto& known) {
       return first.label == ins_labels[known.first] && second.label == ins_labels[known.second];
     });
-    // What follows these is any number, no instruction.
+    // The word behind these holds data, which could look like an instruction.
     constexpr InsCode with_data[] = {ins_LOAD_CONST, ins_SUBSCRIPT, ins_SUBSCRIPTS, ins_CALL_QUICK};
     if (std::ranges::any_of(with_data, [&](InsCode code) { return first.label == ins_labels[code]; })) ++at;
     if (pair == std::end(pairs)) continue;
@@ -394,7 +408,8 @@ void Decoder::join_pairs() {
     if (reads && (second.b != first.a || second.a != first.a)) continue;
     if (pair->first == ins_GET_ARGUMENT && second.b != first.a) continue;
     if (pair->first == ins_COMPUTE && second.a != first.a) continue;
-    if (pair->first >= ins_ADD_DOUBLE) {
+    const bool of_reals = pair->first >= ins_ADD_DOUBLE;  // the other pairs begin with instructions listed before that
+    if (of_reals) {
       if (second.c == first.a && pair->second != ins_SUB_DOUBLE) {  // a sum or product is the same the other way round
         second.c = second.b;
         second.b = first.a;
@@ -412,6 +427,7 @@ Operand& Decoder::push(Operand operand) {
   return stack_.back();
 }
 
+// `movable`: the last instruction can write its result to another slot as well.
 void Decoder::push_result(uint16_t type, bool movable) {
   Operand operand;
   operand.type = type;
@@ -427,10 +443,11 @@ bool Decoder::just_made(const Operand& operand) const {
 
 NumberFunction Decoder::last_calculation() const {
   if (movable_ < 0 || code_.code[size_t(movable_)].label != ins_labels[ins_CALCULATE]) return nullptr;
+  // The function's address is in the word behind the instruction.
   return reinterpret_cast<NumberFunction>(const_cast<void*>(code_.code.back().label));
 }
 
-// Makes what an operand stands for, in that slot.
+// Puts what an operand stands for into the slot `to`. The operand's description stays as it is.
 void Decoder::move_to(size_t i, uint16_t to) {
   const Operand& operand = stack_[i];
   if (operand.narrow) {
@@ -478,7 +495,7 @@ void Decoder::to_temporary(size_t i) {
   operand.narrow = false;
   operand.slot = own;
   if (!list) return;
-  emit(ins_GENERAL, off(own + 1u), list[0], int32_t(list - block_.code.data()));
+  emit(ins_GENERAL, off(own + 1u), list[0], int32_t(list - block_.code.data()));  // its only operand lies in `own`
   operand = Operand();
   operand.slot = own;
   describe_made(operand, list);
@@ -493,7 +510,7 @@ void Decoder::flush(size_t from) {
 void Decoder::settle_operand(size_t i) {
   Operand& operand = stack_[i];
   if (operand.where == Operand::variable || operand.where == Operand::released) return;
-  if (operand.list) {  // only its number has to be safe
+  if (operand.list) {  // the number gets its own slot, and the list is still put off
     const uint16_t* const list = operand.list;
     operand.list = nullptr;
     to_temporary(i);
@@ -501,6 +518,7 @@ void Decoder::settle_operand(size_t i) {
     return;
   }
   if (operand.where != Operand::field) return to_temporary(i);
+
   const uint16_t own = own_slot(i);
   if (!operand.checked) emit(ins_CHECK_OBJECT, off(operand.slot));
   operand.checked = true;
@@ -520,9 +538,9 @@ void Decoder::before_change(uint16_t slot) {
     const Operand& operand = stack_[i];
     const bool shows_value = operand.where == Operand::frame || operand.where == Operand::to_decimal;
     const bool is_place = operand.where == Operand::item || operand.where == Operand::field;
-    const bool shows_it = shows_value && operand.slot == slot;
-    const bool lies_there = is_place && (operand.slot == slot || operand.index == slot);
-    if (shows_it || lies_there) to_temporary(i);
+    const bool shows_variable = shows_value && operand.slot == slot;
+    const bool found_by_variable = is_place && (operand.slot == slot || operand.index == slot);
+    if (shows_variable || found_by_variable) to_temporary(i);
   }
 }
 
@@ -551,7 +569,7 @@ uint16_t Decoder::number_slot(size_t i) { return stack_[i].where == Operand::to_
 uint16_t Decoder::object_slot(size_t i) {
   const uint16_t slot = slot_of(i);
   if (stack_[i].type != known_object) {
-    if (!reads_object(stack_[i])) emit(ins_CHECK_OBJECT, off(slot));
+    if (!make_read_object(stack_[i])) emit(ins_CHECK_OBJECT, off(slot));
     stack_[i].type = known_object;
   }
   return slot;
@@ -561,6 +579,7 @@ void decode(ObThis* session, DecodedRoutine& routine, Decoding kind) {
   Decoder(session, routine, routine.source->code, kind).run();
 }
 
+// Frames can run different decodings of a routine at the same time. The answer is the one that has the instruction.
 const DecodedCode& DecodedRoutine::watched_code_of(const Ins* ip) const {
   if (lean.contains(ip)) return lean;
   for (const auto* code : {&for_calls, &for_lines, &hooked}) {

@@ -1,5 +1,9 @@
 // The decoder walks through the p-code with a description of every slot of the value stack. What is only pushed is not
 // copied: the instruction that uses it names the slot where it lies anyway.
+//
+// Everywhere here, `op` points to an instruction of the p-code: op[0] is its opcode, the words behind are its operands
+// (opcodes.def). So the next instruction lies 1 + opcode_info(op[0])->operands words further. Jumps name their target
+// in bytes; half of that is the target's word.
 #pragma once
 #include <optional>
 #include <set>
@@ -15,7 +19,7 @@ namespace kx {
 
 struct BuiltIn;
 
-// What is known of the items of an array that is declared so; the run still looks at them.
+// The type of an array's items, as far as the array's declaration tells. The run makes sure of it at each item.
 inline uint16_t known_items(OBDATA declared) {
   if (!declared.is_array() || declared.is_reference()) return unknown_type;
   declared.flags &= uint16_t(~flag_array);
@@ -25,7 +29,7 @@ inline uint16_t known_items(OBDATA declared) {
   return is_number ? type : uint16_t(unknown_type);
 }
 
-// What a parameter that comes as a package stands for.
+// The declaration of the variable that a parameter by reference stands for.
 inline OBDATA behind_package(OBDATA declared) {
   declared.flags &= uint16_t(~mode_mask);
   return declared;
@@ -35,40 +39,40 @@ inline OBDATA behind_package(OBDATA declared) {
 struct Operand {
   enum Where : uint8_t {
     temporary,   // in `slot`
-    frame,       // the value of another slot of the frame, not copied yet
-    to_decimal,  // a decimal: what `slot` shows, which may lie elsewhere or be another number
+    frame,       // in the slot of a variable or constant, not copied yet
+    to_decimal,  // the number that `slot` shows is to be a decimal, which hasn't been made yet
     number,      // `value` itself
     constant,    // `node`
-    variable,    // the place of the variable in `slot`; alone in taking no temporary
+    variable,    // the place of the variable in `slot`; only for this no temporary is set aside
     link,        // the place of the variable of link `value`
     field,       // field `value` of the object in `slot`, to be assigned to
-    item,        // item `index` of the array in `slot`, to be assigned to
-    offset,      // of a constant
-    function,    // SM_PUSH_FUNC_CLASS: symbol and class
-    released     // an argument that the call has released
+    item,        // the item of the array in `slot` whose number is in slot `index`, to be assigned to
+    offset,      // `value` says where a constant lies in its pool
+    function,    // `value` has a function's symbol and, above it, its class (SM_PUSH_FUNC_CLASS)
+    released     // nowhere: an argument that the call has released
   };
   Where where = temporary;
-  char kind = 'v';
-  uint16_t type = unknown_type;
-  uint16_t items = unknown_type;  // of an array
+  char kind = 'v';                // a letter of opcodes.def: a value, a place ...
+  uint16_t type = unknown_type;   // see known_type.h
+  uint16_t items = unknown_type;  // the type of an array's items
   uint16_t slot = 0;
   uint16_t index = 0;
   int32_t value = 0;
-  uint32_t reference = 0;  // of a field, in the pool
+  uint32_t reference = 0;  // of a field: where the constants name it
   OBDATA node;
   bool of_variable = false;  // the slot belongs to a variable: whoever keeps the value copies it
   bool foreign = false;      // other routines can change the variable that the value belongs to
-  bool lasting = false;      // it belongs to a variable of the frame that none of them can change
-  bool plain = false;        // of whatever type, it points to nothing outside its slot
-  bool owns = false;     // its temporary may own something although its type doesn't say so, or have the object alone
-  int32_t call = -1;     // the last word of the call whose result it is, or the LAST_READ
-  int32_t read = -1;     // the instruction that has read it from a field or an argument
+  bool lasting = false;      // the value belongs to a variable of the frame that no other routine can change
+  bool plain = false;        // whatever its type, the value points to nothing outside its slot
+  bool owns = false;     // the temporary may own something although the type doesn't say so, or have the object alone
+  int32_t call = -1;     // the call whose result this is, by its last word in the code; or the LAST_READ; -1: neither
+  int32_t read = -1;     // the instruction that has read the value from a field or an argument; -1: none
   bool notify = false;   // a field whose assignment a live control is told of
   bool checked = false;  // a field whose object was there
   bool of_last = false;  // a field whose object nobody else may have
   bool wide = false;     // an item whose computed index lies in the temporary behind its own
   bool narrow = false;   // a long whose slot still has the integer that it comes from
-  const uint16_t* list = nullptr;  // makes a list of this one number as soon as somebody needs it
+  const uint16_t* list = nullptr;  // the instruction that makes a list of this number, put off until the list is needed
 };
 
 // Translates one routine: each instruction of its p-code in turn, then the jumps between them.
@@ -98,17 +102,19 @@ class Decoder {
   void fix_jumps();
   void join_pairs();
 
-  uint16_t off(uint32_t slot) const { return uint16_t(slot * slot_words); }
-  uint16_t own_slot(size_t index) const;  // the temporary that belongs to an operand
+  uint16_t off(uint32_t slot) const { return uint16_t(slot * slot_words); }  // as instructions name a slot
+  uint16_t own_slot(size_t index) const;                                     // the temporary that belongs to an operand
   uint16_t next_slot() const { return own_slot(stack_.size()); }
   Operand& top(size_t below = 0) { return stack_[stack_.size() - 1 - below]; }
   uint16_t live() const;  // slots of the frame that hold values
+  // Adds an instruction to the code, and answers where it stands there.
   uint32_t emit(InsCode, uint32_t a = 0, uint32_t b = 0, int32_t c = 0);
   uint32_t emit(InsCode, uint32_t a, uint32_t b, uint32_t c0, uint32_t c1);
   void emit_pointer(const void*);
   void emit_constant(uint16_t slot, const OBDATA&);
   void emit_word(int32_t number);
-  void take_back(size_t words = 1);  // the last ones of the code
+  void take_back(size_t words = 1);  // removes the last ones of the code
+  // The instruction at `ins` jumps to the word `target` of the p-code; `field` gets the distance.
   void jump(uint32_t ins, uint32_t target, Fix::Field field) { fixes_.push_back({ins, target, field}); }
 
   Operand& push(Operand);
@@ -121,9 +127,9 @@ class Decoder {
   void to_temporary(size_t index);
   void move_to(size_t index, uint16_t slot);
   void settle_operand(size_t index);
-  void flush(size_t from = 0);            // before a label: everything in its own slot
-  void settle(size_t except = SIZE_MAX);  // before code that can run scripts
-  void before_change(uint16_t slot);      // of a variable: copies of its value are made now
+  void flush(size_t from = 0);            // before paths meet: brings every operand into its own slot
+  void settle(size_t except = SIZE_MAX);  // before scripts can run: copies what they could change
+  void before_change(uint16_t slot);      // before that variable changes: copies what operands show of it
   // Whether there is nothing to release when the operand has been read.
   static bool stays(const Operand& operand) {
     if (operand.where == Operand::constant || operand.of_variable) return true;
@@ -132,9 +138,9 @@ class Decoder {
   }
   uint16_t slot_of(size_t index);        // where an operand can be read
   uint16_t low_bits_of(size_t index);    // where the lower 16 bits of a long can be read
-  uint16_t number_slot(size_t index);    // where CALCULATE can read it
-  uint16_t object_slot(size_t index);    // where it can be read, surely as an object
-  int hidden_slot(const OBDATA&) const;  // of a constant that lies in the frame, or -1
+  uint16_t number_slot(size_t index);    // where CALCULATE can read an operand, which takes any number for a decimal
+  uint16_t object_slot(size_t index);    // where an operand can be read, surely as an object
+  int hidden_slot(const OBDATA&) const;  // where a constant lies in the frame, hidden behind the variables; -1: nowhere
   bool is_hidden(const Operand& operand) const {
     return operand.where == Operand::frame && operand.slot > hidden_from_;
   }
@@ -215,9 +221,9 @@ class Decoder {
 
   // Where a condition leads as soon as its first part is known.
   struct Early {
-    uint32_t joined = 0;  // the `and` or `or` that the rest takes the place of
-    uint32_t target = 0;  // where the condition leads; 0: it settles nothing
-    bool when = false;    // it is true, or false
+    uint32_t joined = 0;  // the `and` or `or`: its second part alone now stands for the result
+    uint32_t target = 0;  // where the first part leads if it settles the condition; 0: it never does
+    bool when = false;    // whether it does so by being true, or by being false
     explicit operator bool() const { return target; }
   };
   Early settles_condition() const;
@@ -249,7 +255,7 @@ class Decoder {
   void let_go(const Operand& target);
   uint16_t field_index(const Operand& offset) const;
   bool make_read_as(uint16_t type);
-  bool reads_object(const Operand&);
+  bool make_read_object(const Operand&);
   void duplicate_target(const uint16_t* op);
 
   // translate_calls.cpp
@@ -277,9 +283,10 @@ class Decoder {
   void create(const uint16_t* op);
 
   uint32_t operand32(const uint16_t* op, int first = 1) const { return op[first] | uint32_t(op[first + 1]) << 16; }
+  // The group and the constants that the instruction at pc_ refers to.
   OB_GROUP_DATA* group() const { return routine_.group_at(pc_); }
   const ConstPool& pool(uint32_t reference) const { return routine_.pool_at(pc_, reference); }
-  const uint16_t* next_op(const uint16_t* op) const;  // null when a jump leads there
+  const uint16_t* next_op(const uint16_t* op) const;  // null when a jump leads there, or the code ends
   // The instruction that takes the value at that place of the stack; null when a jump comes first.
   const uint16_t* taker_of(const uint16_t* op, size_t depth, size_t index) const;
   bool lends(const uint16_t* copy, size_t index) const;
@@ -300,19 +307,20 @@ class Decoder {
   DecodedCode code_;
   std::vector<Operand> stack_;
   std::vector<Fix> fixes_;
-  std::vector<int32_t> where_;     // the first instruction of each word of p-code
+  std::vector<int32_t> where_;     // by word of the p-code: where its first instruction stands in the code
   std::vector<bool> shared_;       // by slot: a reference to the variable may exist
   std::vector<bool> changed_;      // by slot: the routine may store into the variable
-  std::vector<uint16_t> known_;    // by slot
-  size_t hidden_from_ = SIZE_MAX;  // constants in the frame
-  uint32_t first_temp_ = 1;
-  uint32_t read_only_ = 0;  // how many of the slots to be released are read-only objects: the first ones
-  uint32_t pc_ = 0;
-  uint32_t next_ = 0;
-  uint32_t unchanged_from_ = 0;  // since there nothing but reading and computing has been done
+  std::vector<uint16_t> known_;    // by slot: the type of the variable
+  size_t hidden_from_ = SIZE_MAX;  // where the constants begin in frame_.initial
+  uint32_t first_temp_ = 1;        // the slot of the first temporary
+  uint32_t read_only_ = 0;         // how many of the slots to be released are read-only objects: the first ones
+  uint32_t pc_ = 0;                // the word of the p-code that is translated
+  uint32_t next_ = 0;              // the word that comes next
+  uint32_t unchanged_from_ = 0;    // from that word of the p-code on, nothing but reading and computing has been done
   std::set<uint32_t> settled_;  // each `and` and `or` whose first part has led elsewhere, or is true or false as needed
-  uint32_t field_ = 0;          // the reference of the field that the next instructions work on
-  int64_t movable_ = -1;        // the instruction that made the top temporary and can write elsewhere
+  uint32_t field_ = 0;          // where the constants name the field that the next instructions work on
+  int64_t movable_ = -1;  // where the instruction stands that made the top temporary and can write elsewhere; or -1
+  // Of the last call, until the instruction that takes its result.
   uint16_t result_slot_ = 0;
   uint16_t result_type_ = unknown_type;
   int32_t result_call_ = -1;
@@ -321,14 +329,14 @@ class Decoder {
     uint32_t call;  // the last word of the usual call behind it
   };
   std::vector<QuickForm> quick_calls_;
-  std::vector<uint16_t> held_;  // by keep_operands
+  std::vector<uint16_t> held_;  // slots that hold their objects until the call has returned (keep_operands)
   bool has_try_ = false;
   bool has_finally_ = false;
   uint16_t opcode_ = 0;  // of the assignment, perhaps with assign_copy
   bool copies_ = false;  // the next assignment stores a copy of a structure
 };
 
-// Equal lists of types have equal numbers, and none has 0.
+// The signature of a list of types (code.h). Equal lists have equal ones, and none has 0.
 uint16_t signature_number(const std::vector<uint16_t>& types);
 
 }  // namespace kx

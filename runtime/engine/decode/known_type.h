@@ -1,4 +1,5 @@
-// What is known of a value's type: a simple type code, or one of these.
+// What the decoder knows of a value's type: a simple type code, or one of the kinds below, whose numbers lie above all
+// of these codes.
 #pragma once
 #include "runtime/h/value.h"
 
@@ -17,8 +18,8 @@ inline uint16_t known_type(const OBDATA& declared) {
   return declared.is_enumerated() ? known_enumerated : known_object;
 }
 
-// Whether the argument can lie as it is where a routine finds its parameter. It gets the parameter's mark of an any,
-// and a package fits only a package.
+// Whether the argument can lie as it is where a routine finds its parameter: a package fits only a package. The
+// argument is marked as a value of type any if the parameter has that type, else not.
 inline bool fits_parameter(const OBDATA& declared, OBDATA& argument) {
   if (declared.is_reference() || argument.is_reference()) return declared.is_reference() && argument.is_reference();
   const bool any = declared.type == type_any && !declared.is_array();
@@ -26,8 +27,8 @@ inline bool fits_parameter(const OBDATA& declared, OBDATA& argument) {
   return any || known_type(declared) == known_type(argument);
 }
 
-// Numbers that one assignment instruction may store into each other's places have the same width, in bits; the reals
-// are marked by an odd one. 0: no number.
+// Two types of numbers have the same width if an assignment may store a number of the one in a place of the other. It
+// is their size in bits, plus one for reals, which no integer may take the place of. 0: no number.
 inline int width_of(uint16_t type) {
   // clang-format off
   switch (type) {

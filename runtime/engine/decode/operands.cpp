@@ -1,4 +1,5 @@
-// What the decoder knows of the values that instructions take and leave. The verifier only knows that they are values.
+// What the decoder knows of the values that instructions take and leave. The verifier has only made sure that they are
+// values, and no places or references; so code that is damaged in other ways is refused here.
 #include <algorithm>
 
 #include "runtime/engine/decode/decode.h"
@@ -10,9 +11,10 @@ namespace {
   throw BadCode(std::string(rt_pcode_name_index(op[0])) + ": " + why);
 }
 
+// Whether the instruction is the form for values of type any.
 bool is_any_form(const OpcodeInfo& info) { return info.name.find("_ANY") != std::string_view::npos; }
 
-// Whether the instruction reads its top operands as numbers, which it overwrites without releasing them; and how many.
+// How many of its top operands the instruction reads as numbers, which it overwrites without releasing them.
 size_t numbers_taken(const uint16_t* op) {
   const OpcodeInfo& info = *opcode_info(op[0]);
   // clang-format off
@@ -20,11 +22,11 @@ size_t numbers_taken(const uint16_t* op) {
     case SM_JUMPTRUE: case SM_JUMPFALSE: case SM_NOT: case SM_CALC_UNBOUNDED_ARRAY_BOUND: case SM_CALC_SIMPLE_ARRAY_BOUND:
       return 1;
     case SM_AND: case SM_OR: case SM_CNV_STRING_TO_BOUNDED_CHARARRAY: return 2;
-    case SM_CALC_COMPLEX_ARRAY_BOUND: return 3 + op[3];
+    case SM_CALC_COMPLEX_ARRAY_BOUND: return 3 + op[3];  // a subscript, two bounds, and perhaps the number so far
     case SM_TRANSFORM_BOUNDED_TO_BOUNDED: case SM_TRANSFORM_UNBOUNDED_TO_BOUNDED: case SM_TRANSFORM_ANY_TO_BOUNDED:
-      return 2 * size_t(op[2]);
-    case SM_LOWERBOUND: case SM_UPPERBOUND: return op[1] - 1u;
-    case SM_BLOB: return op[2] - 1u;
+      return 2 * size_t(op[2]);  // the bounds of each dimension
+    case SM_LOWERBOUND: case SM_UPPERBOUND: return op[1] - 1u;  // all but the array
+    case SM_BLOB: return op[2] - 1u;                            // all but the first
     case SM_ISVALID: case SM_EQ_ARRAY: case SM_NE_ARRAY: case SM_EQ_OBINST: case SM_NE_OBINST: case SM_ASSIGN_ARRAY:
     case SM_ASSIGN_BLOB: case SM_ASSIGN_STRING: case SM_ASSIGN_TIME: case SM_ASSIGN_OBINST: case SM_ASSIGN_ANCESTOR:
       return 0;
@@ -51,7 +53,8 @@ bool converts_number(const uint16_t* op) {
   return op[0] != SM_CNV_CHARARRAY_TO_STRING && op[0] != SM_CNV_OBJECT_TO_DESCENDANT;
 }
 
-// Instructions that may free what variables have: nothing that only looks at it may lie below them.
+// Instructions that may free what variables have, so that no operand on the stack may show a variable's value
+// meanwhile.
 bool is_statement(uint16_t op) {
   const OpFamily family = opcode_info(op)->family;
   if (family == OpFamily::assign || family == OpFamily::sql) return true;
@@ -94,18 +97,18 @@ uint16_t type_made_by(uint16_t op) {
 
 }  // namespace
 
-// What is taken as a number is overwritten. Where only the run knows the type, it looks whether something would be
-// lost.
+// The instruction will read the operand as a number and overwrite it. Where only the run knows the type, the run looks
+// whether something would be lost by that.
 void Decoder::expect_number(Operand& operand, const uint16_t* op) {
   const bool may_be_number = operand.type == unknown_type || operand.type == type_decimal || is_word(operand.type);
   if (!may_be_number) refuse(op, "finds no number");
   if (!operand.owns) return;
   operand.owns = false;
-  if (operand.call >= 0) code_.at[size_t(operand.call)].wants_number = true;
+  if (operand.call >= 0) code_.at[size_t(operand.call)].wants_number = true;  // the call looks when it returns
   else emit(ins_CHECK_NUMBER, off(operand.slot));
 }
 
-// Damaged code is refused here, if an instruction would release what isn't its own, or overwrite what must be released.
+// Refuses damaged code in which the instruction would release what isn't its own, or overwrite what must be released.
 void Decoder::check_operands(const uint16_t* op) {
   if (converts_number(op)) expect_number(top(op[1] - 1), op);
   for (size_t i = numbers_taken(op); i > 0; --i) expect_number(top(i - 1), op);
@@ -130,13 +133,14 @@ void Decoder::check_operands(const uint16_t* op) {
 void Decoder::describe_result(const uint16_t* op) {
   // clang-format off
   switch (op[0]) {
-    // What is pushed is a decimal where its variable or field has it, and there it can change in place.
+    // The decimal that is pushed still lies in its variable or field, where it can change.
     case SM_DOT_DEC: case SM_PUSH_SHARED_VAR_DEC: case SM_PUSH_LOCAL_GLOBREF_DEC: case SM_PUSH_SHARED_GLOBREF_DEC:
       return show_decimal();
+    // An any may be such a decimal, which is copied into the slot at once.
     case SM_DOT_ANY: case SM_PUSH_SHARED_VAR_ANY: case SM_PUSH_LOCAL_GLOBREF_ANY: case SM_PUSH_SHARED_GLOBREF_ANY:
       emit(ins_MOVE_ANY, off(top().slot), off(top().slot));
       return;
-    // What stands behind a reference belongs to whoever passed it.
+    // The value behind a reference belongs to whoever passed that.
     case SM_PUSH_LOCAL_ARGREF: case SM_PUSH_LOCAL_ARGREF_ANY: case SM_PUSH_LOCAL_ARGREF_DOUBLE: case SM_PUSH_LOCAL_ARGREF_DEC:
     case SM_PUSH_LOCAL_ARGREF_LONGLONG: case SM_PUSH_LOCAL_ARGREF_RP: top().owns = false; top().foreign = true; return;
     default: break;

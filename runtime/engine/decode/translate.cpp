@@ -13,20 +13,21 @@
 namespace kx {
 namespace {
 
-// What the instructions that compare two numbers are to each other; see KX_RELATION.
+// Behind each instruction that compares two numbers, the list has its jumps (KX_RELATION). Added to its InsCode, these
+// numbers give the jump.
 constexpr int jump_not = 1;
 constexpr int jump_back = 2;
-constexpr int with_number = 2;
+constexpr int with_number = 2;  // besides one of the others: the right number stands in the instruction
 
-// The form of an instruction that compares, or -1.
+// Which jump an instruction is, in the numbers above; 0: the comparison itself, -1: none of these.
 int relation_form(InsCode code) {
   constexpr int forms_of_each = 5;  // the comparison itself, and the two jumps without and with a number
   const bool compares = code >= ins_EQ_INT && code < ins_INT_TO_INT;
   return compares ? (code - ins_EQ_INT) % forms_of_each : -1;
 }
 
-// Whether the instruction only makes a number of one or two others. Of each type of whole numbers, those come before
-// the two that end a for loop (KX_INTEGER_INS).
+// Whether the instruction only makes a number of one or two others: arithmetic, or a conversion. For each type of whole
+// numbers, the list has arithmetic first and then the two instructions that end a for loop (KX_INTEGER_INS).
 bool is_sum(InsCode code) {
   constexpr int per_type = ins_ADD_UINT - ins_ADD_INT;
   const bool whole = code >= ins_ADD_INT && code < ins_ADD_FLOAT;
@@ -42,8 +43,9 @@ bool can_copy_into(const Operand& target) {
   return target.where == Operand::variable || target.where == Operand::field || target.where == Operand::item;
 }
 
-// Whether a function without an object is called, and not posted. Before it lies the instruction that names its class.
-// The call's operands are the function's number, the number of arguments, and how it is called.
+// Whether a function without an object is called, and not posted. The call's operands are the function's number, the
+// number of arguments, and how it is called. In front of it lies the instruction that names the function's class: three
+// words, the last of which is the class.
 bool calls_function_now(const uint16_t* op) {
   const bool is_call = opcode_info(op[0])->name.starts_with("SM_CLASS_CALL");
   return is_call && !(op[3] & call_posted) && op[-3] == SM_PUSH_FUNC_CLASS;
@@ -73,7 +75,7 @@ const uint16_t* Decoder::next_op(const uint16_t* op) const {
   return &block_.code[next];
 }
 
-// `depth` values lie on the stack behind `op`, and the one at `index` is asked about.
+// When `op` has run, `depth` values lie on the stack. The one at `index` is asked about.
 const uint16_t* Decoder::taker_of(const uint16_t* op, size_t depth, size_t index) const {
   std::string takes;
   std::string leaves;
@@ -81,8 +83,8 @@ const uint16_t* Decoder::taker_of(const uint16_t* op, size_t depth, size_t index
     takes.clear();
     leaves.clear();
     expand_stack_use(op, takes, leaves);
-    const bool reaches_it = depth <= takes.size() + index;
-    if (reaches_it) return op;
+    const bool takes_value = depth <= takes.size() + index;  // the value is among the topmost ones, which `op` takes
+    if (takes_value) return op;
     depth += leaves.size() - takes.size();
   }
   return nullptr;
@@ -94,14 +96,15 @@ bool Decoder::lends(const uint16_t* copy, size_t index) const {
   if (value.where == Operand::frame && value.foreign) return false;
   const uint16_t* taker = taker_of(copy, stack_.size(), index);
   if (!taker) return false;
-  // A foreign value may change before the call, if anything runs until then that calls out.
+  // A foreign value may change before the call, if scripts can run until then.
   for (const uint16_t* op = next_op(copy); value.foreign && op != taker; op = next_op(op)) {
     const bool harmless = op[0] == SM_COPY_STRUCTURE_INSTANCE || opcode_info(op[0])->family == OpFamily::array;
     if (can_call_out(op) && !harmless) return false;
   }
   const std::string_view name = opcode_info(taker[0])->name;
   if (name.starts_with("SM_DOTFUNCCALL")) return !(taker[4] & (call_posted | call_by_name));
-  return calls_function_now(taker) && taker[-1] != ids::type::systemfunctions;
+  const bool is_built_in = taker[-1] == ids::type::systemfunctions;
+  return calls_function_now(taker) && !is_built_in;
 }
 
 // Whether the array with bounds can be shown to a script as one without, instead of a copy of the items. Items with a
@@ -175,7 +178,8 @@ bool Decoder::leaves_alone(const uint16_t* op) const {
   }
 }
 
-// Does what the instruction's row in opcodes.def says.
+// Does what the instruction's row in opcodes.def says. Each row becomes a case, which runs what stands in the column
+// `how`; the words there mean what is defined here.
 void Decoder::translate(const uint16_t* op) {
   switch (op[0]) {
 #define OP(number, name, operands, takes, leaves, family, how, ...) \
@@ -193,7 +197,8 @@ void Decoder::translate(const uint16_t* op) {
   }
 }
 
-// Everything without a form of its own: the operands go into their slots, and an ordinary function does the rest.
+// Translates any instruction for which the loop has none: the operands go into their slots, and an ordinary handler
+// does the rest.
 void Decoder::general(const uint16_t* op) {
   const OpcodeInfo& info = *opcode_info(op[0]);
   std::string takes;
@@ -204,7 +209,7 @@ void Decoder::general(const uint16_t* op) {
   const bool uses_item = info.name.starts_with("SM_INDEX");
   if (uses_item && op[0] != SM_INDEX_RP) uses_part(top(1));
 
-  // Some work on a slot further below as well; op[1] says how far down.
+  // Some instructions work on a slot further below as well; op[1] says how far down.
   const bool changes_below = info.takes.starts_with('@');
   if (changes_below || info.takes.starts_with('&')) first = std::min(first, depth - op[1]);
   const bool calls = can_call_out(op);
@@ -218,10 +223,10 @@ void Decoder::general(const uint16_t* op) {
   for (size_t i = 0; i < leaves.size(); ++i) {
     Operand left;
     left.kind = leaves[i];
-    const bool was_only_looked_at = leaves[i] == 'a' || leaves[i] == 'l';
-    if (was_only_looked_at) left = taken[i];
+    const bool is_untouched = leaves[i] == 'a' || leaves[i] == 'l';  // an argument or a target that stays there
+    if (is_untouched) left = taken[i];
     else describe_made(left, op);
-    if (uses_item && left.kind == 'v') left.owns = taken[0].owns;
+    if (uses_item && left.kind == 'v') left.owns = taken[0].owns;  // as the array that the item was read from
     left.slot = next_slot();
     stack_.push_back(left);
   }
@@ -254,12 +259,14 @@ void Decoder::push_variable(const uint16_t* op) {
   push(operand);
 }
 
+// The place of a variable, which is assigned to or changed.
 void Decoder::push_variable_place(const uint16_t* op) {
   push_variable(op);
   top().where = Operand::variable;
   top().kind = 'p';
 }
 
+// The value behind a parameter by reference.
 void Decoder::push_argument(const uint16_t* op) {
   if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
   emit(ins_GET_ARGUMENT, off(next_slot()), off(frame_.variable_slot[op[1]]), int32_t(pc_));
@@ -268,7 +275,7 @@ void Decoder::push_argument(const uint16_t* op) {
   top().items = known_items(behind_package(frame_.initial[op[1]]));
 }
 
-// A shared or global variable, or its place.
+// A shared or global variable, or its place: `kind` is the letter of opcodes.def for what is pushed.
 void Decoder::push_link(const uint16_t* op, Link::Kind variable, char kind) {
   const bool shared = variable == Link::shared_variable;
   const size_t variables = shared ? group()->shared.entries.size() : group()->globals.size();
@@ -303,28 +310,28 @@ void Decoder::push_constant(const OBDATA& value) {
   } else if (const int hidden = hidden_slot(value); hidden >= 0) {
     constant.where = Operand::frame;
     constant.slot = uint16_t(hidden);
-    constant.of_variable = true;
+    constant.of_variable = true;  // the slot keeps it, as that of a variable would
   }
   push(constant);
 }
 
 void Decoder::push_enumerated(const uint16_t* op) {
-  const bool own = class_kind(op[2]) == ClassKind::group;
-  push_constant(node_enumerated(op[1], op[2], own ? group()->id : session_->typedef_group_id));
+  const bool is_built_in = class_kind(op[2]) != ClassKind::group;
+  push_constant(node_enumerated(op[1], op[2], is_built_in ? session_->typedef_group_id : group()->id));
 }
 
 void Decoder::push_null(const uint16_t* op) {
   push_constant(node_null(op[1], op[1] >= first_class_type ? group()->id : no_group));
 }
 
-// Only the copy that is made of a constant tells that it is a datetime.
+// Dates and datetimes are pushed alike. Only the instruction that copies the constant tells that it is a datetime.
 void Decoder::push_date(const uint16_t* op) {
   const uint16_t* next = next_op(op);
   const bool has_time = next && next[0] == SM_COPY_CONST_DATETIME;
   push_pooled(op, has_time ? type_datetime : type_date);
 }
 
-// What only the instruction that follows can use: where a constant lies, or a function and its class.
+// Pushes what only the next instruction can use: where a constant lies, or a function and its class.
 void Decoder::push_reference(const uint16_t* op, Operand::Where where, char kind) {
   Operand operand;
   operand.where = where;
@@ -333,6 +340,7 @@ void Decoder::push_reference(const uint16_t* op, Operand::Where where, char kind
   push(operand);
 }
 
+// A text, decimal, date or time, which lies among the constants.
 void Decoder::push_pooled(const uint16_t* op, uint16_t type) {
   const uint32_t reference = operand32(op);
   void* payload = payload_constant(pool(reference), reference, type);
@@ -342,27 +350,28 @@ void Decoder::push_pooled(const uint16_t* op, uint16_t type) {
 
 // ---- Arithmetic and comparison
 
-// Two numbers become one. A constant among them stands in the instruction where there is a form for that: of each type,
-// ADD, ADDI and SUB follow each other. What becomes an integer at once is computed from the lower bits of longs, which
-// makes the same.
+// Two numbers become one. A constant among them stands in the instruction if there is a form for that: for each type,
+// the list has ADD, ADDI and SUB one behind the other. Of longs whose result becomes an integer at once, only the lower
+// bits are read, since the upper ones make no difference.
 void Decoder::arithmetic(InsCode ins, uint16_t type, int sign) {
   const size_t right = stack_.size() - 1;
   const size_t left = right - 1;
   const uint16_t* next = next_op(&block_.code[pc_]);
   const bool becomes_integer = next && next[0] == SM_CNV_LONG_TO_INT && next[1] == 1;
-  const bool cut = becomes_integer && ins >= ins_ADD_LONG && ins <= ins_MULT_LONG;
-  const auto slot = [&](size_t i) { return cut ? low_bits_of(i) : slot_of(i); };
+  const bool low_bits_do = becomes_integer && ins >= ins_ADD_LONG && ins <= ins_MULT_LONG;
+  const auto slot = [&](size_t i) { return low_bits_do ? low_bits_of(i) : slot_of(i); };
   const uint16_t result = own_slot(left);
-  const Operand& addend = stack_[right];
   const Operand& first = stack_[left];
-  const bool has_number = addend.where == Operand::number;
-  if (sign > 0 && first.where == Operand::number && !has_number) {
-    emit(InsCode(ins + 1), off(result), off(slot(right)), first.value);
-  } else if (sign && has_number && addend.value != INT32_MIN) {  // which has no opposite
+  const Operand& second = stack_[right];
+  const bool ends_with_number = second.where == Operand::number;
+  if (sign > 0 && first.where == Operand::number && !ends_with_number) {  // 1 + x is x + 1
+    const InsCode add_number = InsCode(ins + 1);
+    emit(add_number, off(result), off(slot(right)), first.value);
+  } else if (sign && ends_with_number && second.value != INT32_MIN) {  // which has no opposite
     const InsCode add_number = InsCode(sign > 0 ? ins + 1 : ins - 1);
-    emit(add_number, off(result), off(slot(left)), sign * addend.value);
-  } else if (ins == ins_MOD_LONG && has_number && addend.value > 0) {
-    emit(ins_MODI_LONG, off(result), off(slot_of(left)), addend.value);
+    emit(add_number, off(result), off(slot(left)), sign * second.value);
+  } else if (ins == ins_MOD_LONG && ends_with_number && second.value > 0) {
+    emit(ins_MODI_LONG, off(result), off(slot_of(left)), second.value);
   } else {
     const uint16_t a = slot(left);
     const uint16_t b = slot(right);
@@ -372,8 +381,8 @@ void Decoder::arithmetic(InsCode ins, uint16_t type, int sign) {
   push_result(type);
 }
 
-// Numbers are divided as doubles. When a whole one is, by a whole constant, and only the whole part is wanted, a
-// division of longs makes the same.
+// Numbers are divided as doubles. But if a long is divided by a whole constant, and only the whole part of the result
+// is wanted, a division of longs gives the same. False: this is another division.
 bool Decoder::divide_whole(const uint16_t* op) {
   const uint16_t* next = next_op(op);
   if (!next || !has_opcode(next, {SM_CNV_DOUBLE_TO_LONG, SM_CNV_DOUBLE_TO_INT}) || next[1] != 1) return false;
@@ -396,11 +405,12 @@ bool Decoder::divide_whole(const uint16_t* op) {
   pop(2);
   emit(ins_DIVI_LONG, off(next_slot()), widened.b, int32_t(divisor.d));
   push_result(type_long);
-  skip_to(next + 2);
+  skip_to(next + 2);  // behind the conversion
   if (next[0] == SM_CNV_DOUBLE_TO_INT) unary(ins_LONG_TO_INT, type_integer);
   return true;
 }
 
+// One number becomes another of that type.
 void Decoder::unary(InsCode ins, uint16_t type) {
   const size_t i = stack_.size() - 1;
   emit(ins, off(own_slot(i)), off(slot_of(i)));
@@ -412,6 +422,7 @@ void Decoder::divide(const uint16_t* op) {
   if (!divide_whole(op)) arithmetic(ins_DIV_DOUBLE, type_double);
 }
 
+// The loop takes the root itself, but leaves nulls and negative numbers to the ordinary handler.
 void Decoder::square_root() {
   const size_t i = stack_.size() - 1;
   emit(ins_SQRT, off(own_slot(i)), off(slot_of(i)), int32_t(pc_));
@@ -419,6 +430,7 @@ void Decoder::square_root() {
   push_result(type_double, false);
 }
 
+// An operator or function that has a row COMPUTE; see compute.h.
 void Decoder::compute(const uint16_t* op) {
   const Computation known = computation_of(op[0]);
   const size_t operands = opcode_info(op[0])->takes.size();
@@ -432,7 +444,8 @@ void Decoder::compute(const uint16_t* op) {
 void Decoder::emit_computation(const Computation& known, size_t first) {
   const uint16_t result = own_slot(first);
   uint16_t slots[most_computed] = {};
-  uint16_t staying = uint16_t(nothing_to_release << (stack_.size() - first));
+  const size_t operands = stack_.size() - first;
+  uint16_t staying = uint16_t(nothing_to_release << operands);  // a bit for each; there is nothing behind the last one
   for (size_t i = 0; first + i < stack_.size(); ++i) {
     if (stays(stack_[first + i])) staying |= uint16_t(1 << i);
     slots[i] = slot_of(first + i);
@@ -442,7 +455,8 @@ void Decoder::emit_computation(const Computation& known, size_t first) {
   code_.code.back().a = staying & nothing_to_release;
 }
 
-// The general form is there for all values; most are numbers, which a short function in front of it can do.
+// An operator on values of type any, or a conversion of one. Most of these values are numbers, which a short function
+// can do. The general form follows for all others.
 void Decoder::compute_any(const uint16_t* op) {
   const bool converts = opcode_info(op[0])->family == OpFamily::convert;
   const AnyFunction function = any_function_of(op[0]);
@@ -460,7 +474,7 @@ void Decoder::compute_any(const uint16_t* op) {
   code_.code[at].c1 = uint16_t(code_.code.size() - at);  // over the general form
 }
 
-// A question about a value that nobody has to release.
+// A question about a value: an instruction of its own answers it if nobody has to release the value.
 void Decoder::ask(const uint16_t* op, InsCode ins, uint16_t type) {
   const size_t i = stack_.size() - 1;
   if (stack_[i].owns) return general(op);
@@ -475,7 +489,8 @@ void Decoder::upper_bound(const uint16_t* op) {
   ask(op, ins_UPPER_BOUND, type_long);
 }
 
-// A value that nobody else has may be an object. Then it ends with the question, which only the general form does.
+// isnull(): a value that nobody else has may be an object, which then ends with the question. Only the general form
+// does that.
 void Decoder::test_null(const uint16_t* op) {
   if (top().owns) general(op);
   else compute(op);
@@ -487,8 +502,8 @@ void Decoder::show_items(const uint16_t* op) {
   else general(op);
 }
 
-// From one type of number to another. Most integers are only read as longs, and those that read the lower bits
-// (low_bits_of) take them as they are: so that conversion is put off.
+// From one type of number to another. The conversion of an integer to a long is put off (Operand::narrow), since
+// whoever reads only the lower bits (low_bits_of) can take the integer as it is.
 void Decoder::convert(const uint16_t* op, InsCode ins, uint16_t type) {
   if (!op[1] || op[1] > stack_.size()) throw BadCode("a conversion reaches below the stack");
   const size_t i = stack_.size() - op[1];
@@ -496,7 +511,8 @@ void Decoder::convert(const uint16_t* op, InsCode ins, uint16_t type) {
   if (ins == ins_LONG_TO_INT && op[1] == 1 && makes_integer()) return;
   if (ins == ins_INT_TO_LONG) {
     if (number.type == unknown_type && just_made(number) && make_read_as(type_integer)) number.type = type_integer;
-    if (number.type == type_integer && number.where <= Operand::number) {
+    const bool can_wait = number.where <= Operand::number;  // a temporary, in the frame, or a number itself
+    if (number.type == type_integer && can_wait) {
       number.type = type_long;
       number.narrow = number.where != Operand::number;
       number.value = int16_t(number.value);
@@ -512,12 +528,13 @@ void Decoder::convert(const uint16_t* op, InsCode ins, uint16_t type) {
   if (op[1] == 1) movable_ = int64_t(code_.code.size()) - 1;
 }
 
-// A sum, difference or product of longs that becomes an integer: the instruction for integers makes the same of it.
+// If the top value is a sum, difference or product of longs, the instruction for integers makes the integer at once.
 bool Decoder::makes_integer() {
   if (!just_made(top())) return false;
   const InsCode made = ins_code(code_.code.back().label);
   if (made < ins_ADD_LONG || made > ins_NEGATE_LONG) return false;
-  code_.code.back().label = ins_labels[made - ins_ADD_LONG + ins_ADD_INT];
+  const int operation = made - ins_ADD_LONG;  // in the same order for each type
+  code_.code.back().label = ins_labels[ins_ADD_INT + operation];
   top().type = type_integer;
   return true;
 }
@@ -543,6 +560,7 @@ void Decoder::convert_by(const Calculation& known, const uint16_t* op) {
   }
 }
 
+// An instruction on decimals, which has a row CALCULATE; see calculate.h.
 void Decoder::calculate(const uint16_t* op) {
   const Calculation known = calculation_of(op[0]);
   const OpcodeInfo& info = *opcode_info(op[0]);
@@ -550,14 +568,15 @@ void Decoder::calculate(const uint16_t* op) {
   calculate(known, stack_.size() - info.takes.size(), info.takes.size());
 }
 
-// The last operands become a result. What has just been calculated and what is made of it now can be one step.
+// The operands from `first` on become a result; `number` stands in the instruction. If the only operand has just been
+// calculated, both steps may be one (joined).
 void Decoder::calculate(const Calculation& known, size_t first, size_t operands, int number) {
   const uint16_t result = own_slot(first);
   const NumberFunction last = operands == 1 && just_made(top()) ? last_calculation() : nullptr;
   const NumberFunction both = last ? joined(last, known.function) : nullptr;
   if (both) {
     Ins& ins = code_.code[size_t(movable_)];
-    ins.c1 |= uint16_t(number);
+    ins.c1 |= uint16_t(number);  // at most one of the two steps has a number
     code_.code.back().label = reinterpret_cast<const void*>(both);
   } else {
     const uint16_t x = number_slot(first);
@@ -567,50 +586,54 @@ void Decoder::calculate(const Calculation& known, size_t first, size_t operands,
   }
   stack_.resize(first);
   push_result(known.result);
-  movable_ = int64_t(code_.code.size()) - 2;
+  movable_ = int64_t(code_.code.size()) - 2;  // in front of the word with the function
   top().plain = known.result == type_decimal;
 }
 
-// A comparison and the jump that it decides on are one instruction; see KX_RELATION for their order.
+// A comparison and the jump that it decides on become one instruction, which is found from `relation`, the comparison's
+// own one, by adding jump_not, jump_back and with_number.
 void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {
   if (!hooked_ && (counting_loop(op, relation, type) || stepping_loop(op, relation))) return;
   const size_t right = stack_.size() - 1;
   const size_t left = right - 1;
   const uint16_t* next = next_op(op);
+  // An `and` or `or` that an earlier part has made superfluous does nothing.
   while (next && settled_.contains(uint32_t(next - block_.code.data()))) next = next_op(next);
   const bool is_alone = left == 0;
   const Early early = is_alone && !hooked_ ? settles_condition() : Early();
   const bool forward = next && next[0] == SM_JUMPFALSE && next[1] / 2 > pc_;
   const bool back = next && next[0] == SM_JUMPTRUE && next[1] / 2 <= pc_;
-  const bool number = stack_[right].where == Operand::number && hidden_slot(node_long(stack_[right].value)) < 0;
+  const bool lies_in_frame = hidden_slot(node_long(stack_[right].value)) >= 0;
+  const bool has_number = stack_[right].where == Operand::number && !lies_in_frame;
   const uint16_t result = own_slot(left);
-  const uint16_t a = slot_of(left);
+  const uint16_t left_slot = slot_of(left);
   const bool decides = forward || back || early;
-  if (hooked_ || !decides) {
-    const uint16_t b = slot_of(right);
-    emit(relation, off(result), off(a), int32_t(off(b)));
+  if (hooked_ || !decides) {  // the comparison only gives a value
+    const uint16_t right_slot = slot_of(right);
+    emit(relation, off(result), off(left_slot), int32_t(off(right_slot)));
     pop(2);
     return push_result(type_boolean);
   }
 
-  const int32_t c = number ? stack_[right].value : int32_t(off(slot_of(right)));
+  const int32_t number_or_slot = has_number ? stack_[right].value : int32_t(off(slot_of(right)));
   pop(2);
   flush();
-  if (early) {
-    const int form = (early.when ? jump_back : jump_not) + (number ? with_number : 0);
+  if (early) {  // the comparison is the first part of a condition, and can settle it
+    const int form = (early.when ? jump_back : jump_not) + (has_number ? with_number : 0);
     settled_.insert(early.joined);
-    return jump(emit(InsCode(relation + form), off(a), 0, c), early.target, Fix::b);
+    return jump(emit(InsCode(relation + form), off(left_slot), 0, number_or_slot), early.target, Fix::b);
   }
   const std::optional<uint32_t> out = forward ? way_out(next) : std::nullopt;
-  const bool when_not = forward && !out;
-  const int form = (when_not ? jump_not : jump_back) + (number ? with_number : 0);
-  jump(emit(InsCode(relation + form), off(a), 0, c), out.value_or(next[1] / 2), Fix::b);
-  skip_to(next + (out ? 4 : 2));
+  const bool when_not = forward && !out;  // the way out of a loop is taken when the comparison holds
+  const int form = (when_not ? jump_not : jump_back) + (has_number ? with_number : 0);
+  jump(emit(InsCode(relation + form), off(left_slot), 0, number_or_slot), out.value_or(next[1] / 2), Fix::b);
+  skip_to(next + (out ? 4 : 2));  // a jump has two words, and the way out is a second one
 }
 
-// The end of a for loop: compares the variable with its limit, steps it by one, and goes back. False: it is none.
+// The end of a for loop: one instruction compares the variable with its limit, steps it by one, and goes back. False:
+// this comparison doesn't end such a loop.
 bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type) {
-  constexpr int per_type = ins_ADD_UINT - ins_ADD_INT;
+  constexpr int per_type = ins_ADD_UINT - ins_ADD_INT;  // instructions for each type of whole numbers
   static constexpr uint16_t types[] = {type_integer, type_uint, type_long, type_ulong, type_longlong};
   static constexpr uint16_t increments[] = {SM_INCR_INT, SM_INCR_UINT, SM_INCR_LONG, SM_INCR_ULONG, SM_INCR_LONGLONG};
   static constexpr InsCode below[] = {ins_LT_INT, ins_LT_UINT, ins_LT_LONG, ins_LT_ULONG, ins_LT_LONGLONG};
@@ -627,20 +650,21 @@ bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type)
 
   const Operand& variable = stack_[0];
   const Operand& limit = stack_[1];
-  const bool same = variable.where == Operand::frame && variable.slot == frame_.variable_slot[place[1]];
-  if (!same || known_[variable.slot] != type) return false;
-  const uint16_t a = variable.slot;
-  const bool number = limit.where == Operand::number;
-  const int32_t c = number ? limit.value : int32_t(off(slot_of(1)));
+  const bool steps_compared = variable.where == Operand::frame && variable.slot == frame_.variable_slot[place[1]];
+  if (!steps_compared || known_[variable.slot] != type) return false;
+
+  const uint16_t stepped = variable.slot;
+  const bool has_number = limit.where == Operand::number;
+  const int32_t number_or_slot = has_number ? limit.value : int32_t(off(slot_of(1)));
   pop(2);
-  const InsCode next = InsCode((number ? ins_NEXTI_INT : ins_NEXT_INT) + which * per_type);
-  jump(emit(next, off(a), 0, c), again[1] / 2, Fix::b);
+  const InsCode next = InsCode((has_number ? ins_NEXTI_INT : ins_NEXT_INT) + which * per_type);
+  jump(emit(next, off(stepped), 0, number_or_slot), again[1] / 2, Fix::b);
   skip_to(again + 2);
   return true;
 }
 
 // The end of a for loop that steps a long by another number than one. The compiler has made its limit one step nearer.
-// False: it is none.
+// False: this comparison doesn't end such a loop.
 bool Decoder::stepping_loop(const uint16_t* op, InsCode relation) {
   const bool down = relation == ins_GE_LONG || relation == ins_GE_LONGLONG;
   if (!down && relation != ins_LE_LONG && relation != ins_LE_LONGLONG) return false;
@@ -657,22 +681,25 @@ bool Decoder::stepping_loop(const uint16_t* op, InsCode relation) {
   if (!again || again[0] != SM_JUMPTRUE || again[1] / 2 > pc_) return false;
 
   const int32_t step = int32_t(operand32(by));
-  const uint16_t a = frame_.variable_slot[place[1]];
+  const uint16_t variable = frame_.variable_slot[place[1]];
   const bool leads_to_limit = down ? step < 0 : step > 0;
-  if (!leads_to_limit || step != int16_t(step) || known_[a] != type_long) return false;
+  const bool fits_instruction = step == int16_t(step);
+  if (!leads_to_limit || !fits_instruction || known_[variable] != type_long) return false;
+
   const bool wide = relation == ins_GE_LONGLONG || relation == ins_LE_LONGLONG;
-  const bool number = top().where == Operand::number;
-  if (wide) {  // the variable was widened for the comparison, which isn't needed any more
+  const bool has_number = top().where == Operand::number;
+  if (wide) {  // the variable was made a longlong for the comparison, which isn't needed any more
     const Ins widened = code_.code.back();
-    if (!just_made(stack_[0]) || widened.label != ins_labels[ins_LONG_TO_LONGLONG] || widened.b != off(a)) return false;
+    if (!just_made(stack_[0]) || widened.label != ins_labels[ins_LONG_TO_LONGLONG]) return false;
+    if (widened.b != off(variable)) return false;
     take_back();
-  } else if (!number || stack_[0].where != Operand::frame || stack_[0].slot != a) {
+  } else if (!has_number || stack_[0].where != Operand::frame || stack_[0].slot != variable) {
     return false;
   }
-  if (number) emit(ins_LOAD, off(next_slot()), type_longlong, top().value);
-  const uint16_t limit = number ? next_slot() : slot_of(1);
+  if (has_number) emit(ins_LOAD, off(next_slot()), type_longlong, top().value);
+  const uint16_t limit = has_number ? next_slot() : slot_of(1);
   pop(2);
-  jump(emit(ins_NEXT_BY, off(a), 0, off(limit), uint16_t(step)), again[1] / 2, Fix::b);
+  jump(emit(ins_NEXT_BY, off(variable), 0, off(limit), uint16_t(step)), again[1] / 2, Fix::b);
   skip_to(again + 2);
   return true;
 }
@@ -692,9 +719,9 @@ void Decoder::jump_if(const uint16_t* op) {
   if (out) skip_to(op + 4);
 }
 
-// A jump when the condition on top is true, or when it isn't.
+// Jumps if the condition on top is true, or with `when` false, if it isn't.
 void Decoder::jump_on_top(bool when, uint32_t target) {
-  if (top().where == Operand::number) {  // `while true`
+  if (top().where == Operand::number) {  // a constant condition, as in `while true`
     const bool value = uint16_t(top().value);
     pop();
     flush();
@@ -723,14 +750,16 @@ void Decoder::jump_on_top(bool when, uint32_t target) {
   jump(emit(code, condition), target, Fix::c);
 }
 
-// `if x then exit` steps over a jump: where that leads, so that one instruction does for both; or nothing.
+// In `if x then exit`, the conditional jump only leads over a second one. The answer is where that one leads, so that a
+// single instruction can do for both; nothing if the code is another.
 std::optional<uint32_t> Decoder::way_out(const uint16_t* jump) {
-  const uint16_t* next = next_op(jump);
-  const uint32_t at = uint32_t(jump + 2 - block_.code.data());
-  if (!next || next[0] != SM_JUMP || jump[1] / 2u != at + 2) return {};
-  const uint32_t out = next[1] / 2;
+  const uint16_t* second = next_op(jump);
+  const uint32_t at_second = uint32_t(jump + 2 - block_.code.data());
+  const uint32_t behind_second = at_second + 2;
+  if (!second || second[0] != SM_JUMP || jump[1] / 2u != behind_second) return {};
+  const uint32_t out = second[1] / 2;
   for (Fix& fix : fixes_) {
-    if (fix.target == at) fix.target = out;  // the first part of an `or`
+    if (fix.target == at_second) fix.target = out;  // the first part of an `or` leads there, too
   }
   return out;
 }
@@ -742,7 +771,7 @@ std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
       ins_MOVE,     ins_GET_FIELD,        ins_GET_FIELD_AS, ins_GET_VARIABLE, ins_GET_ARGUMENT,
       ins_GET_ITEM, ins_GET_ITEM_AS,      ins_GET_OBJECT,   ins_UPPER_BOUND,  ins_COMPUTE,
       ins_LOAD,     ins_GET_FIELD_OBJECT, ins_LOAD_CONST,   ins_CALCULATE,    ins_GET_ARGUMENT_OBJECT};
-  constexpr uint32_t most_words = 6;
+  constexpr uint32_t most_words = 6;  // a longer test isn't repeated
   const uint32_t end = std::min(head + most_words, uint32_t(code_.code.size()));
   for (uint32_t at = head; at < end;) {
     const InsCode code = ins_code(code_.code[at].label);
@@ -755,6 +784,7 @@ std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
   return {};
 }
 
+// A jump that depends on nothing. If it leads back to the test of a loop, the test is repeated here instead.
 void Decoder::jump_to(uint32_t target) {
   flush();
   if (target > pc_) return jump(emit(ins_JUMP), target, Fix::c);
@@ -765,7 +795,7 @@ void Decoder::jump_to(uint32_t target) {
 }
 
 // Instead of a jump back to the test that leads out of a loop: the test once more, the other way round. So each round
-// has one jump less.
+// has one jump less. The test and what it needs are the instructions from `head` to `last`.
 void Decoder::repeat_test(uint32_t head, uint32_t last) {
   for (uint32_t at = head; at < last; ++at) {
     code_.code.push_back(Ins(code_.code[at]));
@@ -779,13 +809,14 @@ void Decoder::repeat_test(uint32_t head, uint32_t last) {
   const bool compares = decimals || relation_form(code) >= 0;
   uint32_t at;
   if (decimals) at = emit(ins_JN_DECIMALS, test.a, 0, test.c0, test.c1 ^ all_orders);
-  else at = emit(InsCode(code + jump_back - jump_not), test.a, 0, test.c);
+  else at = emit(InsCode(code + jump_back - jump_not), test.a, 0, test.c);  // JUMP_IF and JUMP_IF_NOT lie there, too
 
+  // Back to what follows the first test.
   const int32_t distance = int32_t(last) + 1 - int32_t(at);
   if (compares && distance != int16_t(distance)) throw BadCode("a loop is too long");
   if (compares) code_.code[at].b = uint16_t(distance);
   else code_.code[at].c = distance;
-  // An `if` at the head of an endless loop leads back, too.
+  // Out of the loop, unless that is what follows anyway. An `if` at the head of an endless loop can lead back.
   if (out != next_) jump(emit(out > pc_ ? ins_JUMP : ins_JUMP_BACK), out, Fix::c);
 }
 
@@ -811,14 +842,15 @@ void Decoder::return_sub() {
   emit(ins_RETURN_SUB);
 }
 
-// A value that nobody uses.
+// Ends a value that nobody uses.
 void Decoder::drop_top(const uint16_t* op) {
   const Operand& operand = top();
   if (operand.where == Operand::temporary && !is_word(operand.type)) {
     const uint16_t slot = operand.slot;
     const InsCode release = operand.kind == 'r' ? ins_FREE_REF : ins_DROP;
     settle();
-    emit(release, off(slot), op[0] == SM_LVALUE_EXPR);
+    const bool object_dies = op[0] == SM_LVALUE_EXPR;  // a call as a statement: nobody takes its result
+    emit(release, off(slot), object_dies);
   }
   pop();
 }
@@ -838,11 +870,11 @@ void Decoder::return_value(const uint16_t* op) {
   const uint16_t slot = slot_of(stack_.size() - 1);
   const Operand& value = top();
   const bool is_decimal = value.type == type_decimal && (value.of_variable || value.plain);
-  const bool ends_quickly = how_it_ends() != ends_slowly;
-  if (is_decimal && ends_quickly) {
-    emit(ins_RETURN_DECIMAL, off(slot), how_it_ends(), 1);
+  const bool may_end_simply = how_it_ends() != ends_slowly;
+  if (is_decimal && may_end_simply) {
+    emit(ins_RETURN_DECIMAL, off(slot), how_it_ends(), may_end_simply);
   } else {
-    emit(return_ins(value.type), off(slot), whose_result(value), ends_quickly);
+    emit(return_ins(value.type), off(slot), whose_result(value), may_end_simply);
   }
   pop();
 }
@@ -860,7 +892,8 @@ InsCode Decoder::return_ins(uint16_t type) const {
 // Whether what is returned belongs to a variable, and if so, whether that ends with the routine.
 uint16_t Decoder::whose_result(const Operand& value) const {
   if (!value.of_variable) return 0;
-  const bool ends = std::count(frame_.release.begin() + read_only_, frame_.release.end(), value.slot);
+  const auto first_own = frame_.release.begin() + read_only_;  // read-only objects stay the caller's
+  const bool ends = std::count(first_own, frame_.release.end(), value.slot);
   return ends ? return_ending : return_staying;
 }
 
@@ -868,6 +901,7 @@ uint16_t Decoder::whose_result(const Operand& value) const {
 
 // Joins two texts or blobs. `x = x + y` grows in place, wherever x is kept.
 void Decoder::concatenate(const uint16_t* op) {
+  // The compiler's next instruction ends the operands and takes the result. Here the joining does that itself.
   const uint16_t* next = next_op(op);
   if (!next || next[0] < SM_POP_POP || next[0] > SM_FREE_FREE) throw BadCode("a concatenation whose result is left");
   const size_t right = stack_.size() - 1;
@@ -875,7 +909,7 @@ void Decoder::concatenate(const uint16_t* op) {
   const bool blobs = op[0] == SM_CAT_BINARY;
   const uint16_t* assignment = next_op(next);
   const uint16_t stores = blobs ? SM_ASSIGN_BLOB : SM_ASSIGN_STRING;
-  const bool stored = left == 1 && assignment && assignment[0] == stores;
+  const bool stored = left == 1 && assignment && assignment[0] == stores;  // below lies only the target
   const bool into_variable = stored && stack_[0].where == Operand::variable;
   if (stored && !into_variable && !stack_[0].notify && stack_[left].foreign) return append(assignment);
 
@@ -888,7 +922,7 @@ void Decoder::concatenate(const uint16_t* op) {
   if (into_variable) {
     emit(ins_APPEND, off(stack_[0].slot), off(a), off(b), how);
     pop(3);
-    return skip_to(assignment + 2);
+    return skip_to(assignment + 2);  // an assignment has two words
   }
   emit(ins_CAT, off(result), off(a), off(b), how);
   pop(2);
@@ -896,7 +930,8 @@ void Decoder::concatenate(const uint16_t* op) {
   skip_to(next + 1);
 }
 
-// The stack holds a target, what may be its own value, and what is to follow that.
+// `x = x + y`, where x is no variable of the frame. The stack holds the target, what may be its own value, and what is
+// to be appended.
 void Decoder::append(const uint16_t* assignment) {
   const Operand& target = stack_[0];
   if (target.where == Operand::field) {
@@ -918,14 +953,15 @@ void Decoder::add_any(const uint16_t* op) {
   const bool is_assigned = next && next[0] == SM_ASSIGN_ANY && stack_.size() == 3;
   if (is_assigned && !is_word(top().type)) {
     const bool variable = stack_[0].where == Operand::variable;
-    flush(variable);
-    emit(ins_APPEND_ANY, off(stack_[1].slot), off(stack_[0].slot), !variable);
+    flush(/*from=*/variable ? 1 : 0);  // the place of a variable needs no slot
+    emit(ins_APPEND_ANY, off(stack_[1].slot), off(stack_[0].slot), /*is_place=*/!variable);
   }
   compute_any(op);
 }
 
-// Values know whether they are their holder's own, and whoever keeps one copies it then. So copies need only be made of
-// what can be changed in place.
+// The compiler has values copied that somebody is going to keep. But a value knows whether it is borrowed, and whoever
+// keeps a borrowed one copies it then. So a copy is only made here of what could be changed in place before that. `op`
+// says which operand to copy, counted from the top, which is 1.
 void Decoder::copy_value(const uint16_t* op) {
   const uint16_t* next = next_op(op);
   const uint16_t next_code = next ? next[0] : uint16_t(SM_NOOP);
@@ -945,7 +981,7 @@ void Decoder::copy_value(const uint16_t* op) {
       if (next_code == SM_RETURN && on_top && whose_result(top()) == return_ending) return;
       const bool is_assigned = next_code == SM_ASSIGN_OBINST || next_code == SM_ASSIGN_ANCESTOR;
       if (is_assigned && on_top && can_copy_into(top(1))) {
-        copies_ = true;
+        copies_ = true;  // the assignment does it
         return;
       }
       break;

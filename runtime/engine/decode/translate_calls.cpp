@@ -29,7 +29,8 @@ bool calls_object(const uint16_t* op) {
 
 }  // namespace
 
-// An argument of unknown type is compared when the call is made: the call then has a signature that no routine has.
+// The signature of a call with the topmost operands as its arguments. If the type of one is unknown, no routine has
+// that signature, so that the run compares the arguments themselves.
 uint16_t Decoder::signature(size_t arguments) const {
   const uint16_t no_match = uint16_t(std::min<size_t>(arguments, most_counted) << 12 | unknown_types);
   std::vector<uint16_t> types;
@@ -42,9 +43,9 @@ uint16_t Decoder::signature(size_t arguments) const {
   return (number & unknown_types) == unnumbered_types ? no_match : number;
 }
 
-// A value that lies on the stack during a call may belong to a variable that the called routine changes. Objects are
-// held only while a script that is called directly runs, and by slots below that one: it holds its own arguments, and
-// other frames are searched.
+// Before a call, each value that stays on the stack is made safe, as it may belong to a variable that the called
+// routine changes. Its object is held only by the first `holders` operands, those below a script that is called
+// directly: that script holds its own arguments, and for other calls the frames are searched.
 void Decoder::keep_operands(size_t holders) {
   held_.clear();
   for (size_t i = 0; i < stack_.size(); ++i) {
@@ -52,11 +53,12 @@ void Decoder::keep_operands(size_t holders) {
     if (operand.lasting) continue;
     const bool is_field = operand.where == Operand::field;
     const bool in_temporary = operand.kind == 'v' && operand.where == Operand::temporary;
-    const bool value = in_temporary && !is_word(operand.type) && !operand.plain;
-    const bool may_be_object = value && (operand.type == known_object || operand.type == unknown_type);
+    const bool points_elsewhere = in_temporary && !is_word(operand.type) && !operand.plain;
+    const bool may_be_object = points_elsewhere && (operand.type == known_object || operand.type == unknown_type);
     const bool holds = i < holders && (is_field || may_be_object);
-    const bool changes = value && operand.foreign && operand.type != known_object;
-    if (operand.kind != 'i' && !changes && !holds) continue;
+    const bool may_change = points_elsewhere && operand.foreign && operand.type != known_object;
+    const bool is_item_place = operand.kind == 'i';
+    if (!is_item_place && !may_change && !holds) continue;
     emit(ins_KEEP, off(operand.slot), holds);
     if (is_field) operand.of_last = true;
     else operand.owns = true;
@@ -64,19 +66,24 @@ void Decoder::keep_operands(size_t holders) {
   }
 }
 
+// Behind the call: the operands let go of the objects that keep_operands has made them hold.
 void Decoder::release_operands() {
   for (uint16_t slot : held_) emit(ins_RELEASE, off(slot));
 }
 
-// triggerevent: most events run like a function that is called by name. The usual call follows, for all others.
+// triggerevent: most events run like a function that is called by name. The usual call follows, for all others;
+// enter_event in calls/by_name.cpp goes there over these four instructions.
 void Decoder::trigger_event(uint16_t first, uint16_t object) {
+  constexpr int32_t script_has_run = 1;   // what triggerevent answers
+  constexpr int32_t over_usual_call = 2;  // the jump itself, and the call
   emit(ins_CALL_NAMED, off(first), off(object), int32_t(pc_));
-  emit(ins_DROP, off(first), 1);  // the event's own result
-  emit(ins_LOAD, off(first), type_integer, 1);
-  emit(ins_JUMP, 0, 0, 2);
+  emit(ins_DROP, off(first), /*object_dies=*/1);  // the event's own result
+  emit(ins_LOAD, off(first), type_integer, script_has_run);
+  emit(ins_JUMP, 0, 0, over_usual_call);
 }
 
-// Natives with a quick form read their arguments where these lie. The usual call follows, for all others.
+// A native may have a quick form, which reads its arguments where these lie. The usual call follows, for all others.
+// The answer is where the quick call stands in the code; nothing when the function can't have such a form.
 std::optional<uint32_t> Decoder::call_quickly(const CallRef& call, std::u16string_view function, size_t object) {
   QuickPlaces places;
   const size_t count = stack_.size() - 1 - object;
@@ -96,18 +103,21 @@ std::optional<uint32_t> Decoder::call_quickly(const CallRef& call, std::u16strin
     ++places.count;
   }
   const uint32_t at = emit(ins_CALL_QUICK, places.result, call.slot, places.object, 0);
-  emit_word(0);
+  emit_word(0);  // room for the places
   std::memcpy(static_cast<void*>(&code_.code.back()), &places, sizeof places);
   return at;
 }
 
 // `store.object.price[row]` passes a list of subscripts. Quick forms of natives take a single one as it is, and only
-// the usual call needs the list.
+// the usual call needs the list: so it isn't made yet. False: this list has to be made now.
 bool Decoder::defer_list(const uint16_t* op) {
+  // The operands of `op` are the type of the items, and as the third one their number.
   const bool is_single_long = op[1] == type_long && op[3] == 1 && top().type == type_long;
   if (kind_ != Decoding::lean || !is_single_long) return false;
   const uint16_t* const call = taker_of(op, stack_.size(), stack_.size() - 1);
-  if (!call || !calls_object(call) || call[4]) return false;
+  if (!call || !calls_object(call)) return false;
+  const uint16_t how = call[4];  // posted, by name ...
+  if (how) return false;
   const ConstPool& constants = pool(operand32(call));
   const CallRef function = read_record<CallRef>(constants, operand32(call));
   if (function.name == no_offset || !may_be_quick(constants.text(function.name))) return false;
@@ -119,14 +129,14 @@ void Decoder::build_list(const uint16_t* op) {
   if (!defer_list(op)) general(op);
 }
 
+// An event that the handler finds and runs.
 void Decoder::call_event(const uint16_t* op) {
   general(op);
   after_general_call(stack_.size() - op[2]);
 }
 
-// A function or event of an object. Where a native may have a quick form, that is tried first.
-// The operands of `op` are the constant with the function's record (two words), the number of arguments, and how it is
-// called.
+// A function or event of an object. Where a native may have a quick form, that is tried first. The operands of `op` are
+// the constant with the function's record (two words), the number of arguments, and how it is called.
 void Decoder::call_object(const uint16_t* op) {
   const size_t arguments = op[3];
   const size_t object = stack_.size() - 1 - arguments;
@@ -137,21 +147,23 @@ void Decoder::call_object(const uint16_t* op) {
   if (op[4] & call_by_name) return call_named(object);
   const ConstPool& constants = pool(operand32(op));
   const CallRef call = read_record<CallRef>(constants, operand32(op));
-  for (size_t i = 0; i < object; ++i) settle_operand(i);
+  for (size_t i = 0; i < object; ++i) settle_operand(i);  // those below aren't part of the call
   const std::u16string_view name = call.name == no_offset ? u"" : constants.text(call.name);
   const std::optional<uint32_t> quick = call_quickly(call, name, object);
 
+  // The usual call.
   settle(object);
   flush(object + 1);  // fields passed by reference
   const uint16_t sig = signature(arguments);
   const uint16_t target = object_slot(object);
   const uint16_t first = own_slot(object);
   keep_operands(object);
-  const bool any_class = call.type == no_class;
+  const bool any_class = call.type == no_class;  // the routine is looked for in the object's own class
   const bool triggers = any_class && arguments == 1 && call.slot == ids::fluxobject::function::triggerevent;
   if (triggers && kind_ == Decoding::lean) trigger_event(first, target);
   if (any_class) {
-    emit(target ? ins_CALL : ins_CALL_OWN, off(first), call.slot, sig, off(target));
+    const bool is_own_object = target == 0;  // slot 0 has the object whose script runs
+    emit(is_own_object ? ins_CALL_OWN : ins_CALL, off(first), call.slot, sig, off(target));
   } else {
     emit(ins_CALL_CLASS, off(first), call.slot, sig, off(target));
     emit_word(int32_t(link_number({Link::object_class, group(), call.type})));
@@ -165,8 +177,8 @@ void Decoder::call_object(const uint16_t* op) {
   after_call(first, unknown_type);
 }
 
-// Whether the place that is pushed here goes to a call by name. Only when that runs is it known whether the routine
-// changes the variable, so it gets the place instead of a package.
+// Whether the place that is pushed here goes to a call by name. Whether the routine changes the variable is known only
+// when that call runs, so the call gets the place instead of a package.
 bool Decoder::is_for_named_call(const uint16_t* push) const {
   const uint16_t* taker = taker_of(push, stack_.size() + 1, stack_.size());
   if (!taker || !calls_object(taker)) return false;
@@ -194,7 +206,8 @@ void Decoder::push_place(const uint16_t* op) {
   top().kind = 'r';
 }
 
-// Which routine it is shows only when the code runs, so all arguments lie in their slots, of unknown types.
+// A call whose routine is found by name when the code runs. The routine's parameters aren't known before, so all
+// arguments lie in their slots, and afterwards their types are unknown.
 void Decoder::call_named(size_t object) {
   for (size_t i = 0; i < stack_.size(); ++i) {
     if (i > object) take_place(i);
@@ -213,19 +226,20 @@ void Decoder::call_named(size_t object) {
   after_call(first, unknown_type);
 }
 
-// The handler has released the arguments.
+// Behind a call by an ordinary handler, which has released the arguments from `first` on.
 void Decoder::after_general_call(size_t first) {
   for (size_t i = first; i < stack_.size(); ++i) stack_[i].where = Operand::released;
   result_slot_ = own_slot(first);
   result_type_ = unknown_type;
 }
 
+// Notes where the result of a call lies until take_result, and its type.
 void Decoder::after_call(uint16_t result_slot, uint16_t type) {
   result_slot_ = result_slot;
   result_type_ = type;
 }
 
-// The result of the last call comes in the place of as many slots, which the call has done with.
+// The result of the last call takes the place of the `drop` topmost operands, which the call has done with.
 void Decoder::take_result(size_t drop) {
   // What was only lent to the call, and not freed by the code, ends here.
   for (size_t i = 0; i < drop; ++i) {
@@ -236,8 +250,9 @@ void Decoder::take_result(size_t drop) {
   pop(drop);
   const uint16_t own = next_slot();
   if (result_slot_ != own) emit(ins_MOVE_OUT, off(own), off(result_slot_));
+  // If an instruction calculated the result, it can still write that elsewhere.
   const int64_t calculated = movable_;
-  push_result(result_type_, false);
+  push_result(result_type_, /*movable=*/false);
   movable_ = calculated;
   top().plain = last_calculation() && result_type_ == type_decimal;
   top().owns = result_type_ == unknown_type;
@@ -247,7 +262,7 @@ void Decoder::take_result(size_t drop) {
 
 // An argument that was only lent ends here, unless the call has taken it or it owns nothing.
 void Decoder::free_argument(const uint16_t* op) {
-  Operand& argument = top(op[1] - 1);
+  Operand& argument = top(op[1] - 1);  // the operand of `op` counts from the top, which is 1
   if (argument.where == Operand::released) return;
   const bool is_number = argument.kind == 'v' && is_word(argument.type);
   if (argument.where == Operand::temporary) {
@@ -257,7 +272,8 @@ void Decoder::free_argument(const uint16_t* op) {
   argument.where = Operand::released;
 }
 
-// A global function: a built-in one, or one of the application.
+// A global function: a built-in one, or one of the application. The operands of `op` are the function's number, the
+// number of arguments, and how it is called; its class lies on top of the stack.
 void Decoder::call_function(const uint16_t* op) {
   const Operand function = top();
   if (function.where != Operand::function) throw BadCode("a call without its function's class");
@@ -267,7 +283,8 @@ void Decoder::call_function(const uint16_t* op) {
     return after_general_call(first);
   }
   pop();
-  if (uint32_t(function.value) >> 16 == ids::type::systemfunctions) call_native(op);
+  const uint32_t function_class = uint32_t(function.value) >> 16;
+  if (function_class == ids::type::systemfunctions) call_native(op);
   else call_global(op, uint32_t(function.value));
 }
 
@@ -286,13 +303,14 @@ void Decoder::call_native(const uint16_t* op) {
       pop();
       calculate(rounding, begin, 1, places);
       after_call(top().slot, rounding.result);
+      // The code behind a call drops all its arguments, so there have to be two.
       top().where = Operand::released;
       push(top());
       return;
     }
   }
 
-  // So are functions that only compute.
+  // A call of a function that only computes is one, too.
   const uint16_t first_type = arguments ? top(arguments - 1).type : uint16_t(0);
   const Computation known = computation_of(function.name, uint32_t(arguments), first_type);
   if (known.function && lean) {
@@ -309,12 +327,13 @@ void Decoder::call_native(const uint16_t* op) {
   check_arguments(function, begin);
   emit(ins_CALL_NATIVE, off(first), uint32_t(arguments), op[1]);
   emit_pointer(reinterpret_cast<const void*>(function.address));
-  if (function.known_type != unknown_type) code_.code.back().a = function.known_type;
+  if (function.known_type != unknown_type) code_.code.back().a = function.known_type;  // the run makes sure of it
   for (size_t i = begin; i < stack_.size(); ++i) stack_[i].where = Operand::released;
   after_call(first, function.return_type ? function.known_type : unknown_type);
 }
 
-// The arguments of a built-in function must have the types that it declares. Where that isn't known, the run looks.
+// The arguments of a built-in function, from operand `begin` on, must have the types that it declares. Where an
+// argument's type isn't known, the run looks.
 void Decoder::check_arguments(const BuiltIn& function, size_t begin) {
   size_t i = begin;
   for (const Parameter& parameter : function.parameters) {
@@ -331,7 +350,8 @@ void Decoder::check_arguments(const BuiltIn& function, size_t begin) {
   }
 }
 
-// The arguments lie one slot higher than usual, so that the routine has its slot 0.
+// A global function of the application. No object lies below its arguments, so these are moved one slot up: the routine
+// needs a slot 0.
 void Decoder::call_global(const uint16_t* op, uint32_t function) {
   const size_t arguments = op[2];
   const size_t begin = stack_.size() - arguments;
@@ -367,8 +387,9 @@ void Decoder::create(const uint16_t* op) {
     uint32_t name;
     uint16_t type;
   };
+  constexpr uint32_t stored_size = 6;  // without what a compiler puts behind the last field
   const uint32_t reference = operand32(op);
-  const uint8_t* data = pool(reference).at(reference, 6);
+  const uint8_t* data = pool(reference).at(reference, stored_size);
   if (!data) throw BadCode("a class reference lies outside its pool");
   uint16_t type;
   std::memcpy(&type, data + offsetof(ClassRef, type), sizeof type);
@@ -376,8 +397,9 @@ void Decoder::create(const uint16_t* op) {
   keep_operands();
   const uint16_t* next = next_op(op);
   const bool is_assigned = next && next[0] == SM_ASSIGN_OBINST;
-  const bool kept = is_assigned && !stack_.empty() && top().where == Operand::variable;
-  emit(ins_CREATE, off(next_slot()), !kept, int32_t(link_number({Link::object_class, group(), type})));
+  const bool goes_into_variable = is_assigned && !stack_.empty() && top().where == Operand::variable;
+  emit(ins_CREATE, off(next_slot()), /*stays_in_temporary=*/!goes_into_variable,
+       int32_t(link_number({Link::object_class, group(), type})));
   push_result(known_object, false);
 }
 

@@ -1,4 +1,6 @@
-// From p-code to the loop's instructions: fields, array items, and whatever stores.
+// From p-code to the loop's instructions: fields, array items, and whatever stores. decode.h explains the decoder's
+// description of the value stack, `stack_`; the comments in code.h say what the operands of each instruction mean. What
+// has no instruction of its own, or not in that case, goes to `general`: an ordinary handler does it.
 #include <cstring>
 
 #include "runtime/classes/classes.h"
@@ -8,7 +10,7 @@
 namespace kx {
 namespace {
 
-// The type that an instruction stores, if it is a number held in the value word.
+// The type of number that an instruction stores; unknown_type if it stores anything else.
 uint16_t number_type(uint16_t op) {
   const uint16_t type = opcode_info(op)->stored;
   return width_of(type) ? type : unknown_type;
@@ -20,7 +22,7 @@ uint16_t number_type(uint16_t op) {
 
 // The field's number in its class, from the record among the constants.
 uint16_t Decoder::field_index(const Operand& offset) const {
-  constexpr uint32_t record_size = 6;  // a FieldRef as it is stored
+  constexpr uint32_t record_size = 6;  // a FieldRef as it is stored, without the padding behind it
   const uint8_t* data = pool(uint32_t(offset.value)).at(uint32_t(offset.value), record_size);
   if (!data || offset.where != Operand::offset) throw BadCode("a field reference lies outside its pool");
   uint16_t index;
@@ -28,7 +30,8 @@ uint16_t Decoder::field_index(const Operand& offset) const {
   return index;
 }
 
-// The routine's own class is known; other objects may be of any class below the declared one.
+// The type of a field, known only for the object whose script runs, in slot 0: its class is that of the routine or one
+// below, and the image of a class has the first value of every field. Other objects may be of any class.
 uint16_t Decoder::field_type(const Operand& object, uint16_t field) const {
   if (object.where != Operand::frame || object.slot || !routine_.type) return unknown_type;
   if (routine_.type->runtime && changed_since(*routine_.type->runtime, *routine_.group)) return unknown_type;
@@ -36,40 +39,40 @@ uint16_t Decoder::field_type(const Operand& object, uint16_t field) const {
   return field < image.size() ? known_type(image[field]) : unknown_type;
 }
 
-// The field or item that the last instruction reads counts as such a number only if the run makes sure of it. False:
-// the last instruction reads neither.
+// Has the last instruction make sure that the field or item it reads is a number of that type. False: it reads neither.
 bool Decoder::make_read_as(uint16_t type) {
   Ins& read = code_.code.back();
-  const bool field = read.label == ins_labels[ins_GET_FIELD];
-  if (!field && read.label != ins_labels[ins_GET_ITEM]) return false;
-  read.label = ins_labels[field ? ins_GET_FIELD_AS : ins_GET_ITEM_AS];
+  const bool is_field = read.label == ins_labels[ins_GET_FIELD];
+  if (!is_field && read.label != ins_labels[ins_GET_ITEM]) return false;
+  read.label = ins_labels[is_field ? ins_GET_FIELD_AS : ins_GET_ITEM_AS];
   read.c1 = type;
   return true;
 }
 
-// Whether the last instruction reads that value, and now makes sure that it is an object.
-bool Decoder::reads_object(const Operand& value) {
+// Has the last instruction make sure that the field or argument it reads is an object. False: it hasn't read `value`.
+bool Decoder::make_read_object(const Operand& value) {
   const int32_t last = int32_t(code_.code.size()) - 1;
   if (value.where != Operand::temporary || value.read != last) return false;
   Ins& read = code_.code.back();
   if (read.a != off(value.slot)) return false;
-  const bool field = read.label == ins_labels[ins_GET_FIELD];
-  if (!field && read.label != ins_labels[ins_GET_ARGUMENT]) return false;
-  read.label = ins_labels[field ? ins_GET_FIELD_OBJECT : ins_GET_ARGUMENT_OBJECT];
+  const bool is_field = read.label == ins_labels[ins_GET_FIELD];
+  if (!is_field && read.label != ins_labels[ins_GET_ARGUMENT]) return false;
+  read.label = ins_labels[is_field ? ins_GET_FIELD_OBJECT : ins_GET_ARGUMENT_OBJECT];
   return true;
 }
 
-// The object may end with this read, if it only was the result of a call.
+// The stack: an object, and the constant that names the field.
 void Decoder::read_field(const uint16_t* op) {
-  const size_t i = stack_.size() - 2;
+  const size_t owner = stack_.size() - 2;
   const uint16_t index = field_index(top());
   field_ = uint32_t(top().value);
-  uint16_t type = field_type(stack_[i], index);
-  const bool last = stack_[i].owns;  // perhaps nobody else has the object, and it ends now
-  const uint16_t result = own_slot(i);
-  const uint16_t object = object_slot(i);
-  if (last) emit(ins_LAST_READ, 0, off(object));
-  emit(ins_GET_FIELD, off(result), off(object), index, 0);
+  uint16_t type = field_type(stack_[owner], index);
+  const bool may_end = stack_[owner].owns;  // an object that only was the result of a call ends with this read
+  const uint16_t result = own_slot(owner);
+  const uint16_t object = object_slot(owner);
+  if (may_end) emit(ins_LAST_READ, 0, off(object));
+  emit(ins_GET_FIELD, off(result), off(object), index, /*c1=*/0);
+  // The opcode tells what the compiler knew of the type. The code may be damaged, so the run looks.
   if (type == unknown_type && (op[0] == SM_DOT_DOUBLE || op[0] == SM_DOT_LONGLONG)) {
     type = op[0] == SM_DOT_DOUBLE ? type_double : type_longlong;
     make_read_as(type);
@@ -79,40 +82,43 @@ void Decoder::read_field(const uint16_t* op) {
   push_result(type);
   top().read = read;
   top().foreign = !is_word(type);
-  top().owns = last && !is_word(type);
-  top().call = last ? read - 1 : -1;
+  top().owns = may_end && !is_word(type);
+  top().call = may_end ? read - 1 : -1;  // the LAST_READ stands in front of the read
   if (type == known_array) top().items = known_items(routine_.type->image[index]);
 }
 
-// The field to assign to stays a description until the value is there.
+// The field to assign to stays a description until the value is there. The stack: an object, and the constant that
+// names the field.
 void Decoder::field_place(const uint16_t* op) {
-  const size_t i = stack_.size() - 2;
+  constexpr uint16_t unused = 0;  // what the operand says: the field isn't left on the stack,
+  constexpr uint16_t notify = 2;  // or a live control is told of the new value
+  const size_t owner = stack_.size() - 2;
   Operand field;
   field.where = Operand::field;
   field.kind = 'r';
   field.value = field_index(top());
   field.reference = uint32_t(top().value);
-  field.notify = op[1] == 2;
-  field.type = field_type(stack_[i], uint16_t(field.value));
-  field.slot = object_slot(i);
-  field.foreign = stack_[i].foreign;
-  field.lasting = stack_[i].lasting;
-  field.of_last = stack_[i].owns;
+  field.notify = op[1] == notify;
+  field.type = field_type(stack_[owner], uint16_t(field.value));
+  field.slot = object_slot(owner);
+  field.foreign = stack_[owner].foreign;
+  field.lasting = stack_[owner].lasting;
+  field.of_last = stack_[owner].owns;
   pop(2);
-  if (op[1]) push(field);
+  if (op[1] != unused) push(field);
 }
 
 // When something has been stored in a field whose object nobody else may have, the object can end.
 void Decoder::let_go(const Operand& target) {
-  if (target.where == Operand::field && target.of_last) emit(ins_DROP, off(target.slot), true);
+  if (target.where == Operand::field && target.of_last) emit(ins_DROP, off(target.slot), /*object_dies=*/true);
 }
 
 // ---- Array items
 
-// Whether the instruction behind a subscript reads the item; it may be missing.
-static bool reads_item(const uint16_t* use) {
-  if (!use) return false;
-  switch (use[0]) {
+// Whether the instruction behind a subscript reads the item. Null: a jump leads there, or the code ends.
+static bool reads_item(const uint16_t* next) {
+  if (!next) return false;
+  switch (next[0]) {
     case SM_INDEX_ERR_CHK:
     case SM_INDEX_ERR_CHK_DBL:
     case SM_INDEX_ERR_CHK_LONGLONG:
@@ -127,24 +133,28 @@ static bool reads_item(const uint16_t* use) {
   }
 }
 
-// A subscript and the instruction that uses it are one step.
+// The stack: an array and a subscript. The subscript and the instruction that uses it are translated together.
 void Decoder::subscript(const uint16_t* op) {
   const uint16_t* next = next_op(op);
   const bool reads = reads_item(next);
   const bool stores = next && next[0] == SM_INDEX_LV;
   if (next && !hooked_ && refer_to_item(next)) return;
   if (hooked_ || (!reads && !stores)) return general(op);
-  if (top(1).owns) return general(op);
+  if (top(1).owns) return general(op);  // nobody else may have the array, and the ordinary handler frees it
   use_item(next, reads);
 }
 
-// One of several subscripts, with the bounds of its dimension. The last one gives the item's place, counted from 1.
+// One of several subscripts. The stack: an array, the item's number so far unless this is the first subscript, then the
+// subscript with the lower and upper bound of its dimension. The last subscript makes the item's number, counted
+// from 1.
 void Decoder::subscript_of_several(const uint16_t* op) {
-  const bool earlier = op[3];  // the place so far lies below
+  const bool earlier = op[3];  // there is a number so far
   const size_t subscript = stack_.size() - 3;
   const size_t result = subscript - earlier;
   const bool bounds_known = top().where == Operand::number && top(1).where == Operand::number;
-  if (hooked_ || has_finally_ || !bounds_known || !result) return general(op);
+  const bool has_array = result > 0;
+  // After an error a finally part goes on with the next instruction, and only the ordinary handler leaves it a result.
+  if (hooked_ || has_finally_ || !bounds_known || !has_array) return general(op);
 
   const uint16_t* next = next_op(op);
   const bool reads = reads_item(next);
@@ -155,37 +165,42 @@ void Decoder::subscript_of_several(const uint16_t* op) {
   const int32_t upper = top().value;
   const uint16_t to = own_slot(result);
   const uint16_t before = earlier ? slot_of(result) : 0;
-  const bool low_bits_tell = int32_t(lower) >= 0 && upper <= INT16_MAX;  // a negative subscript is too large then
+  // An integer needn't become a long first: without its sign, a negative one is above 32767, so it is refused as well.
+  const bool low_bits_tell = int32_t(lower) >= 0 && upper <= INT16_MAX;
   const uint16_t from = low_bits_tell ? low_bits_of(subscript) : slot_of(subscript);
-  if (last && !earlier) {  // of a single one, the item itself is looked for
+  if (last && !earlier) {  // for a single subscript no bounds are needed: the array sees whether it has the item
     emit(ins_ADDI_LONG, off(to), off(from), int32_t(1 - lower));
   } else if (!last || !joins_subscripts(to, from, int32_t(lower), upper, stride)) {
-    emit(ins_SUBSCRIPT, off(to), off(from), off(before), last);
+    // The word behind the instruction has the dimension: the stride above the lower bound, and the upper bound in c.
+    emit(ins_SUBSCRIPT, off(to), off(from), off(before), /*counted_from=*/last);
     emit_pointer(reinterpret_cast<const void*>(uint64_t(stride) << 32 | lower));
     code_.code.back().c = upper;
   }
   pop(3 + earlier);
-  push_result(type_long, false);
+  push_result(type_long, /*movable=*/false);
   if (last) use_item(next, reads);
 }
 
-// The second of two subscripts, when the first was the last instruction: one does for both.
+// Puts the second of two subscripts into the instruction of the first, if that was the last one and both dimensions fit
+// into the word behind it.
 bool Decoder::joins_subscripts(uint16_t to, uint16_t from, int32_t lower, int32_t upper, uint32_t stride) {
   if (code_.code.size() < 2) return false;
   const Ins first = code_.code.end()[-2];
-  if (first.label != ins_labels[ins_SUBSCRIPT] || first.a != off(to) || first.c) return false;
-  // The word behind it has the dimension: the stride above the lower bound, and the upper bound.
+  const bool has_earlier = first.c;  // it adds to a number so far, so it isn't the first subscript
+  if (first.label != ins_labels[ins_SUBSCRIPT] || first.a != off(to) || has_earlier) return false;
   const Ins shape = code_.code.back();
   const uint64_t dimension = reinterpret_cast<uintptr_t>(shape.label);
-  if (dimension >> 32 != 1) return false;
+  const uint64_t first_stride = dimension >> 32;
+  if (first_stride != 1) return false;
   const int32_t first_lower = int32_t(dimension);
-  const int64_t last = int64_t(shape.c) - first_lower;
+  const int64_t first_last = int64_t(shape.c) - first_lower;
   const int64_t second_last = int64_t(upper) - lower;
-  if (last != uint16_t(last) || second_last != uint16_t(second_last)) return false;
+  if (first_last != uint16_t(first_last) || second_last != uint16_t(second_last)) return false;
   take_back(2);
-  emit(ins_SUBSCRIPTS, off(to), first.b, off(from), 0);
-  emit_pointer(nullptr);
-  const TwoDimensions both{{first_lower, lower}, {uint16_t(last), uint16_t(second_last)}, stride};
+  emit(ins_SUBSCRIPTS, off(to), first.b, off(from), /*c1=*/0);
+  emit_pointer(nullptr);  // makes room for the bounds
+  const TwoDimensions both{
+      .lower = {first_lower, lower}, .last = {uint16_t(first_last), uint16_t(second_last)}, .stride = stride};
   std::memcpy(static_cast<void*>(&code_.code.back()), &both, sizeof both);
   return true;
 }
@@ -196,7 +211,8 @@ void Decoder::uses_part(const Operand& array) {
   if (array.read >= 0) code_.at[size_t(array.read)].wants_item = true;
 }
 
-// A package for an item of a variable or a field, perhaps of one that has come as a package itself.
+// An item that is passed by reference: makes a package for it. The array is a variable, a field (then the stack has its
+// object and the constant that names the field), or has come as a package itself. False: nothing of that applies.
 bool Decoder::refer_to_item(const uint16_t* next) {
   const bool of_field = next[0] == SM_DOT_FLD_UPDATE_INDEX_RP;
   if (!of_field && next[0] != SM_INDEX_RP) return false;
@@ -210,23 +226,25 @@ bool Decoder::refer_to_item(const uint16_t* next) {
     field_ = uint32_t(top(1).value);
     from = slot_of(owner);
   } else if (is_read && code_.code[size_t(array.read)].label == ins_labels[ins_GET_ARGUMENT]) {
-    from = uint16_t(code_.code[size_t(array.read)].b / slot_words);
+    from = uint16_t(code_.code[size_t(array.read)].b / slot_words);  // the slot with the package
   } else {
     const bool is_variable = array.where == Operand::frame && array.of_variable && array.type == known_array;
-    if (!is_variable || frame_.initial[array.slot - 1u].flags & mode_mask) return false;
+    if (!is_variable) return false;
+    const OBDATA& declared = frame_.initial[array.slot - 1u];  // `initial` begins with slot 1
+    if (declared.flags & mode_mask) return false;              // by reference or read-only
   }
   const uint16_t result = own_slot(owner);
   const uint16_t index = slot_of(stack_.size() - 1);
   emit(ins_ITEM_REF, off(result), off(from), field, off(index));
   pop(2 + of_field);
-  push_result(unknown_type, false);
+  push_result(unknown_type, /*movable=*/false);
   describe_made(top(), next);
   top().kind = 'r';
   skip_to(next + 1);
   return true;
 }
 
-// The stack holds an array and a place in it, counted from 1.
+// Reads an item, or describes it as the place of an assignment. The stack: an array and the item's number, from 1.
 void Decoder::use_item(const uint16_t* next, bool reads) {
   const size_t array = stack_.size() - 2;
   const uint16_t item = stack_[array].items;
@@ -235,12 +253,13 @@ void Decoder::use_item(const uint16_t* next, bool reads) {
   const uint16_t from = slot_of(array);
   if (reads) {
     const uint16_t index = slot_of(array + 1);
-    emit(item == known_object ? ins_GET_OBJECT : ins_GET_ITEM, off(result), off(from), off(index), 0);
+    emit(item == known_object ? ins_GET_OBJECT : ins_GET_ITEM, off(result), off(from), off(index), /*c1=*/0);
     if (is_word(item)) make_read_as(item);
     pop(2);
     push_result(item);
     top().foreign = !is_word(item);
     if (next[0] == SM_INDEX_ERR_CHK_DEC || next[0] == SM_INDEX_DEC) show_decimal();
+    // An any may be a decimal that still lies in the array, where it can change. This copies it into the slot.
     if (next[0] == SM_INDEX_ERR_CHK_ANY || next[0] == SM_INDEX_ANY) emit(ins_MOVE_ANY, off(result), off(result));
   } else {
     Operand place;
@@ -267,16 +286,16 @@ void Decoder::assign(const uint16_t* op) {
   const uint16_t type = number_type(op[0]);
   if (target.where == Operand::variable) return assign_variable(op);
   if (target.where == Operand::field) {
-    const Operand field = target;
+    const Operand field = target;  // which assign_field takes off the stack
     assign_field(op);
     return let_go(field);
   }
-  const bool word = type != unknown_type && width_of(type);
-  if (word && target.where == Operand::link) {
+  const bool is_number = type != unknown_type;
+  if (is_number && target.where == Operand::link) {
     emit(ins_SET_VARIABLE, off(slot_of(stack_.size() - 1)), stored_type(type), target.value);
     return pop(2);
   }
-  if (word && target.where == Operand::item) {
+  if (is_number && target.where == Operand::item) {
     const uint16_t stored = stored_type(type);
     emit(ins_SET_ITEM, off(slot_of(stack_.size() - 1)), off(target.slot), off(target.index), stored);
     return pop(2);
@@ -292,7 +311,8 @@ void Decoder::assign(const uint16_t* op) {
   general(op);
 }
 
-// What the place of an assignment holds, as far as that is known: booleans and characters are assigned as integers.
+// The type of number that the target of an assignment holds, if known better than by the instruction: booleans and
+// characters are assigned as integers.
 uint16_t Decoder::stored_type(uint16_t assigned) const {
   const uint16_t target = stack_.end()[-2].type;
   const uint16_t value = stack_.back().type;
@@ -309,12 +329,17 @@ uint16_t Decoder::value_slot(const uint16_t* op) {
   return into_decimal ? number_slot(value) : slot_of(value);
 }
 
-// A variable that takes any number of places can get a decimal from the instruction that makes it.
+// A variable that takes any number of decimal places can get a decimal from the instruction that makes it. False: here
+// it can't.
 bool Decoder::calculates_into(uint16_t variable) {
   const OBDATA& declared = frame_.initial[variable - 1u];
   const bool takes_all = known_[variable] == type_decimal && (declared.flags & places_mask) == places_mask;
-  if (!takes_all || variable <= routine_.parameters) return false;
-  if (has_try_ || stack_.size() != 2) return false;
+  const bool is_parameter = variable <= routine_.parameters;
+  if (!takes_all || is_parameter) return false;
+  // After an error, a clause of a try statement mustn't find the result in the variable.
+  if (has_try_) return false;
+  const bool others_lie_below = stack_.size() != 2;  // than the target and the value: they may show the variable
+  if (others_lie_below) return false;
   if (top().type != type_decimal || !just_made(top())) return false;
   send_last_to(variable);
   movable_ = -1;
@@ -332,16 +357,17 @@ void Decoder::assign_variable(const uint16_t* op) {
   const uint16_t value = value_slot(op);
   if (op[0] == SM_ASSIGN_DEC && calculates_into(variable)) return pop(2);
   const bool of_variable = top().of_variable;
-  const bool object = op[0] == SM_ASSIGN_OBINST && known_[variable] == known_object;
-  const bool sure = top().type == known_object;
+  const bool copies = opcode_ != op[0];  // assign_copy: a structure is copied
+  const bool is_object = op[0] == SM_ASSIGN_OBINST && known_[variable] == known_object && !copies;
+  const bool value_is_object = top().type == known_object;
   pop(2);
   before_change(variable);
-  if (object && sure && opcode_ == op[0]) {
+  if (is_object && value_is_object) {
     emit(ins_ASSIGN_OBJECT, off(variable), off(value));
   } else {
     settle();
     InsCode code = op[0] == SM_ASSIGN_DEC ? ins_SET_DECIMAL : ins_ASSIGN;
-    if (object && opcode_ == op[0]) code = ins_ASSIGN_CHECKED;
+    if (is_object) code = ins_ASSIGN_CHECKED;
     emit(code, off(variable), off(value), opcode_, of_variable);
   }
 }
@@ -352,7 +378,9 @@ void Decoder::assign_word(const uint16_t* op, uint16_t variable) {
   const uint16_t declared = known_[variable];
   // An instruction that fails has a result, too, which a clause of a try statement mustn't find in the variable.
   bool can_go_there = just_made(value) && !has_try_ && declared != known_enumerated;
+  // A field or item of unknown type: the instruction that reads it can make sure of the variable's type.
   if (can_go_there && value.type != declared) can_go_there = value.type == unknown_type && make_read_as(declared);
+  // Whatever is added from here on comes between the instruction that made the value and the variable's change.
   const size_t before = code_.code.size();
   if (value.where == Operand::constant && value.type != declared) {
     value.slot = slot_of(stack_.size() - 1);
@@ -366,7 +394,7 @@ void Decoder::assign_word(const uint16_t* op, uint16_t variable) {
   } else if (can_go_there && code_.code.size() == before) {
     send_last_to(variable);
     movable_ = -1;
-  } else if (value.where == Operand::number) {
+  } else if (value.where == Operand::number) {  // into an enumerated variable: STORE keeps its type
     emit(ins_LOAD, off(next_slot()), number_type(op[0]), value.value);
     emit(ins_STORE, off(variable), off(next_slot()));
   } else {
@@ -376,23 +404,24 @@ void Decoder::assign_word(const uint16_t* op, uint16_t variable) {
   }
 }
 
-// x = x + y, where x is a field: the two instructions that have made the sum become one that stores it, too.
+// x = x + y, where x is a field: the two instructions that have made the sum become one that stores it, too. False: the
+// assignment is another.
 bool Decoder::adds_to_field() {
   const Operand& field = top(1);
   if (!just_made(top()) || code_.code.size() < 2) return false;
 
   // The last instruction adds a number or a value to what the one before has read.
   const Ins sum = code_.code.back();
-  const bool number = sum.label == ins_labels[ins_ADDI_LONG] && sum.c == int16_t(sum.c);
-  const bool value = sum.label == ins_labels[ins_ADD_LONG] && sum.c != sum.a;
-  if (!number && !value) return false;
+  const bool adds_number = sum.label == ins_labels[ins_ADDI_LONG] && sum.c == int16_t(sum.c);  // fits into `a`
+  const bool adds_value = sum.label == ins_labels[ins_ADD_LONG] && sum.c != sum.a;
+  if (!adds_number && !adds_value) return false;
   if (sum.b != sum.a) return false;
 
   // And that was the field.
   Ins& read = code_.code.end()[-2];
   if (read.label != ins_labels[ins_GET_FIELD] || read.a != sum.a) return false;
   if (read.b != off(field.slot) || read.c0 != field.value) return false;
-  read.label = ins_labels[number ? ins_STEP_FIELD_LONG : ins_ADD_FIELD_LONG];
+  read.label = ins_labels[adds_number ? ins_STEP_FIELD_LONG : ins_ADD_FIELD_LONG];
   read.a = uint16_t(sum.c);
   read.c1 = type_long;
   take_back();
@@ -419,23 +448,24 @@ void Decoder::assign_field(const uint16_t* op) {
   const uint16_t object = field.slot;
   const uint32_t index = uint32_t(field.value);
   const bool is_decimal = op[0] == SM_ASSIGN_DEC || is_decimal_change(op[0]);
-  const bool has_parts = op[0] != SM_ASSIGN_STRING && op[0] != SM_ASSIGN_TIME && !is_decimal;
-  if (field.notify || has_parts) {  // scripts may run
+  const bool may_end_object = op[0] != SM_ASSIGN_STRING && op[0] != SM_ASSIGN_TIME && !is_decimal;
+  if (field.notify || may_end_object) {  // scripts may run
     const Operand kept = top();
     pop();
     settle();
     push(kept);
   }
-  field_ = reference;
+  field_ = reference;  // once more: settling another field changes it
   emit(is_decimal ? ins_SET_DECIMAL_FIELD : ins_ASSIGN_FIELD, off(value), off(object), index, how);
   pop(2);
 }
 
 namespace {
 
+// What an increment or decrement adds.
 int32_t step_of(uint16_t op) { return opcode_info(op)->change == TargetChange::decrement ? -1 : 1; }
 
-// The instruction that changes a field as `ins` changes a variable, or EXIT.
+// The instruction that changes a field as `ins` changes a variable. EXIT: there is none.
 InsCode change_of_field(InsCode ins) {
   switch (ins) {
     case ins_ADD_DOUBLE: return ins_ADD_FIELD_DOUBLE;
@@ -454,8 +484,8 @@ InsCode change_of_field(InsCode ins) {
 
 // Increments and compound assignments. `ins` computes the new value; EXIT when that isn't plain arithmetic.
 void Decoder::change(const uint16_t* op, InsCode ins) {
-  const bool has_value = opcode_info(op[0])->takes == "tv";
-  const Operand target = top(has_value);
+  const bool has_value = opcode_info(op[0])->takes == "tv";  // else it is an increment, which takes only the target
+  const Operand target = top(has_value);                     // below the value, if there is one
   if (target.where == Operand::variable) return change_variable(op, ins, has_value);
   const bool item = target.where == Operand::item;
   const bool field = target.where == Operand::field && !target.notify;
@@ -467,18 +497,18 @@ void Decoder::change(const uint16_t* op, InsCode ins) {
 
   const uint16_t value = has_value ? slot_of(stack_.size() - 1) : 0;
   field_ = target.reference;
-  const uint16_t result = uint16_t(own_slot(stack_.size()) + 1);
+  const uint16_t result = uint16_t(own_slot(stack_.size()) + 1);  // a temporary that no operand has
   const uint16_t type = number_type(op[0]);
   const int32_t by = has_value ? int32_t(off(value)) : step_of(op[0]);
-  if (const InsCode grow = change_of_field(ins); field && grow != ins_EXIT) {
-    emit(grow, uint16_t(by), off(target.slot), uint32_t(target.value), type);
+  if (const InsCode in_field = change_of_field(ins); field && in_field != ins_EXIT) {
+    emit(in_field, uint16_t(by), off(target.slot), uint32_t(target.value), type);
     let_go(target);
     return pop(1 + has_value);
   }
 
   // Read, change and store again.
-  if (field) emit(ins_GET_FIELD, off(result), off(target.slot), uint32_t(target.value), 0);
-  else emit(ins_GET_VARIABLE, off(result), 0, target.value);
+  if (field) emit(ins_GET_FIELD, off(result), off(target.slot), uint32_t(target.value), /*c1=*/0);
+  else emit(ins_GET_VARIABLE, off(result), /*b=*/0, target.value);
   emit(ins, off(result), off(result), by);
   if (field) emit(ins_SET_FIELD, off(result), off(target.slot), uint32_t(target.value), type);
   else emit(ins_SET_VARIABLE, off(result), type, target.value);
@@ -495,15 +525,15 @@ bool Decoder::change_item(const uint16_t* op, InsCode ins, bool has_value) {
   if (!whole && type != type_double) return false;
   if (ins == ins_EXIT || change == TargetChange::multiply) return false;
 
-  const uint16_t by = uint16_t(own_slot(stack_.size()) + 1);
-  const uint16_t value = has_value ? slot_of(stack_.size() - 1) : by;
-  if (!has_value) emit(ins_LOAD, off(by), type, step_of(op[0]));
-  const bool less = change == TargetChange::subtract;
-  if (less) emit(whole ? ins_NEGATE_LONG : ins_NEGATE_DOUBLE, off(by), off(value));
+  const uint16_t spare = uint16_t(own_slot(stack_.size()) + 1);  // a temporary that no operand has
+  const uint16_t value = has_value ? slot_of(stack_.size() - 1) : spare;
+  if (!has_value) emit(ins_LOAD, off(spare), type, step_of(op[0]));
+  const bool subtracts = change == TargetChange::subtract;
+  if (subtracts) emit(whole ? ins_NEGATE_LONG : ins_NEGATE_DOUBLE, off(spare), off(value));
   InsCode add = ins_ADD_ITEM_DOUBLE;
   if (type == type_integer) add = ins_ADD_ITEM_INT;
   if (type == type_long) add = ins_ADD_ITEM_LONG;
-  emit(add, off(less ? by : value), off(target.slot), off(target.index), type);
+  emit(add, off(subtracts ? spare : value), off(target.slot), off(target.index), type);
   pop(1 + has_value);
   return true;
 }
@@ -517,16 +547,17 @@ void Decoder::change_variable(const uint16_t* op, InsCode ins, bool has_value) {
   // A whole number that is added or subtracted can stand in the instruction.
   const Operand operand = top();
   const TargetChange change = opcode_info(op[0])->change;
-  const bool whole_sum = ins != ins_EXIT && ins < ins_ADD_FLOAT && change != TargetChange::multiply;
-  const bool is_number = operand.where == Operand::number && operand.value != INT32_MIN;
-  const bool number = has_value && whole_sum && is_number;
-  const uint16_t value = has_value && !number ? value_slot(op) : 0;
+  const bool is_whole = ins != ins_EXIT && ins < ins_ADD_FLOAT;  // those for reals come behind
+  const bool is_sum = is_whole && change != TargetChange::multiply;
+  const bool is_number = operand.where == Operand::number && operand.value != INT32_MIN;  // which has no negative
+  const bool carries_number = has_value && is_sum && is_number;
+  const uint16_t value = has_value && !carries_number ? value_slot(op) : 0;
   const bool of_variable = has_value && top().of_variable;
   pop(1 + has_value);
   before_change(variable);
   if (ins == ins_EXIT) {
     emit(is_decimal_change(op[0]) ? ins_SET_DECIMAL : ins_CHANGE, off(variable), off(value), op[0], of_variable);
-  } else if (number) {
+  } else if (carries_number) {
     const bool add = change == TargetChange::add;
     const InsCode add_number = InsCode(add ? ins + 1 : ins - 1);  // ADD, ADDI and SUB follow each other
     emit(add_number, off(variable), off(variable), add ? operand.value : -operand.value);
@@ -537,8 +568,7 @@ void Decoder::change_variable(const uint16_t* op, InsCode ins, bool has_value) {
 
 // For a compound assignment. The stack before and after: target, value -> target, what the target holds, value.
 void Decoder::duplicate_target(const uint16_t* op) {
-  const size_t i = stack_.size() - 2;
-  const Operand target = stack_[i];
+  const Operand target = top(1);
   const bool quiet_field = target.where == Operand::field && !target.notify;
   if (target.where != Operand::variable && !quiet_field) return general(op);
   if (top().where == Operand::to_decimal) to_temporary(stack_.size() - 1);
@@ -556,7 +586,7 @@ void Decoder::duplicate_target(const uint16_t* op) {
     current.foreign = !is_word(current.type);
   }
   push(current);
-  if (value.where == Operand::temporary) {
+  if (value.where == Operand::temporary) {  // moves one slot up
     const uint16_t own = next_slot();
     if (just_made(value)) send_last_to(own);
     else if (value.slot != own) emit(ins_MOVE_OUT, off(own), off(value.slot));
@@ -564,8 +594,9 @@ void Decoder::duplicate_target(const uint16_t* op) {
   }
   push(value);
   field_ = target.reference;
+  // Only now, since the value had that slot.
   if (target.where == Operand::field)
-    emit(ins_GET_FIELD, off(current.slot), off(target.slot), uint32_t(target.value), 0);
+    emit(ins_GET_FIELD, off(current.slot), off(target.slot), uint32_t(target.value), /*c1=*/0);
 }
 
 }  // namespace kx

@@ -1,4 +1,5 @@
-// The verifier follows every path through the code once, with the kinds of the slots instead of their values.
+// The verifier follows every path through the code once, with the kinds of the slots instead of their values. The
+// kinds, and the patterns that say what an instruction takes and leaves, are the letters that opcodes.def explains.
 #include "runtime/engine/decode/verify.h"
 
 #include <algorithm>
@@ -10,9 +11,9 @@ namespace {
   throw BadCode(std::string(rt_pcode_name_index(instruction[0])) + ": " + what);
 }
 
-// One letter of a pattern (see opcodes.def) against the kind of a slot.
+// Whether a slot of that kind will do where the pattern of the instruction has the letter.
 bool fits(char letter, char kind, const uint16_t* instruction) {
-  // The arguments for an object of another system are a list of any, in which variables may stand themselves.
+  // The arguments for an object of another system are a list of any, which may also hold packages for variables.
   if (instruction[0] == SM_BUILD_UNBOUNDED_ARRAYLIST && instruction[1] == type_any) letter = 'a';
   switch (letter) {
     case 'x': return true;
@@ -25,7 +26,8 @@ bool fits(char letter, char kind, const uint16_t* instruction) {
   }
 }
 
-// Calls `each(letter)` for every slot that a pattern stands for.
+// Calls `each(letter)` for every slot that a pattern stands for. A digit names the operand that says how many slots the
+// next letter stands for.
 template <class Each>
 void expand(std::string_view pattern, const uint16_t* instruction, Each&& each) {
   uint32_t times = 1;
@@ -43,16 +45,19 @@ void expand(std::string_view pattern, const uint16_t* instruction, Each&& each) 
 // How many slots the innermost try statement or subroutine leaves alone.
 size_t floor_of(const StackState& state) { return state.regions.empty() ? 0 : state.regions.back().floor; }
 
+// The slot that an instruction works on without taking it: its first operand says how far below the top that lies.
 void check_slot_below(const uint16_t* instruction, const StackState& state, char kind) {
   const size_t depth = instruction[1];
   if (!depth || depth + floor_of(state) > state.slots.size()) bad(instruction, "reaches below the stack");
   if (state.slots[state.slots.size() - depth] != kind) bad(instruction, "finds another kind of slot");
 }
 
+// Whether the instruction leaves a result beside the stack (StackState::spent).
 bool leaves_result(uint16_t opcode) {
   return opcode == SM_CAT_STRING || opcode == SM_CAT_BINARY || opcode_info(opcode)->family == OpFamily::call;
 }
 
+// Whether the instruction brings that result onto the stack.
 bool takes_result(uint16_t opcode) {
   return (opcode >= SM_PUSH_RESULT && opcode <= SM_FREE_FREE) || opcode == SM_POP_N_TIMES;
 }
@@ -72,6 +77,7 @@ void check_operands(const uint16_t* op) {
     const uint16_t count = op[0] == SM_BLOB ? op[2] : op[1];
     if (count != 1 && count != 2) bad(op, "has an unknown form");
   }
+  // The two bounds lie above the text that is converted.
   if (op[0] == SM_CNV_STRING_TO_BOUNDED_CHARARRAY && op[1] < 3) bad(op, "converts its own bounds");
   if (op[0] == SM_PUSH_CONST_ENUM && (op[2] < first_class_type || !is_type(op[2]))) bad(op, "names no enumeration");
   const std::string_view name = rt_pcode_name_index(op[0]);
@@ -79,8 +85,8 @@ void check_operands(const uint16_t* op) {
   if (typed && !is_type(op[1])) bad(op, "names no type");
 }
 
-// Goes along all paths at once: a label is followed when a first path has reached it, and compared with every other
-// one.
+// Goes along the code from label to label. A label is an instruction where paths may meet: the first path that reaches
+// it says what the stack is like there, and all others must bring the same.
 class Verifier {
  public:
   explicit Verifier(const OB_PCODE_BLK& block) : code_(block.code), lines_(block.lines) {}
@@ -98,19 +104,21 @@ class Verifier {
 
  private:
   void find_instructions() {
-    if (code_.size() > 0x7FFF) throw BadCode("the code is too long");
+    constexpr size_t most_words = 0x7FFF;  // jumps name a byte, in 16 bits
+    if (code_.size() > most_words) throw BadCode("the code is too long");
     starts_.assign(code_.size() + 1, false);
     out_.targets.assign(code_.size() + 1, false);
     out_.reached.assign(code_.size() + 1, false);
     is_label_.assign(code_.size() + 1, false);
-    for (uint32_t at = 0; at < code_.size(); at += 1 + rt_semfun_args_index(code_[at])) {
-      if (!opcode_info(code_[at])) throw BadCode("unknown instruction " + std::to_string(code_[at]));
-      if (at + rt_semfun_args_index(code_[at]) >= code_.size()) bad(&code_[at], "is cut off");
+    for (uint32_t at = 0; at < code_.size(); at += 1 + opcode_info(code_[at])->operands) {
+      const OpcodeInfo* const info = opcode_info(code_[at]);
+      if (!info) throw BadCode("unknown instruction " + std::to_string(code_[at]));
+      if (at + info->operands >= code_.size()) bad(&code_[at], "is cut off");
       starts_[at] = true;
     }
     starts_[code_.size()] = true;
     is_label_[0] = true;
-    for (uint32_t at = 0; at < code_.size(); at += 1 + rt_semfun_args_index(code_[at])) {
+    for (uint32_t at = 0; at < code_.size(); at += 1 + opcode_info(code_[at])->operands) {
       const JumpTargets jumps = jump_targets(&code_[at]);
       for (int i = 0; i < jumps.count; ++i) {
         if (!is_instruction(jumps.at[i])) bad(&code_[at], "leads into the middle of an instruction");
@@ -130,7 +138,7 @@ class Verifier {
     return byte % 2 == 0 && word <= code_.size() && starts_[word];
   }
 
-  // A path leads to that instruction. All paths must bring the same stack.
+  // A path leads to the label at that word, with that stack.
   void flow_to(uint32_t at, StackState state) {
     if (state.spent) throw BadCode("a result is left at " + std::to_string(at * 2));
     auto [label, is_new] = out_.labels.try_emplace(at, state);
@@ -162,14 +170,16 @@ class Verifier {
     check_operands(op);
     apply_stack_use(op, state);
     const JumpTargets jumps = jump_targets(op);
-    for (int i = 0; i < jumps.count; ++i)
-      if (jumps.at[i] / 2 <= at) out_.jumps_back.push_back(uint16_t(jumps.at[i] / 2));
+    for (int i = 0; i < jumps.count; ++i) {
+      const uint32_t target = jumps.at[i] / 2;
+      if (target <= at) out_.jumps_back.push_back(uint16_t(target));
+    }
     switch (op[0]) {
       case SM_JUMP: flow_to(op[1] / 2, state); return false;
       case SM_JUMPTRUE:
       case SM_JUMPFALSE: flow_to(op[1] / 2, state); return true;
-      case SM_PUSH_TRY:
-        state.regions.push_back({uint16_t(at), uint16_t(state.slots.size()), true});
+      case SM_PUSH_TRY:  // its clauses and its end belong to the statement, until an SM_POP_TRY
+        state.regions.push_back({.at = uint16_t(at), .floor = uint16_t(state.slots.size()), .is_try = true});
         flow_to(op[1] / 2, state);
         flow_to(op[2] / 2, state);
         return true;
@@ -179,7 +189,7 @@ class Verifier {
         return true;
       case SM_GOSUB: {
         StackState inside = state;
-        inside.regions.push_back({uint16_t(op[1] / 2), uint16_t(state.slots.size()), false});
+        inside.regions.push_back({.at = uint16_t(op[1] / 2), .floor = uint16_t(state.slots.size()), .is_try = false});
         flow_to(op[1] / 2, std::move(inside));
         flow_to(next, state);
         return false;
@@ -219,7 +229,7 @@ void apply_stack_use(const uint16_t* op, StackState& state) {
   std::string& slots = state.slots;
   if (taken + floor_of(state) > slots.size()) bad(op, "takes more than the stack holds");
   const size_t left = slots.size() - taken;
-  const std::string before(slots, left);
+  const std::string before(slots, left);  // the kinds of the slots that it takes
   size_t i = 0;
   expand(takes, op, [&](char letter) {
     if (!fits(letter, before[i], op)) bad(op, "finds another kind of slot");
@@ -233,7 +243,8 @@ void apply_stack_use(const uint16_t* op, StackState& state) {
     slots += was_only_looked_at ? before[i] : letter;
     ++i;
   });
-  if (op[0] == SM_DOT_LV && !op[1]) slots.pop_back();
+  const bool leaves_nothing = op[0] == SM_DOT_LV && !op[1];  // whatever its row says
+  if (leaves_nothing) slots.pop_back();
 
   if (takes_result(op[0])) {
     if (state.spent != taken) bad(op, "finds no such result");

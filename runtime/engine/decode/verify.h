@@ -13,8 +13,9 @@ namespace kx {
 // The value stack before an instruction, with the letters of opcodes.def for its slots (v p i r d c).
 struct StackState {
   std::string slots;
-  struct Region {  // a try statement or a subroutine: it leaves the slots below `floor` alone
-    uint16_t at;   // its SM_PUSH_TRY, or the subroutine's first instruction
+  // A try statement, or the subroutine that is its finally part. Its code leaves the slots below `floor` alone.
+  struct Region {
+    uint16_t at;  // the word of its SM_PUSH_TRY, or of the subroutine's first instruction
     uint16_t floor;
     bool is_try;
     bool operator==(const Region&) const = default;
@@ -33,11 +34,11 @@ struct VerifiedCode {
   std::vector<bool> targets;                        // where jumps really go
   std::vector<bool> reached;                        // instructions that can run
   std::vector<uint16_t> jumps_back;                 // targets of backward jumps: heads of loops
-  uint32_t depth = 0;                               // the highest
-  bool leaves_value = false;                        // at its end, as expressions do
+  uint32_t depth = 0;                               // the most slots of the stack that are in use at any time
+  bool leaves_value = false;                        // on the stack at its end, as expressions do
 };
 
-// Throws BadCode.
+// Checks the whole block. Throws BadCode.
 VerifiedCode verify(const OB_PCODE_BLK&);
 
 // Replaces what an instruction takes by what it leaves, as opcodes.def says. Throws BadCode when it doesn't fit.
@@ -46,9 +47,9 @@ void apply_stack_use(const uint16_t* instruction, StackState&);
 // The letters of opcodes.def for one instruction, a letter for each slot, without the slot below that it only looks at.
 void expand_stack_use(const uint16_t* instruction, std::string& takes, std::string& leaves);
 
-// The targets of an instruction's jumps, in bytes; at most two.
+// The targets of an instruction's jumps.
 struct JumpTargets {
-  uint16_t at[2];
+  uint16_t at[2];  // in bytes, as the code has them
   int count;
 };
 JumpTargets jump_targets(const uint16_t* instruction);

@@ -18,16 +18,17 @@ int32_t put_decimal(Slot& slot, const Decimal& value, bool null) {
   return 1;
 }
 
+// The decimal in a slot; 0 when there is none.
 Decimal decimal_at(const Slot& slot) { return is_single(slot.node, type_decimal) ? decimal_of(slot.node) : Decimal{}; }
 
 // ---- Decimals
 
 template <bool (*operation)(Decimal&, const Decimal&, const Decimal&)>
 int32_t decimal(ObThis* s, Slot* top, const uint16_t*) {
-  if (nulls(top)) return put_decimal(top[-2], {}, true);
+  if (nulls(top)) return put_decimal(top[-2], {}, /*null=*/true);
   Decimal result{};
   const bool fits = operation(result, decimal_at(top[-2]), decimal_at(top[-1]));
-  put_decimal(top[-2], result, false);
+  put_decimal(top[-2], result, /*null=*/false);
   if (fits) return 1;
   return rt_error(s, err_overflow);
 }
@@ -42,7 +43,7 @@ bool has_power(double base, double exponent) {
 int32_t power_decimal(ObThis* s, Slot* top, const uint16_t* op) {
   if (nulls(top) || has_power(dec_to_double(decimal_at(top[-2])), dec_to_double(decimal_at(top[-1]))))
     return decimal<dec_pow>(s, top, op);
-  put_decimal(top[-2], {}, false);
+  put_decimal(top[-2], {}, /*null=*/false);
   return rt_error(s, err_negative_power);
 }
 
@@ -58,11 +59,12 @@ template <class T, uint16_t type>
 int32_t power_whole(ObThis*, Slot* top, const uint16_t*) {
   const int64_t result = rounded(std::pow(double(T(top[-2].node.u)), double(T(top[-1].node.u))));
   const uint64_t word = std::make_unsigned_t<T>(result);
-  const bool null = nulls(top);
+  const uint16_t null = nulls(top) ? flag_null : 0;
   top[-2].node = make_node(word, flags_of_type(type) | null, type);
   return 1;
 }
 
+// After an error the result is 0.
 int32_t power_real(ObThis* s, Slot* top, const uint16_t*) {
   const double base = top[-2].node.real();
   const double exponent = top[-1].node.real();
@@ -91,6 +93,7 @@ int32_t power_double(ObThis* s, Slot* top, const uint16_t*) {
   if (!has_power(base, exponent)) return rt_error(s, err_negative_power);
   const double result = std::pow(base, exponent);
   top[-2].node = node_double(result);
+  // Infinity is no error: plain operators only object to the very largest number (check_overflow).
   if (result == DBL_MAX) return rt_error(s, err_overflow);
   return 1;
 }

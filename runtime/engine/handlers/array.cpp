@@ -12,8 +12,10 @@ namespace {
 // Subscripts become the item's place counted from 0; this stands for no item.
 constexpr uint32_t no_item = 0xFFFFFFFF;
 
+// A number in two operand words, the lower half first.
 uint32_t operand32(const uint16_t* op, int first) { return op[first] | uint32_t(op[first + 1]) << 16; }
 
+// Leaves the item's place, or no_item, for the instruction that uses it.
 int32_t put_index(Slot& slot, uint32_t index, bool null = false) {
   slot.node = node_ulong(index);
   if (null) slot.node.flags |= flag_null;
@@ -23,7 +25,7 @@ int32_t put_index(Slot& slot, uint32_t index, bool null = false) {
 // Replaces a subscript by the item's place, if it lies within the bounds.
 int32_t check_subscript(ObThis* s, Slot& slot, int32_t lower, int32_t upper) {
   if (slot.node.is_null()) {
-    put_index(slot, no_item, true);
+    put_index(slot, no_item, /*null=*/true);
     return rt_error(s, err_null_subscript);
   }
   const int32_t subscript = int32_t(slot.node.u);
@@ -39,7 +41,8 @@ int32_t simple_subscript(ObThis* s, Slot* top, const uint16_t* op) {
   return check_subscript(s, top[-1], 1, int32_t(operand32(op, 1)));
 }
 
-// One of several subscripts. On the stack: [index so far,] subscript, lower and upper bound.
+// One of several subscripts, each of which adds to the item's place. On the stack: [place so far,] subscript, lower and
+// upper bound of its dimension. The stride says how many items lie between two that are neighbours in the dimension.
 int32_t complex_subscript(ObThis* s, Slot* top, const uint16_t* op) {
   const bool has_index = op[3];
   const uint32_t stride = operand32(op, 1);
@@ -61,7 +64,7 @@ uint32_t index_of(const Slot& slot) { return slot.node.is_null() ? no_item : uin
 // In place of an array: a null value of the type of its items.
 int32_t no_value(ObThis* s, Slot& slot) {
   OBDATA node = slot.node;
-  drop_temporary(s, slot, false);
+  drop_temporary(s, slot, /*object_dies=*/false);
   node.u = 0;
   node.flags = uint16_t((node.flags & ~flag_array) | flag_null);
   node.mark = mark_owned;
@@ -69,18 +72,19 @@ int32_t no_value(ObThis* s, Slot& slot) {
   return 1;
 }
 
-// An array that nobody has, such as a function's result, ends here.
+// Puts the item in the place of its array. An array that nobody else has, such as a function's result, ends here, so
+// its item is copied first.
 int32_t read_item(ObThis* s, Slot& slot, ScriptArray& items, uint32_t index) {
   const bool ends = owns_something(slot.node);
   slot.set(node_borrowed(*items.at(index)));
   if (!ends) return 1;
   if (!is_single(slot.node, type_decimal)) slot.node = ot_own_value(s, slot.node);
-  if (slot.node.is_object() && slot.node.object) slot.node.object->stacked = true;
+  if (slot.node.is_object() && slot.node.object) slot.node.object->stacked = true;  // only the slot may have it now
   ob_array_free(s, &items);
   return 1;
 }
 
-// An item of an array in another session.
+// An item of an array in another session, which only sends that one.
 int32_t read_far_item(ObThis* s, Slot& slot, uint32_t index, bool to_change) {
   if (index == no_item) {
     slot.set(node_null(type_any));
@@ -95,7 +99,7 @@ int32_t read_far_item(ObThis* s, Slot& slot, uint32_t index, bool to_change) {
 int32_t item(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA& array = top[-2].node;
   const uint32_t index = index_of(top[-1]);
-  if (far_array(top[-2])) return read_far_item(s, top[-2], index, true);
+  if (far_array(top[-2])) return read_far_item(s, top[-2], index, /*to_change=*/true);
   if (!array.is_array() || !array.array || index == no_item) return no_value(s, top[-2]);
   ScriptArray& items = *array.array;
   if (!ot_array_index(s, items, index)) {
@@ -109,7 +113,7 @@ int32_t item(ObThis* s, Slot* top, const uint16_t*) {
 int32_t checked_item(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA& array = top[-2].node;
   const uint32_t index = index_of(top[-1]);
-  if (far_array(top[-2])) return read_far_item(s, top[-2], index, false);
+  if (far_array(top[-2])) return read_far_item(s, top[-2], index, /*to_change=*/false);
   if (!array.is_array() || !array.array || index == no_item) return no_value(s, top[-2]);
   if (index < array.array->count) return read_item(s, top[-2], *array.array, index);
   no_value(s, top[-2]);
@@ -120,7 +124,7 @@ int32_t checked_item(ObThis* s, Slot* top, const uint16_t*) {
 int32_t item_to_store(ObThis* s, Slot* top, const uint16_t*) {
   const uint32_t index = index_of(top[-1]);
   if (far_array(top[-2]) && index != no_item) return put_far_item(s, top[-2], top[-2], index);
-  top[-2].payload = {index, 0};
+  top[-2].payload = {index, 0};  // target_place reads it
   return 1;
 }
 
@@ -133,8 +137,8 @@ RefPackage* package_with(ObThis* s, const ScriptArray* array, uint32_t item) {
   };
   const Frame& frame = *s->engine.frame;
   for (uint16_t slot : frame.routine->frame.variable_slot) {
-    const uint16_t mode = frame.routine->frame.initial[slot - 1].flags & mode_mask;
-    if (mode == mode_readonly) continue;  // only looks at it
+    const uint16_t mode = frame.routine->frame.initial[slot - 1].flags & mode_mask;  // `initial` begins with slot 1
+    if (mode == mode_readonly) continue;  // such a parameter only looks at the array of another variable
     OBDATA& variable = frame.base[slot].node;
     if (has_it(&variable)) return ot_build_item_refpak(s, variable, item);
     if (!variable.is_reference() || !variable.is_array() || !variable.ref) continue;
@@ -150,7 +154,7 @@ RefPackage* package_with(ObThis* s, const ScriptArray* array, uint32_t item) {
   return nullptr;
 }
 
-// An item passed by reference is looked up in its variable whenever it is used.
+// For an item passed by reference. Its package names the variable, and each use looks the item up there.
 int32_t item_package(ObThis* s, Slot* top, const uint16_t*) {
   Slot& array = top[-2];
   const uint32_t index = index_of(top[-1]);
@@ -160,21 +164,21 @@ int32_t item_package(ObThis* s, Slot* top, const uint16_t*) {
     if (!s->engine.pending_exception) rt_error(s, err_subscript);
     return 0;
   }
-  drop_temporary(s, array, false);
+  drop_temporary(s, array, /*object_dies=*/false);
   array.node = node_reference(ref, ref->flags, ref->type, ref->group);
   return 1;
 }
 
 // ---- Literals
 
-// The group whose classes the type is one of.
+// The group in which a type of items has its number; simple types have none.
 uint16_t item_group(ObThis* s, uint16_t type) {
   if (type < first_class_type) return no_group;
   return class_kind(type) == ClassKind::system ? s->typedef_group_id : ob_running_group(s)->id;
 }
 
-// Puts the values from `first` on into a new array, and that in their place. After an error the others are only
-// released.
+// Puts the values from `first` on into a new array, and the array in their place. After an error the remaining values
+// are only released.
 int32_t fill(ObThis* s, ScriptArray* array, Slot* first, uint32_t count, uint16_t type) {
   if (!array) return 0;
   int32_t go_on = 1;
@@ -182,18 +186,21 @@ int32_t fill(ObThis* s, ScriptArray* array, Slot* first, uint32_t count, uint16_
     OBDATA& value = first[i].node;
     const bool has_room = i < array->count;
     if (has_room && value.is_reference()) {
+      // A package on the value stack is known to its object in another way than one elsewhere.
       if (value.ref && value.mark == mark_owned) ot_take_out_refpak(*value.ref);
       *array->at(i) = take(first[i]);
     } else if (has_room && go_on) {
       go_on = ot_set_lvalue(s, *array->at(i), take(first[i]));
     } else {
-      drop_temporary(s, first[i], false);
+      drop_temporary(s, first[i], /*object_dies=*/false);
     }
   }
   first->node = node_array(array, type, array->empty.group);
   return go_on;
 }
 
+// The operands of both kinds of literals: the type of the items, their flags (the items don't get the bit of
+// style_constant), and how many there are.
 int32_t unbounded_list(ObThis* s, Slot* top, const uint16_t* op) {
   const uint16_t flags = uint16_t(op[2] & ~(style_constant << style_shift));
   ScriptArray* array = ot_array_create_unbounded(s, class_handle(item_group(s, op[1]), op[1]), flags, op[3]);
@@ -201,7 +208,7 @@ int32_t unbounded_list(ObThis* s, Slot* top, const uint16_t* op) {
 }
 
 int32_t bounded_list(ObThis* s, Slot* top, const uint16_t* op) {
-  const ArrayBound bound{1, int32_t(operand32(op, 4))};
+  const ArrayBound bound{.lower = 1, .upper = int32_t(operand32(op, 4))};
   const uint16_t flags = uint16_t(op[2] & ~(style_constant << style_shift));
   ScriptArray* array = ot_array_create_bounded(s, class_handle(item_group(s, op[1]), op[1]), flags, {&bound, 1});
   return fill(s, array, top - op[3], op[3], op[1]);
@@ -219,15 +226,17 @@ int32_t convert_array(ObThis* s, Slot& slot, uint16_t type, std::span<const Arra
 
 int32_t to_unbounded(ObThis* s, Slot* top, const uint16_t* op) { return convert_array(s, top[-1], op[1], {}); }
 
-// The array, then the bounds of its dimensions: the last pair belongs to the first dimension, its lower bound on top.
+// On the stack: the array, then for each dimension its upper and lower bound, those of the first dimension on top. An
+// array with a single dimension from 1 on can have its upper bound in the instruction instead.
 int32_t to_bounded(ObThis* s, Slot* top, const uint16_t* op) {
   std::vector<ArrayBound> bounds;
   for (const Slot* pair = top; bounds.size() < op[2]; pair -= 2)
-    bounds.push_back({int32_t(pair[-1].node.u), int32_t(pair[-2].node.u)});
-  if (bounds.empty()) bounds.push_back({1, int32_t(operand32(op, 3))});
+    bounds.push_back({.lower = int32_t(pair[-1].node.u), .upper = int32_t(pair[-2].node.u)});
+  if (bounds.empty()) bounds.push_back({.lower = 1, .upper = int32_t(operand32(op, 3))});
   return convert_array(s, top[-1 - 2 * int(op[2])], op[1], bounds);
 }
 
+// The upper and lower bound of a dimension, for to_bounded.
 int32_t push_bounds(ObThis*, Slot* top, const uint16_t* op) {
   top[0].node = node_long(int32_t(operand32(op, 3)));
   top[1].node = node_long(int32_t(operand32(op, 1)));
@@ -238,6 +247,7 @@ int32_t push_bounds(ObThis*, Slot* top, const uint16_t* op) {
 template <bool upper>
 int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& slot = top[-int(op[1])];
+  // Of an array that stays in another session, only the upper bound is ever asked for (Decoder::uses_part).
   if (OB_OBJECT_REMOTE* far = far_array(slot)) {
     slot.node = far->getUpperBound(uint32_t(slot.payload.head));
     return 1;
@@ -248,7 +258,7 @@ int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
   int32_t result = -1;
   if (slot.node.is_array()) {
     const ScriptArray* array = slot.node.array;
-    ArrayBound bounds{1, 0};
+    ArrayBound bounds{.lower = 1, .upper = 0};  // of an array variable without an array
     bool exists = true;
     if (array && array->unbounded) {
       bounds.upper = int32_t(array->count);
@@ -259,7 +269,7 @@ int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
     }
     if (exists) result = upper ? bounds.upper : bounds.lower;
   }
-  drop_temporary(s, slot, false);
+  drop_temporary(s, slot, /*object_dies=*/false);
   slot.node = node_long(result);
   if (null) slot.node.flags |= flag_null;
   return 1;

@@ -1,4 +1,5 @@
-// Assignments, increments and compound assignments through places and packages; and what they store, for the loop too.
+// Assignments, increments and compound assignments through places and packages (engine/code.h says what these are); and
+// what they store, for the loop too.
 #include <cfloat>
 #include <cmath>
 
@@ -13,8 +14,8 @@
 namespace kx {
 namespace {
 
-// From the rows of assignments, what opcode_info says of them, too: decimals are assigned so often that its call
-// counts.
+// What an opcode does to its target. opcode_info says that, too, but decimals are assigned so often that its call
+// counts. Of the rows of opcodes.def, those with STORE(change, type) fill it in.
 struct Action {
   TargetChange change = TargetChange::assign;
   uint16_t stored = unknown_type;
@@ -25,12 +26,13 @@ constexpr Action actions[] = {
 #include "runtime/engine/opcodes.inc"
 };
 
+// Whether a number of that type can be stored in the target as it is.
 bool takes_number(const OBDATA& target, uint16_t type) {
   if (target.is_array() || target.is_reference()) return false;
   return width_of(target.is_enumerated() ? known_enumerated : target.type) == width_of(type);
 }
 
-// The target keeps its type.
+// Stores a number. The target keeps its type.
 void set_word(OBDATA& target, const OBDATA& value) {
   target.u = value.u;
   target.flags = uint16_t((target.flags & ~flag_null) | (value.flags & flag_null));
@@ -43,13 +45,14 @@ OBDATA taken(Slot& value, bool of_variable) { return of_variable ? node_borrowed
   return target.is_object() && value.is_object() && value.object && !value.is_null();
 }
 
-// The array behind a ref parameter can be one of a class further down, and stays that.
+// The variable behind a ref parameter can be an array of a class further down than the parameter's. It stays that, so
+// what it gets is converted.
 bool assign_array(ObThis* s, OBDATA& target, OBDATA value) {
   const OB_CLASS_HNDL item = class_handle(target.group, target.type);
-  const bool objects = value.array && value.array->empty.is_object() && target.is_class();
-  if (objects && !ot_is_same_type(s, DeclaredType(target.type, target.group), DeclaredType(value.array->empty))) {
+  const bool of_objects = value.array && value.array->empty.is_object() && target.is_class();
+  if (of_objects && !ot_is_same_type(s, DeclaredType(target.type, target.group), DeclaredType(value.array->empty))) {
     const std::vector<ArrayBound> bounds(value.array->bounds().begin(), value.array->bounds().end());
-    const WatchedPlace place(s, target);
+    const WatchedPlace place(s, target);  // which may end before the conversion is done
     value = node_array(ot_convert_array(s, value, item, bounds), target.type, target.group);
     if (!value.array || !place.exists()) {
       ot_free_out_node(s, value);
@@ -82,7 +85,7 @@ uint64_t cut(uint64_t word, uint16_t type) {
   return bits == 64 ? word : word & ((uint64_t(1) << bits) - 1);
 }
 
-// Decimals are computed with other numbers, too.
+// Whether a decimal can be computed with the value: with any number, or null.
 bool takes_part(const OBDATA& n) { return n.is_null() || (is_numeric(n.type) && !n.is_array() && !n.is_reference()); }
 Decimal as_decimal(const OBDATA& n) {
   if (n.type == type_decimal && !n.is_null()) return decimal_of(n);
@@ -103,7 +106,7 @@ int32_t change_decimal(ObThis* s, OBDATA& target, const OBDATA& value, TargetCha
   return rt_error(s, err_overflow);
 }
 
-// The result is stored in any case, also when it is too large.
+// For reals and doubles. The result is stored in any case, also when it is too large.
 int32_t change_real(ObThis* s, OBDATA& target, const OBDATA& value, const Action& action) {
   double result;
   double largest;
@@ -117,27 +120,26 @@ int32_t change_real(ObThis* s, OBDATA& target, const OBDATA& value, const Action
     target.u = std::bit_cast<uint64_t>(result);
   }
   const bool step = action.change == TargetChange::increment || action.change == TargetChange::decrement;
-  if (step || !(std::fabs(result) > largest)) return 1;
+  const bool too_large = std::fabs(result) > largest;
+  if (step || !too_large) return 1;
   return rt_error(s, err_overflow);
 }
 
 // ---- Targets on the stack: the place of a variable, an item of an array, or a package
 
-// `form` is the instruction's first operand; 1 leaves the package to whoever made it.
+// `form` is the instruction's first operand.
 void release_target(ObThis* s, Slot& target, uint16_t form) {
-  if (target.node.is_reference() && form == 1) target.node = OBDATA{};
-  else if (target.node.mark == mark_owned) drop_temporary(s, target, false);
+  constexpr uint16_t lent_package = 1;  // which stays with whoever made it
+  if (target.node.is_reference() && form == lent_package) target.node = OBDATA{};
+  else if (target.node.mark == mark_owned) drop_temporary(s, target, /*object_dies=*/false);
 }
-
-// What a handler answers: the run goes on after a failure, too, if there is an exception that can be caught.
-int32_t after(const ObThis* s, bool done) { return done || s->engine.pending_exception; }
 
 // An object that didn't fit its place may have no other.
 void end_if_refused(ObThis* s, Slot& value) {
-  if (s->engine.pending_exception) drop_temporary(s, value, true);
+  if (s->engine.pending_exception) drop_temporary(s, value, /*object_dies=*/true);
 }
 
-// A live control sees the new value through its package.
+// A package for a field of a live control tells the control of the new value.
 int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& target = top[-2];
   Slot& value = top[-1];
@@ -147,16 +149,16 @@ int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
     go_on = ot_assign_ref_any(s, package, value.node.is_object() ? value.node : take(value));
     end_if_refused(s, value);
   } else if (OBDATA* place = target_place(s, target)) {
-    go_on = assign_value(s, *place, value, op[0], false);
+    go_on = assign_value(s, *place, value, op[0], /*of_variable=*/false);
   } else {
-    go_on = after(s, !target.node.is_reference());  // an item that isn't there takes nothing
+    go_on = goes_on(s, !target.node.is_reference());  // an item that isn't there takes nothing
   }
-  drop_temporary(s, value, false);
+  drop_temporary(s, value, /*object_dies=*/false);
   release_target(s, target, op[1]);
   return go_on;
 }
 
-// Increments and compound assignments.
+// Increments and compound assignments. If a live control is to be told, a copy of the value changes, which is assigned.
 int32_t change(ObThis* s, Slot* top, const uint16_t* op) {
   const bool has_value = opcode_info(op[0])->takes == "tv";
   Slot& target = has_value ? top[-2] : top[-1];
@@ -168,15 +170,15 @@ int32_t change(ObThis* s, Slot* top, const uint16_t* op) {
     if (package && package->notify) {
       Slot copy;
       copy.set(node_borrowed(*place));
-      go_on = change_value(s, copy.node, value, op[0], false);
+      go_on = change_value(s, copy.node, value, op[0], /*of_variable=*/false);
       if (go_on) go_on = ot_assign_ref_any(s, package, copy.node) != 0;
     } else {
-      go_on = change_value(s, *place, value, op[0], false);
+      go_on = change_value(s, *place, value, op[0], /*of_variable=*/false);
     }
   } else {
-    go_on = after(s, !target.node.is_reference());
+    go_on = goes_on(s, !target.node.is_reference());  // as in assign
   }
-  if (has_value) drop_temporary(s, value, false);
+  if (has_value) drop_temporary(s, value, /*object_dies=*/false);
   release_target(s, target, op[1]);
   return go_on;
 }
@@ -193,7 +195,8 @@ OBDATA* target_place(ObThis* s, const Slot& target) {
   return exists ? ot_array_index(s, *node.array, uint32_t(item)) : nullptr;
 }
 
-// Structures are copied, into the one that the target has if that can take it.
+// Structures are copied, into the one that the target has if that can take it. `checked`: the source may be of another
+// class than the target's.
 static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, bool checked) {
   if (ob_fill_structure(s, target.object, source)) {
     target.flags &= uint16_t(~flag_null);
@@ -208,13 +211,15 @@ static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, 
   return true;
 }
 
+// Whatever assign_value has no quick way for. Code from damaged libraries may bring any value to any target, so each
+// case looks at both.
 [[gnu::noinline]] static bool assign_any_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode,
                                                bool of_variable) {
   const OBDATA& v = value.node;
   if (opcode & assign_copy) {
     opcode &= uint16_t(~assign_copy);
     if (both_objects(target, v) && ob_is_rtinst_autoinstantiate(*v.object))
-      return assign_structure(s, target, *v.object, opcode == SM_ASSIGN_ANCESTOR);
+      return assign_structure(s, target, *v.object, /*checked=*/opcode == SM_ASSIGN_ANCESTOR);
   }
   if (opcode == SM_ASSIGN_OBINST && both_objects(target, v)) {
     ot_assign_lvalue_obinst(s, target, v.object);
@@ -289,7 +294,7 @@ static bool assign_text(ObThis* s, OBDATA& target, Slot& value, bool of_variable
   target.text = text;
   target.flags = uint16_t((target.flags & ~(flag_null | style_mask)) | style_heap << style_shift);
   target.mark = mark_owned;
-  pool_free(old);
+  pool_free(old);  // last, since the new text can be the same block
   return true;
 }
 
@@ -301,7 +306,7 @@ static bool assign_date(OBDATA& target, Slot& value, bool of_variable) {
   return true;
 }
 
-// A null operand makes the target null, while counting leaves a null as it is.
+// A null operand makes the target null, while an increment or decrement leaves a null as it is.
 [[gnu::noinline]] static bool change_by_type(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode) {
   const Action& action = actions[opcode];
   if (action.stored == type_any)
@@ -310,7 +315,7 @@ static bool assign_date(OBDATA& target, Slot& value, bool of_variable) {
   const bool null = target.is_null() || (!step && value.node.is_null());
   if (action.stored == type_decimal) {
     if (!is_single(target, type_decimal) || !(step || takes_part(value.node))) return rt_error(s, err_damaged_code);
-    if (null && !step) ot_assign_lvalue_dec(s, target, {}, true);
+    if (null && !step) ot_assign_lvalue_dec(s, target, {}, /*null=*/true);
     if (null) return true;
     return change_decimal(s, target, value.node, action.change);
   }
@@ -340,7 +345,7 @@ bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool 
   return assign_any_value(s, target, value, opcode, of_variable);
 }
 
-bool change_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool) {
+bool change_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool /*of_variable*/) {
   if (is_decimal_change(opcode) && set_decimal(target, value.node, opcode)) return true;
   return change_by_type(s, target, value, opcode);
 }

@@ -14,24 +14,27 @@ namespace {
 
 int32_t destroy(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA object = top[-1].node;
-  drop_temporary(s, top[-1], false);
+  drop_temporary(s, top[-1], /*object_dies=*/false);
   if (object.is_null() || !object.is_object() || !object.object) return 1;
-  object.object->destroy(true);
+  object.object->destroy(/*even_on_failure=*/true);
+  // The object's destructor event may have halted the application.
   return !s->engine.halt_flag() || s->engine.pending_exception;
 }
 
 int32_t halt(ObThis* s, Slot*, const uint16_t* op) {
+  const bool at_once = op[1];
   if (s->server_component) {
     rt_error(s, err_halt_in_server);
     return 1;
   }
-  ot_halt(s, !op[1]);
+  ot_halt(s, /*run_close_event=*/!at_once);
   return 0;
 }
 
 // ---- Exceptions
 
-// Gives the exception to the clause's variable if its class is the variable's or one below.
+// On the stack: a package for the variable of a clause. The variable gets the exception if its class is the variable's
+// or one below. What is left says whether it has.
 int32_t catch_exception(ObThis* s, Slot* top, const uint16_t*) {
   Slot& slot = top[-1];
   EngineState& e = s->engine;
@@ -49,10 +52,10 @@ int32_t catch_exception(ObThis* s, Slot* top, const uint16_t*) {
   return go_on;
 }
 
-// Notes where the exception was thrown; a runtime error learns that, too.
+// Notes where the exception was thrown; an object of the class runtimeerror gets that in its fields, too.
 int32_t throw_exception(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA thrown = top[-1].node;
-  drop_temporary(s, top[-1], false);
+  drop_temporary(s, top[-1], /*object_dies=*/false);
   OB_OBJECT_BASE* exception = thrown.is_object() ? thrown.object : nullptr;
   if (!exception || thrown.is_null()) {
     rt_error(s, err_null_object);

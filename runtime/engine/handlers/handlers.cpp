@@ -6,6 +6,7 @@
 namespace kx {
 namespace {
 
+// For instructions without a handler: only damaged code gets here.
 int32_t missing(ObThis* s, Slot*, const uint16_t*) {
   rt_error(s, err_damaged_code);
   return 0;

@@ -9,8 +9,9 @@
 
 namespace kx {
 
-// `top` is the slot behind the operands; what the instruction leaves goes where the lowest one was. op[0] is the
-// opcode, op[1] the first operand word. Answers 1 to go on, perhaps with an exception pending, and 0 to end the run.
+// What the instruction takes from the value stack ends at `top`: top[-1] is the last value, top[-2] the one before.
+// What it leaves goes where the lowest of them was. op[0] is the opcode, op[1] the first operand word; opcodes.def has
+// a row for each instruction. Answers 1 to go on, perhaps with an exception pending, and 0 to end the run.
 //
 // A value is taken out of its slot with take(), so that nothing is released twice when an exception empties the stack.
 using Handler = int32_t (*)(ObThis*, Slot* top, const uint16_t* op);
@@ -29,32 +30,41 @@ void add_inline_handlers(Handler* by_opcode);
 void add_object_handlers(Handler* by_opcode);
 void add_push_handlers(Handler* by_opcode);
 void add_sql_handlers(Handler* by_opcode);
-// With this as OP, a file that says what IN_FILE stands for does so for all its rows.
+// What a file defines OP as when it goes through the rows of opcodes.inc to enter its handlers. `how` and what follows
+// are the last words of a row, such as IN_ARRAY(item): the file defines the word that names it as the handler, and all
+// others stand for nothing, which leaves `handler` null.
 #define KX_ADD_HANDLER(number, name, operands, takes, leaves, family, how, ...) \
   if (constexpr Handler handler{how __VA_ARGS__}; handler) by_opcode[number] = handler;
 
 // Code from damaged libraries puts anything anywhere: whoever follows a pointer asks for the type first.
 inline bool is_single(const OBDATA& n, uint16_t type) { return n.type == type && !n.is_array() && !n.is_reference(); }
-// A text or date that is there, in its usual form: a block of memory, or none for the empty one.
+// Whether the node has a text or date in its usual form: a block of memory, or none for the empty one.
 inline bool is_plain(const OBDATA& n, uint16_t type) {
-  uint32_t head;
+  uint32_t head;  // the flags and, above them, the type: one comparison does for both
   std::memcpy(&head, &n.flags, sizeof head);
   constexpr uint32_t telling = 0xFFFF0000 | flag_null | flag_array | mode_mask | style_mask;
   return (head & telling) == (uint32_t(type) << 16 | style_heap << style_shift);
 }
 inline bool is_plain_text(const OBDATA& n) { return is_plain(n, type_string); }
 inline bool is_text(const OBDATA& n) { return is_plain_text(n) || (is_single(n, type_string) && !n.is_null()); }
+// The text in a slot; empty when there is none.
 inline std::u16string_view text_in(const Slot& slot) {
   return is_text(slot.node) ? text_of(slot.node) : std::u16string_view();
 }
 
+// Moves the value out of its slot.
 inline OBDATA take(Slot& slot) {
   OBDATA value = slot.node;
   slot.node = OBDATA{};
   return value;
 }
 
-// Operators on values of type any: on the top one, or on the top two.
+// What a handler answers when it may have failed: the run goes on then, too, if there is an exception that can be
+// caught.
+inline int32_t goes_on(const ObThis* s, bool done) { return done || s->engine.pending_exception; }
+
+// Operators on values of type any: on the top one, or on the top two. An operation gets the slot for its result, then
+// the operands.
 template <int32_t (*operation)(ObThis*, Slot&, OBDATA)>
 int32_t of_one(ObThis* s, Slot* top, const uint16_t*) {
   return operation(s, top[-1], top[-1].node);

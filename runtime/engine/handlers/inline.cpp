@@ -15,7 +15,7 @@ namespace {
 
 // ---- Numbers, in place
 
-// A null argument gives a null result.
+// Puts the result in the argument's place. That of a null argument is null.
 int32_t replace(OBDATA& n, const OBDATA& result) {
   const uint16_t null = n.flags & flag_null;
   n = result;
@@ -33,6 +33,7 @@ int32_t abs_whole(ObThis*, Slot* top, const uint16_t*) {
   return replace(n, make_node(magnitude, flags_of_type(type), type));
 }
 
+// Functions that have a value for every number.
 template <double (*function)(double)>
 int32_t real(ObThis*, Slot* top, const uint16_t*) {
   OBDATA& n = top[-1].node;
@@ -40,7 +41,8 @@ int32_t real(ObThis*, Slot* top, const uint16_t*) {
 }
 double times_pi(double x) { return x * 3.141592653589793; }
 
-// Functions that have no value for some numbers leave those as they are. Of 0, only log is an error.
+// Functions that have a value only for numbers above 0, or from 0 on. Others stay as they are, with an error, but the
+// logarithm to base 10 of 0 has none.
 template <double (*function)(double)>
 int32_t partial(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA& n = top[-1].node;
@@ -75,6 +77,7 @@ int32_t random_long(ObThis* s, Slot* top, const uint16_t*) {
   return replace(n, node_long(ot_rand(s, int32_t(n.u))));
 }
 
+// No compiler makes this instruction.
 int32_t not_generated(ObThis* s, Slot*, const uint16_t* op) {
   report_inconsistency(s, "sfintfun", std::string(rt_pcode_name_index(op[0]).substr(3)) + " should not be generated");
   return 1;
@@ -95,7 +98,7 @@ int32_t whole_pair(ObThis* s, Slot* top, const uint16_t*) {
     a.flags |= flag_null;
     return 1;
   }
-  if (pick == Pick::remainder && !y) return rt_error(s, err_divide_by_zero);
+  if (pick == Pick::remainder && y == 0) return rt_error(s, err_divide_by_zero);
   T result = pick == Pick::least ? std::min(x, y) : std::max(x, y);
   if constexpr (pick == Pick::remainder) {
     const bool by_minus_one = std::is_signed_v<T> && y == T(-1);  // would trap for the lowest number
@@ -105,13 +108,14 @@ int32_t whole_pair(ObThis* s, Slot* top, const uint16_t*) {
   return 1;
 }
 
-// ---- Text. The argument is released; a null one gives a null result.
+// ---- Text
 
+// Puts what `make` makes of the text in its place. The text is released; a null one gives a null result.
 template <class Make>
 int32_t from_text(ObThis* s, Slot& slot, uint16_t type, Make&& make) {
   const bool null = slot.node.is_null() || !is_single(slot.node, type_string);
   const OBDATA result = null ? node_null(type) : make(text_in(slot));
-  drop_temporary(s, slot, false);
+  drop_temporary(s, slot, /*object_dies=*/false);
   slot.node = result;
   return 1;
 }
@@ -120,7 +124,7 @@ int32_t length(ObThis* s, Slot* top, const uint16_t*) {
   return from_text(s, top[-1], type_long, [](auto text) { return node_long(int32_t(text.size())); });
 }
 
-// Of a blob, or of whatever an any holds.
+// The length of a blob in bytes. The argument can be an any: whatever else that holds becomes a text.
 int32_t blob_length(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA& n = top[-1].node;
   if (!n.is_null() && !is_single(n, type_blob)) {
@@ -129,7 +133,7 @@ int32_t blob_length(ObThis* s, Slot* top, const uint16_t* op) {
   }
   const bool null = n.is_null() || n.type != type_blob || n.is_array();
   const OBDATA result = null ? node_null(type_long) : node_long(int32_t(bytes_of(n).size()));
-  drop_temporary(s, top[-1], false);
+  drop_temporary(s, top[-1], /*object_dies=*/false);
   n = result;
   return 1;
 }
@@ -142,7 +146,7 @@ int32_t is_date_text(ObThis* s, Slot* top, const uint16_t*) {
   });
 }
 
-// The text, and the encoding if there are two arguments.
+// The bytes of a text. The second operand says how many arguments there are: the text, and perhaps an encoding.
 int32_t blob(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& text = top[-int(op[2])];
   const OBDATA encoding = op[2] == 2 ? top[-1].node : node_integer(int16_t(Encoding::utf16le));
@@ -156,9 +160,9 @@ int32_t blob(ObThis* s, Slot* top, const uint16_t* op) {
 
 // ---- Questions about any value
 
-int32_t is_null(ObThis* s, Slot* top, const uint16_t*) {
+int32_t value_is_null(ObThis* s, Slot* top, const uint16_t*) {
   const bool null = top[-1].node.is_null();
-  drop_temporary(s, top[-1], true);
+  drop_temporary(s, top[-1], /*object_dies=*/true);
   top[-1].node = node_boolean(null);
   return 1;
 }
@@ -167,7 +171,7 @@ int32_t is_valid(ObThis* s, Slot* top, const uint16_t*) {
   OBDATA& n = top[-1].node;
   const bool null = n.is_null();
   const bool valid = n.is_object() && n.object;
-  drop_temporary(s, top[-1], true);
+  drop_temporary(s, top[-1], /*object_dies=*/true);
   n = node_boolean(!null && valid);
   if (null) n.flags |= flag_null;
   return 1;

@@ -16,6 +16,7 @@
 namespace kx {
 namespace {
 
+// The instruction's first operand, a number in two words.
 uint32_t operand32(const uint16_t* op) { return op[1] | uint32_t(op[2]) << 16; }
 
 // Constants belong to the running group or to the running routine; the reference says to which.
@@ -24,16 +25,13 @@ const ConstPool& pool(ObThis* s, uint32_t reference) {
   return s->engine.frame->routine->source->constants;
 }
 
-// What a handler answers: the run goes on after a failure, too, if there is an exception that can be caught.
-int32_t after(const ObThis* s, bool done) { return done || s->engine.pending_exception; }
-
-// A new object, or null when it couldn't be made.
+// Puts a new object into the slot, or null when there is none.
 int32_t put_object(ObThis* s, Slot& slot, OB_OBJECT_BASE* object) {
   if (!object) {
     slot.node = node_null(no_class);
-    return after(s, false);
+    return goes_on(s, /*done=*/false);
   }
-  object->stacked = true;
+  object->stacked = true;  // a slot of the value stack has it now
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
   if (type) slot.node = node_object(object, type->id, type->group->id);
   else slot.node = node_object(object, no_class, no_group);
@@ -53,13 +51,14 @@ int32_t create_by_name(ObThis* s, Slot* top, const uint16_t* op) {
   return put_object(s, top[0], ob_create_object_using(s, ob_current_instance(s), constants.text(name)));
 }
 
+// The name of the class is on the stack.
 int32_t create_using(ObThis* s, Slot* top, const uint16_t*) {
   Slot& slot = top[-1];
   const OBDATA& name = slot.node;
   const bool is_text = name.type == type_string && !name.is_array();
   if (name.is_null() || !is_text) return rt_error(s, err_null_object);
   OB_OBJECT_BASE* const made = ob_create_object_using(s, ob_current_instance(s), text_of(name));
-  drop_temporary(s, slot, false);
+  drop_temporary(s, slot, /*object_dies=*/false);
   return put_object(s, slot, made);
 }
 
@@ -68,15 +67,15 @@ int32_t create_using(ObThis* s, Slot* top, const uint16_t*) {
 int32_t field_item_package(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA object = top[-3].node;
   const OBDATA index = top[-1].node;
-  const uint32_t reference = uint32_t(top[-2].node.u);
-  drop_temporary(s, top[-3], false);
+  const uint32_t reference = uint32_t(top[-2].node.u);  // where the constants name the field
+  drop_temporary(s, top[-3], /*object_dies=*/false);
   if (object.is_null() || !object.is_object() || !object.object) {
     rt_error(s, err_null_object);
-    return after(s, false);
+    return goes_on(s, /*done=*/false);
   }
   if (index.is_null() || int32_t(index.u) < 0) {
     rt_error(s, err_array_boundary);
-    return after(s, false);
+    return goes_on(s, /*done=*/false);
   }
   const uint32_t field = referenced_field(s, pool(s, reference), reference, object.object);
   if (s->engine.pending_exception) return 0;
@@ -84,7 +83,7 @@ int32_t field_item_package(ObThis* s, Slot* top, const uint16_t*) {
     rt_error(s, err_property);
     return 0;
   }
-  RefPackage* ref = ot_build_field_item_refpak(s, object.object, field, uint32_t(index.u), true);
+  RefPackage* ref = ot_build_field_item_refpak(s, object.object, field, uint32_t(index.u), /*in_slot=*/true);
   top[-3].node = node_reference(ref, ref->flags, ref->type, ref->group);
   return 1;
 }
@@ -95,13 +94,14 @@ int32_t duplicate_target(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA* place = target_place(s, top[-2]);
   if (!place) {
     top[-1].node = node_null(type_any);
-    return after(s, false);
+    return goes_on(s, /*done=*/false);
   }
   top[-1].set(node_borrowed(*place));
   return 1;
 }
 
-// The code that follows was decoded for that class's group, which this session needs, too.
+// Embedded code follows, which goes by the tables of another group (rebind.h). All sessions share the decoded routine,
+// but each has groups of its own: this one must have the very group that the code was decoded for.
 int32_t enter_embedded(ObThis* s, Slot*, const uint16_t* op) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   const OB_GROUP_DATA* group = routine.group_at(uint32_t(op + 2 - routine.words));
@@ -110,7 +110,7 @@ int32_t enter_embedded(ObThis* s, Slot*, const uint16_t* op) {
   return 0;
 }
 
-// ---- Private copies
+// ---- Private copies. The operand says how far below the top the value lies.
 
 int32_t copy_value(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA& value = top[-op[1]].node;
@@ -125,10 +125,13 @@ int32_t copy_structure(ObThis* s, Slot* top, const uint16_t* op) {
   if (!value.object->type->structure) return 1;  // an any may hold whatever object
   value.object = value.object->copy();           // also without holders: it may be a result that is only lent
   if (value.object) value.object->stacked = true;
-  return after(s, value.object);
+  return goes_on(s, value.object);
 }
 
 // ---- Calls. The result takes the place of the object or, without one, of the first argument.
+//
+// Those of objects have these operands: where the constants have the CallRef (two words), how many arguments there are,
+// and how the call is made (call_posted and the like, rebind.h).
 
 // The arguments stay in their slots for the time of the call, which copies what it keeps.
 std::vector<OBDATA> lend(std::span<const Slot> arguments) {
@@ -138,12 +141,12 @@ std::vector<OBDATA> lend(std::span<const Slot> arguments) {
   return lent;
 }
 
-// Releases the arguments, which lie from `slot` on, and puts the result there. The object that is returned may be one
-// that only an argument holds; it mustn't end with that.
+// Releases the arguments, which lie from `slot` on, and puts the result there. `status` is a CallResult, negative after
+// a failure.
 int32_t finish_call(ObThis* s, Slot* slot, Slot* top, int32_t status, OBDATA result) {
   OB_OBJECT_BASE* const returned = result.is_object() ? result.object : nullptr;
-  if (returned) ++returned->holder_count;
-  for (Slot* argument = slot; argument < top; ++argument) drop_temporary(s, *argument, true);
+  if (returned) ++returned->holder_count;  // perhaps only an argument holds it, and it mustn't end with that
+  for (Slot* argument = slot; argument < top; ++argument) drop_temporary(s, *argument, /*object_dies=*/true);
   if (returned) {
     if (returned->live) --returned->holder_count;
     else result.object = nullptr;
@@ -177,7 +180,7 @@ int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
   OB_OBJECT_BASE* object = target.node.is_object() ? target.node.object : nullptr;
   if (!object || target.node.is_null()) {
     rt_error(s, err_null_object);
-    return finish_call(s, &target, top, -1, node_null(type_any));
+    return finish_call(s, &target, top, call_failed, node_null(type_any));
   }
   OB_RUNTIME_CLASS* type = nullptr;
   if (call.type != no_class) type = ob_get_runtime_class(s, ob_running_group(s), call.type);
@@ -189,12 +192,13 @@ int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
   if (!(op[4] & call_posted)) {
     status = object->invokeDynamic(type, event, name(), op[3], lend(arguments).data(), result);
   } else if (const std::optional<uint16_t> slot = slot_to_post(s, op, *object, arguments.data())) {
+    // A call that names the ancestor whose version is to run goes the long way.
     OB_RUNTIME_CLASS* const own = type ? nullptr : object->type->shared;
     const bool posted = own && post_script(s, find_target(*own, *slot), object, arguments);
     status = posted ? call_done : object->invokeStaticAsync(type, *slot, op[3], lend(arguments).data());
   } else if (by_name) {
     status = object->invokeDynamicAsync(type, event, name(), op[3], lend(arguments).data());
-  } else {
+  } else {  // there is no such slot: an error, or an event that is gone, for which nothing runs
     status = s->engine.pending_exception ? call_failed : call_done;
   }
   return finish_call(s, &target, top, status, result);
@@ -202,16 +206,17 @@ int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
 
 // A global function that is posted. When one is called at once, the loop does that itself.
 int32_t ot_process_classcall(ObThis* s, Slot* top, const uint16_t* op) {
-  const uint32_t function = uint32_t(top[-1].node.u);
+  const uint32_t function = uint32_t(top[-1].node.u);  // its symbol and, in the upper half, its class
   const std::span arguments(top - 1 - op[2], op[2]);
   CallTarget* target = function_target(s, uint16_t(function), uint16_t(function >> 16), op[1]);
   if (!target) return 0;
   const bool posted = post_script(s, target, nullptr, arguments) ||
                       ot_post_call(s, target->type, uint16_t(target - target->type->targets.data()), lend(arguments));
-  return finish_call(s, arguments.data(), top, posted ? 0 : -1, make_node(0, flag_in_use, type_void));
+  return finish_call(s, arguments.data(), top, posted ? call_done : call_failed, make_node(0, flag_in_use, type_void));
 }
 
-// An event of the object whose script runs.
+// An event of the object whose script runs. The operands: its slot, the number of arguments, and the class whose
+// version is to run.
 int32_t ot_process_eventcall(ObThis* s, Slot* top, const uint16_t* op) {
   OB_OBJECT_BASE* object = ob_current_instance(s);
   std::vector<OBDATA> arguments = lend({top - op[2], op[2]});

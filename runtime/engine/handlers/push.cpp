@@ -1,4 +1,5 @@
-// Pushes that need more than a look at the frame: arguments passed by reference, reference packages, parents.
+// Pushes that need more than a look at the frame: arguments passed by reference, packages for what is passed on by
+// reference (engine/code.h), parents.
 #include "runtime/engine/engine.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/links.h"
@@ -9,6 +10,7 @@
 namespace kx {
 namespace {
 
+// A variable of the running routine; null when there is none of that number.
 OBDATA* variable(ObThis* s, uint16_t number) {
   const Frame& frame = *s->engine.frame;
   const std::vector<uint16_t>& slots = frame.routine->frame.variable_slot;
@@ -38,7 +40,8 @@ int32_t push_argument(ObThis* s, Slot* top, const uint16_t* op) {
   return 1;
 }
 
-// Also as a place to assign to: what is computed until then may take the item or the object away.
+// An argument passed by reference, as the package that it is. It also serves as a place to assign to, since what is
+// computed until then may take away the item or object behind it.
 int32_t push_argument_package(ObThis* s, Slot* top, const uint16_t* op) {
   const OBDATA* argument = variable(s, op[1]);
   if (!argument || !argument->is_reference()) {
@@ -49,6 +52,7 @@ int32_t push_argument_package(ObThis* s, Slot* top, const uint16_t* op) {
   return 1;
 }
 
+// Makes a package for the variable at `place`.
 int32_t push_package(ObThis* s, Slot* top, OBDATA* place, uint16_t declared_type) {
   if (!place) return without_result(s, top);
   // A class has its number in the group of the variable, which needn't be the one that runs.
@@ -78,6 +82,7 @@ int32_t push_linked_package(ObThis* s, Slot* top, const uint16_t* op) {
     return 0;
   }
   auto* place = static_cast<OBDATA*>(follow_link(s, link_number({kind, group, op[1]})));
+  // Of a global symbol that names a variable, `a` is the type.
   const uint16_t type = shared ? group->shared.entries[op[1]].node.type : group->globals[op[1]].a;
   return push_package(s, top, place, type);
 }
@@ -90,13 +95,14 @@ OB_OBJECT_BASE* running_object(ObThis* s) {
 }
 
 int32_t push_object(Slot* top, OB_OBJECT_BASE* object) {
-  object->stacked = true;
+  object->stacked = true;  // a slot of the value stack has it now
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
   if (type) top->node = node_object(object, type->id, type->group->id);
   else top->node = node_object(object, no_class, no_group);
   return 1;
 }
 
+// The parent that lies as many steps out as the operand says.
 int32_t push_nth_parent(ObThis* s, Slot* top, const uint16_t* op) {
   OB_OBJECT_BASE* object = running_object(s);
   for (uint16_t i = 0; object && i < op[1]; ++i) object = object->getParent();

@@ -23,18 +23,20 @@ OB_OBJECT_BASE* description_in(ObThis* s, const Slot& slot) {
   return object_is_a(s, object, description) ? object : nullptr;
 }
 
-// Before each of the following functions stands what lies on the stack for it. `in` and `out` are lists of host
-// variables; an operand of the instruction says how long they are.
+// Before each handler below stands what lies on the stack for it, the lowest first. `in` are the values that
+// go into the statement, `out` packages for the variables that it fills; operands of the instruction say how many there
+// are. `source` is the transaction object of a cursor or, if it is a dynamic one, its staging area.
 
 // The reference to the statement's record; see runtime/sql/sql.h.
 uint32_t statement_of(const uint16_t* op) { return op[1] | uint32_t(op[2]) << 16; }
 
-// Releases the operands from `first` on.
+// Releases what lies on the stack from `first` on, and hands on what the statement has answered.
 int32_t finish(ObThis* s, Slot* first, Slot* top, int32_t result) {
-  for (; first != top; ++first) drop_temporary(s, *first, true);
+  for (; first != top; ++first) drop_temporary(s, *first, /*object_dies=*/true);
   return result;
 }
 
+// transaction
 template <int32_t (*statement)(ObThis*, OB_OBJECT_BASE*)>
 int32_t on_transaction(ObThis* s, Slot* top, const uint16_t*) {
   return finish(s, top - 1, top, statement(s, object_in(top[-1])));
@@ -49,14 +51,14 @@ int32_t select(ObThis* s, Slot* top, const uint16_t* op) {
 }
 
 // in, transaction
-int32_t change(ObThis* s, Slot* top, const uint16_t* op) {
+int32_t change_rows(ObThis* s, Slot* top, const uint16_t* op) {
   Slot* in = top - 1 - op[3];
   return finish(s, in, top, rtdb_change(s, statement_of(op), {in, op[3]}, object_in(top[-1])));
 }
 
 // blob, in, transaction
 int32_t update_blob(ObThis* s, Slot* top, const uint16_t* op) {
-  Slot* in = top - 2 - op[3];
+  Slot* in = top - 2 - op[3];  // the blob counts as the first of the list
   return finish(s, in, top, rtdb_updateblob(s, statement_of(op), {in, op[3] + 1u}, object_in(top[-1])));
 }
 
@@ -81,20 +83,24 @@ int32_t fetch(ObThis* s, Slot* top, const uint16_t* op) {
   return finish(s, out, top, rtdb_fetch(s, statement_of(op), {out, op[3]}, object_in(top[-1]), top[-2].node));
 }
 
+// cursor, source
 int32_t close(ObThis* s, Slot* top, const uint16_t*) {
   return finish(s, top - 2, top, rtdb_close(s, object_in(top[-1]), top[-2].node));
 }
 
 // ---- Dynamic SQL
 
+// text, transaction
 int32_t execute_immediate(ObThis* s, Slot* top, const uint16_t*) {
   return finish(s, top - 2, top, rtdb_executeimmed(s, text_in(top[-2]), object_in(top[-1])));
 }
 
+// staging, text, transaction
 int32_t prepare(ObThis* s, Slot* top, const uint16_t*) {
   return finish(s, top - 3, top, rtdb_prepare(s, object_in(top[-3]), text_in(top[-2]), object_in(top[-1])));
 }
 
+// staging, description
 int32_t describe(ObThis* s, Slot* top, const uint16_t*) {
   return finish(s, top - 2, top, rtdb_describe(s, object_in(top[-2]), description_in(s, top[-1])));
 }
@@ -118,6 +124,7 @@ int32_t open_described(ObThis* s, Slot* top, const uint16_t*) {
   return finish(s, top - 3, top, statement(s, object_in(top[-1]), description_in(s, top[-3]), top[-2].node));
 }
 
+// description, cursor, staging
 int32_t fetch_described(ObThis* s, Slot* top, const uint16_t* op) {
   return finish(s, top - 3, top,
                 rtdb_fetchwithdesc(s, statement_of(op), object_in(top[-1]), description_in(s, top[-3]), top[-2].node));

@@ -13,7 +13,7 @@ struct Fingerprint {
   auto operator<=>(const Fingerprint&) const = default;
 };
 
-// FNV-1a of 128 bits.
+// FNV-1a of 128 bits, with the prime and the first value that it defines for this size.
 inline Fingerprint fingerprint_of(std::span<const std::byte> bytes) {
   using Wide = unsigned __int128;
   constexpr Wide prime = Wide(1) << 88 | 0x13B;

@@ -8,7 +8,9 @@ namespace {
 
 KX_INLINE uintptr_t stack_address() { return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)); }
 
-// Where a call leads that wasn't plain: into the routine's function if it has one, and back when it is over already.
+// Where a call leads that wasn't plain: into the called routine's function if it has one, and back when the call is
+// over already. `next` lies behind the call, `to` is where the loop would go on. All functions here answer like a
+// GeneratedFunction, and `floor` means the same as there (code.h).
 const Ins* enter(ObThis* s, Frame* frame, const Ins* next, const Ins* to, uintptr_t floor) {
   Frame* const inner = s->engine.frame;
   if (inner == frame) return to == next ? has_returned : to;
@@ -16,7 +18,7 @@ const Ins* enter(ObThis* s, Frame* frame, const Ins* next, const Ins* to, uintpt
   if (!called || !called->generated) return to;
   const bool begins = to == called->lean.code.data();
   if (!begins || stack_address() < floor) return to;
-  return called->generated(s, inner, inner->base, to, 0, floor);
+  return called->generated(s, inner, inner->base, to, /*entry=*/0, floor);
 }
 
 // The instruction's call, as the interpreter makes it. A function apart, so that plain calls have no registers to save.
@@ -29,13 +31,16 @@ const Ins* enter(ObThis* s, Frame* frame, const Ins* next, const Ins* to, uintpt
   return enter(s, frame, ip + words, to, floor);
 }
 
+// What the words of instructions.inc mean in a function; its first lines explain them. To go on behind the instruction
+// is to return has_returned. `words` is the length of the instruction, `live` how many slots of the frame are in use
+// before it.
 // clang-format off
 #define PARAMETERS [[maybe_unused]] ObThis *s, [[maybe_unused]] EngineState &e, [[maybe_unused]] Frame *frame,        \
                    [[maybe_unused]] Slot *base, [[maybe_unused]] const Ins *ip, [[maybe_unused]] const uint32_t words, \
                    [[maybe_unused]] uint32_t live, [[maybe_unused]] uintptr_t floor
 #define INS(name) KX_INLINE const Ins* do_##name(PARAMETERS)
 #define X(name) KX_INLINE const Ins* do_##name(PARAMETERS);
-KX_LONG_INS(X)   // for AS
+KX_LONG_INS(X)   // declares all, since AS may lead to one further down
 #undef X
 
 #define AS(name) return do_##name(s, e, frame, base, ip, words, live, floor)
@@ -43,7 +48,7 @@ KX_LONG_INS(X)   // for AS
 #define SKIP(words) NEXT
 #define SYNC() (frame->ip = ip, e.frame = frame, e.expr_stack_top = base + live)
 #define JUMP_BY(by) return e.frame = frame, ip + (by)
-#define JUMP_BACK_BY JUMP_BY              // generated code has looked up
+#define JUMP_BACK_BY JUMP_BY              // generated code looks itself whether the run is to stop
 #define AFTER(words, call)                                                                         \
   do {                                                                                             \
     SYNC();                                                                                        \
@@ -79,7 +84,7 @@ KX_LONG_INS(X)   // for AS
 #define RELEASE_SIMPLY() release_simply(frame->routine->frame, base)
 
 #include "runtime/engine/instructions.inc"
-INS(EXIT) { return ip; }     // no routine has these
+INS(EXIT) { return ip; }     // generated code never has these three
 INS(MACHINE) { return ip; }
 INS(HOOK) { return ip; }
 

@@ -13,7 +13,7 @@ namespace {
 // What the modules of the process offer.
 struct Known {
   std::mutex mutex;
-  std::set<const GeneratedRoutine*> modules;
+  std::set<const GeneratedRoutine*> modules;  // their tables
   std::map<Fingerprint, GeneratedFunction> functions;
 };
 Known& known() {
@@ -21,6 +21,7 @@ Known& known() {
   return *all;
 }
 
+// Null when no module has a function for such a routine.
 GeneratedFunction find_function(const RoutineParts& parts) {
   const auto found = known().functions.find(parts.fingerprint());
   return found == known().functions.end() ? nullptr : found->second;
@@ -34,7 +35,7 @@ void add_generated(const GeneratedRoutine* table) {
   for (; table->function; ++table) known().functions.emplace(table->fingerprint, table->function);
 }
 
-static thread_local size_t without_function = 0;
+static thread_local size_t without_function = 0;  // routines that bind_generated found no function for
 size_t routines_without_function() { return without_function; }
 
 // The routine's fingerprint leads to its function, whatever module that is in.
@@ -47,6 +48,7 @@ void bind_generated(DecodedRoutine& routine) {
     ++without_function;
     return;
   }
+  // There the loop hands the routine over to its function.
   for (const uint32_t entry : entries_of(parts.steps)) routine.lean.code[entry].label = ins_labels[ins_MACHINE];
 }
 
@@ -54,7 +56,7 @@ void bind_generated(DecodedRoutine& routine) {
 
 // All that a caller needs is in its frame, so a deep recursion simply drops the thread's stack and begins it again.
 const Ins* run_generated(ObThis* s, const Ins* at) {
-  constexpr uintptr_t room = 32 << 10;
+  constexpr uintptr_t room = 32 << 10;  // bytes of the thread's stack, for functions that call each other
   Frame* const frame = s->engine.frame;
   const Ins* const code = frame->routine->lean.code.data();
   const uintptr_t floor = reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) - room;
@@ -77,7 +79,7 @@ const Ins* enter_in_loop(ObThis* s, Frame* caller, const CallTarget& target, Slo
 void free_payload(OBDATA& n) { ot_free_val_ptr(n); }
 
 const Ins* generated_rest(ObThis* s, Frame* frame, const Ins* at, uint32_t live, InsCode code) {
-  const Ins* const to = instruction_functions[code](s, frame, at, live, 0);
+  const Ins* const to = instruction_functions[code](s, frame, at, live, /*floor=*/0);
   if (to != has_returned) return to;
   s->engine.frame = frame;
   return at + words_of(code);
@@ -88,8 +90,8 @@ const Ins* generated_stop(ObThis* s, const Ins* next, bool failed) { return look
 const Ins* generated_attention(ObThis* s, Frame* frame, const Ins* next) {
   frame->ip = next;
   s->engine.frame = frame;
-  s->engine.expr_stack_top = nullptr;
-  return look_up(s, next, false);
+  s->engine.expr_stack_top = nullptr;  // stack_top finds it by the instruction
+  return look_up(s, next, /*failed=*/false);
 }
 
 }  // namespace kx

@@ -1,5 +1,6 @@
 // Machine code made from decoded code. A generated function works on the interpreter's own frames, so either can go on
-// where the other has stopped, and a routine that has none is interpreted. docs/inside/machine-code.md tells the rest.
+// where the other has stopped, and a routine that has none is interpreted. A module is a shared library with such
+// functions. docs/inside/machine-code.md tells the rest.
 #pragma once
 #include "runtime/engine/code.h"
 #include "runtime/engine/machine/fingerprint.h"
@@ -29,12 +30,15 @@ const Ins* enter_in_loop(ObThis*, Frame* caller, const CallTarget&, Slot* slot0)
 
 void free_payload(OBDATA&);  // of a text, blob, decimal or date
 
-// What instructions do that aren't inline, by code; those that compare and convert numbers always are.
+// What instructions do that don't stand in the generated code itself, by InsCode. Those that compare and convert
+// numbers always stand there.
 using InstructionFunction = const Ins* (*)(ObThis*, Frame*, const Ins* at, uint32_t live, uintptr_t floor);
 extern const InstructionFunction instruction_functions[];
-[[gnu::cold]] const Ins* generated_rest(ObThis*, Frame*, const Ins* at, uint32_t live,
-                                        InsCode);  // never `has_returned`
+// Runs one instruction in full; from there on the loop goes on with the routine. Never answers `has_returned`.
+[[gnu::cold]] const Ins* generated_rest(ObThis*, Frame*, const Ins* at, uint32_t live, InsCode);
+// After an instruction that has failed or has left something to look at, such as an exception.
 [[gnu::cold]] const Ins* generated_stop(ObThis*, const Ins* next, bool failed);
+// Before a jump back, when the session's run is to stop or somebody wants its attention.
 [[gnu::cold]] const Ins* generated_attention(ObThis*, Frame*, const Ins* next);
 
 }  // namespace kx

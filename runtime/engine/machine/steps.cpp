@@ -1,5 +1,5 @@
-// Whoever adds an instruction finds here what generated code must know of it: `open_operands`, `jump_of` and
-// `is_looked_at`. Forgetting the first costs functions that nobody finds; the second, time; the third, faults.
+// Whoever adds an instruction finds here what generated code must know of it. If `open_operands` lacks it, other
+// processes don't find functions with it; if `jump_of` does, they are slower; if `is_looked_at` does, they are wrong.
 #include "runtime/engine/machine/steps.h"
 
 #include <algorithm>
@@ -11,7 +11,8 @@
 namespace kx {
 namespace {
 
-// Generated code has no pairs: a C++ compiler joins instructions by itself.
+// The code of an instruction; of a pair (KX_PAIRS), that of the first. Generated code has no pairs, since a C++
+// compiler joins instructions by itself.
 InsCode code_of(const Ins& ins) {
   static const auto codes = [] {
     std::unordered_map<const void*, InsCode> all;
@@ -44,6 +45,7 @@ MachineStep::Open open_operands(InsCode code) {
 std::optional<int32_t> jump_of(InsCode code, const Ins& ins) {
   if ((code >= ins_JUMP && code <= ins_JUMP_TRUE) || code == ins_GOSUB) return ins.c;
   if (code == ins_COMPUTE_ANY || code == ins_CALL_QUICK) return ins.c1;
+  // Comparisons that jump (JEQ_LONG and the like), and the ends of for loops.
   if (ins_name(code).starts_with('J') || ins_name(code).starts_with("NEXT")) return int16_t(ins.b);
   return std::nullopt;
 }
@@ -75,12 +77,19 @@ static std::vector<MachineStep> steps_of(const DecodedCode& decoded) {
   for (uint32_t at = 0; at < decoded.code.size(); ++at) {
     const Ins& ins = decoded.code[at];
     const InsCode code = code_of(ins);
-    MachineStep step{at, code, ins.a, ins.b, decoded.at[at].live, ins.c, jump_of(code, ins), open_operands(code)};
-    if (step.open == MachineStep::in_c0) step.c &= ~0xFFFF;
+    MachineStep step{.at = at,
+                     .code = code,
+                     .a = ins.a,
+                     .b = ins.b,
+                     .live = decoded.at[at].live,
+                     .c = ins.c,
+                     .jump = jump_of(code, ins),
+                     .open = open_operands(code)};
+    if (step.open == MachineStep::in_c0) step.c &= ~0xFFFF;  // c0 is the low half
     else if (step.open != MachineStep::none) step.c = 0;
     if (step.open == MachineStep::in_b_and_c) step.b = 0;
     steps.push_back(step);
-    at += words_of(code) - 1;
+    at += words_of(code) - 1;  // the other words of the instruction
   }
   return steps;
 }
@@ -91,14 +100,15 @@ RoutineParts::RoutineParts(const DecodedRoutine& routine)
   for (size_t i = parameters; i < all.size(); ++i) {
     const OBDATA& first = all[i];
     const bool has_address = first.u && !is_word(known_type(first));
-    const bool plain = first.group == no_group && !has_address;
-    Variable variable{!plain, 0, 0};
-    if (plain) {
+    const bool is_same_everywhere = first.group == no_group && !has_address;  // processes number groups differently
+    Variable variable{.copied = !is_same_everywhere, .word = 0, .meta = 0};
+    if (is_same_everywhere) {
       variable.word = first.u;
       std::memcpy(&variable.meta, &first.flags, sizeof variable.meta);
     }
     variables.push_back(variable);
   }
+  // Slot 0 has the object whose script runs, so `all` begins with slot 1.
   for (const uint16_t slot : routine.frame.release) released.push_back({slot, known_type(all[slot - 1])});
 }
 

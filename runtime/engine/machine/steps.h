@@ -8,21 +8,24 @@
 
 namespace kx {
 
+// One instruction.
 struct MachineStep {
-  uint32_t at;  // in the decoded code
+  uint32_t at;  // where it stands in the decoded code
   InsCode code;
   uint16_t a;  // an operand, like b and c
   uint16_t b;
   uint16_t live;  // how many slots of the frame are in use when it runs
   int32_t c;
-  std::optional<int32_t> jump;  // how far it may jump
-  // Operands that are read from the decoded instruction when it runs: c, the low half of c, or b and c.
+  std::optional<int32_t> jump;  // how far it may jump, in words of the decoded code; none if it never does
+  // Operands that differ between processes, so the function reads them from the decoded instruction when it runs: c,
+  // the low half of c, or b and c.
   enum Open : uint8_t { none, in_c, in_c0, in_b_and_c } open;
 };
 
-// What a function is made of.
+// All that the function of a routine depends on. Routines with equal parts can share one.
 struct RoutineParts {
-  struct Variable {  // a node as two words, unless it belongs to the process and is copied from the routine
+  // The first value of a variable, as two words. One that differs between processes is copied from the routine instead.
+  struct Variable {
     bool copied;
     uint64_t word;
     uint64_t meta;
@@ -36,7 +39,7 @@ struct RoutineParts {
   std::vector<Variable> variables;  // the first values of those behind the parameters
   std::vector<Released> released;   // what may own or hold something when the routine ends
 
-  explicit RoutineParts(const DecodedRoutine&);  // made by the loop's decoder, and not bound yet
+  explicit RoutineParts(const DecodedRoutine&);  // one that bind_generated hasn't changed yet
   Fingerprint fingerprint() const;
 };
 // Where the loop hands a routine over to its function: at the beginning and at the heads of loops.

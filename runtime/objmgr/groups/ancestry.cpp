@@ -1,5 +1,5 @@
-// Whether classes still have the ancestors with which they were compiled. What was found in order is remembered in the
-// session's slot of the group.
+// Whether classes still have the ancestors with which they were compiled: libraries are delivered apart from each
+// other. What was found in order is remembered in the session's slot of the group (GroupSlot::validated).
 #include <algorithm>
 
 #include "runtime/classes/classes.h"
@@ -14,10 +14,10 @@
 namespace kx {
 namespace {
 
-// Values of last_error.
+// Values of the session's last_error, besides those of GroupCode.
 constexpr uint32_t missing_ancestor = 8;
 constexpr uint32_t conflicting_ancestor = 9;
-constexpr int deepest_line = 1000;
+constexpr int deepest_line = 1000;  // of ancestors; damaged libraries can make circles
 
 // Follows the lines of ancestors of all classes in a group, and collects what is wrong with them.
 class AncestryCheck {
@@ -25,10 +25,10 @@ class AncestryCheck {
   explicit AncestryCheck(ObThis* s) : s_(s) {}
   void check(const ClassPlace& type, int depth = 0);
   struct Fault {
-    bool conflict = false;  // an ancestor's group declares the class's name, too
-    std::u16string type;
-    std::u16string group;
-    std::u16string other;  // where the line ends, or the conflicting group
+    bool conflict = false;  // an ancestor's group declares the class's name, too; otherwise an ancestor is missing
+    std::u16string type;    // the class
+    std::u16string group;   // its group
+    std::u16string other;   // the group whose class lacks its ancestor, or the conflicting one
   };
   std::vector<Fault> faults;
 
@@ -38,39 +38,43 @@ class AncestryCheck {
   }
   void check_line(const ClassPlace& type);
   void add(const ClassPlace& type, const OB_GROUP_DATA& other, bool conflict) {
-    faults.push_back({conflict, std::u16string(type.name()), std::u16string(type.group->group_name()),
-                      std::u16string(other.group_name())});
+    faults.push_back({.conflict = conflict,
+                      .type = std::u16string(type.name()),
+                      .group = std::u16string(type.group->group_name()),
+                      .other = std::u16string(other.group_name())});
   }
 
   ObThis* const s_;
 };
 
-// An ancestor's file has got an object of that name which is something else.
+// Whether the ancestor's group, which has changed since the class was compiled, now declares a class of the same name
+// that is no ancestor.
 bool conflicts(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
   if (!ob_has_changed_for(*ancestor.group, *type.group)) return false;
   const uint16_t id = ob_type_reference(*ancestor.group, type.name());
   if (id == no_class || ob_is_class_indirect(*ancestor.group, id)) return false;
-  const ClassPlace same = ob_find_class(s, ancestor.group, id);
-  return same && !ob_is_an_ancestor(s, type, same);
+  const ClassPlace namesake = ob_find_class(s, ancestor.group, id);
+  return namesake && !ob_is_an_ancestor(s, type, namesake);
 }
 
+// From the class up to the built-in one.
 void AncestryCheck::check_line(const ClassPlace& type) {
-  ClassPlace c = type;
-  for (int steps = 0; !c.is_system() && steps < deepest_line; ++steps) {
-    const ClassPlace ancestor = ob_get_parent_class(s_, c);
-    if (!ancestor) return add(type, *c.group, false);
-    if (conflicts(s_, type, ancestor)) return add(type, *ancestor.group, true);
-    c = ancestor;
+  ClassPlace reached = type;
+  for (int steps = 0; !reached.is_system() && steps < deepest_line; ++steps) {
+    const ClassPlace ancestor = ob_get_parent_class(s_, reached);
+    if (!ancestor) return add(type, *reached.group, /*conflict=*/false);
+    if (conflicts(s_, type, ancestor)) return add(type, *ancestor.group, /*conflict=*/true);
+    reached = ancestor;
   }
 }
 
-// Ancestors first. What has passed once isn't checked again.
+// Checks the groups of the class's ancestors, and then its own. A group that has passed once isn't checked again.
 void AncestryCheck::check(const ClassPlace& type, int depth) {
   if (!type || type.is_system()) return;
   if (depth > deepest_line || validated(type)) return;
   const ClassPlace ancestor = ob_get_parent_class(s_, type);
   if (ancestor && ancestor.group != type.group) check(ancestor, depth + 1);
-  if (!ancestor.is_system()) {
+  if (!ancestor.is_system()) {  // or it is missing
     for (const auto& entry : type.group->types.classes) {
       const ClassPlace one{type.group, entry.get()};
       if (entry->descriptor.in_use() && one.is_object()) check_line(one);
@@ -82,11 +86,11 @@ void AncestryCheck::check(const ClassPlace& type, int depth) {
 }  // namespace
 
 bool ob_validate_class_ancestors(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
-  AncestryCheck check(s);
-  check.check(ob_find_class(s, &group, id));
-  if (check.faults.empty()) return true;
+  AncestryCheck ancestry(s);
+  ancestry.check(ob_find_class(s, &group, id));
+  if (ancestry.faults.empty()) return true;
   // One error is enough for the script; the first fault is that of the topmost ancestor.
-  const AncestryCheck::Fault& fault = check.faults.front();
+  const AncestryCheck::Fault& fault = ancestry.faults.front();
   s->last_error = fault.conflict ? conflicting_ancestor : missing_ancestor;
   if (fault.conflict) rt_error(s, err_conflicting_ancestor, fault.type, fault.group, fault.other);
   else if (!same_name(fault.other, fault.type)) rt_error(s, err_missing_ancestor_in, fault.type, fault.other);
@@ -96,18 +100,19 @@ bool ob_validate_class_ancestors(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
 
 namespace {
 
-// A script that replaced an inherited one when it was compiled, and now stands beside it, where nobody would call it.
+// A script of the class that has a slot of its own, although its changed ancestor has a routine of that name with such
+// parameters. It should replace the inherited one, but stands beside it, where nobody would call it. Null: none.
 const OB_PROTOTYPE* parted_script(ObThis* s, const ClassPlace& type) {
   const ClassPlace ancestor = ob_get_parent_class(s, type);
   if (!ancestor) return nullptr;
   for (const OB_PROTOTYPE& p : type.entry->prototypes) {
     if (p.state & (state_local | state_beside_built_in)) continue;
-    if (p.slot < ancestor.entry->vtable.size()) continue;
+    if (p.slot < ancestor.entry->vtable.size()) continue;  // it replaces an inherited routine
     std::vector<Parameter> parameters;
     for (int i = 0; i < p.parameter_count(); ++i) parameters.push_back(get_parameter(*type.group, p, i));
     const RoutineFilter filter = p.is_event() ? RoutineFilter::events : RoutineFilter::functions;
     for (const PrototypePlace& above : ob_lookup_routine_by_name(s, ancestor, prototype_name(*type.group, p), filter)) {
-      if (p.is_event()) return &p;
+      if (p.is_event()) return &p;  // events are told apart by their names alone
       const Likeness likeness = compare_parameters(s, *above.owner.group, *above.prototype, *type.group, parameters);
       if (likeness != Likeness::different) return &p;
     }
@@ -115,20 +120,23 @@ const OB_PROTOTYPE* parted_script(ObThis* s, const ClassPlace& type) {
   return nullptr;
 }
 
-// The compiler has the topmost class that needs it run the event. That may be another one by now.
+// Whether an object's event `constructor` or `destructor` runs once. The event `create` or `destroy`, which the
+// compiler has made for a class, runs it if no ancestor did so at that time. With other ancestors, now two of them may
+// do so, or none. Both events are named as in the tables of symbols, with a plus sign.
 bool runs_once(ObThis* s, const OB_RUNTIME_CLASS& type, std::u16string_view event, std::u16string_view made_event) {
   int runners = 0;
-  bool script = false;
+  bool has_script = false;
   for (const OB_RUNTIME_CLASS* c = &type; c; c = c->parent) {
+    // The made events of windows, controls and applications don't run these.
     if (c->id == ids::type::graphicobject || c->id == ids::type::application) return true;
     if (c->group == s->typedef_group) continue;
-    if (!c->group->face) return true;
+    if (!c->group->face) return true;  // it isn't as a compile has left it, so nothing is known
     const SymbolTable& symbols = c->entry->modules;
     const uint16_t made = ob_looksym_reference(symbols, made_event);
     if (made != no_entry && symbols.entries[made].a & symbol_runs_life_event) ++runners;
-    if (ob_looksym_reference(symbols, event) != no_entry) script = true;
+    if (ob_looksym_reference(symbols, event) != no_entry) has_script = true;
   }
-  return !script || runners == 1;
+  return !has_script || runners == 1;
 }
 
 // Raises the error for a script that can't run as it was compiled, and answers false.

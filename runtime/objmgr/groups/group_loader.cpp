@@ -16,9 +16,12 @@ namespace kx {
 
 FileState FileState::of(const std::string& path) {
   struct stat file;
-  if (::stat(path.c_str(), &file)) return {};
-  const int64_t changed = file.st_mtim.tv_sec * 1'000'000'000LL + file.st_mtim.tv_nsec;
-  return {file.st_dev, file.st_ino, uint64_t(file.st_size), changed};
+  const bool exists = ::stat(path.c_str(), &file) == 0;
+  if (!exists) return {};
+  return {.device = file.st_dev,
+          .number = file.st_ino,
+          .size = uint64_t(file.st_size),
+          .changed = file.st_mtim.tv_sec * 1'000'000'000LL + file.st_mtim.tv_nsec};
 }
 
 namespace {
@@ -42,9 +45,10 @@ const Library* GroupLibrary::open() {
   try {
     file_ = std::make_unique<Library>(file_path);
   } catch (const LibraryError& error) {
-    file_.reset();  // it has no groups
-    opened_ = error.status != LibraryStatus::too_many_open;
-    // Searches go on to the next library, where an older version of an object may lie.
+    file_.reset();  // a library that can't be read counts as one without groups
+    opened_ = error.status != LibraryStatus::too_many_open;  // if too many files are open, the next call tries again
+    // This is told, since searches go on to the next library, where an older version of an object may lie. A file that
+    // isn't there needs no word.
     if (opened_ && state_ != FileState()) std::fprintf(stderr, "%s; its objects are left out\n", error.what());
   }
   return file_.get();
@@ -61,7 +65,7 @@ void GroupLibrary::refresh() {
 namespace {
 
 std::mutex loaders_guard;
-std::vector<std::weak_ptr<GroupLoader>>& loaders() {
+std::vector<std::weak_ptr<GroupLoader>>& loaders() {  // those that sessions share
   static auto* const all = new std::vector<std::weak_ptr<GroupLoader>>;
   return *all;
 }
@@ -78,7 +82,7 @@ std::shared_ptr<GroupLoader> GroupLoader::getLoader(const Names& libraries, bool
     if (!loader || loader->machine_code_ != machine_code) continue;
     if (loader->serves(libraries)) return loader;
   }
-  auto loader = std::make_shared<GroupLoader>(libraries, true, machine_code);
+  auto loader = std::make_shared<GroupLoader>(libraries, /*common=*/true, machine_code);
   all.push_back(loader);
   return loader;
 }
@@ -86,11 +90,14 @@ std::shared_ptr<GroupLoader> GroupLoader::getLoader(const Names& libraries, bool
 GroupLoader::GroupLoader(const Names& libraries, bool common, bool machine_code)
     : names_(libraries), common_(common), machine_code_(machine_code) {
   for (const std::u16string& path : libraries) library(path);
+  // A running application keeps the libraries as they are now, so all are opened, except the first one with the
+  // built-in classes.
   for (size_t i = 1; common && i < libraries_.size(); ++i) libraries_[i]->open();
-  number(*libraries_.front(), builtin_group);
+  number(*libraries_.front(), builtin_group);  // which makes it group 0
 }
 
-// The same names can be other files: in another working directory, or in another letter case.
+// Whether the loader has these libraries as they are now. The same names can stand for other files: in another working
+// directory, or in another letter case.
 bool GroupLoader::serves(const Names& libraries) {
   if (!std::ranges::equal(names_, libraries, same_name)) return false;
   std::lock_guard lock(mutex);
@@ -122,7 +129,7 @@ uint16_t GroupLoader::number(GroupLibrary& library, std::u16string_view entry) {
   const uint16_t known = find(library, entry);
   if (known != no_group || groups_.size() >= no_group) return known;
   const auto made = uint16_t(groups_.size());
-  groups_.push_back({std::u16string(entry), &library, {}});
+  groups_.push_back({.name = std::u16string(entry), .library = &library, .data = {}});
   library.numbers[std::u16string(entry)] = made;
   return made;
 }
@@ -131,6 +138,7 @@ void GroupLoader::take_over(GroupLoader& old) {
   std::lock_guard lock(old.mutex);
   for (const auto& known : old.libraries_)
     if (FileState::of(known->file_path) != FileState()) library(known->path).file_path = known->file_path;
+  // In the old order, from the first one behind the built-in classes, so that each group gets its old number.
   for (size_t i = 1; i < old.groups_.size(); ++i) number(library(old.groups_[i].library->path), old.groups_[i].name);
   rings_ = old.rings_;
 }
@@ -150,8 +158,9 @@ std::vector<std::shared_ptr<OB_GROUP_DATA>> with_ancestors(const std::shared_ptr
 void GroupLoader::publish(const std::shared_ptr<OB_GROUP_DATA>& group) {
   groups_[group->id].data = group;
   const auto leads_back = [&](const auto& one) { return std::ranges::count(one->ancestors, group) != 0; };
-  if (std::ranges::any_of(with_ancestors(group), leads_back))
-    rings_.emplace_back(nullptr, [group](void*) { group->ancestors.clear(); });
+  const bool is_in_ring = std::ranges::any_of(with_ancestors(group), leads_back);
+  // The pointer has no object: it is there for what it does when the last loader lets go of it.
+  if (is_in_ring) rings_.emplace_back(nullptr, [group](void*) { group->ancestors.clear(); });
 }
 
 void GroupLoader::refresh() {

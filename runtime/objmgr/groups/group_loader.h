@@ -1,5 +1,5 @@
 // What the sessions with one library list share: the open libraries, a number for each group, and one copy of each
-// group that is in use.
+// group that is in use. A group is a compiled object with all its classes, and an entry of a library.
 //
 // A running application keeps the libraries as they were when its first session began: whatever is written to them
 // meanwhile is seen by later sessions, with a loader of their own. A session that develops has its loader alone and
@@ -24,22 +24,23 @@
 
 namespace kx {
 
-// The state of a file, to notice changes.
+// Which file a path leads to, and in which state, to notice changes.
 struct FileState {
   uint64_t device = 0;
-  uint64_t number = 0;
-  uint64_t size = 0;
-  int64_t changed = 0;
+  uint64_t number = 0;  // of the file on its device
+  uint64_t size = 0;    // bytes
+  int64_t changed = 0;  // when, in nanoseconds
   bool operator==(const FileState&) const = default;
   static FileState of(const std::string& path);  // all 0: there is none
 };
 
+// A library of a loader. Its file is opened when a group is first sought there.
 struct GroupLibrary {
   explicit GroupLibrary(std::u16string path);
   const Library* open();                        // null when it can't be read
-  bool is_pending() const { return !opened_; }  // after open(): for want of a descriptor; it is tried again
-  bool changed() const;                         // since it was opened
-  void refresh();                               // opened anew if it has changed
+  bool is_pending() const { return !opened_; }  // after open(): there was no file descriptor left, so it is tried again
+  bool changed() const;                         // whether the file has, since it was opened
+  void refresh();                               // if it has changed, it will be opened anew
 
   const std::u16string path;  // as the first session has it
   std::string file_path;      // absolute: scripts can change the working directory
@@ -47,33 +48,36 @@ struct GroupLibrary {
 
  private:
   std::unique_ptr<Library> file_;
-  FileState state_;
-  bool opened_ = false;
+  FileState state_;      // when it was opened
+  bool opened_ = false;  // or found to be unreadable
 };
 
+// What a loader knows of a group by its number.
 struct GroupInfo {
   std::u16string name;  // of the entry
   GroupLibrary* library = nullptr;
-  std::weak_ptr<OB_GROUP_DATA> data;  // complete
+  std::weak_ptr<OB_GROUP_DATA> data;  // for all sessions, as long as one of them uses it
 };
 
+// The libraries and groups that sessions share. Whoever uses one holds its `mutex`.
 class GroupLoader {
  public:
   using Names = std::vector<std::u16string>;
-  // `libraries` begins with the one that has the built-in classes.
-  // Routines are decoded for all sessions of a loader, so those that run machine code have loaders of their own.
+  // The loader that sessions with such a list share, made for the first of them. `libraries` begins with the one that
+  // has the built-in classes. Routines are decoded for all sessions of a loader, so those that run machine code have
+  // loaders of their own.
   static std::shared_ptr<GroupLoader> getLoader(const Names& libraries, bool machine_code);
   GroupLoader(const Names& libraries, bool common, bool machine_code = false);
 
   GroupLibrary& library(std::u16string_view path);  // takes it in when it's new
   GroupLibrary* findLibrary(std::u16string_view path);
-  uint16_t find(const GroupLibrary&, std::u16string_view entry) const;
-  uint16_t number(GroupLibrary&, std::u16string_view entry);  // no_group when there are too many
+  uint16_t find(const GroupLibrary&, std::u16string_view entry) const;  // the group's number; no_group when it has none
+  uint16_t number(GroupLibrary&, std::u16string_view entry);  // gives it one if need be; no_group: there are too many
   void take_over(GroupLoader& old);                           // its libraries and numbers, without the groups
   // Others may use the group from now on. It is complete, and so are those that its classes descend from.
   void publish(const std::shared_ptr<OB_GROUP_DATA>&);
-  GroupInfo* info(uint16_t group);
-  void refresh();  // libraries may have changed; without effect on a common one
+  GroupInfo* info(uint16_t group);  // null when no group has that number
+  void refresh();                   // libraries may have changed; without effect on a common one
 
   std::recursive_mutex mutex;
 
@@ -83,7 +87,7 @@ class GroupLoader {
   const bool common_;  // other sessions can have it, too
   const bool machine_code_;
   std::vector<std::unique_ptr<GroupLibrary>> libraries_;
-  std::vector<GroupInfo> groups_;
+  std::vector<GroupInfo> groups_;  // by number
   // Groups whose classes descend from each other would keep each other for ever: the last loader to know them parts
   // them.
   std::vector<std::shared_ptr<void>> rings_;
@@ -92,34 +96,38 @@ class GroupLoader {
 // The group itself, then all in which its classes have ancestors.
 std::vector<std::shared_ptr<OB_GROUP_DATA>> with_ancestors(const std::shared_ptr<OB_GROUP_DATA>&);
 
-// A session's library list.
+// One library of a session's list.
 struct LibraryNode {
   enum Kind { listed, system, found };  // found: a group came from there, but nobody listed it
   Kind kind;
   std::u16string path;
   GroupLibrary* library;  // of the session's loader
 };
-// What lies beside a compiled object.
+
+// What lies beside a compiled object in its library: its source, and the binary part of that, if it has one.
 struct Belongings {
   std::u16string source;
   std::vector<uint8_t> binary;
 };
+
+// A session's library list, with what the session keeps in mind of its groups while it loads or edits them. Groups are
+// named by number.
 struct LibraryList {
   std::vector<LibraryNode> nodes;                       // the system library first
   std::unordered_set<uint16_t> making;                  // groups that exist in this session only
-  FacesMet faces;                                       // by the groups of this session
-  std::unordered_map<uint16_t, Belongings> belongings;  // of those that are copies, until they are saved
-  class Completion* completion = nullptr;               // of the groups that have just been read
-  std::vector<uint16_t> arrived;                        // not yet offered to others, and without variables
-  std::vector<uint16_t> fresh;                          // their variables may wait for objects
-  int loading = 0;                                      // loads in progress, one within the other
-  std::u16string appl_library;
+  FacesMet faces;                                       // of all groups that the session has had
+  std::unordered_map<uint16_t, Belongings> belongings;  // of groups that are copies, until they are saved
+  class Completion* completion = nullptr;  // at work on the groups that have just been read; see complete.cpp
+  std::vector<uint16_t> arrived;           // groups not yet offered to others, and without variables
+  std::vector<uint16_t> fresh;             // groups whose variables still lack the objects they begin with
+  int loading = 0;                         // loads in progress, one within the other
+  std::u16string appl_library;             // where the application lies, which has the global variables
   std::u16string appl_entry;
 
   // What linking knows and finds.
-  size_t program_groups = 0;  // so many have their numbers from the running program
-  bool linking = false;
-  std::vector<std::u16string> separate_libraries;
+  size_t program_groups = 0;  // so many groups, from 0 on, have the numbers that the running program gives them
+  bool linking = false;       // while ob_link_project runs: names that are missing raise no errors
+  std::vector<std::u16string> separate_libraries;  // will stand beside the program that is built
 };
 
 // The session's list and loader, made with the built-in classes alone when it has none.
@@ -130,11 +138,13 @@ GroupSlot& group_slot(ObThis*, uint16_t group);
 
 // Also true while the library is pending: a search must not go on to a namesake in a later one.
 bool has_entry(ObThis*, GroupLibrary&, std::u16string_view entry);
-OB_GROUP_DATA* find_own_group(ObThis*, const GroupLibrary&, std::u16string_view entry);  // one that is in the making
+// A group in the making, which only this session has; null when there is none for that entry.
+OB_GROUP_DATA* find_own_group(ObThis*, const GroupLibrary&, std::u16string_view entry);
 // The group of an entry, loaded if need be; null when it can't be had.
 OB_GROUP_DATA* open_entry(ObThis*, GroupLibrary&, std::u16string_view entry);
-// What a group in the session's slot lacks when it has just been read; false, and the slot is empty, when it can't be
-// used. One that is read for the sake of another is complete when that one is.
+// Gives a group that has just been read, and lies in the session's slot, what its classes need of their ancestors:
+// slots, fields and first values. False, and the slot is empty, when the group can't be used. A group that is read for
+// the sake of another is complete when that one is.
 bool ob_group_complete(ObThis*, OB_GROUP_DATA&);
 
 }  // namespace kx

@@ -1,4 +1,5 @@
-// A session's groups: from the loader into its slots and out again, the built-in classes, groups in the making.
+// A session's groups: from the loader into its slots and out again, the built-in classes, and groups in the making,
+// which are those that the session compiles or edits.
 #include <algorithm>
 
 #include "platform/thread/thread.h"
@@ -23,16 +24,17 @@ GroupSlot& group_slot(ObThis* s, uint16_t group) {
 
 namespace {
 
-// Holds the loader as long as groups are loaded, one within the other. Variables may begin with objects, whose scripts
-// run when everything is loaded and the loader is free again.
+// While one of these lives, the session loads groups, and nobody else can use the loader. Loads lie within each other,
+// since a group needs those of its ancestors. Variables may begin with objects, whose scripts run only when the
+// outermost load is done and the loader is free again.
 class Loading {
  public:
   explicit Loading(ObThis* s) : s_(s), list_(library_list(s)), lock_(s->group_loader->mutex) { ++list_.loading; }
   ~Loading() {
     --list_.loading;
     lock_.unlock();
-    if (s_->native_mode && !list_.loading) ob_bind_group_classes(s_);
-    while (!list_.loading && !list_.fresh.empty()) {
+    if (s_->native_mode && !list_.loading) ob_bind_group_classes(s_);  // to their machine code
+    while (!list_.loading && !list_.fresh.empty()) {                   // the scripts may load further groups
       const uint16_t group = list_.fresh.back();
       list_.fresh.pop_back();
       if (OB_GROUP_DATA* data = s_->group_table[group].data) ob_init_group_objects(s_, *data);
@@ -59,8 +61,8 @@ void make_variables(ObThis* s, OB_GROUP_DATA& group) {
   ob_init_shared_variables(s, group);
   check_binding(s, group);
   // The objects of an application's variables wait for its start: their constructors may use sqlca and the like.
-  const bool application = same_name(entry_extension(s->group_table[group.id].name), u".apl");
-  if (s->running && !application) s->liblist->fresh.push_back(group.id);
+  const bool is_application = same_name(entry_extension(s->group_table[group.id].name), u".apl");
+  if (s->running && !is_application) s->liblist->fresh.push_back(group.id);
 }
 
 // Notes a group whose last steps are to come in settle().
@@ -68,23 +70,25 @@ void arrive(ObThis* s, uint16_t group) {
   if (!std::ranges::count(s->liblist->arrived, group)) s->liblist->arrived.push_back(group);
 }
 
-// Others can use a group, too, unless this session has something special among its ancestors.
+// Publishes a group, so that other sessions can use it, too. That is only possible if each of its ancestors is the one
+// that they have, or will have: this session may have some in the making, or from before a change.
 void offer(ObThis* s, const std::shared_ptr<OB_GROUP_DATA>& group) {
   GroupLoader& loader = *s->group_loader;
   const LibraryList& list = *s->liblist;
   const auto is_published = [&](const auto& one) { return loader.info(one->id)->data.lock() == one; };
-  const auto is_common = [&](const auto& one) {
+  const auto can_be_common = [&](const auto& one) {
     if (is_published(one)) return true;
     const bool is_new = std::ranges::count(list.arrived, one->id) && !list.making.contains(one->id);
     return is_new && loader.info(one->id)->data.expired();
   };
-  if (!is_published(group) && std::ranges::all_of(with_ancestors(group), is_common)) loader.publish(group);
+  if (is_published(group)) return;
+  if (std::ranges::all_of(with_ancestors(group), can_be_common)) loader.publish(group);
 }
 
 // The last steps for groups that have come into their slots, when all of them are complete.
 void settle(ObThis* s) {
   LibraryList& list = *s->liblist;
-  if (list.completion) return;
+  if (list.completion) return;  // the load around this one settles all of them
   std::erase_if(list.arrived, [s](uint16_t group) { return !s->group_table[group].data; });
   for (const uint16_t group : list.arrived) offer(s, s->group_table[group].share);
   for (const uint16_t group : std::exchange(list.arrived, {})) {
@@ -93,8 +97,8 @@ void settle(ObThis* s) {
   }
 }
 
-// The group and all that its classes descend from, when the session can use them as they are: it may have begun with
-// another version of one.
+// Takes the group, and all from which its classes descend, as another session has loaded them. False when there are
+// none, or this session can't use them, since it has begun with another version of one.
 bool take_loaded(ObThis* s, const GroupInfo& info) {
   const std::shared_ptr<OB_GROUP_DATA> loaded = info.data.lock();
   if (!loaded) return false;
@@ -130,9 +134,10 @@ std::shared_ptr<OB_GROUP_DATA> read(ObThis* s, const GroupInfo& info) {
   return std::move(result.group);
 }
 
-// From another session that has it, or else from its library. Null, with last_error, when the group can't be used.
+// Gets the group from another session that has it, or else from its library. Null, with last_error, when it can't be
+// used.
 OB_GROUP_DATA* load(ObThis* s, uint16_t group) {
-  const GroupInfo info = *s->group_loader->info(group);
+  const GroupInfo info = *s->group_loader->info(group);  // a copy, since further groups may get numbers meanwhile
   if (!take_loaded(s, info)) {
     const std::shared_ptr<OB_GROUP_DATA> data = read(s, info);
     if (!data) return nullptr;
@@ -140,7 +145,7 @@ OB_GROUP_DATA* load(ObThis* s, uint16_t group) {
     library_node(s, info.library->path);
     put_in_slot(s, data, info.name);
     arrive(s, group);
-    ob_group_complete(s, *data);
+    ob_group_complete(s, *data);  // empties the slot when that fails
   }
   settle(s);
   OB_GROUP_DATA* const loaded = s->group_table[group].data;
@@ -209,12 +214,12 @@ void ob_remove_group(ObThis* s, uint16_t group) {
   GroupSlot& slot = s->group_table[group];
   slot.data = nullptr;
   slot.validated = false;
-  if (!slot.linked) slot.globals.clear();
+  if (!slot.linked) slot.globals.clear();  // a build needs the references of groups that it no longer has in memory
   if (s->liblist) {
     s->liblist->making.erase(group);
     s->liblist->belongings.erase(group);
   }
-  slot.share.reset();
+  slot.share.reset();  // last, since the group may end with this
 }
 
 void ob_close_groups(ObThis* s) {
@@ -282,7 +287,7 @@ uint16_t ob_find_group_id(ObThis* s, std::u16string_view library, std::u16string
 
 namespace {
 
-// The first session reads it for all others.
+// The first session that needs the built-in classes reads them for all others.
 std::shared_ptr<OB_GROUP_DATA> built_in_group(ObThis* s, GroupInfo& info) {
   static std::mutex mutex;
   static auto* const known = new std::vector<std::pair<std::u16string, std::shared_ptr<OB_GROUP_DATA>>>;
@@ -292,7 +297,7 @@ std::shared_ptr<OB_GROUP_DATA> built_in_group(ObThis* s, GroupInfo& info) {
   std::shared_ptr<OB_GROUP_DATA> group = read(s, info);
   if (!group) return nullptr;
   group->id = 0;
-  put_in_slot(s, group, info.name);
+  put_in_slot(s, group, info.name);  // where ob_group_complete expects it
   s->typedef_group = group.get();
   if (!ob_group_complete(s, *group)) return nullptr;
   known->emplace_back(info.library->path, group);
@@ -317,14 +322,14 @@ bool ob_open_typedef_group(ObThis* s) {
 bool ob_share_typedef_group(ObThis* s, ObThis* from) {
   std::u16string library;
   {
-    const SessionLock lock(from);
+    const SessionLock lock(from);  // another thread may run that session
     if (!from->typedef_group) return false;
     library = from->system_library;
   }
   if (!same_name(s->system_library, library)) {
     const std::vector<std::u16string> libraries = ob_get_liblist(s);
     s->system_library = library;
-    ob_set_liblist(s, libraries);
+    ob_set_liblist(s, libraries);  // the same list, which now begins with the other system library
   }
   if (!ob_open_typedef_group(s)) return false;
   s->parent = from;
@@ -333,7 +338,7 @@ bool ob_share_typedef_group(ObThis* s, ObThis* from) {
 
 void ob_unshare_typedef_group(ObThis* s) {
   if (!s->parent) return;
-  ob_destroy_group_instances(s, s->typedef_group_id, true);
+  ob_destroy_group_instances(s, s->typedef_group_id, /*run_scripts=*/true);
   s->parent = nullptr;
 }
 
@@ -370,13 +375,14 @@ void ob_replace_group(ObThis* s, uint16_t group, std::shared_ptr<OB_GROUP_DATA> 
   put_in_slot(s, data, name);
   s->liblist->making.insert(group);
   const auto is_complete = [](const auto& type) { return type->runtime != nullptr; };
-  if (std::ranges::none_of(data->types.classes, is_complete)) ob_group_complete(s, *data);
+  const bool lacks_all = std::ranges::none_of(data->types.classes, is_complete);  // as a group that was just read
+  if (lacks_all) ob_group_complete(s, *data);
   arrive(s, group);
   settle(s);
 }
 
 void ob_stamp_group_time(OB_GROUP_DATA& group) {
-  group.face = {};
+  group.face = {};  // the next compile makes a new one
   group.edit_time = uint32_t(current_clock().utc_micro() / 1'000'000);
 }
 

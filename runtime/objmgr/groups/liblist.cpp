@@ -26,10 +26,11 @@ Names with_system_library(const ObThis* s, std::span<const std::u16string> libra
   return names;
 }
 
-// A group stays when the new list has its library and those of its ancestors, or when somebody has locked them.
+// Whether a group stays when `names` becomes the library list. It does if the list has its library and those of its
+// ancestors; groups that somebody has locked need none.
 bool stays(ObThis* s, uint16_t id, const Names& names) {
   const std::shared_ptr<OB_GROUP_DATA>& loaded = s->group_table[id].share;
-  if (!loaded) return true;
+  if (!loaded) return true;  // there is nothing to drop
   for (const std::shared_ptr<OB_GROUP_DATA>& group : with_ancestors(loaded)) {
     const bool is_listed = has_name(names, ob_get_group_lib(s, group->id));
     if (!is_listed && !ob_is_group_locked(s, group->id)) return false;
@@ -37,12 +38,14 @@ bool stays(ObThis* s, uint16_t id, const Names& names) {
   return true;
 }
 
-// Slot 0 stays: objects of the built-in classes need no library. The answer is whether any other group does.
+// Drops the groups that can't stay, with their objects. Group 0 always stays: it has the built-in classes. Answers
+// whether any other group does.
 bool drop_other_groups(ObThis* s, const Names& names) {
   std::vector<uint16_t> leaving;
   for (uint32_t id = uint32_t(s->group_table.size()); id-- > 1;)
     if (!s->group_table[id].data || !stays(s, uint16_t(id), names)) leaving.push_back(uint16_t(id));
-  for (const uint16_t id : leaving) ob_destroy_group_instances(s, id, true);
+  // First all objects, since their destructors may still use the other groups.
+  for (const uint16_t id : leaving) ob_destroy_group_instances(s, id, /*run_scripts=*/true);
   for (const uint16_t id : leaving) {
     ob_remove_group(s, id);
     s->group_table[id] = {};
@@ -50,7 +53,8 @@ bool drop_other_groups(ObThis* s, const Names& names) {
   return std::ranges::any_of(ob_get_groups(s), [](uint16_t id) { return id != 0; });
 }
 
-// Every number keeps its meaning: values and waiting calls may still have it.
+// Takes the session's groups over into its new loader. Every number keeps its meaning, since values and waiting calls
+// may still have it.
 void move_groups(ObThis* s, GroupLoader& loader) {
   loader.take_over(*s->group_loader);
   for (const uint16_t id : ob_get_groups(s)) {
@@ -58,7 +62,7 @@ void move_groups(ObThis* s, GroupLoader& loader) {
     if (!s->liblist->making.contains(id)) loader.info(id)->data = slot.share;
     slot.globals.clear();  // what they stand for is sought along the new list
   }
-  forget_links(s, nullptr);
+  forget_links(s, /*group=*/nullptr);
 }
 
 std::vector<LibraryNode> nodes_of(GroupLoader& loader, const Names& names) {
@@ -89,7 +93,7 @@ bool ob_set_liblist(ObThis* s, std::span<const std::u16string> libraries, std::s
   // A running application shares its loader with others, unless it has kept groups, whose numbers must stay.
   const bool may_share = !any_kept && s->mode == SessionMode::deployed;
   if (!loader && may_share) loader = GroupLoader::getLoader(names, s->native_mode);
-  if (!loader || any_kept) loader = std::make_shared<GroupLoader>(names, false);
+  if (!loader || any_kept) loader = std::make_shared<GroupLoader>(names, /*common=*/false);
   if (any_kept) move_groups(s, *loader);  // nobody else knows this loader
   {
     std::lock_guard lock(loader->mutex);
@@ -109,7 +113,7 @@ bool ob_add_liblist(ObThis* s, std::span<const std::u16string> libraries) {
     LibraryNode& node = library_node(s, library);
     if (node.kind == LibraryNode::found) node.kind = LibraryNode::listed;
   }
-  forget_links(s, nullptr);
+  forget_links(s, /*group=*/nullptr);  // names may now be found in these libraries
   return true;
 }
 
@@ -132,14 +136,14 @@ void ob_liblist_free_cached_lists(ObThis* s) {
   if (!s->group_loader) return;
   std::lock_guard lock(s->group_loader->mutex);
   s->group_loader->refresh();
-  forget_links(s, nullptr);
+  forget_links(s, /*group=*/nullptr);
 }
 
 void ob_set_default_appl(ObThis* s, std::u16string_view library, std::u16string_view name) {
   LibraryList& list = library_list(s);
   list.appl_entry = ob_get_qualified_name(name, kind_application);
   list.appl_library = library.empty() ? ob_find_lib_of_group(s, list.appl_entry) : std::u16string(library);
-  forget_links(s, nullptr);
+  forget_links(s, /*group=*/nullptr);  // global variables are those of the application
 }
 
 }  // namespace kx

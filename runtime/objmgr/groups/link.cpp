@@ -17,10 +17,14 @@
 namespace kx {
 namespace {
 
+// In the flags of a GlobalSymbol: whether it is known what a reference stands for.
 constexpr uint16_t resolution_bits = 0x60;
 constexpr uint16_t resolved = 0x20;
 
-bool outdated(const ObThis* s) { return s->last_error == group_too_old || s->last_error == group_not_for_mode; }
+// Whether the last group that was sought is there, but has to be compiled again.
+bool last_was_outdated(const ObThis* s) {
+  return s->last_error == group_too_old || s->last_error == group_not_for_mode;
+}
 
 }  // namespace
 
@@ -28,7 +32,7 @@ bool outdated(const ObThis* s) { return s->last_error == group_too_old || s->las
 
 bool ob_report_unusable_group(ObThis* s, std::u16string_view name) {
   if (s->engine.pending_exception) return true;
-  if (outdated(s)) {
+  if (last_was_outdated(s)) {
     rt_error(s, err_outdated_file, name);
     return true;
   }
@@ -41,11 +45,12 @@ bool ob_report_unusable_group(ObThis* s, std::u16string_view name) {
   return true;
 }
 
-// Whether a missing target lets the work go on: a run gets an error, a build tells of it itself.
+// After nothing was found for a reference. Answers whether the work goes on: a build does, and tells later what is
+// missing, but a run gets an error.
 static bool ob_link_report_unresolved(ObThis* s, std::u16string_view name) {
   if (s->engine.halt_flag()) return false;
   if (!s->running || (s->liblist && s->liblist->linking)) return true;
-  // Of a class whose ancestor is missing, that one has been told.
+  // If something is known to be wrong with the object, that is the error, and not that its name leads nowhere.
   if (!ob_report_unusable_group(s, name)) rt_error(s, err_unresolved, name);
   return false;
 }
@@ -64,6 +69,7 @@ bool ob_resolve_indirect_ref(ObThis* s, const OB_GROUP_DATA& group, GlobalSymbol
     case GlobalSymbol::function: found = ob_global_func_decl_search(s, name); break;
     default: return false;
   }
+  // GlobalSymbol (runtime/h/group.h) says what `a` and `b` are for each kind.
   reference.flags &= uint16_t(~resolution_bits);
   reference.group = found.group;
   reference.b = found.index;
@@ -77,7 +83,8 @@ bool ob_resolve_indirect_ref(ObThis* s, const OB_GROUP_DATA& group, GlobalSymbol
 
 namespace {
 
-// A build can have more groups than fit into memory at once: each goes when its references are known.
+// Finds what a group refers to, and what the groups to which that leads refer to, and so on. A build can have more
+// groups than fit into memory at once, so each goes when its references are known.
 class GroupLinker {
  public:
   explicit GroupLinker(ObThis* s) : s_(s) {}
@@ -93,6 +100,7 @@ class GroupLinker {
 
  private:
   bool link_one(uint16_t group);
+  // Whether the group's library will stand beside the program that is built.
   bool is_separate(uint16_t group) const {
     const std::u16string library = ob_get_group_lib(s_, group);
     for (const std::u16string& other : s_->liblist->separate_libraries)
@@ -105,7 +113,7 @@ class GroupLinker {
   }
 
   ObThis* const s_;
-  std::vector<uint16_t> waiting_;
+  std::vector<uint16_t> waiting_;  // groups still to be linked; some may be already
 };
 
 // Resolves the references of one group, and notes the groups to which they lead.
@@ -120,7 +128,7 @@ bool GroupLinker::link_one(uint16_t group) {
     if (!symbol.is_resolved()) continue;
     waiting_.push_back(symbol.group);
     if (!is_separate(symbol.group)) continue;
-    // The run will look for it again.
+    // The program won't have that group, so the run has to look for the name again.
     symbol.flags &= uint16_t(~resolution_bits);
     symbol.group = no_group;
   }
@@ -152,7 +160,7 @@ bool ob_link_project(ObThis* s, uint16_t application) {
   s->last_error = group_read;
   const OB_GROUP_DATA* group = ob_group_data_srch(s, application);
   bool linked = group;
-  if (group && s->mode == SessionMode::building) {
+  if (group && s->mode == SessionMode::building) {  // else references are resolved when the run gets there
     linked = ob_link_group_refs(s, application);
   } else if (group) {
     list.appl_library = ob_get_group_lib(s, application);
@@ -175,7 +183,7 @@ struct ProgramTable {
   std::u16string module;  // from another entry: the file beside the program that has machine code for its objects
 };
 
-// Texts end with a zero.
+// A text ends with a zero. A list of texts begins with their number.
 std::u16string read_text(ByteReader& in) {
   std::u16string text;
   while (const char16_t c = in.get<char16_t>()) text += c;
@@ -209,7 +217,8 @@ std::optional<ProgramTable> ob_read_exe_table(std::u16string_view path) {
   }
 }
 
-// References in the program are numbers, so its groups get theirs from the table.
+// References within the program are numbers of groups: their places in the table. So each group gets that number, first
+// those of the built-in classes, whose names begin with '_'.
 bool number_groups(ObThis* s, std::u16string_view program, const std::vector<std::u16string>& names) {
   GroupLoader& loader = *s->group_loader;
   std::lock_guard lock(loader.mutex);
@@ -230,7 +239,7 @@ OB_CLASS_HNDL find_application(ObThis* s, std::u16string_view program, const std
     library = ob_find_lib_of_group(s, entry);
     if (!library.empty()) group = ob_loader_open_group(s, library, entry);
   }
-  const uint16_t id = group ? ob_type_reference(*group, object_name(entry)) : no_class;
+  const uint16_t id = group ? ob_type_reference(*group, object_name(entry)) : no_class;  // the class of that name
   if (id == no_class) {
     if (!ob_report_unusable_group(s, entry)) rt_error(s, err_no_application);
     return class_handle(no_group, no_class);
@@ -241,6 +250,7 @@ OB_CLASS_HNDL find_application(ObThis* s, std::u16string_view program, const std
 
 }  // namespace
 
+// Gives the session the program as its first library, with these behind it.
 static bool open_libraries(ObThis* s, std::u16string_view program, const ProgramTable& table,
                            std::vector<std::u16string> libraries) {
   libraries.insert(libraries.begin(), std::u16string(program));
@@ -255,7 +265,7 @@ bool ob_open_program(ObThis* s, std::u16string_view path, const std::vector<std:
 
 bool ob_is_program_group(const ObThis* s, uint16_t group) { return s->liblist && group < s->liblist->program_groups; }
 
-// Libraries are delivered beside the program; they may also lie where it is started.
+// Where a library of the program is. Libraries are delivered beside the program; they may also lie where it is started.
 static std::u16string delivered_library(std::u16string_view program, const std::u16string& name) {
   const std::u16string beside = std::u16string(program.substr(0, program.rfind(u'/') + 1)) + name;
   return std::filesystem::exists(native_path(beside)) ? beside : name;
@@ -269,7 +279,7 @@ OB_CLASS_HNDL ob_init_executable(ObThis* s, std::u16string_view path) {
   std::vector<std::u16string> libraries;
   for (const std::u16string& name : table->libraries) {
     libraries.push_back(delivered_library(path, name));
-    if (name.ends_with(u".dll")) s->native_mode = true;  // it has machine code
+    if (name.ends_with(u".dll")) s->native_mode = true;  // such a library has machine code
   }
   if (!table->module.empty()) {
     s->native_mode = true;

@@ -1,8 +1,10 @@
-// Groups and names along a session's library list. A group is loaded when somebody asks for it.
+// Groups and names along a session's library list. A group is a compiled object with all its classes, and an entry of a
+// library. It is loaded when somebody asks for it.
 //
 // Applications with equal library lists share a loader. It numbers the groups and has one copy of each, complete and
 // never changed; what a session makes of a group (variables, objects, resolved references) is in its own GroupSlot. A
-// group in the making belongs to its session alone: others have it as the library does.
+// group in the making, which a session compiles or edits, belongs to that session alone: others have it as the library
+// does.
 #pragma once
 #include <memory>
 #include <span>
@@ -17,6 +19,7 @@ namespace kx {
 // ---- Groups by number. The built-in classes are group 0.
 
 OB_GROUP_DATA* ob_load_group(ObThis*, uint16_t group);  // null when it can't be had; last_error tells why
+// The same, and quick for groups that are loaded.
 inline OB_GROUP_DATA* ob_group_data_srch(ObThis* s, uint16_t group) {
   if (group < s->group_table.size() && s->group_table[group].data) [[likely]]
     return s->group_table[group].data;
@@ -28,10 +31,10 @@ inline OB_GROUP_DATA* ob_group_data_srch(ObThis* s, uint16_t group) {
 void ob_remove_group(ObThis*, uint16_t group);
 // The session has another version of the group now; the next load brings back the one in the library.
 void ob_replace_group(ObThis*, uint16_t group, std::shared_ptr<OB_GROUP_DATA>);
-void ob_close_groups(ObThis*);                        // all of them, the library list and the loader
-std::vector<uint16_t> ob_get_groups(const ObThis*);   // those that are loaded
-std::vector<uint16_t> ob_get_groups_in_use(ObThis*);  // by objects or running scripts; a group can come twice
-std::u16string ob_get_group_lib(ObThis*, uint16_t group);
+void ob_close_groups(ObThis*);                             // all of them, the library list and the loader
+std::vector<uint16_t> ob_get_groups(const ObThis*);        // those that are loaded
+std::vector<uint16_t> ob_get_groups_in_use(ObThis*);       // by objects or running scripts; a group can come twice
+std::u16string ob_get_group_lib(ObThis*, uint16_t group);  // the path of its library
 
 // Another entry of the group's library; empty when there is none.
 std::vector<uint8_t> ob_read_beside(ObThis*, uint16_t group, std::u16string_view entry);
@@ -40,25 +43,28 @@ std::optional<std::vector<uint8_t>> ob_read_entry_along_list(ObThis*, std::u16st
 
 // ---- Groups by name. Entry names have the extension of their kind: "w_main.win".
 
-uint16_t ob_find_group_id(ObThis*, std::u16string_view library, std::u16string_view entry);  // as far as it is known
+// The number of a group that the session has or has had; otherwise no_group.
+uint16_t ob_find_group_id(ObThis*, std::u16string_view library, std::u16string_view entry);
+// Loads the group if need be. Null when it can't be had; last_error tells why.
 OB_GROUP_DATA* ob_loader_open_group(ObThis*, std::u16string_view library, std::u16string_view entry);
-std::u16string ob_find_lib_of_group(ObThis*, std::u16string_view entry);  // the first that has it; empty: none
+std::u16string ob_find_lib_of_group(ObThis*, std::u16string_view entry);  // the first library that has it; empty: none
 // The group of an object by its name and the built-in class from which its kind descends; no_group when there is none.
 // Without a library it is sought along the list.
 uint16_t ob_group_reference(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t system_class);
 
 // ---- Groups in the making
 
-std::unique_ptr<OB_GROUP_DATA> ob_create_group_structure(std::u16string_view name);
+std::unique_ptr<OB_GROUP_DATA> ob_create_group_structure(std::u16string_view name);  // an empty one, of no session yet
 // An empty group, in place of the one that the session has had under that name; null when there are too many.
 OB_GROUP_DATA* ob_new_group(ObThis*, std::u16string_view library, std::u16string_view entry);
-void ob_stamp_group_time(OB_GROUP_DATA&);  // changed just now
+void ob_stamp_group_time(OB_GROUP_DATA&);  // notes that the group was changed just now
 
 // ---- The library list. It begins with the built-in classes, which the functions here don't mention.
 
 // Objects of classes that the new list has, too, live on. A new session that is given the loader of another one has the
 // same classes under the same numbers, even if the libraries have been replaced meanwhile.
 bool ob_set_liblist(ObThis*, std::span<const std::u16string> libraries, std::shared_ptr<GroupLoader> = {});
+// The session's loader, if others can have it: for ob_set_liblist.
 inline std::shared_ptr<GroupLoader> ob_common_loader(const ObThis* s) {
   return s->mode == SessionMode::deployed ? s->group_loader : nullptr;
 }
@@ -67,6 +73,7 @@ bool ob_add_liblist(ObThis*, std::span<const std::u16string> libraries);  // at 
 bool ob_validate_liblist(ObThis*, std::span<const std::u16string> libraries);
 std::vector<std::u16string> ob_get_liblist(const ObThis*);
 void ob_liblist_free_cached_lists(ObThis*);  // libraries may have changed
+// Which application's global variables and functions scripts mean. Without a library it is sought along the list.
 void ob_set_default_appl(ObThis*, std::u16string_view library, std::u16string_view name);
 
 // The built-in classes: opened from the system library, or used together with another session.

@@ -1,4 +1,5 @@
-// Programs that carry their libraries, as their builder sees them. They start with ob_init_executable.
+// Programs that carry their libraries at their end, as whoever builds them sees them. To run one, ob_init_executable
+// opens it (loader.h).
 #pragma once
 #include <string>
 #include <string_view>

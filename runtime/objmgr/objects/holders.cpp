@@ -1,5 +1,5 @@
-// Who holds an object. Places in variables of groups, fields, items and packages are listed with the object, so that it
-// can empty them when it dies; the value stack is searched instead.
+// Who holds an object. Variables of groups, fields, array items and packages (references to a place) are listed with
+// the object, so that it can empty them when it dies. The value stack, with the local variables, is searched instead.
 #include <cstdlib>
 #include <new>
 #include <unordered_map>
@@ -35,15 +35,15 @@ struct HolderList::Index : std::unordered_map<const OBDATA*, uint32_t> {};
 
 // Two holders lie in the list itself. More have memory of their own, and many also an index by their places.
 void HolderList::add_to_many(const Holder& holder) {
-  constexpr uint32_t smallest = 5;
-  constexpr uint32_t indexed_from = 32;
+  constexpr uint32_t smallest = 5;       // holders for which the first block has room
+  constexpr uint32_t indexed_from = 32;  // holders, from which on looking through all of them takes too long
   Many* m = is_long() ? many() : nullptr;
   if (!m || m->count == m->room) {
     const uint32_t room = m ? 2 * m->room : smallest;
     auto* const larger = static_cast<Many*>(std::realloc(m, sizeof(Many) + room * sizeof(uint64_t)));
     if (!larger) throw std::bad_alloc();
     if (!m) {
-      *larger = {2, room, nullptr};
+      *larger = {.count = 2, .room = room, .index = nullptr};
       larger->all()[0] = first_;
       larger->all()[1] = std::exchange(second_, 0);
     }
@@ -60,15 +60,15 @@ void HolderList::add_to_many(const Holder& holder) {
   }
 }
 
-// The last holder takes the place of the one that goes. A holder without a place: it wasn't there.
+// The list's last holder moves to where the removed one was. The answer has no place when none was listed for this one.
 Holder HolderList::remove_from_many(const OBDATA* place) {
   Many& m = *many();
   uint64_t* const all = m.all();
   uint32_t at = m.count;
   if (!m.index) {
     while (at > 0 && unpack(all[at - 1]).place != place) --at;
-    if (!at) return {};
-    --at;
+    if (at == 0) return {};
+    --at;  // so far it was one behind the holder
   } else {
     const auto found = m.index->find(place);
     if (found == m.index->end()) return {};
@@ -81,7 +81,7 @@ Holder HolderList::remove_from_many(const OBDATA* place) {
     all[at] = all[m.count];
     if (m.index) (*m.index)[unpack(all[at]).place] = at;
   }
-  if (m.count == 0) clear();  // not before: it may grow again
+  if (m.count == 0) clear();  // a list that has only become short keeps its block, since it may grow again
   return holder;
 }
 
@@ -104,15 +104,16 @@ int32_t OB_OBJECT_BASE::addHolder(OBDATA* place, bool counted, bool inside) {
 }
 
 int32_t OB_OBJECT_BASE::removeHolder(OBDATA* place) {
-  const bool held = place->object == this;
+  const bool held = place->object == this;  // else something new lies there already
   if (on_value_stack(session, place)) {
     if (!held) return call_failed;
   } else {
     const Holder holder = holders.remove(place);
     if (!holder.place) return call_failed;
     counted_holders -= holder.counted;
-    if (counted_holders > 0 && !used) need_ring_search(session);  // a marked one is being collected
-    if (!stacked) stacked = native_code_waits(session);
+    // The holders that are left may be a ring. A marked object is being collected already.
+    if (counted_holders > 0 && !used) need_ring_search(session);
+    if (!stacked) stacked = native_code_waits(session);  // which may still look at the object through a temporary
   }
   --holder_count;
   if (held) place->object = nullptr;
@@ -125,6 +126,7 @@ void OB_OBJECT_BASE::releaseHolders() {
   listed.each([this](const Holder& h) {
     if (h.place->object == this) h.place->object = nullptr;
   });
+  // The whole stack is searched only if it may refer to the object.
   if (stacked || native_code_waits(session) || ob_has_unlisted_holders(*this, listed)) stack_forget(session, this);
   while (OBDATA* result = result_with(session, this)) result->object = nullptr;
   holder_count = counted_holders = 0;
@@ -135,7 +137,7 @@ void OB_OBJECT_BASE::moveHolders(OB_OBJECT_BASE* target) {
   const HolderList listed = std::move(holders);
   listed.each([target](const Holder& h) {
     h.place->object = target;
-    if (h.place->mark == mark_watcher) target->holders.add(h);
+    if (h.place->mark == mark_watcher) target->holders.add(h);  // it is listed, but no holder to be counted
     else target->addHolder(h.place, h.counted, h.inside);
   });
   visit_stack(session, [&](OBDATA& value) {
@@ -148,12 +150,13 @@ void OB_OBJECT_BASE::moveHolders(OB_OBJECT_BASE* target) {
     ref.target.object = target;
     ++target->holder_count;
   });
-  target->stacked = true;
+  target->stacked = true;  // temporaries may refer to it now
   holder_count = counted_holders = 0;
 }
 
 // ---- Places of the session
 
+// Those that exist at the same time form a list, to which this one is added in front.
 WatchedPlace::WatchedPlace(ObThis* s, const OBDATA& place)
     : place_(&place), innermost_(s->objects.watched), outer_(std::exchange(innermost_, this)) {}
 
@@ -164,12 +167,12 @@ OBDATA* ob_shared_lv(ObThis* s, uint16_t group, uint16_t variable) {
 }
 
 void ob_insert_instance_ref(ObThis*, OBDATA* place) {
-  if (place->object) place->object->addHolder(place, true, true);
+  if (place->object) place->object->addHolder(place, /*counted=*/true, /*inside=*/true);
 }
 
 void ob_insert_outside_ref(ObThis*, OBDATA* place, OB_OBJECT_BASE* object) {
   *place = node_object(object, no_class, no_group);
-  if (object) object->addHolder(place, true, false);
+  if (object) object->addHolder(place, /*counted=*/true, /*inside=*/false);
 }
 
 void ob_clear_instance_ref(ObThis* s, OBDATA* place) {
@@ -193,7 +196,8 @@ bool ob_rtinst_in_use(ObThis* s, const OB_OBJECT_BASE* object) {
 
 namespace {
 
-// Ends an object that nobody holds. One of a silent class needs no more than its memory back.
+// Ends an object that nobody holds. No script hears of the end of an object whose class is silent: its fields are
+// released and its memory is free again, and that is all.
 void end_object(OB_OBJECT_BASE* object) {
   if (!object->type->silent || object->holders) {
     object->stacked = false;  // nobody looks at it, or it would be in use
@@ -201,7 +205,7 @@ void end_object(OB_OBJECT_BASE* object) {
     return;
   }
   auto* local = static_cast<OB_OBJECT_LOCAL*>(object);
-  ++object->holder_count;  // its fields may refer to it
+  ++object->holder_count;  // or a field that refers to the object itself would end it once more
   if (!object->type->plain) local->release_fields();
   object->holder_count = 0;
   recycle_instance(local);
@@ -209,13 +213,14 @@ void end_object(OB_OBJECT_BASE* object) {
 
 }  // namespace
 
-// An object takes those along that only it holds. Long chains of them are worked off one by one.
+// An object that ends takes along those that only it holds, and these take further ones. Each of them needs some of the
+// C++ stack, so from a certain depth on they wait in a list, which the outermost call works off.
 void ob_let_go(ObThis* s, OB_OBJECT_BASE* object) {
-  constexpr uint32_t deepest = 100;
+  constexpr uint32_t deepest = 100;  // calls of this function within each other
   if (object->holder_count || !object->live || ob_rtinst_in_use(s, object)) return;
   ObjectState& o = s->objects;
   if (o.ending == deepest) {
-    ++object->holder_count;
+    ++object->holder_count;  // the list holds it
     o.waiting_to_end.push_back(object);
     return;
   }

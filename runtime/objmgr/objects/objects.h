@@ -1,4 +1,5 @@
-// Objects in places: creating them, holding them, letting go of them. The value stack only counts what it holds.
+// Objects and the places that hold them, such as variables and fields: creating objects, holding them, letting go of
+// them. An object lists these places, but only counts the slots of the value stack that hold it.
 #pragma once
 #ifdef __SANITIZE_ADDRESS__
 #include <sanitizer/asan_interface.h>
@@ -12,7 +13,8 @@ namespace kx {
 // A new instance of a class, held by nobody yet; null after an error or when its constructor failed.
 OB_OBJECT_BASE* ob_create_object(ObThis*, OB_CLASS_HNDL type);
 OB_OBJECT_BASE* ob_create_object(ObThis*, SessionClass&, OB_OBJECT_BASE* parent = nullptr);
-// By name, as CREATE USING does it: from the object's library entry first. Raises error 30 or 31.
+// By name, as CREATE USING does it: of the class that scripts of `near` mean by the name. Raises an error when there is
+// no such class, or when it is a structure.
 OB_OBJECT_BASE* ob_create_object_using(ObThis*, OB_OBJECT_BASE* near, std::u16string_view class_name);
 
 // For a control that is opened into a window or tab at run time: what `parent` means in its scripts.
@@ -24,14 +26,16 @@ void ob_insert_instance_ref(ObThis*, OBDATA* place);
 void ob_insert_outside_ref(ObThis*, OBDATA* place, OB_OBJECT_BASE*);
 // Empties the place. An object that has lost its last holder dies at once, unless a running script still refers to it.
 void ob_clear_instance_ref(ObThis*, OBDATA* place);
-void ob_clear_instance_ref_no_del(ObThis*, OBDATA* place);
-// For a value on its way, which never held the object: that dies at once if nobody else holds it.
+void ob_clear_instance_ref_no_del(ObThis*, OBDATA* place);  // the same, but the object lives on without a holder
+// Ends the object if nobody holds it. For values on their way, which never held their object themselves.
 void ob_let_go(ObThis*, OB_OBJECT_BASE*);
+// Whether running code refers to the object, which is enough to keep it although that is no holder.
 bool ob_rtinst_in_use(ObThis*, const OB_OBJECT_BASE*);
 
-// ---- Constructors and destructors run in the middle of other work, and may do anything
+// ---- Constructors and destructors run in the middle of other work, and may do anything: two guards against that
 
-// Nothing holds this value yet, but its objects are in use. One that a script destroys all the same leaves it.
+// A value in the hands of native code that nothing holds yet. Its object counts as in use as long as this exists. If a
+// script destroys the object all the same, `value` refers to none any more.
 class KeptValue {
  public:
   KeptValue(ObThis* s, const OBDATA& value) : value(value), all_(s->objects.results) {
@@ -42,13 +46,14 @@ class KeptValue {
   ~KeptValue() { all_.pop_back(); }
   KeptValue(const KeptValue&) = delete;
   KeptValue& operator=(const KeptValue&) = delete;
-  mutable OBDATA value;
+  mutable OBDATA value;  // the end of its object also empties a const KeptValue
 
  private:
   std::vector<OBDATA*>& all_;
 };
 
-// A field or item, which may end with its object or array before anything is stored in it.
+// A field or item into which something is to be stored. Its object or array may end before that, and the place with it:
+// then exists() is false.
 class WatchedPlace {
  public:
   WatchedPlace(ObThis*, const OBDATA& place);
@@ -57,14 +62,15 @@ class WatchedPlace {
   WatchedPlace& operator=(const WatchedPlace&) = delete;
   bool exists() const { return place_; }
 
+  // To be called for each field and item that ends.
   static void ends(ObThis* s, const OBDATA& place) {
-    for (WatchedPlace* w = s->objects.watched; w; w = w->outer_)
-      if (w->place_ == &place) w->place_ = nullptr;
+    for (WatchedPlace* watcher = s->objects.watched; watcher; watcher = watcher->outer_)
+      if (watcher->place_ == &place) watcher->place_ = nullptr;
   }
 
  private:
   mutable const OBDATA* place_;
-  WatchedPlace*& innermost_;
+  WatchedPlace*& innermost_;  // the session's: where its list of them begins
   WatchedPlace* const outer_;
 };
 
@@ -77,7 +83,7 @@ OB_OBJECT_BASE* ob_copy_rtinst(ObThis*, OB_OBJECT_BASE*);
 // Gives the structure that a place has already the fields of another. False when it has none of that class, or when
 // somebody would notice that it isn't a new one; nothing has changed then.
 bool ob_fill_structure(ObThis*, OB_OBJECT_BASE* structure, OB_OBJECT_BASE& source);
-// Of a class whose fields are numbers, texts and the like.
+// Copies the fields of an instance whose class is `flat`: they are numbers, texts and the like.
 void ob_copy_flat_fields(ObThis*, OBDATA* to, const OBDATA* from, uint32_t count);
 
 // A shared or global variable that the group declares, by its number; null when there is none.
@@ -88,12 +94,14 @@ SessionClass* ob_session_class(ObThis*, OB_GROUP_DATA* group, uint16_t class_id)
 
 // ---- Memory of local instances: slabs of blocks, and a list of free ones for each class
 
-// Most classes never have more than a few instances, so the first slabs are small. Later ones add about a quarter each.
+// How many instances there are in the slab with this number. Most classes never have more than a few, so the first
+// slabs are small: 2, 4, 8 and so on to 64. Then four slabs have 128 each, the next four 256, up to 32768.
 constexpr uint32_t slab_instances(size_t slab) {
   return slab < 6 ? 2u << slab : 128u << std::min<size_t>((slab - 6) / 4, 8);
 }
 void add_slab(ObThis*, SessionClass&);
 
+// Visits the live instances of the class.
 template <class Visit>
 void each_instance(const SessionClass& type, Visit&& visit) {
   for (size_t slab = 0; slab < type.slabs.size(); ++slab) {
@@ -119,13 +127,13 @@ inline void allow_fields(OB_OBJECT_LOCAL* o, bool allowed) {
 #endif
 }
 
-// An instance whose fields hold nothing to be relied on.
+// Takes an instance from the class's list of free ones. Its fields are still to be filled.
 inline OB_OBJECT_LOCAL* take_blank_instance(ObThis* s, SessionClass& type) {
   if (!type.free_list) [[unlikely]]
     add_slab(s, type);
   OB_OBJECT_LOCAL* o = type.free_list;
-  type.free_list = static_cast<OB_OBJECT_LOCAL*>(o->parent.object);
-  allow_fields(o, true);
+  type.free_list = static_cast<OB_OBJECT_LOCAL*>(o->parent.object);  // the next free one
+  allow_fields(o, /*allowed=*/true);
   o->parent.object = nullptr;
   o->holder_count = o->counted_holders = 0;
   o->used = o->stacked = o->no_destructor = false;
@@ -142,17 +150,17 @@ inline OB_OBJECT_LOCAL* take_instance(ObThis* s, SessionClass& type) {
   OBDATA* fields = o->fields();
   for (uint32_t i = 0, n = type.shared->field_count(); i < n; ++i) {
     uint64_t word = image[i].u;
-    asm("" : "+r"(word));  // keeps the two halves apart: readers load them separately
+    asm("" : "+r"(word));  // makes the compiler store the two halves one by one, as readers load them
     fields[i] = image[i];
     fields[i].u = word;
   }
   return o;
 }
 
-// Back to the free list. Its fields own nothing and nobody refers to it any more.
+// Puts an instance back on the free list. Its fields own nothing and nobody refers to it any more.
 inline void recycle_instance(OB_OBJECT_LOCAL* o) {
   SessionClass& type = *o->type;
-  allow_fields(o, false);
+  allow_fields(o, /*allowed=*/false);
   o->live = false;
   o->parent.object = type.free_list;
   type.free_list = o;

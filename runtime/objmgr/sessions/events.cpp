@@ -21,12 +21,12 @@ namespace {
 
 // Runs an event whose script was found before, without looking for it again.
 CallResult run_known_event(ObThis* s, OB_OBJECT_BASE* object, const KnownEvent& known) {
-  auto arguments = known.arguments;
+  auto arguments = known.arguments;  // a copy, since the call takes its arguments over
   Slot result;
   const CurrentWindow current(s, object);
-  const CallResult status =
-      run_from_outside(s, {known.routine.target, object}, std::span(arguments).first(known.count), result);
-  drop_temporary(s, result, true);
+  const CallResult status = run_from_outside(s, {.target = known.routine.target, .object = object},
+                                             std::span(arguments).first(known.count), result);
+  drop_temporary(s, result, /*object_dies=*/true);
   return status;
 }
 
@@ -36,7 +36,7 @@ PrototypePlace event_named(ObThis* s, OB_OBJECT_BASE* object, std::u16string_vie
   return ob_get_event_token_id(s, ob_find_class(s, type->handle()), to_lower(name));
 }
 
-// An event of an object that a script asked for, with what it passed along.
+// An event that a script has posted or triggered, with the object that gets it and what the script passes along.
 class FN_EventRequest final : public ObRequest {
  public:
   FN_EventRequest(ObThis* s, OB_OBJECT_BASE* target) : session_(s) { ob_insert_outside_ref(s, &target_, target); }
@@ -50,6 +50,7 @@ class FN_EventRequest final : public ObRequest {
     long_argument = int32_t(handle_create(HandleKind::text, &text_));  // a long can't hold an address
   }
 
+  // The same event for another object. Its slot there is still to be found.
   std::shared_ptr<FN_EventRequest> copy_for(OB_OBJECT_BASE* target) const {
     const auto copy = std::make_shared<FN_EventRequest>(session_, target);
     copy->has_arguments = has_arguments;
@@ -67,7 +68,7 @@ class FN_EventRequest final : public ObRequest {
 
   // An application that is suspended runs no events, which counts as success.
   CallResult FN_RunEventNow() {
-    OB_OBJECT_BASE* const object = target_.object;
+    OB_OBJECT_BASE* const object = target_.object;  // null: it has ended since
     if (!object || FN_RtSuspended(session_)) return call_done;
     if (!known_as.empty()) {
       if (const KnownEvent* known = find_known_event(session_, *object, known_as))
@@ -76,23 +77,28 @@ class FN_EventRequest final : public ObRequest {
     }
     if (has_arguments) fnSetMessageArgs();
     if (!has_arguments || system_event == no_system_event) return run_with_empty_arguments(object);
+
+    // A system event gets the script's arguments as if a window message had brought them.
     const Message message{.wparam = uint32_t(word_argument), .lparam = long_argument};
     const auto event = SystemEvent(system_event);
     MessageArguments arguments(session_, object, message, event);
     fit_event_arguments(session_, object, event, slot, arguments.list);
     const CurrentWindow current(session_, object);
-    return rtRoutineExec(session_, {object, {}}, slot, arguments.list, {.is_event = true}).status;
+    return rtRoutineExec(session_, {.instance = object}, slot, arguments.list, {.is_event = true}).status;
   }
 
-  std::u16string known_as;  // the name of an event that find_known_event has found
+  // The name, if find_known_event has found the event. It is asked again when the event runs, since what it finds may
+  // give way to other events meanwhile.
+  std::u16string known_as;
   uint16_t slot = no_slot;
   uint16_t system_event = no_system_event;
   bool has_arguments = false;
-  bool has_text = false;
   int32_t word_argument = 0;
-  int32_t long_argument = 0;
+  int32_t long_argument = 0;  // a number, or the handle of a text
+  bool has_text = false;
 
  private:
+  // Scripts also find the arguments in the global variable `message`.
   void fnSetMessageArgs() {
     if (!session_->app_info) return;
     OB_OBJECT_BASE* message = session_->app_info->messageObject.object;
@@ -102,11 +108,11 @@ class FN_EventRequest final : public ObRequest {
   }
 
   CallResult run_with_empty_arguments(OB_OBJECT_BASE* object) {
-    const std::optional<RT_ROUTINE_INFO> info = rtRoutineInfo(session_, {object, {}}, slot);
+    const std::optional<RT_ROUTINE_INFO> info = rtRoutineInfo(session_, {.instance = object}, slot);
     if (!info) return call_no_script;
     CallArguments arguments = null_arguments(session_, *info);
     const CurrentWindow current(session_, object);
-    return rtRoutineExec(session_, {object, {}}, slot, arguments, {.is_event = true}).status;
+    return rtRoutineExec(session_, {.instance = object}, slot, arguments, {.is_event = true}).status;
   }
 
   ObThis* const session_;
@@ -118,6 +124,8 @@ class FN_EventRequest final : public ObRequest {
 
 PrototypePlace find_event(ObThis* s, OB_OBJECT_BASE* object, const OBDATA& event) {
   if (event.type == type_string) return event_named(s, object, text_of(event));
+
+  // A value of the enumeration `trigevent` stands for an event of the built-in class behind the object's.
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
   if (!type) return {};
   const ClassPlace place = ob_find_class(s, type->handle());
@@ -127,7 +135,7 @@ PrototypePlace find_event(ObThis* s, OB_OBJECT_BASE* object, const OBDATA& event
 
 namespace {
 
-// False when the object has no such event.
+// Completes the request with the event's slot. False when the object has no such event.
 bool fnResolveEventId(ObThis* s, FN_EventRequest& request, OB_OBJECT_BASE* object, const OBDATA& event) {
   const PrototypePlace found = find_event(s, object, event);
   if (!found || found.slot == no_slot) return false;
@@ -166,8 +174,8 @@ Built fnBuildEventRequest(ObThis* s, uint32_t count, std::shared_ptr<FN_EventReq
 std::optional<std::vector<std::shared_ptr<FN_EventRequest>>> requests_for_pages(ObThis* s, uint32_t count) {
   OB_OBJECT_BASE* const tab = ot_get_curr_obinst_expr(s);
   std::shared_ptr<FN_EventRequest> request;
-  if (fnBuildEventRequest(s, count, request) == Built::null) return {};
-  s->call.arguments.next = 0;
+  if (fnBuildEventRequest(s, count, request) == Built::null) return {};  // the tab itself needn't have the event
+  s->call.arguments.next = 0;                                            // the event is read once more, for the pages
   const OBDATA& event = *ot_get_next_evaled_arg(s);
   std::vector<std::shared_ptr<FN_EventRequest>> requests;
   if (!any_window_open(s)) return requests;
@@ -180,6 +188,7 @@ std::optional<std::vector<std::shared_ptr<FN_EventRequest>>> requests_for_pages(
 
 }  // namespace
 
+// The event is posted to each page of the tab. The answer tells whether the last one could be queued.
 int32_t fnTCTabPostEvent(ObThis* s, uint32_t count) {
   const auto requests = requests_for_pages(s, count);
   if (!requests) {
@@ -213,11 +222,12 @@ RequestPtr event_request(OB_OBJECT_BASE* object, const OBDATA& event) {
   return fnResolveEventId(object->session, *request, object, event) ? request : nullptr;
 }
 
-// Most events get no arguments. Null when this is another call, or an event that needs more care.
+// Most calls only name an event, without arguments for it, and there is a quick way for these. Null for any other call,
+// and for an event that needs more care. `name` is as the script writes it.
 static const KnownEvent* named_event(ObThis* s, uint32_t count, std::u16string_view& name) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const OBDATA* event = count == 1 ? ot_get_next_evaled_arg(s) : nullptr;
-  s->call.arguments.next = 0;
+  s->call.arguments.next = 0;  // whoever takes the usual way reads the arguments from the first one
   if (!object || !event) return nullptr;
   if (FN_RtSuspended(s)) return nullptr;
   if (event->is_null() || event->type != type_string) return nullptr;
@@ -251,7 +261,7 @@ static bool runs_events(const ObThis* s) {
     case SessionMode::appl_report:
     case SessionMode::object_report:
     case SessionMode::no_scripts: return false;
-    case SessionMode::idle: return s->debugger != nullptr;
+    case SessionMode::idle: return s->debugger != nullptr;  // a debugger leaves its session idle, see rt_start_debug
     default: return true;
   }
 }
@@ -261,6 +271,8 @@ const KnownEvent* event_to_call(ObThis* s, OB_OBJECT_BASE& object, const OBDATA&
   if (name.is_array() || name.is_reference()) return nullptr;
   if (!runs_events(s) || FN_RtSuspended(s)) return nullptr;
   const bool has_windows = s->app_info && s->app_info->windows;
+  // While an event of an object in a window runs, that window has to be the current one: a plain call doesn't see to
+  // that.
   if (has_windows && s->app_info->windows->window_around(&object)) return nullptr;
   return find_known_event(s, object, text_of(name));
 }

@@ -8,12 +8,12 @@ namespace kx {
 
 // ---- Helper applications
 
-// The open event runs on the new thread, which then serves the application's posts and timers. Null when the runtime
-// can't be made. From now on the host only adds requests to it. One of that name that has a window is brought to the
-// top instead.
+// Starts an application on a new thread, which runs its open event and then serves its posts and timers. From now on
+// the host may only add requests to the runtime; null when that can't be made. If an application of that name runs
+// already and has a window, that is brought to the top instead.
 ObThis* FN_RunHelperApp(const RuntimeOptions&, std::u16string_view command_line = {});
-// Each helper does what is in its queue and destroys its runtime. Ten at a time are known; further ones are the host's
-// to end, with ob_deactivate_session.
+// Each helper does what is in its queue and destroys its runtime. Only ten at a time are known here; further ones are
+// the host's to end, with ob_deactivate_session.
 void FN_TerminateHelperApps();
 // A native for scripts that try this out: it starts the helper "beep" of the library "beep.kxl", if there is one.
 int32_t rt_debug_export(ObThis*, uint32_t);
@@ -24,7 +24,8 @@ struct PluginOptions {
   RuntimeOptions runtime;
   std::u16string_view command_line = {};
   std::u16string_view object_class = {};  // of an object to be made after the open event
-  // That object is a window, to be opened in the host's window and to fill so many pixels of it.
+  // Whether that object is a window. It is opened in the host's window `parent`, a handle, and fills so many pixels of
+  // it.
   bool create_window = false;
   uint32_t parent = 0;
   int32_t width = 0;
@@ -32,11 +33,11 @@ struct PluginOptions {
   std::function<void(ObThis*)> prepare = {};  // called before the open event
 };
 
-// Stays where it is from start to stop.
+// A plug-in that runs. This stays where it is from start to stop, since the object knows the address of its holder.
 struct Plugin {
   ObThis* runtime = nullptr;
-  OBDATA object;  // a holder
-  uint32_t window = 0;
+  OBDATA object;        // holds the object of PluginOptions::object_class
+  uint32_t window = 0;  // that object's handle, if it is a window
 };
 
 enum PluginStatus : int32_t {
@@ -46,11 +47,12 @@ enum PluginStatus : int32_t {
   plugin_no_object = -4
 };
 
-// The host's message loop runs what the application posts. A plug-in that has a runtime must be stopped.
+// The host's message loop runs what the application posts. A plug-in that has a runtime must be stopped, also after a
+// failure.
 PluginStatus FN_PluginStart(const PluginOptions&, Plugin&);
-// Without an application object any more, the runtime is left to the host.
+// If the application object has ended before, the runtime is left to the host.
 void FN_PluginStop(Plugin&);
-// Lends the thread to the plug-in until WM_USER is posted to the thread, or the request to quit.
+// Lends the thread to the plug-in until WM_USER is posted to the thread, or the thread is asked to quit.
 void FN_PluginPollLoop(ObThis*);
 
 }  // namespace kx

@@ -39,9 +39,12 @@ struct ObExport {
 // A session as other threads see it. It outlives the session, and then refuses everything.
 class ObSession : public std::enable_shared_from_this<ObSession> {
  public:
-  // What a session exists for: a run of its own; the objects that it exports, with the last of which it ends; or
-  // somebody outside, say a connection, who ends it by `shutdown`. A halt in its scripts ends the latter two as well.
-  enum Purpose : uint8_t { own_run, its_objects, outside };
+  // What a session exists for.
+  enum Purpose : uint8_t {
+    own_run,
+    its_objects,  // those that others use: it ends with the last of them, or when its scripts halt it
+    outside       // somebody outside, say a connection: it ends by shutdown(), or when its scripts halt it
+  };
   explicit ObSession(ObThis* s, Purpose purpose = own_run)
       : session_(s), purpose_(purpose), awaited_(purpose == its_objects), live_(purpose == outside) {}
 
@@ -53,8 +56,9 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   void shutdown();     // no new requests; the session's thread ends after the others
   void refuseLocalPosts();
   void abortWaits(const void* link);  // a link is lost: its calls get queue_aborted
-  // The process has to end, and asks this every few seconds. What was running the last time already is ended as by a
-  // halt, but the session goes on with the next request. False: that was in vain, since it hangs outside of scripts.
+  // To be called every few seconds while the process has to end. A script that was running already at the last call is
+  // halted, and the session goes on with its next request. False when halting was in vain, since the session hangs
+  // outside of scripts.
   bool hurry();
   bool isLive() const { return live_; }  // what it was started for exists
   bool hasEnded() const { return ended_; }
@@ -62,47 +66,48 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
 
   // ---- On the session's thread
 
-  void beginStep() { ++steps_; }  // of its loop; not those within a running script
+  void beginStep() { ++steps_; }  // a turn of the session's loop, but not of one within a running script
   void endStep();
   std::shared_ptr<ObExport> getObjectWrapper(OB_OBJECT_BASE&);  // the same one as long as somebody has it
   OB_OBJECT_BASE* findObject(uint32_t stamp) const;             // null when it has been destroyed
-  void startedFor(const ObExport*);                             // null: the object couldn't be made
-  void lookAtObject();                                          // keeps isLive true to the facts
-  void releaseUnused();                                         // objects that others don't hold any more
-  void releaseAll();
-  bool isDone() const;  // it has nothing more to exist for
-  void detach();        // the session is no longer there for others
+  void startedFor(const ObExport*);  // the object that the session was to make; null: that has failed
+  void lookAtObject();               // finds out what isLive() answers from now on
+  void releaseUnused();              // lets go of objects that others don't hold any more
+  void releaseAll();                 // and of those that they hold
+  bool isDone() const;               // it has nothing more to exist for
+  void detach();                     // the session is no longer there for others
 
  private:
   friend struct ObExport;
   friend struct SessionLinks;
+  // An exported object.
   struct Wrapper {
     OBDATA holder;
     const OB_OBJECT_BASE* address = nullptr;  // that the object had
     std::weak_ptr<ObExport> shared;
   };
-  void unused(uint32_t stamp);
-  void release(uint32_t stamp);
+  void unused(uint32_t stamp);   // from any thread: the last one outside has dropped the object
+  void release(uint32_t stamp);  // lets go of it
 
-  std::mutex mutex_;  // guards the next five
-  ObThis* session_;
-  std::vector<uint32_t> unused_;
-  bool release_queued_ = false;
-  uint32_t seen_step_ = 0;  // by hurry()
-  bool halted_ = false;     // that step was
+  std::mutex mutex_;              // guards the next five
+  ObThis* session_;               // null after detach()
+  std::vector<uint32_t> unused_;  // stamps of objects to be released
+  bool release_queued_ = false;   // a request to do so waits
+  uint32_t seen_step_ = 0;        // what steps_ was at the last hurry()
+  bool halted_ = false;           // hurry() has halted that step
 
-  ObThis* const own_ = session_;
+  ObThis* const own_ = session_;  // stays, for the session's own thread
   const Purpose purpose_;
-  bool awaited_;
+  bool awaited_;  // the object for which the session was started is still to be made
   uint32_t last_stamp_ = 0;
-  uint32_t started_for_ = 0;
+  uint32_t started_for_ = 0;  // stamp of that object
   std::atomic<bool> live_;
   std::atomic<bool> ended_{false};
-  std::atomic<bool> hurried_{false};
-  std::atomic<uint32_t> steps_{0};  // begun and ended: odd while one runs
+  std::atomic<bool> hurried_{false};  // hurry() was called, so endStep() has to look whether it was halted
+  std::atomic<uint32_t> steps_{0};    // begun and ended: odd while one runs
   std::atomic<uint64_t> added_{0};
-  std::unordered_map<uint32_t, Wrapper> wrappers_;
-  std::unordered_map<const OB_OBJECT_BASE*, uint32_t> stamps_;
+  std::unordered_map<uint32_t, Wrapper> wrappers_;              // by stamp
+  std::unordered_map<const OB_OBJECT_BASE*, uint32_t> stamps_;  // of the objects in wrappers_
 };
 
 // Made on first use. A session that nobody owned belongs to the calling thread from then on.
@@ -131,6 +136,7 @@ class ObProcessMgr {
   std::vector<std::pair<std::u16string, std::u16string>> listShared();  // with their class names
 
  private:
+  // What a further session needs to know to be of the same application.
   struct Application {
     std::u16string name;
     std::u16string module_path;
@@ -142,7 +148,7 @@ class ObProcessMgr {
     std::shared_ptr<ObSession> session;
     std::jthread thread;
   };
-  struct Shared {
+  struct Shared {  // an object that sessions find by its name
     std::u16string class_name;
     std::shared_ptr<ObExport> object;
   };
@@ -153,8 +159,8 @@ class ObProcessMgr {
   std::vector<Running> sessions_;
   std::vector<std::shared_ptr<ObSession>> last_;  // of a run that is ending
   std::map<std::u16string, Shared, NameLess> shared_;
-  bool closing_ = false;
-  std::atomic<bool> ending_{false};
+  bool closing_ = false;             // shutdown() is at work: there are no new sessions and shared objects
+  std::atomic<bool> ending_{false};  // see isEnding()
 };
 
 ObProcessMgr& ob_get_process_mgr(ObThis*);

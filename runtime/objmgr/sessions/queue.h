@@ -6,20 +6,21 @@
 #include <mutex>
 #include <vector>
 
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 #include "platform/thread/thread.h"
 #include "runtime/h/request.h"
 #include "runtime/h/session.h"
 
 namespace kx {
 
+// What adding or running a request has come to; negative: it failed.
 enum QueueStatus : int32_t {
   queue_done = 0,
-  queue_failed = int32_t(0x80004005),   // closed, or another thread's session
-  queue_aborted = int32_t(0x80040C70),  // the wait for a reply was broken off
-  queue_retry = int32_t(0x80040C60),    // whoever handled a failure wants the request sent again
-  queue_nobody_waits = int32_t(0x80040C72),
-  queue_idle = 0x40C73
+  queue_failed = int32_t(0x80004005),        // closed, or another thread's session
+  queue_aborted = int32_t(0x80040C70),       // the wait for a reply was broken off
+  queue_retry = int32_t(0x80040C60),         // whoever handled a failure wants the request sent again
+  queue_nobody_waits = int32_t(0x80040C72),  // for this reply
+  queue_idle = 0x40C73                       // there was nothing to do
 };
 
 // A way to another process that the session's thread can read itself while it waits for an answer from there.
@@ -36,7 +37,8 @@ class ObReceiver {
 // one's synchronous requests count as nested, too: it can't answer before it has its own answer.
 class ObRequestQueue {
  public:
-  enum Mode { everything = 0, local = 1, nested = 2 };  // local: nested requests and local posts
+  // Which requests somebody wants: all, nested ones and local posts, or only nested ones.
+  enum Mode { everything = 0, local = 1, nested = 2 };
 
   // Ends the sleep of the session's thread.
   class Waker {
@@ -45,16 +47,17 @@ class ObRequestQueue {
 
    private:
     friend ObRequestQueue;
-    Event event_{true};
-    FileDescriptor interrupt_;  // for a thread that waits for a receiver
-    std::atomic<bool> receiving_{false};
+    Event event_{/*automatic=*/true};
+    FileDescriptor interrupt_;            // for a thread that waits for a receiver
+    std::atomic<bool> receiving_{false};  // the thread does so now
   };
 
   explicit ObRequestQueue(ObThis*);
   ~ObRequestQueue();
 
   int32_t addRequest(RequestPtr);
-  // For whoever holds a lock that the session's thread may want: its waker, to be set after that.
+  // The same without waking the session's thread, for whoever holds a lock that this thread may want: `wake` is to be
+  // set when the lock is free again.
   int32_t addRequest(RequestPtr, std::shared_ptr<Waker>& wake);
   RequestPtr nextRequest(Mode);
   bool hasRequests(Mode) const;
@@ -85,21 +88,22 @@ class ObRequestQueue {
   // Requests that carry this id belong to the call that runs here.
   RequestId getId() const;
   void setId(const RequestId&);
-  bool setInOwnLoop(bool);
+  bool setInOwnLoop(bool);  // whether the session's thread is in ob_run_dispatch_loop; answers what it was before
   // The session's thread runs a message loop that isn't ours: requests announce themselves with a message.
   void setExternalMessageLoop(bool);
 
  private:
+  // A call to another session whose reply hasn't been taken yet.
   struct Wait {
-    uint32_t sequence;
-    const void* link;
-    RequestPtr reply;
+    uint32_t sequence;  // of the request
+    const void* link;   // the connection that it has gone over; null: it stays in this process
+    RequestPtr reply;   // null until it has come
     bool aborted;
   };
   int32_t addReply(RequestPtr&, std::shared_ptr<Waker>&);
-  void signal();
-  void notify();
-  void onNotify();
+  void signal();    // wakes the session's thread, wherever it waits
+  void notify();    // only in a message loop that isn't ours, where a message calls onNotify
+  void onNotify();  // does the waiting work
   bool has(Mode) const;
   bool receive();
   std::deque<RequestPtr>::const_iterator ofAwaitedPeer() const;
@@ -110,12 +114,12 @@ class ObRequestQueue {
   std::deque<RequestPtr> sync_;
   std::deque<RequestPtr> local_;
   std::deque<RequestPtr> remote_;
-  std::vector<Wait> waits_;
+  std::vector<Wait> waits_;  // one within the other, the innermost last
   RequestId id_;
   bool closed_ = false;
-  bool no_local_ = false;
-  bool in_own_loop_ = false;
-  bool notify_pending_ = false;
+  bool no_local_ = false;                       // see refuseLocalPosts()
+  bool in_own_loop_ = false;                    // see setInOwnLoop()
+  bool notify_pending_ = false;                 // the message that announces requests is on its way
   std::shared_ptr<class MessageQueue> notify_;  // of the thread with a foreign loop
   const std::shared_ptr<Waker> wake_ = std::make_shared<Waker>();
   const std::shared_ptr<Event> ended_ = std::make_shared<Event>();
@@ -123,7 +127,7 @@ class ObRequestQueue {
   std::vector<std::pair<const void*, std::weak_ptr<ObReceiver>>> receivers_;
 };
 
-// From another process. `link` is the connection that it has come over.
+// A request from another process. `link` is the connection that it has come over.
 class ObOutsideRequest : public ObRequest {
  public:
   explicit ObOutsideRequest(const void* link) : link(link) {}
@@ -158,8 +162,10 @@ class ObDispatchHandler {
 // Pumps the message queue of the calling thread.
 class FN_DispatchHandler final : public ObDispatchHandler {
  public:
-  explicit FN_DispatchHandler(bool stop_on_user = false) : stop_on_user_(stop_on_user) {}  // a host's message ends it
-  explicit FN_DispatchHandler(std::function<bool()> done) : done_(std::move(done)) {}      // so does a halt
+  // With `stop_on_user` the loop ends when a host posts WM_USER to the thread.
+  explicit FN_DispatchHandler(bool stop_on_user = false) : stop_on_user_(stop_on_user) {}
+  // The loop ends when `done` holds, or when the scripts are halted.
+  explicit FN_DispatchHandler(std::function<bool()> done) : done_(std::move(done)) {}
   int32_t pumpOneMessage(bool& got_message, bool& stop) override;
   bool isDone() const override;
   void beforeWait() override;
@@ -173,7 +179,10 @@ ObDispatchHandler* ob_set_windows_dispatch_handler(ObThis*, ObDispatchHandler*);
 
 // ---- The loop. These run on the session's own thread.
 
+// Does the session's work until its queue is closed, its handler is done or the thread is asked to quit; with
+// `exit_on_idle` only until nothing waits. `local_only`: of the requests, only nested ones and local posts.
 int32_t ob_run_dispatch_loop(ObThis*, bool local_only, bool exit_on_idle);
+// One request or, if none waits and `allow_pump`, one window message. `more` tells whether there may be another one.
 int32_t ob_execute_single_message(ObThis*, bool local_only, bool allow_pump, bool& more);
 // For natives that work for long: runs what is posted, typed or due. False when their script is ending.
 bool ob_run_waiting_work(ObThis*);

@@ -4,22 +4,22 @@
 
 namespace kx {
 
-ObThis* ob_mgr_init(std::u16string_view system_library = {});
-void ob_mgr_terminate(ObThis*);
+ObThis* ob_mgr_init(std::u16string_view system_library = {});  // a new session; the library has the built-in classes
+void ob_mgr_terminate(ObThis*);                                // destroys it
 // A run begins with empty stacks and fresh variables; in mode deployed it keeps the groups that are loaded.
 void ob_start_run(ObThis*);
 void ob_stop_run(ObThis*);
 // Every host calls these around a run, with a debugger or without.
 void rt_start_run(ObThis*);
 void rt_stop_run(ObThis*);
-void ob_mgr_restart(ObThis*);
+void ob_mgr_restart(ObThis*);  // an application starts anew: clears what the end of the last one has left
 
 // For pointers that come from outside: whether it is a session, which isn't ending.
 bool ob_session_exists(const ObThis*);
 
 inline SessionMode ob_get_mode(const ObThis* s) { return s->mode; }
 SessionMode ob_set_mode(ObThis*, SessionMode);  // answers the old one
-void ob_set_runtime(ObThis*, bool on);
+void ob_set_runtime(ObThis*, bool on);          // an application runs from now on, or has ended
 
 ObThis* ob_root_session(ObThis*);  // the outermost parent, or the session itself
 // The lock of a session and of all that share its groups. It guards the table of groups and the library list.
@@ -44,8 +44,8 @@ inline bool on_owner_thread(const ObThis* s) {
 
 // ---- The session of a thread
 
-void rt_add_task(ObThis*);
-void rt_clear_thread();
+void rt_add_task(ObThis*);  // the calling thread works for this session from now on
+void rt_clear_thread();     // for none any more
 
 // The debug trace of the thread's session, if it has one. Scripts declare these as functions of kxvm100.dll.
 extern "C" {
@@ -94,12 +94,14 @@ class ReentryMark {
   ObThis* const session_;
 };
 
-// ---- Groups that somebody looks at, and those that nobody needs
+// ---- Groups. A locked one stays loaded although nothing uses it, since somebody looks at it
 
 bool ob_lock_group_readwrite(ObThis*, uint16_t group);
 bool ob_unlock_group_readlock(ObThis*, uint16_t group);
 bool ob_is_group_locked(const ObThis*, uint16_t group);
 bool ob_is_group_unlocked(const ObThis*, uint16_t group);  // the built-in classes are neither
+// Between two runs: unlocked groups lose their objects and variables. Locked ones get fresh variables, with the objects
+// that these begin with, as a run starts; when it has ended, the objects of all groups end.
 void ob_clear_unlocked_groups(ObThis*);
 void ob_init_locked_groups(ObThis*);
 void ob_reset_locked_groups(ObThis*);

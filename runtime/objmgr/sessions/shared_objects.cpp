@@ -1,5 +1,5 @@
 // The built-in functions for shared objects: each lives in a session of its own, on a thread of its own, and every
-// session of the application can get a proxy for it by its name.
+// session of the application can get a proxy for it by its name. While a program is built, they do nothing.
 #include "runtime/distrib/distrib.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
@@ -12,9 +12,9 @@
 namespace kx {
 namespace {
 
-namespace result = ids::errorreturn;
+namespace result = ids::errorreturn;  // what these functions answer, a value of the enumeration `errorreturn`
 
-// Makes the object in its new session.
+// Makes the object in its new session, and tells the session that has asked for it.
 class ObSharedObjectCreateRequest final : public ObRequest {
  public:
   ObSharedObjectCreateRequest(std::u16string_view class_name, std::shared_ptr<ObSession> caller)
@@ -22,20 +22,20 @@ class ObSharedObjectCreateRequest final : public ObRequest {
 
   int32_t execute(ObThis* s) override {
     {
-      const RtLevelGuard level(s);
+      const RtLevelGuard level(s);  // settles an exception of the constructor before the caller hears of the outcome
       OB_OBJECT_BASE* const object = rt_create_obinst(s, class_name_);
       if (object && !s->engine.pending_exception) made = ob_get_session_object(s)->getObjectWrapper(*object);
     }
-    return answer(s);
+    return reply(s);
   }
-  int32_t abort(ObThis* s) override { return answer(s); }
-  void cancel(ObThis* s) override { answer(s); }
+  int32_t abort(ObThis* s) override { return reply(s); }
+  void cancel(ObThis* s) override { reply(s); }
   bool isSync() const override { return true; }
 
   std::shared_ptr<ObExport> made;  // for the caller, when it has the reply
 
  private:
-  int32_t answer(ObThis* s) {
+  int32_t reply(ObThis* s) {
     ob_get_session_object(s)->startedFor(made.get());
     caller_->addRequest(std::make_shared<ObDataRequest>(sequence));
     return queue_done;
@@ -67,6 +67,7 @@ int16_t register_object(ObThis* s, std::u16string_view class_name, std::u16strin
   return added ? result::success : result::sharedobjectexistserror;
 }
 
+// Gives the result to the script.
 int32_t answer(ObThis* s, int16_t value) {
   ot_set_return_val(s, node_enumerated(uint16_t(value), ids::type::errorreturn, s->typedef_group_id));
   return 1;
@@ -92,7 +93,7 @@ int32_t ob_SharedObjectGet(ObThis* s, uint32_t) {
   if (s->mode == SessionMode::building) return 1;
   const std::shared_ptr<ObExport> object = ob_get_process_mgr(s).findShared(name_argument(s));
   if (!object) return answer(s, result::sharedobjectnotexistserror);
-  OBDATA proxy;  // ends it if the variable is of another class
+  OBDATA proxy;  // holds it for now. If the script's variable is of another class, the proxy ends with this
   ob_insert_outside_ref(s, &proxy, ob_create_proxy(s, object));
   const bool made = proxy.object;
   ot_assign_ref_obinst(s, ot_get_next_lvalue_arg(s)->ref, proxy.object);
@@ -112,9 +113,11 @@ int32_t ob_SharedObjectDirectory(ObThis* s, uint32_t count) {
   const auto entries = ob_get_process_mgr(s).listShared();
   for (uint32_t argument = 0; argument < count; ++argument) {
     ScriptArray* const array =
-        ot_array_create_unbounded(s, class_handle(no_group, type_string), 0, uint32_t(entries.size()));
-    for (uint32_t i = 0; i < entries.size(); ++i)
-      ot_assign_lvalue_string(s, *array->at(i), node_string(s, argument ? entries[i].second : entries[i].first));
+        ot_array_create_unbounded(s, class_handle(no_group, type_string), /*item_flags=*/0, uint32_t(entries.size()));
+    for (uint32_t i = 0; i < entries.size(); ++i) {
+      const auto& [name, class_name] = entries[i];
+      ot_assign_lvalue_string(s, *array->at(i), node_string(s, argument == 0 ? name : class_name));
+    }
     ot_assign_ref_array(s, ot_get_next_lvalue_arg(s)->ref, array);
   }
   return answer(s, result::success);

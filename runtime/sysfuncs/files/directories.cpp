@@ -10,7 +10,7 @@
 namespace kx {
 namespace {
 
-// `work` answers 0 when it is done, as the system does.
+// For natives with one argument, a path: answers whether the system call `work` has succeeded with it.
 int32_t answer_folder(ObThis* s, int (*work)(const char* path)) {
   Arguments arguments(s);
   const std::optional<std::string> path = full_path(arguments.text());

@@ -12,13 +12,13 @@ namespace {
 
 constexpr size_t longest_name = 255;
 
-// What each bit of a script's flags stands for.
+// What the bits of a script's flags stand for, from the lowest on.
 constexpr uint32_t flag_bits[] = {ask_create,     explorer_style, other_extension, file_must_exist,
                                   hide_read_only, long_names,     keep_directory,  no_links,
                                   no_long_names,  no_network,     no_read_only,    no_test_file,
                                   no_validation,  ask_overwrite,  path_must_exist, ask_read_only};
 uint32_t dialog_flags(uint32_t bits) {
-  uint32_t flags = use_hook;
+  uint32_t flags = use_hook;  // always there, without an effect
   for (size_t i = 0; i < std::size(flag_bits); ++i) {
     if (bits >> i & 1) flags |= flag_bits[i];
   }
@@ -32,7 +32,7 @@ std::u16string folder_name(std::u16string_view path) {
   return std::u16string(path.substr(0, std::max<size_t>(path.find_last_of(u"/\\"), 1)));  // the root keeps its slash
 }
 
-// "Text Files,*.txt,All Files,*.*"; a text without a comma filters nothing.
+// The pairs of a name and a pattern in "Text Files,*.txt,All Files,*.*"; a text without a comma filters nothing.
 std::vector<std::pair<std::u16string, std::u16string>> filters_in(std::u16string_view list) {
   std::vector<std::pair<std::u16string, std::u16string>> filters;
   const auto next = [&list] {
@@ -48,14 +48,15 @@ std::vector<std::pair<std::u16string, std::u16string>> filters_in(std::u16string
   return filters;
 }
 
-// What a variable holds; empty unless that is a text.
+// The text that a variable holds; empty when it holds something else.
 std::u16string text_at(ObThis* s, RefPackage* ref) {
   const OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;
   if (!place || place->type != type_string || place->is_array()) return {};
   return std::u16string(text_of(*place));
 }
 
-// One file goes to the variables as its path and name; of several the first variable gets the folder.
+// Stores what the person has chosen into the script's variables: `path` gets the path of a single file, or the folder
+// of several. `file` gets the name without the folder, or a list of names if it is an array (`multiple`).
 bool store_answer(ObThis* s, RefPackage* path, RefPackage* file, bool multiple,
                   const std::vector<std::u16string>& chosen) {
   const std::u16string first = chosen.size() > 1 ? folder_name(chosen[0]) : chosen[0];
@@ -74,7 +75,7 @@ int32_t answer_chosen(ObThis* s, uint32_t count, FileQuestion::Kind kind) {
   RefPackage* path = arguments.variable();
   RefPackage* file = arguments.variable();
   const OBDATA* files = file ? ot_ref_place(s, *file) : nullptr;
-  if (!path || !files) return 1;  // the object that had them is gone: an error is pending
+  if (!path || !files) return 1;  // the variables belonged to an object that is gone: an error is pending
   question.multiple = files->is_array();
   if (kind == FileQuestion::save) question.name = text_at(s, path).substr(0, longest_name);
   if (arguments.more()) question.extension = arguments.text();
@@ -90,6 +91,8 @@ int32_t answer_chosen(ObThis* s, uint32_t count, FileQuestion::Kind kind) {
   return arguments.answer(node_integer(!is_cancelled && store_answer(s, path, file, question.multiple, *chosen)));
 }
 
+// (value, converttype). The second argument says whether pixels become units or units pixels, so two natives do the
+// same.
 int32_t answer_units(ObThis* s) {
   Arguments arguments(s);
   const int16_t value = arguments.integer();

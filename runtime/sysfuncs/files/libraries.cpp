@@ -17,21 +17,22 @@ struct EntryKind {
   std::u16string_view source;    // the extension of its entry with the source,
   std::u16string_view compiled;  // and of the one that applications read
   std::u16string_view name;
-  uint16_t listed_as = 0;  // libdirtype; 0: only among all
+  uint16_t listed_as = 0;  // a value of libdirtype; 0: there is none, so only a list of everything has this kind
 };
 constexpr EntryKind kinds[] = {
     {u"sra", u"apl", u"Application", 1}, {u"srd", u"zqo", u"Ravelin", 2},   {u"srf", u"fun", u"Function", 3},
     {u"srm", u"men", u"Menu", 4},        {u"srp", u"srp", u"Pipeline", 5},  {u"srj", u"srj", u"Project", 6},
     {u"srq", u"srq", u"Query", 7},       {u"srs", u"str", u"Structure", 8}, {u"sru", u"udo", u"UserObject", 9},
     {u"srw", u"win", u"Window", 10},     {u"srx", u"srx", u"Proxy"}};
-constexpr char16_t export_letters[] = u"adfmpjqsuw";  // by libexporttype
+constexpr char16_t export_letters[] = u"adfmpjqsuw";  // the last ones of the sources' extensions, by libexporttype
+constexpr uint16_t last_listed = 10;                  // the largest value of libdirtype; 0 asks for everything
 
 std::u16string_view extension_of(std::u16string_view name) {
   const size_t dot = name.rfind(u'.');
   if (dot == name.npos) return {};
   return name.substr(dot + 1);
 }
-// Whether a library has no sources: that is so for programs, which have an entry of this name, and for `.kxd`.
+// Whether a library has no sources. That is so for files `.kxd` and for programs, which have an entry `ob.exe`.
 bool is_compiled(std::u16string_view path, const Library& library) {
   return same_name(extension_of(path), u"kxd") || library.find(u"ob.exe");
 }
@@ -53,17 +54,20 @@ std::u16string when(int64_t time) {
 
 // The line of an entry: name, change, comment and kind, separated by tabs.
 std::u16string FN_LibraryEntryList(const LibraryEntry& entry, std::u16string_view kind) {
-  std::u16string comment(entry.comment.substr(0, 256));
+  constexpr size_t longest_comment = 256;
+  std::u16string comment(entry.comment.substr(0, longest_comment));
   for (char16_t& c : comment) {
     if (c == u'\r' || c == u'\n' || c == u'\t') c = u' ';
   }
   return format_text(u"%s\t%s\t%s\t%s\n", entry.name.substr(0, entry.name.find(u'.')), when(entry.time), comment, kind);
 }
 
+// The lines of all entries of a kind: those with the source or, in a library without sources, the compiled ones. A list
+// of everything has the sources in any case.
 std::u16string FN_LibraryDirectoryList(std::u16string_view library, uint16_t type, bool kinds_too) {
   const Library file(native_path(library));
   const bool compiled = is_compiled(library, file);
-  const bool all = type == 0 || type > 10;
+  const bool all = type == 0 || type > last_listed;
   std::u16string lines;
   for (const LibraryEntry& entry : file.entries()) {
     const std::u16string_view extension = entry.name.substr(entry.name.find(u'.') + 1);
@@ -94,10 +98,11 @@ int32_t answer_directory(ObThis* s, bool kinds_too) {
   const uint16_t type = arguments.choice();
   if (arguments.null) return arguments.answer_text({});
   return arguments.answer_text(
-      attempt(std::u16string(), [&] { return FN_LibraryDirectoryList(library, type, kinds_too); }));
+      attempt(/*failed=*/std::u16string(), [&] { return FN_LibraryDirectoryList(library, type, kinds_too); }));
 }
 
-// Names separated by commas, without the blanks around them.
+// Names separated by commas, without the blanks around them. With `keep_empty`, an empty name counts if a comma
+// follows.
 std::vector<std::u16string> names_in(std::u16string_view list, bool keep_empty) {
   std::vector<std::u16string> names;
   while (!list.empty()) {
@@ -117,7 +122,7 @@ int32_t fnLibraryCreate(ObThis* s, uint32_t count) {
   std::u16string_view comment = u"";
   if (arguments.more()) comment = arguments.text();
   if (arguments.null) return arguments.answer_done(false);
-  return arguments.answer_done(attempt(false, [&] {
+  return arguments.answer_done(attempt(/*failed=*/false, [&] {
     Library::create(native_path(library), comment);
     return true;
   }));
@@ -129,9 +134,9 @@ int32_t fnLibraryDelete(ObThis* s, uint32_t count) {
   const std::string library = native_path(arguments.text());
   if (count < 2) return arguments.answer_done(!arguments.null && delete_library(library));
   const std::u16string entry(arguments.text());
-  if (arguments.more()) arguments.choice();
+  if (arguments.more()) arguments.choice();  // the kind: there is only one that can be deleted
   if (arguments.null) return arguments.answer_done(false);
-  const bool done = attempt(false, [&] {
+  const bool done = attempt(/*failed=*/false, [&] {
     Library file(library, Library::read_write);
     if (!file.remove(entry + u".zqo") || !file.remove(entry + u".srd")) return false;
     file.commit();
@@ -141,22 +146,22 @@ int32_t fnLibraryDelete(ObThis* s, uint32_t count) {
   return arguments.answer_done(done);
 }
 
-int32_t fnLibraryDirectory(ObThis* s, uint32_t) { return answer_directory(s, false); }
-int32_t fnLibraryDirectoryEx(ObThis* s, uint32_t) { return answer_directory(s, true); }
+int32_t fnLibraryDirectory(ObThis* s, uint32_t) { return answer_directory(s, /*kinds_too=*/false); }
+int32_t fnLibraryDirectoryEx(ObThis* s, uint32_t) { return answer_directory(s, /*kinds_too=*/true); }
 
-// Scripts declare these two themselves. Libraries with ANSI texts would be of kind 1; all that can be opened here are
-// of kind 0, and are listed alike.
+// Scripts declare the next two functions themselves, so the number of arguments may be wrong. Libraries with ANSI texts
+// would be of binary type 1. All that can be opened here are of type 0, and are listed as by LibraryDirectory.
 int32_t fnListAnsiLibraryEntries(ObThis* s, uint32_t count) {
   if (count != 2) return rt_error(s, err_argument_count);
-  return answer_directory(s, false);
+  return answer_directory(s, /*kinds_too=*/false);
 }
 
 int32_t fnGetKXLBinaryType(ObThis* s, uint32_t count) {
   if (count != 1) return rt_error(s, err_argument_count);
   Arguments arguments(s);
   const std::string library = native_path(arguments.text());
-  return arguments.answer(node_integer(attempt<int16_t>(-1, [&] {
-    const Library readable(library);  // fails for others
+  return arguments.answer(node_integer(attempt<int16_t>(/*failed=*/-1, [&] {
+    const Library readable(library);  // throws for any file that isn't a library
     return 0;
   })));
 }
@@ -169,17 +174,20 @@ int32_t fnLibraryExport(ObThis* s, uint32_t) {
   const uint16_t type = arguments.choice();
   if (type < std::size(export_letters) - 1) entry += export_letters[type];
   if (arguments.null) return arguments.answer_text({});
-  return arguments.answer_text(attempt(std::u16string(), [&] {
+  return arguments.answer_text(attempt(/*failed=*/std::u16string(), [&] {
     const Library file(native_path(library));
     if (!file.find(entry)) return std::u16string();
     const LibraryData data = file.read(entry);
-    std::u16string text(data.bytes.size() / 2, u'\0');
-    std::memcpy(text.data(), data.bytes.data(), text.size() * 2);
+    std::u16string text(data.bytes.size() / sizeof(char16_t), u'\0');
+    std::memcpy(text.data(), data.bytes.data(), text.size() * sizeof(char16_t));
     return text;
   }));
 }
 
 // ---- The application's list, which only a finished program may change
+
+// The answer for a new list without a class that is in use, and for one that nothing could be added to.
+constexpr int16_t list_refused = -2;
 
 int32_t fnGetLibraryList(ObThis* s, uint32_t) {
   std::u16string list;
@@ -193,19 +201,19 @@ int32_t fnGetLibraryList(ObThis* s, uint32_t) {
 // The program itself stays the first library.
 int32_t fnSetLibraryList(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  std::vector<std::u16string> names = names_in(arguments.text(), true);
+  std::vector<std::u16string> names = names_in(arguments.text(), /*keep_empty=*/true);
   if (arguments.null || s->mode != SessionMode::deployed) return arguments.answer_done(false);
   if (!s->module_path.empty()) names.insert(names.begin(), s->module_path);
-  if (!ob_validate_liblist(s, names)) return arguments.answer(node_integer(-2));
+  if (!ob_validate_liblist(s, names)) return arguments.answer(node_integer(list_refused));
   return arguments.answer_done(ob_set_liblist(s, names));
 }
 
 int32_t fnAddToLibraryList(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const std::vector<std::u16string> names = names_in(arguments.text(), false);
+  const std::vector<std::u16string> names = names_in(arguments.text(), /*keep_empty=*/false);
   if (arguments.null || s->mode != SessionMode::deployed) return arguments.answer_done(false);
   const bool done = !names.empty() && ob_add_liblist(s, names);
-  return arguments.answer(node_integer(done ? 1 : -2));
+  return arguments.answer(node_integer(done ? 1 : list_refused));
 }
 
 }  // namespace kx

@@ -5,25 +5,26 @@
 #include <string>
 #include <vector>
 
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 #include "platform/text/text.h"
 
 namespace kx {
 
 // ---- Texts as files have them
 
+// The bytes at the beginning of a file that tell its encoding; none for ANSI. Below they are called its mark.
 std::string_view mark_of(Encoding);
 inline bool is_wide(Encoding encoding) { return encoding == Encoding::utf16le || encoding == Encoding::utf16be; }
-Encoding detect_encoding(const FileDescriptor&);  // by its mark
+Encoding detect_encoding(const FileDescriptor&);  // by the file's mark
 
 // Bytes without a character in their encoding become U+FFFD instead of ending the text.
 std::u16string text_of_bytes(std::string_view bytes, Encoding);
-bool is_text(std::string_view bytes, Encoding);  // whether all of them have one
-// The bytes without a character that begins at their end and isn't complete.
+bool is_text(std::string_view bytes, Encoding);  // whether all bytes stand for characters
+// The bytes up to the last complete character: the end may have cut one in two.
 std::string_view whole_characters(std::string_view bytes, Encoding);
-// The bytes of the first so many characters.
+// The bytes of the first `count` characters.
 std::string_view first_characters(std::string_view bytes, Encoding, size_t count);
-// As many whole characters as fit into `most` bytes. Nothing when the encoding lacks one.
+// As many whole characters as fit into `most` bytes. Nothing when the text has a character that the encoding lacks.
 std::optional<std::string> bytes_of_text(std::u16string_view text, Encoding, size_t most);
 
 // ---- The file
@@ -33,37 +34,39 @@ class ScriptFile {
   enum Mode : uint16_t { line_mode, stream_mode, text_mode };
   enum Lock : uint16_t { lock_read_write, lock_read, lock_write, shared };
   enum Origin : uint16_t { from_beginning, from_current, from_end };
+  // How a script wants a file opened. Scripts can give any numbers, so `exist` looks at them first.
   struct Choices {
-    uint16_t mode = line_mode;
-    uint16_t write = 0;
-    uint16_t lock = lock_read_write;
-    uint16_t replace = 0;
-    std::optional<Encoding> encoding;  // of a file that exists it must be the one that its mark tells
+    uint16_t mode = line_mode;         // a Mode
+    uint16_t write = 0;                // 0: only reads, 1: only writes
+    uint16_t lock = lock_read_write;   // a Lock: what nobody else may do meanwhile
+    uint16_t replace = 0;              // 0: writes behind what the file has, 1: empties it first
+    std::optional<Encoding> encoding;  // none: what the mark tells. A file with another mark can't be opened.
 
-    // Whether each number that a script has given stands for something.
+    // Whether each number stands for something.
     bool exist() const { return mode <= text_mode && write <= 1 && lock <= shared && replace <= 1; }
   };
 
   bool open(const std::string& path, const Choices&);
   bool flush() const;      // false: something that was written hasn't arrived
-  int descriptor() const;  // standing at the position
+  int descriptor() const;  // for others who go on reading or writing at `position`
 
-  // The new position, or -1. Those of texts count from behind the mark.
+  // The new position, or -1. Except in stream mode, positions count from behind the mark.
   int64_t seek(int64_t distance, uint16_t origin);
-  void skip_mark();
+  void skip_mark();  // moves from the file's beginning to behind its mark
   bool at_end() const { return position >= size(); }
   std::string peek(size_t most) const;  // what stands at the position
   // The next line without its end (CR LF, CR or LF); nothing at the end of the file. Of a longer line at least `enough`
   // bytes are read. The line stays until the next one is read.
   std::optional<std::string_view> next_line(size_t enough);
-  // Both put the mark in front of what begins the file, unless it is a blob in a stream; lines get their end.
-  void write_text(std::string text);  // in its encoding
+  // What is written first gets the mark in front of it, except for a blob in stream mode. In line mode, a text gets its
+  // line end.
+  void write_text(std::string text);  // already in the file's encoding
   void write_blob(std::string_view bytes);
 
   Mode mode = line_mode;
   bool writes = false;
   Encoding encoding = Encoding::ansi;
-  int64_t position = 0;
+  int64_t position = 0;  // where the next reading or writing begins, in bytes from the file's beginning
 
  private:
   int64_t size() const { return int64_t(file_size(file_.get())); }
@@ -73,13 +76,13 @@ class ScriptFile {
   void write(std::string_view bytes);
 
   FileDescriptor file_;
-  bool alone_ = false;     // nobody else changes it
-  bool follows_ = false;   // what is written goes behind all that others have written
-  int64_t written_ = 0;    // its length, as far as this writer knows
-  std::string buffer_;     // what was read ahead, for reading lines
-  int64_t buffer_at_ = 0;  // where that stands in the file
-  int64_t buffer_end_ = 0;
-  std::string line_;  // a line that is longer than the buffer
+  bool alone_ = false;      // nobody else may write into the file
+  bool follows_ = false;    // what is written goes behind all that others have written
+  int64_t written_ = 0;     // the file's length, as far as this writer knows
+  std::string buffer_;      // what was read ahead, for reading lines
+  int64_t buffer_at_ = 0;   // where the buffer's bytes begin in the file,
+  int64_t buffer_end_ = 0;  // and where they end
+  std::string line_;        // a line that is longer than the buffer
 };
 
 }  // namespace kx

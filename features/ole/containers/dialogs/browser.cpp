@@ -19,16 +19,33 @@ namespace {
 using com::ClassEntry, com::ClassKind;
 using Item = ui::TreeView::Item;
 
-// The lines of KXOLE_EnumTypeInfoOfCLSID, which answers `code`.
-std::vector<std::u16string> members(const CLSID& id, int32_t kind, int32_t* code = nullptr) {
+// Messages by what they say.
+namespace says {
+constexpr int browse_control = 8026;
+constexpr int insertable_objects = 8028;
+constexpr int custom_controls = 8029;
+constexpr int programmable_objects = 8030;
+constexpr int olecontrol = 8031;
+constexpr int olecustomcontrol = 8032;
+constexpr int oleobject = 8033;
+constexpr int prog_id = 8034;
+constexpr int dot_object = 8035;  // ".object"
+constexpr int quarvelstone = 8070;
+constexpr int functions = 8080;
+constexpr int events = 8081;
+constexpr int properties = 8082;
+constexpr int class_information = 8083;
+}  // namespace says
+
+// A line for each member of the class that is of this kind, such as KXOLE_EVENTS. `code` gets 0, or why there are none.
+std::vector<std::u16string> members(const CLSID& id, int32_t kind, int32_t& code) {
   std::vector<std::u16string> lines;
   const auto add = [](const char16_t* line, void* to) { static_cast<decltype(&lines)>(to)->emplace_back(line); };
-  const int32_t result = KXOLE_EnumTypeInfoOfCLSID(&id, kind, add, &lines);
-  if (code) *code = result;
+  code = KXOLE_EnumTypeInfoOfCLSID(&id, kind, add, &lines);
   return lines;
 }
 
-// "long measure(string text)" or "long sizes[]" without its type.
+// "long measure(string text)" or "long sizes[]" without the type: what follows the last space before any parameters.
 std::u16string declaration(const std::u16string& line) {
   return line.substr(line.find_last_of(u' ', line.find(u'(')) + 1);
 }
@@ -38,8 +55,8 @@ std::u16string fact(const std::u16string& name, const std::u16string& value) {
   return name + u" = " + value;
 }
 
-// What the registry has in the class's key. Of a type library it has only the number, so the name is looked up; and one
-// of the keys has further ones below it.
+// What the registry has in the class's key, as lines of the form "NAME = VALUE". Of a type library it has only the
+// number, so the library's name is looked up.
 std::vector<std::u16string> facts_of(const CLSID& id) {
   const std::u16string key = com::class_key(id);
   const auto below = [](const std::u16string& of) {
@@ -57,33 +74,47 @@ std::vector<std::u16string> facts_of(const CLSID& id) {
     } else {
       facts.push_back(fact(name, value));
     }
-    if (!same_name(name, message_text(8070))) continue;
+    // Script classes tell more below this key, such as their libraries.
+    if (!same_name(name, message_text(says::quarvelstone))) continue;
     for (const std::u16string& inner : below(own))
       facts.push_back(fact(inner, com::class_value(own + u"\\" + inner).value_or(u"")));
   }
   return facts;
 }
 
-// Members that every component has say nothing of this one.
+// Members that every component has, such as AddRef and Invoke, say nothing of this one.
 bool is_common(const std::u16string& member) {
-  for (int text = 32500; text <= 32506; ++text)
-    if (same_name(member.substr(0, member.find(u'(')), message_text(text))) return true;
+  constexpr int first_name = 32500;  // messages have the names
+  constexpr int last_name = 32506;
+  for (int name = first_name; name <= last_name; ++name)
+    if (same_name(member.substr(0, member.find(u'(')), message_text(name))) return true;
   return false;
 }
 
 // The classes and their members in a tree, which may belong to the application.
 class ClassBrowser {
- public:
-  ClassBrowser() = default;
-  explicit ClassBrowser(const draw::ImageRef& folder) : pictures_{{16, 16}, {folder}} {}  // with pictures
+  // What an item of the tree stands for.
+  struct Node {
+    enum What { root, a_class, part, event };  // a part is a folder of the class, or something in one
+    ClassKind kind;
+    What what = root;
+    CLSID id{};
+    std::u16string member{};
+    bool opened = false;
+  };
 
-  // All classes by their kind, or only one, opened.
+ public:
+  ClassBrowser() = default;  // the tree shows no pictures
+  explicit ClassBrowser(const draw::ImageRef& folder) : pictures_{.size = {16, 16}, .images = {folder}} {}
+
+  // Fills the tree with all classes by their kind; or with only one, which is opened.
   void load(ui::TreeView& tree, const CLSID* only) {
-    constexpr std::pair<int, ClassKind> roots[] = {
-        {8028, ClassKind::insertable}, {8029, ClassKind::control}, {8030, ClassKind::programmable}};
+    constexpr std::pair<int, ClassKind> roots[] = {{says::insertable_objects, ClassKind::insertable},
+                                                   {says::custom_controls, ClassKind::control},
+                                                   {says::programmable_objects, ClassKind::programmable}};
     for (const auto& [text, kind] : roots) {
       Item root = ui::TreeView::none;
-      if (!only) root = add(tree, root, std::u16string(message_text(text)), {kind}, folder_picture);
+      if (!only) root = add(tree, root, std::u16string(message_text(text)), {.kind = kind}, folder_picture);
       for (const ClassEntry& entry : com::list_classes(kind)) {
         if (only && entry.id != *only) continue;
         if (only && !nodes_.empty()) continue;  // a class can be of several kinds, and alone it is shown only once
@@ -97,7 +128,7 @@ class ClassBrowser {
     if (only) tree.expand(first);
   }
 
-  // For a class that is being opened; only the first time.
+  // Looks up what a class can do, and adds it below the class, when that is opened for the first time.
   void expand(ui::TreeView& tree, Item item) {
     const auto found = nodes_.find(item);
     if (found == nodes_.end() || found->second.what != Node::a_class) return;
@@ -105,14 +136,14 @@ class ClassBrowser {
     found->second.opened = true;
     const Node node = found->second;
     const Node folder{node.kind, Node::part, node.id};
-    const Item facts = add(tree, item, std::u16string(message_text(8083)), folder, folder_picture);
+    const Item facts = add(tree, item, std::u16string(message_text(says::class_information)), folder, folder_picture);
     for (const std::u16string& line : facts_of(node.id)) add(tree, facts, line, folder);
     constexpr std::pair<int, int32_t> kinds[] = {
-        {8082, KXOLE_PROPERTIES}, {8081, KXOLE_EVENTS}, {8080, KXOLE_FUNCTIONS}};
+        {says::properties, KXOLE_PROPERTIES}, {says::events, KXOLE_EVENTS}, {says::functions, KXOLE_FUNCTIONS}};
     for (const auto& [text, kind] : kinds) {
-      int32_t code;
-      std::vector<std::u16string> lines = members(node.id, kind, &code);
-      if (code) return;
+      int32_t code = 0;
+      std::vector<std::u16string> lines = members(node.id, kind, code);
+      if (code) return;  // the class isn't described anywhere
       const Node::What what = kind == KXOLE_EVENTS ? Node::event : Node::part;
       const Item list = add(tree, item, std::u16string(message_text(text)), {node.kind, what, node.id}, folder_picture);
       std::ranges::transform(lines, lines.begin(), declaration);
@@ -123,39 +154,31 @@ class ClassBrowser {
     }
   }
 
-  // How a script refers to it. Events belong to the control itself, all else to the component in it.
+  // How a script refers to the item, as in "OLECustomControl.object.Value". Events belong to the control itself, all
+  // else to the component in it, which is the control's `object`.
   std::u16string paste_text(Item item) const {
     const auto found = nodes_.find(item);
     if (found == nodes_.end()) return {};
     const Node& node = found->second;
-    int beginning = 8031;
-    if (node.kind == ClassKind::control) beginning = 8032;
-    if (node.kind == ClassKind::programmable) beginning = 8033;
+    int beginning = says::olecontrol;
+    if (node.kind == ClassKind::control) beginning = says::olecustomcontrol;
+    if (node.kind == ClassKind::programmable) beginning = says::oleobject;
     std::u16string text(message_text(beginning));
     const bool is_in_control = node.kind != ClassKind::programmable;
     const bool is_of_component = node.what == Node::a_class || node.what == Node::part;
-    if (is_in_control && is_of_component) text += message_text(8035);
+    if (is_in_control && is_of_component) text += message_text(says::dot_object);
     if (!node.member.empty()) return text + u"." + node.member;
     if (node.what != Node::a_class) return text;
     const std::u16string key = com::class_key(node.id);
     std::optional<std::u16string> name = com::class_value(key + u"\\VersionIndependentProgID");
     if (!name) name = com::class_value(key + u"\\ProgID");
-    return text + u"." + name.value_or(std::u16string(message_text(8034)));
+    return text + u"." + name.value_or(std::u16string(message_text(says::prog_id)));
   }
 
  private:
-  // What an item of the tree stands for.
-  struct Node {
-    enum What { root, a_class, part, event };  // a part is a folder of the class, or something in one
-    ClassKind kind;
-    What what = root;
-    CLSID id{};
-    std::u16string member{};
-    bool opened = false;
-  };
+  static constexpr int16_t folder_picture = 1;  // pictures count from 1
 
-  static constexpr int16_t folder_picture = 1;
-
+  // Adds the class's icon to the pictures. Answers its number; 0: the tree shows no pictures.
   int16_t picture_of(const CLSID& id) {
     if (pictures_.images.empty()) return 0;
     pictures_.images.push_back(icon_of_class(id, {}).picture);
@@ -175,7 +198,7 @@ class ClassBrowser {
   ui::TreeView::Pictures pictures_;  // a folder, and one for each class; none in an application's tree
 };
 
-// Takes items only once it has begun.
+// A tree takes items only once it has begun, which it does when the dialog comes up; then `fill` is called.
 struct ClassTree final : ui::TreeView {
   std::function<void()> fill;
   void on_begin() override {
@@ -186,7 +209,7 @@ struct ClassTree final : ui::TreeView {
 
 }  // namespace
 
-// The dialog shows at each moment how a script would name the item that is selected.
+// A field of the dialog shows how a script would name the item that is selected; that text is the answer, too.
 std::u16string browse_classes(const CLSID* only) {
   if (!ui::desktop().has_user()) return {};
   const auto dialog = std::make_shared<ui::Dialog>(u"OLE Object Browser");
@@ -195,7 +218,7 @@ std::u16string browse_classes(const CLSID* only) {
   tree->fill = [&] { browser.load(*tree, only); };
   tree->set_border(ui::Border::lowered);
   tree->set_accessible(u"Classes", {});
-  dialog->add_row({}, tree, {420, 300});
+  dialog->add_row(/*label=*/{}, tree, {420, 300});
   const std::shared_ptr<ui::Edit> script = dialog->add_edit(u"&Script");
   script->set_read_only(true);
   dialog->on_notice = [&](const ui::Notice& notice) {
@@ -208,13 +231,14 @@ std::u16string browse_classes(const CLSID* only) {
   return script->text();
 }
 
-// Without a user the lines are read all the same, since the answer says whether there are any.
+// Without a user no dialog comes up, but the lines are read all the same, since the answer says whether there are any.
 int32_t KXOLE_BrowseControlSheet(const CLSID& id) {
-  const auto dialog = std::make_shared<ui::Dialog>(message_text(8026));
-  constexpr std::pair<int, int32_t> pages[] = {{8080, KXOLE_FUNCTIONS}, {8081, KXOLE_EVENTS}, {8082, KXOLE_PROPERTIES}};
+  const auto dialog = std::make_shared<ui::Dialog>(message_text(says::browse_control));
+  constexpr std::pair<int, int32_t> pages[] = {
+      {says::functions, KXOLE_FUNCTIONS}, {says::events, KXOLE_EVENTS}, {says::properties, KXOLE_PROPERTIES}};
   for (const auto& [title, kind] : pages) {
-    int32_t code;
-    const std::vector<std::u16string> lines = members(id, kind, &code);
+    int32_t code = 0;
+    const std::vector<std::u16string> lines = members(id, kind, code);
     if (code) return code;
     const auto list = std::make_shared<ui::ListBox>();
     list->set_border(ui::Border::lowered);
@@ -222,7 +246,7 @@ int32_t KXOLE_BrowseControlSheet(const CLSID& id) {
     list->set_accessible(message_text(title), {});
     for (const std::u16string& line : lines) list->add(line);
     dialog->add_page(message_text(title));
-    dialog->add_row({}, list, {400, 220});
+    dialog->add_row(/*label=*/{}, list, {400, 220});
   }
   if (ui::desktop().has_user()) dialog->run({u"Close"});
   return 0;
@@ -236,14 +260,16 @@ namespace {
 
 using namespace kx;
 
-constexpr int32_t no_window = -4075;
+constexpr int32_t no_treeview = -4075;  // a code of KXROI_ErrorText
 
-struct Shown : ole::ClassBrowser {
-  explicit Shown(uint32_t window) : window(window) {}
-  const uint32_t window;
+struct ApplicationTree : ole::ClassBrowser {
+  explicit ApplicationTree(uint32_t window) : window(window) {}
+  const uint32_t window;  // the treeview
 };
-thread_local std::shared_ptr<Shown> shown;  // scripts that hear of new items can take it away
+// The last one that was filled. Scripts run when items are added, and can take it away; so it is held meanwhile.
+thread_local std::shared_ptr<ApplicationTree> application_tree;
 
+// Null: the window is no treeview of this application.
 std::shared_ptr<TreeRecord> tree_in(uint32_t window) {
   if (!Endpoint::is_own(window)) return nullptr;
   const std::shared_ptr<CtlData> record = FN_GetWindowRecord(window);
@@ -255,19 +281,19 @@ std::shared_ptr<TreeRecord> tree_in(uint32_t window) {
 
 int32_t KXROI_FindListLoadTree(uint32_t window, const GUID* component) {
   const std::shared_ptr<TreeRecord> record = tree_in(window);
-  if (!record) return no_window;
-  record->remove(ui::TreeView::none);
-  const auto browser = std::make_shared<Shown>(window);
-  shown = browser;
+  if (!record) return no_treeview;
+  record->remove(ui::TreeView::none);  // all items
+  const auto browser = std::make_shared<ApplicationTree>(window);
+  application_tree = browser;
   browser->load(record->tree(), component);
   return 0;
 }
 
-// For the event by which the application hears that a class is being opened.
+// The application calls this in the event itempopulate, when a person opens a class.
 int32_t KXROI_TreeViewExpand(uint32_t window, int32_t item) {
   const std::shared_ptr<TreeRecord> record = tree_in(window);
-  const auto browser = shown;
-  if (!record || !browser || browser->window != window) return no_window;
+  const auto browser = application_tree;
+  if (!record || !browser || browser->window != window) return no_treeview;
   browser->expand(record->tree(), item);
   record->tree().select(item);
   return 0;
@@ -275,11 +301,11 @@ int32_t KXROI_TreeViewExpand(uint32_t window, int32_t item) {
 
 int32_t KXROI_TreeViewGetPasteText(uint32_t window, char16_t* buffer, int32_t size) {
   const std::shared_ptr<TreeRecord> record = tree_in(window);
-  const bool is_shown = record && shown && shown->window == window;
-  if (!is_shown) return ole::give({}, buffer, size);
-  return ole::give(shown->paste_text(record->tree().current()), buffer, size);
+  const bool has_classes = record && application_tree && application_tree->window == window;
+  if (!has_classes) return ole::give(u"", buffer, size);
+  return ole::give(application_tree->paste_text(record->tree().current()), buffer, size);
 }
 
 void KXROI_TreeViewCleanup(uint32_t window) {
-  if (shown && shown->window == window) shown.reset();
+  if (application_tree && application_tree->window == window) application_tree.reset();
 }

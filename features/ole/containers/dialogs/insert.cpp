@@ -27,38 +27,75 @@ namespace {
 using com::ClassEntry, com::ClassKind;
 using ui::CheckBox, ui::ListBox, ui::PushButton;
 template <class T>
-using Field = std::shared_ptr<T>;
+using DialogField = std::shared_ptr<T>;
 
-constexpr int32_t width = 380;  // of all fields, in pixels
+// Messages by what they say.
+namespace says {
+constexpr int register_control = 8036;
+constexpr int unregister_control = 8037;
+constexpr int create_new = 8038;
+constexpr int create_from_file = 8039;
+constexpr int insert_control = 8040;
+constexpr int insert_object = 8041;
+constexpr int failed_to_register = 32312;
+constexpr int failed_to_unregister = 32313;
+constexpr int cannot_register = 32315;
+constexpr int cannot_unregister = 32316;
+constexpr int failed_to_load = 32319;
+constexpr int browse = 32322;
+constexpr int inserts_object = 32400;
+constexpr int inserts_object_as_icon = 32401;
+constexpr int contents_become_part = 32402;
+constexpr int can_be_edited = 32403;
+constexpr int displayed_as_icon = 32404;
+constexpr int shows_contents = 32405;
+constexpr int follows_changes = 32406;
+constexpr int shows_icon = 32407;
+constexpr int icon_opens_file = 32408;
+constexpr int inserts_control = 32409;
+constexpr int nothing_selected = 32411;
+constexpr int does_not_exist = 32431;
+constexpr int access_denied = 32432;
+constexpr int general_failure = 32434;
+}  // namespace says
+
+// In pixels
+constexpr int32_t width = 380;         // of all fields
+constexpr int32_t usual_button = 110;  // the width of a button
+constexpr int32_t wide_button = 130;   // on the page with controls, where the texts are longer
 constexpr int32_t list_height = 150;
+constexpr int32_t icon_box_height = 56;  // an icon with a line below it
+constexpr int32_t result_height = 34;    // two lines
+
 const std::vector<std::u16string> ok_cancel = {u"OK", u"Cancel"};
+constexpr int32_t ok_button = 0;  // its number in that list
 
 template <class T>
-Field<T> add_button(ui::Dialog& dialog, std::u16string_view text, int32_t button_width = width) {
+DialogField<T> add_button(ui::Dialog& dialog, std::u16string_view text, int32_t button_width = width) {
   const auto button = std::make_shared<T>();
   button->set_text(text);
-  dialog.add_row({}, button, {button_width, 23});
+  dialog.add_row(/*label=*/{}, button, {button_width, 23});
   return button;
 }
 
-Field<ListBox> add_list(ui::Dialog& dialog, std::u16string_view name) {
+DialogField<ListBox> add_list(ui::Dialog& dialog, std::u16string_view name) {
   const auto list = std::make_shared<ListBox>();
   list->set_border(ui::Border::lowered);
   list->set_accessible(name, {});
-  dialog.add_row({}, list, {width, list_height});
+  dialog.add_row(/*label=*/{}, list, {width, list_height});
   return list;
 }
 
-Field<ui::Label> add_label(ui::Dialog& dialog) {
+DialogField<ui::Label> add_label(ui::Dialog& dialog) {
   const auto label = std::make_shared<ui::Label>();
   label->takes_focus = false;
-  dialog.add_row({}, label, {width, 34});
+  dialog.add_row(/*label=*/{}, label, {width, result_height});
   return label;
 }
 
-bool is_on(const Field<CheckBox>& box) { return box->state() == ui::Choice::State::on; }
+bool is_on(const DialogField<CheckBox>& box) { return box->state() == ui::Choice::State::on; }
 
-// What a component will look like that is shown as an icon.
+// Shows the icon that a component will have in the control; nothing, if it will show its contents.
 struct IconBox final : ui::Widget {
   std::optional<Icon> icon;
   void show(std::optional<Icon> now) {
@@ -70,19 +107,19 @@ struct IconBox final : ui::Widget {
   }
 };
 
-Field<IconBox> add_icon_box(ui::Dialog& dialog) {
+DialogField<IconBox> add_icon_box(ui::Dialog& dialog) {
   const auto box = std::make_shared<IconBox>();
-  dialog.add_row({}, box, {width, 56});
+  dialog.add_row(/*label=*/{}, box, {width, icon_box_height});
   return box;
 }
 
-// A list of classes with their pictures. Of two with one name only the first is offered.
+// A list of classes with their pictures, sorted by name. Of two with one name only the first is offered.
 struct Classes {
-  Field<ListBox> list;
+  DialogField<ListBox> list;
   std::vector<ClassEntry> entries;
 
   void fill(ClassKind kind) {
-    ui::ItemPictures pictures{{16, 16}, {}};
+    ui::ItemPictures pictures{.size = {16, 16}, .images = {}};
     entries = com::list_classes(kind);
     const auto alike = [](const ClassEntry& a, const ClassEntry& b) { return same_name(a.name, b.name); };
     entries.erase(std::unique(entries.begin(), entries.end(), alike), entries.end());
@@ -95,7 +132,7 @@ struct Classes {
     list->set_current(entries.empty() ? -1 : 0);
   }
   const ClassEntry* chosen() const {
-    const auto current = size_t(list->current());  // -1 is beyond all
+    const auto current = size_t(list->current());  // -1, for none, becomes a number beyond all
     return current < entries.size() ? &entries[current] : nullptr;
   }
 };
@@ -106,53 +143,57 @@ class InsertDialog {
   enum Page { create_new, from_file, insert_control };
 
   explicit InsertDialog(ObThis* s) : s_(s) {
-    ui::Dialog& d = *dialog_;
-    d.add_page(message_text(8038));
-    classes_.list = add_list(d, u"Classes");
-    class_as_icon_ = add_button<CheckBox>(d, u"&Display As Icon");
-    class_icon_ = add_icon_box(d);
-    class_icon_button_ = add_button<PushButton>(d, u"Change &Icon...", 110);
-    class_members_ = add_button<PushButton>(d, u"&Browse...", 110);
-    class_result_ = add_label(d);
-    d.add_page(message_text(8039));
-    file_ = d.add_edit(u"&File");
-    browse_ = add_button<PushButton>(d, u"&Browse...", 110);
-    link_ = add_button<CheckBox>(d, u"&Link");
-    file_as_icon_ = add_button<CheckBox>(d, u"&Display As Icon");
-    file_icon_ = add_icon_box(d);
-    file_icon_button_ = add_button<PushButton>(d, u"Change &Icon...", 110);
-    file_result_ = add_label(d);
-    d.add_page(message_text(8040));
-    controls_.list = add_list(d, u"Controls");
-    register_ = add_button<PushButton>(d, u"&Register New...", 130);
-    unregister_ = add_button<PushButton>(d, u"&Unregister", 130);
-    members_ = add_button<PushButton>(d, u"&Browse...", 130);
-    control_result_ = add_label(d);
+    ui::Dialog& dialog = *dialog_;
+    dialog.add_page(message_text(says::create_new));
+    classes_.list = add_list(dialog, u"Classes");
+    class_as_icon_ = add_button<CheckBox>(dialog, u"&Display As Icon");
+    class_icon_ = add_icon_box(dialog);
+    class_icon_button_ = add_button<PushButton>(dialog, u"Change &Icon...", usual_button);
+    class_members_ = add_button<PushButton>(dialog, u"&Browse...", usual_button);
+    class_result_ = add_label(dialog);
+
+    dialog.add_page(message_text(says::create_from_file));
+    file_ = dialog.add_edit(u"&File");
+    browse_ = add_button<PushButton>(dialog, u"&Browse...", usual_button);
+    link_ = add_button<CheckBox>(dialog, u"&Link");
+    file_as_icon_ = add_button<CheckBox>(dialog, u"&Display As Icon");
+    file_icon_ = add_icon_box(dialog);
+    file_icon_button_ = add_button<PushButton>(dialog, u"Change &Icon...", usual_button);
+    file_result_ = add_label(dialog);
+
+    dialog.add_page(message_text(says::insert_control));
+    controls_.list = add_list(dialog, u"Controls");
+    register_ = add_button<PushButton>(dialog, u"&Register New...", wide_button);
+    unregister_ = add_button<PushButton>(dialog, u"&Unregister", wide_button);
+    control_members_ = add_button<PushButton>(dialog, u"&Browse...", wide_button);
+    control_result_ = add_label(dialog);
+
     classes_.fill(ClassKind::insertable);
     controls_.fill(ClassKind::control);
-    d.on_command = [this](ui::Widget& field, int32_t code) { command(field, code); };
-    d.on_page = [this] { update(); };
-    d.may_finish = [this](int32_t) { return check(); };
+    dialog.on_command = [this](ui::Widget& field, int32_t code) { command(field, code); };
+    dialog.on_page = [this] { update(); };
+    dialog.may_finish = [this](int32_t) { return check(); };
     update();
   }
 
   std::optional<Insertion> run() {
-    if (dialog_->run(ok_cancel) != 0) return {};
+    if (dialog_->run(ok_cancel) != ok_button) return {};
     Insertion result;
     const Page page = Page(dialog_->page());
     if (page == from_file) {
       result.file = file_->text();
       result.link = is_on(link_);
     } else {
-      result.id = classes_of_page().chosen()->id;
+      result.id = classes_of_page().chosen()->id;  // never null: `check` has let the dialog finish
     }
     if (page != insert_control && is_on(as_icon())) result.icon = icon();
     return result;
   }
 
  private:
+  // Two pages have a list of classes, and two have a box "Display As Icon".
   const Classes& classes_of_page() const { return dialog_->page() == create_new ? classes_ : controls_; }
-  const Field<CheckBox>& as_icon() const { return dialog_->page() == from_file ? file_as_icon_ : class_as_icon_; }
+  const DialogField<CheckBox>& as_icon() const { return dialog_->page() == from_file ? file_as_icon_ : class_as_icon_; }
 
   // The icon that was chosen by hand, else that of the class or file.
   Icon icon() const {
@@ -163,24 +204,24 @@ class InsertDialog {
     return icon_of_class(entry->id, entry->name);
   }
 
-  // What will happen on "OK", in the words of the page.
+  // What each page says will happen on "OK".
   std::u16string class_result() const {
     const ClassEntry* const entry = classes_.chosen();
-    if (!entry) return std::u16string(message_text(32411));
-    return format_message(is_on(class_as_icon_) ? 32401 : 32400, entry->name);
+    if (!entry) return std::u16string(message_text(says::nothing_selected));
+    return format_message(is_on(class_as_icon_) ? says::inserts_object_as_icon : says::inserts_object, entry->name);
   }
   std::u16string control_result() const {
     const ClassEntry* const entry = controls_.chosen();
-    if (!entry) return std::u16string(message_text(32411));
-    return format_message(32409, entry->name);
+    if (!entry) return std::u16string(message_text(says::nothing_selected));
+    return format_message(says::inserts_control, entry->name);
   }
   std::u16string file_result() const {
     const bool as_icon = is_on(file_as_icon_);
-    int first = 32402;
-    int second = as_icon ? 32404 : 32403;
+    int first = says::contents_become_part;
+    int second = as_icon ? says::displayed_as_icon : says::can_be_edited;
     if (is_on(link_)) {
-      first = as_icon ? 32407 : 32405;
-      second = first + 1;
+      first = as_icon ? says::shows_icon : says::shows_contents;
+      second = as_icon ? says::icon_opens_file : says::follows_changes;
     }
     return std::u16string(message_text(first)).append(message_text(second));
   }
@@ -193,7 +234,7 @@ class InsertDialog {
     class_result_->set_text(class_result());
     file_result_->set_text(file_result());
     control_result_->set_text(control_result());
-    const Field<IconBox>& shown = dialog_->page() == from_file ? file_icon_ : class_icon_;
+    const DialogField<IconBox>& shown = dialog_->page() == from_file ? file_icon_ : class_icon_;
     if (is_on(as_icon())) shown->show(icon());
     else shown->show(std::nullopt);
 
@@ -203,17 +244,17 @@ class InsertDialog {
     file_as_icon_->set_enabled(has_file);
     file_icon_button_->set_enabled(has_file && is_on(file_as_icon_));
     unregister_->set_enabled(has_control);
-    members_->set_enabled(has_control);
+    control_members_->set_enabled(has_control);
   }
 
-  // Something has been done in a field.
+  // A person has done something in a field.
   void command(ui::Widget& field, int32_t code) {
     const auto is = [&field](const auto& other) { return &field == other.get(); };
     const bool in_list = is(classes_.list) || is(controls_.list);
-    if (in_list && code == ListBox::double_clicked) return dialog_->finish(0);
-    if (is(classes_.list) || is(file_)) icon_.reset();
+    if (in_list && code == ListBox::double_clicked) return dialog_->finish(ok_button);
+    if (is(classes_.list) || is(file_)) icon_.reset();  // it was chosen for another class or file
     if (is(browse_)) ask_for_file();
-    // Only a file that exists has an icon.
+    // Only a file that can be read has an icon; else `check` has told the person.
     if (is(file_as_icon_) && is_on(file_as_icon_) && !check()) file_as_icon_->set_state(ui::Choice::State::off);
     if (is(class_icon_button_) || is(file_icon_button_)) {
       std::optional<Icon> chosen = ask_for_icon(s_, icon());
@@ -222,7 +263,7 @@ class InsertDialog {
     if (is(register_)) KXROI_ProcessDlgCmdRegisterOCX();
     if (is(unregister_)) KXROI_ProcessDlgCmdUnregisterOCX();
     if (is(class_members_) && classes_.chosen()) browse_classes(&classes_.chosen()->id);
-    if (is(members_) && controls_.chosen()) browse_classes(&controls_.chosen()->id);
+    if (is(control_members_) && controls_.chosen()) browse_classes(&controls_.chosen()->id);
     update();
   }
 
@@ -234,12 +275,12 @@ class InsertDialog {
     const std::filesystem::path path = native_path(name);
     const bool exists = !name.empty() && std::filesystem::is_regular_file(path, error);
     if (exists && access(path.c_str(), R_OK) == 0) return true;
-    int problem = 32432;  // it can't be read
+    int problem = says::access_denied;
     if (!exists) {
-      const bool has_nothing = access(path.c_str(), F_OK) != 0 && errno == ENOENT;
-      problem = has_nothing ? 32431 : 32434;
+      const bool is_missing = access(path.c_str(), F_OK) != 0 && errno == ENOENT;
+      problem = is_missing ? says::does_not_exist : says::general_failure;  // the latter for a folder, say
     }
-    tell(8039, format_message(problem, name));
+    tell(says::create_from_file, format_message(problem, name));
     file_->select_all();
     file_->focus();
     return false;
@@ -248,28 +289,28 @@ class InsertDialog {
   void tell(int title, std::u16string_view text) { FN_MessageBox(s_, message_text(title), text, box_exclamation); }
 
   void ask_for_file() {
-    const FileAnswer answer = FN_AskForFiles(s_, {.title = std::u16string(message_text(32322)),
+    const FileAnswer answer = FN_AskForFiles(s_, {.title = std::u16string(message_text(says::browse)),
                                                   .filters = {{u"All Files (*.*)", u"*.*"}},
                                                   .flags = file_must_exist});
     if (answer && !answer->empty()) file_->set_text(answer->front());
   }
 
-  // ---- Registration. Whoever chooses a library here wants it to run.
+  // ---- Registration: a library of controls enters its classes in the registry itself, or takes them out. This runs
+  // its code, which is what whoever chooses a library here wants.
 
-  // The function of the library that does it, and the messages for the person.
   struct Registration {
-    const char* function;
-    int title;
-    int missing;
+    const char* function;  // of the library
+    int title;             // this and the next are numbers of messages
+    int missing;           // the library has no such function
     int failed;
   };
   enum class Outcome { done, failed, not_loaded };
 
-  // Tells why it hasn't been done; `name` is what the person has chosen.
+  // Calls the library's function. After a failure the person is told why; `name` is what they have chosen.
   Outcome call_library(const std::u16string& path, std::u16string name, const Registration& what) {
     const std::shared_ptr<Module> library = load_module(path);
     if (!library) {
-      tell(what.title, name.append(message_text(32319)));
+      tell(what.title, name.append(message_text(says::failed_to_load)));
       return Outcome::not_loaded;
     }
     void* const entry = library->find(what.function);
@@ -285,16 +326,20 @@ class InsertDialog {
     return Outcome::failed;
   }
 
-  // After a library without such a function, the person can choose another one.
+  // When a library could be loaded but not registered, the person can choose another one.
   void KXROI_ProcessDlgCmdRegisterOCX() {
     Outcome outcome = Outcome::failed;
     while (outcome == Outcome::failed) {
       const FileAnswer answer =
-          FN_AskForFiles(s_, {.title = std::u16string(message_text(32322)),
+          FN_AskForFiles(s_, {.title = std::u16string(message_text(says::browse)),
                               .filters = {{u"OLE Controls (*.so)", u"*.so"}, {u"All Files (*.*)", u"*.*"}},
                               .flags = file_must_exist});
       if (!answer || answer->empty()) return;
-      outcome = call_library(answer->front(), answer->front(), {"DllRegisterServer", 8036, 32315, 32312});
+      outcome = call_library(answer->front(), answer->front(),
+                             {.function = "DllRegisterServer",
+                              .title = says::register_control,
+                              .missing = says::cannot_register,
+                              .failed = says::failed_to_register});
       if (outcome == Outcome::done) controls_.fill(ClassKind::control);
     }
   }
@@ -302,35 +347,38 @@ class InsertDialog {
   // Of a library that can't unregister itself, only this class is taken out.
   void KXROI_ProcessDlgCmdUnregisterOCX() {
     const ClassEntry entry = *controls_.chosen();
-    const Registration itself{"DllUnregisterServer", 8037, 32316, 32313};
+    const Registration by_itself{.function = "DllUnregisterServer",
+                                 .title = says::unregister_control,
+                                 .missing = says::cannot_unregister,
+                                 .failed = says::failed_to_unregister};
     const std::shared_ptr<Module> library = load_module(entry.server);
-    const bool can_do_it = library && library->find(itself.function);
+    const bool can_do_it = library && library->find(by_itself.function);
     bool done = false;
-    if (can_do_it) done = call_library(entry.server, entry.name, itself) == Outcome::done;
+    if (can_do_it) done = call_library(entry.server, entry.name, by_itself) == Outcome::done;
     else done = SUCCEEDED(UnregisterClass(&entry.id));
     if (done) controls_.fill(ClassKind::control);
   }
 
   ObThis* const s_;
-  const std::shared_ptr<ui::Dialog> dialog_ = std::make_shared<ui::Dialog>(message_text(8041));
+  const std::shared_ptr<ui::Dialog> dialog_ = std::make_shared<ui::Dialog>(message_text(says::insert_object));
   Classes classes_;
   Classes controls_;
-  Field<ui::Edit> file_;
-  Field<CheckBox> class_as_icon_;
-  Field<CheckBox> link_;
-  Field<CheckBox> file_as_icon_;
-  Field<PushButton> class_icon_button_;
-  Field<PushButton> browse_;
-  Field<PushButton> file_icon_button_;
-  Field<PushButton> class_members_;
-  Field<PushButton> register_;
-  Field<PushButton> unregister_;
-  Field<PushButton> members_;
-  Field<IconBox> class_icon_;
-  Field<IconBox> file_icon_;
-  Field<ui::Label> class_result_;
-  Field<ui::Label> file_result_;
-  Field<ui::Label> control_result_;
+  DialogField<ui::Edit> file_;
+  DialogField<CheckBox> class_as_icon_;
+  DialogField<CheckBox> link_;
+  DialogField<CheckBox> file_as_icon_;
+  DialogField<PushButton> class_icon_button_;
+  DialogField<PushButton> browse_;
+  DialogField<PushButton> file_icon_button_;
+  DialogField<PushButton> class_members_;
+  DialogField<PushButton> register_;
+  DialogField<PushButton> unregister_;
+  DialogField<PushButton> control_members_;
+  DialogField<IconBox> class_icon_;
+  DialogField<IconBox> file_icon_;
+  DialogField<ui::Label> class_result_;
+  DialogField<ui::Label> file_result_;
+  DialogField<ui::Label> control_result_;
   std::optional<Icon> icon_;  // that was chosen by hand
 };
 
@@ -341,20 +389,20 @@ std::optional<Insertion> ask_what_to_insert(ObThis* s) {
   return InsertDialog(s).run();
 }
 
-// With the codes of the function `insertobject`.
+// Answers what the function `insertobject` answers to scripts.
 int16_t InsertObject(KXOLEIP& control) {
   constexpr int16_t was_cancelled = 1;
-  constexpr int16_t other = -9;
-  const auto keep = control.shared_from_this();
+  constexpr int16_t other_failure = -9;
+  const auto keep = control.shared_from_this();  // the window may be closed while the dialog waits
   if (!control.site()) return was_cancelled;
   const std::optional<Insertion> chosen = ask_what_to_insert(control.site()->session());
   if (!chosen) return was_cancelled;
   int16_t code = 0;
   if (chosen->file.empty()) {
     const auto make = [&](IOleClientSite* site, IOleObject** out) { return OleCreate(&chosen->id, site, out); };
-    if (FAILED(control.Replace(make))) code = other;
+    if (FAILED(control.Replace(make))) code = other_failure;
   } else if (chosen->link) {
-    code = control.LinkTo(chosen->file, {});
+    code = control.LinkTo(chosen->file, /*item=*/{});
   } else {
     code = control.InsertFile(chosen->file);
   }
@@ -362,14 +410,14 @@ int16_t InsertObject(KXOLEIP& control) {
   return code;
 }
 
-// The icon that is shown now, some of the desktop's, and pictures from files.
+// Offers the icon that is shown now, some of the desktop's, and pictures from files.
 std::optional<Icon> ask_for_icon(ObThis* s, const Icon& now) {
   const auto dialog = std::make_shared<ui::Dialog>(u"Change Icon");
   const auto icons = std::make_shared<ListBox>();
   icons->set_border(ui::Border::lowered);
   icons->set_accessible(u"Icons", {});
-  ui::ItemPictures pictures{{32, 32}, {now.picture}};
-  icons->add(u"Current", 1);
+  ui::ItemPictures pictures{.size = {32, 32}, .images = {now.picture}};
+  icons->add(u"Current", /*picture=*/1);  // pictures count from 1
   constexpr std::pair<const char*, std::u16string_view> offered[] = {
       {"x-office-document", u"Document"}, {"x-office-spreadsheet", u"Table"}, {"x-office-drawing", u"Drawing"},
       {"text-x-generic", u"Text"},        {"image-x-generic", u"Picture"},    {"audio-x-generic", u"Sound"},
@@ -383,12 +431,12 @@ std::optional<Icon> ask_for_icon(ObThis* s, const Icon& now) {
   icons->set_pictures(pictures);
   icons->set_current(0);
   dialog->add_row(u"&Icon", icons, {260, 180});
-  const Field<PushButton> from_file = add_button<PushButton>(*dialog, u"&From File...", 110);
-  const Field<ui::Edit> label = dialog->add_edit(u"&Label", now.label);
+  const DialogField<PushButton> from_file = add_button<PushButton>(*dialog, u"&From File...", usual_button);
+  const DialogField<ui::Edit> label = dialog->add_edit(u"&Label", now.label);
   dialog->on_command = [&](ui::Widget& field, int32_t code) {
-    if (&field == icons.get() && code == ListBox::double_clicked) dialog->finish(0);
+    if (&field == icons.get() && code == ListBox::double_clicked) dialog->finish(ok_button);
     if (&field != from_file.get()) return;
-    const FileAnswer answer = FN_AskForFiles(s, {.title = std::u16string(message_text(32322)),
+    const FileAnswer answer = FN_AskForFiles(s, {.title = std::u16string(message_text(says::browse)),
                                                  .filters = {{u"Pictures", u"*.png;*.ico;*.bmp;*.gif;*.jpg"}},
                                                  .flags = file_must_exist});
     if (!answer || answer->empty()) return;
@@ -400,14 +448,13 @@ std::optional<Icon> ask_for_icon(ObThis* s, const Icon& now) {
     const std::u16string file_name = path.substr(path.rfind(u'/') + 1);
     icons->set_current(icons->add(file_name, int16_t(pictures.images.size())));
   };
-  if (dialog->run(ok_cancel) != 0 || icons->current() < 0) return {};
+  if (dialog->run(ok_cancel) != ok_button || icons->current() < 0) return {};
   return Icon{pictures.images[size_t(icons->current())], label->text()};
 }
 
-// `whole` and `link` say which ways are offered. Nothing when the person cancels, or nobody is there.
 std::optional<PasteChoice> ask_how_to_paste(IDataObject* data, bool whole, bool link) {
   if (!ui::desktop().has_user()) return {};
-  // Two lines: what the component is, and where it comes from.
+  // Components come with two lines of text: the type, and where they are from. Files have no such text.
   const std::u16string name = to_utf16(com::data_of(data, com::object_name_type).value_or("File\n"));
   const std::u16string type = name.substr(0, name.find(u'\n'));
   const std::u16string source = name.substr(std::min(name.find(u'\n') + 1, name.size()));
@@ -420,12 +467,12 @@ std::optional<PasteChoice> ask_how_to_paste(IDataObject* data, bool whole, bool 
   if (link) forms->add(u"Link to " + type);
   forms->set_current(0);
   dialog->add_row(u"&As", forms, {300, 80});
-  const Field<CheckBox> as_icon = add_button<CheckBox>(*dialog, u"&Display As Icon");
+  const DialogField<CheckBox> as_icon = add_button<CheckBox>(*dialog, u"&Display As Icon");
   dialog->on_command = [&](ui::Widget& field, int32_t code) {
-    if (&field == forms.get() && code == ListBox::double_clicked) dialog->finish(0);
+    if (&field == forms.get() && code == ListBox::double_clicked) dialog->finish(ok_button);
   };
-  if (dialog->run(ok_cancel) != 0) return {};
-  const int32_t link_line = whole ? 1 : 0;
+  if (dialog->run(ok_cancel) != ok_button) return {};
+  const int32_t link_line = whole ? 1 : 0;  // in the list
   const bool wants_link = link && forms->current() == link_line;
   return PasteChoice{.link = wants_link, .as_icon = is_on(as_icon)};
 }
@@ -434,12 +481,13 @@ std::optional<PasteChoice> ask_how_to_paste(IDataObject* data, bool whole, bool 
 
 namespace kx {
 
+// The function `updatelinksdialog` of an olecontrol. -1: the control is empty.
 int32_t KXROI_ControlsysUpdateLinksDialog(ObThis* s, uint32_t) {
   using namespace ole;
   return method<int16_t>(
       s,
-      [](OleRecord& c) -> int16_t {
-        const std::shared_ptr<KXOLEIP> control = c.control;
+      [](OleRecord& record) -> int16_t {
+        const std::shared_ptr<KXOLEIP> control = record.control;
         if (!control->component()) return -1;
         UpdateLinksDialog(*control);
         return 0;

@@ -13,15 +13,16 @@ namespace {
 struct Page {
   Ref<IPropertyPage> page;
   struct Field {
-    uint32_t number;
+    uint32_t number;  // by which the page knows it, from 0
     VARTYPE type;
     std::shared_ptr<ui::Widget> widget;
-    std::u16string before;  // what the page has now, so that only changes go to it
+    std::u16string before;  // what the page has, so that only changes go to it
   };
   std::vector<Field> fields;
 };
 
-// What a field shows, as the text that the page gave or will get.
+// What a field shows, as a text that can be changed into the property's type: "1" or "0" for a box, the number of the
+// choice for a list.
 std::u16string shown(const Page::Field& field) {
   const auto* const box = dynamic_cast<const ui::CheckBox*>(field.widget.get());
   if (box) return box->state() == ui::Choice::State::on ? u"1" : u"0";
@@ -50,7 +51,8 @@ std::shared_ptr<ui::Widget> widget_for(const PROPPAGEFIELD& field, const Variant
       drop->list().add(line);
       lines.remove_prefix(std::min(line.size() + 1, lines.size()));
     }
-    drop->choose(number ? number->lVal : -1);
+    constexpr int32_t no_choice = -1;
+    drop->choose(number ? number->lVal : no_choice);
     return drop;
   }
   const auto edit = std::make_shared<ui::Edit>();
@@ -73,9 +75,11 @@ void add_page(ui::Dialog& dialog, const CLSID& id, IUnknown* object, std::vector
     const HRESULT read = made.page->GetField(i, &value);
     const std::shared_ptr<ui::Widget> widget = widget_for(described, value);
     widget->set_enabled(SUCCEEDED(read));
-    if (described.vt == VT_BOOL) dialog.add_row(u"", widget, {300, 22});  // the box has its label itself
-    else dialog.add_row(described.label, widget, {0, 22});
-    Page::Field& field = made.fields.emplace_back(Page::Field{i, described.vt, widget, {}});
+    if (described.vt == VT_BOOL)
+      dialog.add_row(u"", widget, {300, ui::Dialog::field_height});  // the box has its label itself
+    else dialog.add_row(described.label, widget);
+    Page::Field& field =
+        made.fields.emplace_back(Page::Field{.number = i, .type = described.vt, .widget = widget, .before = {}});
     field.before = shown(field);
   }
   pages.push_back(std::move(made));
@@ -83,7 +87,7 @@ void add_page(ui::Dialog& dialog, const CLSID& id, IUnknown* object, std::vector
 
 }  // namespace
 
-// A dialog with the pages of those classes, which set the properties of the object. False when none can be shown.
+// Pages are foreign code, so each call of one is guarded.
 bool KXPropertySheet(ObThis* s, std::u16string_view title, IUnknown* object, std::span<const CLSID> ids) {
   if (!ui::desktop().has_user()) return false;
   const Ref<IUnknown> held(object);
@@ -92,14 +96,14 @@ bool KXPropertySheet(ObThis* s, std::u16string_view title, IUnknown* object, std
   for (const CLSID& id : ids) guarded(s, [&] { add_page(*dialog, id, held.get(), pages); });
   if (pages.empty()) return false;
 
-  // A value that a page refuses gets the focus, and the sheet stays.
+  // Hands all changes to the pages. When a page refuses a value, its field gets the focus, and the sheet stays.
   const auto apply = [&] {
     for (size_t i = 0; i < pages.size(); ++i) {
       for (Page::Field& field : pages[i].fields) {
         const std::u16string now = shown(field);
         if (now == field.before) continue;
         std::optional<Variant> value = com::changed(Variant(std::u16string_view(now)), field.type);
-        HRESULT set = E_UNEXPECTED;
+        HRESULT set = E_UNEXPECTED;  // stays so when the text has no value of the type, or the page faults
         if (value) guarded(s, [&] { set = pages[i].page->SetField(field.number, &*value); });
         if (FAILED(set)) {
           dialog->show_page(int32_t(i));
@@ -123,6 +127,7 @@ bool KXPropertySheet(ObThis* s, std::u16string_view title, IUnknown* object, std
   dialog->may_finish = [&](int32_t) { return apply(); };
   dialog->add_button(u"&Apply", apply);
   dialog->run({u"OK", u"Cancel"});
+  // A page runs its destructor here, so that is guarded, too.
   for (Page& shown_page : pages) {
     guarded(s, [&] {
       shown_page.page->SetObjects(0, nullptr);

@@ -5,9 +5,12 @@
 
 namespace kx::ole {
 
-// The whole length; what doesn't fit into the buffer is cut off.
+// Writes the text with a 0 behind it. What doesn't fit into the buffer is cut off, but the answer is the whole length.
 inline int32_t give(std::u16string_view text, char16_t* buffer, int32_t size) {
-  if (buffer && size > 0) buffer[text.copy(buffer, size_t(size) - 1)] = 0;
+  if (buffer && size > 0) {
+    const size_t written = text.copy(buffer, size_t(size) - 1);
+    buffer[written] = 0;
+  }
   return int32_t(text.size());
 }
 

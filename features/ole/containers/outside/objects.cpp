@@ -13,7 +13,8 @@
 namespace kx::ole {
 namespace {
 
-// The arguments of a call. One that the caller has left out, or that can't be changed, reads as 0 or an empty text.
+// The arguments of a call. One that the caller has left out, or that has no value of the type, reads as 0 or an empty
+// text.
 class Given {
  public:
   explicit Given(std::span<const VARIANT> arguments) : arguments_(arguments) {}
@@ -35,7 +36,8 @@ class Given {
   const std::span<const VARIANT> arguments_;
 };
 
-// For functions that fill a buffer and answer the whole length. A long text is asked for twice.
+// The text of a function that fills a buffer and answers the whole length; null when it is empty. A long text is asked
+// for twice.
 template <class Read>
 Variant text_from(const Read& read) {
   std::u16string text(256, u'\0');
@@ -48,14 +50,15 @@ Variant text_from(const Read& read) {
   return Variant(std::u16string_view(text.c_str()));
 }
 
-// What the three components have in common. A member with several results gives them to arguments by reference, and
-// answers whether the call went well.
+// What the three components have in common: their members are in the type library of window_types.h. A member with
+// several results gives them to arguments by reference, and answers whether the call went well.
 class Outside : public com::Members {
  public:
   explicit Outside(const CLSID& id) {
-    Ref<ITypeInfo> whole;
-    windows_type_library()->GetTypeInfoOfGuid(&id, whole.out());
-    whole->GetRefTypeInfo(whole->GetTypeAttr()->rgImplTypes[0].hreftype, type_.out());
+    // The class has one interface, which has the members.
+    Ref<ITypeInfo> whole_class;
+    windows_type_library()->GetTypeInfoOfGuid(&id, whole_class.out());
+    whole_class->GetRefTypeInfo(whole_class->GetTypeAttr()->rgImplTypes[0].hreftype, type_.out());
     const TYPEATTR& type = *type_->GetTypeAttr();
     for (const FUNCDESC& function : std::span(type.rgFuncs, type.cFuncs)) names_.push_back(function.name);
   }
@@ -70,7 +73,7 @@ class Outside : public com::Members {
 
  protected:
   std::span<const OLECHAR* const> names() const override { return names_; }
-  // The values go to the arguments from `first` on; zeros after a failure.
+  // The values go to the arguments from number `first` on, which count from 0. After a failure they are zeros.
   static HRESULT results(Call& call, size_t first, bool good, std::initializer_list<int32_t> values) {
     for (const int32_t value : values) {
       if (first < call.arguments.size()) com::store_through(call.place(first), Variant(good ? value : 0));
@@ -98,9 +101,10 @@ class FNX_RavelinObject final : public Outside {
     using enum GridMember;
     switch (GridMember(id)) {
       case attach: {
-        char16_t answer[2];
+        char16_t unused[2];
         window_ = uint32_t(given.number(0));
-        if (!FNX_RavelinDescribe(window_, u"ravelin.columns", answer, 2)) window_ = 0;
+        const bool is_grid = FNX_RavelinDescribe(window_, u"ravelin.columns", unused, std::size(unused)) != 0;
+        if (!is_grid) window_ = 0;
         return call.answer(Variant::boolean(window_));
       }
       case get_current_column: return call.answer(Variant(column()));
@@ -120,7 +124,7 @@ class FNX_RavelinObject final : public Outside {
         return call.answer(Variant(number));
       }
       case get_current_item_string: {
-        std::u16string text(INT16_MAX, u'\0');
+        std::u16string text(INT16_MAX, u'\0');  // the function takes no larger buffer
         const bool found = FNX_RavelinGetItemString(window, row(), column(), text.data(), INT16_MAX) == 1;
         if (!found) return call.answer(Variant::of_type(VT_NULL));
         return call.answer(Variant(std::u16string_view(text.c_str())));
@@ -132,12 +136,12 @@ class FNX_RavelinObject final : public Outside {
       }
       case get_child: {
         const int32_t child = FNX_RavelinGetChild(window, given.text(0).c_str());
-        return results(call, 1, child, {child});
+        return results(call, /*first=*/1, child != 0, {child});
       }
       case get_item_date_time: {
         FNX_DateTime d{};
         const bool good = FNX_RavelinGetItemDateTime(window, given.number(0), int16_t(given.number(1)), &d) == 1;
-        return results(call, 2, good, {d.year, d.month, d.day, d.hour, d.minute, d.second, d.microsecond});
+        return results(call, /*first=*/2, good, {d.year, d.month, d.day, d.hour, d.minute, d.second, d.microsecond});
       }
       case save_as:
         return call.answer(
@@ -146,7 +150,7 @@ class FNX_RavelinObject final : public Outside {
         return call.answer(Variant::boolean(FNX_RavelinSelectRow(window, given.number(0), given.number(1)) == 1));
       case get_selected_row: {
         const int32_t selected = FNX_RavelinGetSelectedRow(window);
-        return results(call, 0, selected, {selected});
+        return results(call, /*first=*/0, selected != 0, {selected});
       }
       case is_selected: return call.answer(Variant::boolean(FNX_RavelinIsSelected(window, given.number(0))));
       case set_all_events: return call.answer(Variant::boolean(FNX_RavelinSetAllEvents(window) == 1));
@@ -173,38 +177,41 @@ class FNX_RichTextObject final : public Outside {
     switch (RichTextMember(id)) {
       case attach:
         window_ = uint32_t(given.number(0));
-        if (FNX_RteGetCurrentBand(window_) < 0) window_ = 0;
+        if (FNX_RteGetCurrentBand(window_) < 0) window_ = 0;  // it is no rich text
         return call.answer(Variant::boolean(window_));
       case line_count: return call.answer(Variant(FNX_RteLineCount(window)));
       case get_selection: {
         const bool good = FNX_RteGetSelection(window, &from_line, &from, &to_line, &to) == 1;
-        return results(call, 0, good, {from_line, from, to_line, to});
+        return results(call, /*first=*/0, good, {from_line, from, to_line, to});
       }
       case set_selection:
         return call.answer(Variant::boolean(
             FNX_RteSetSelection(window, given.number(0), given.number(1), given.number(2), given.number(3)) > 0));
       case line_length: {
         const int32_t length = FNX_RteLineLength(window, given.number(0));
-        return results(call, 1, window, {length});
+        return results(call, /*first=*/1, window != 0, {length});
       }
       case get_line:
         return call.answer(text_from(
             [&](char16_t* text, int32_t size) { return FNX_RteGetLine(window, given.number(0), text, size); }));
-      case get_char_format: {  // the last argument gets the name of the font
+      case get_char_format: {
+        constexpr int32_t there = 1;  // there is a format
+        constexpr size_t face = 7;    // the last argument, for the name of the font
         FNX_CharFormat f{};
         const bool good = FNX_RteGetCharFormat(window, &f) == 1;
-        if (call.arguments.size() > 7) com::store_through(call.place(7), Variant(std::u16string_view(f.face)));
-        return results(call, 0, good, {1, f.bold, f.italic, f.underline, f.strikeout, int32_t(f.color), f.height});
+        if (call.arguments.size() > face) com::store_through(call.place(face), Variant(std::u16string_view(f.face)));
+        return results(call, /*first=*/0, good,
+                       {there, f.bold, f.italic, f.underline, f.strikeout, int32_t(f.color), f.height});
       }
-      case set_caret_position:
+      case set_caret_position:  // a selection that ends at 0, 0 is only a caret
         return call.answer(Variant::boolean(FNX_RteSetSelection(window, given.number(0), given.number(1), 0, 0) >= 0));
       case get_selection_start: {
         const bool good = FNX_RteGetSelection(window, &from_line, &from, &to_line, &to) == 1;
-        return results(call, 0, good, {from_line, from});
+        return results(call, /*first=*/0, good, {from_line, from});
       }
       case get_current_band: {
         const int32_t band = FNX_RteGetCurrentBand(window);
-        return results(call, 0, band >= 0, {band});
+        return results(call, /*first=*/0, band >= 0, {band});
       }
       case set_current_band: return call.answer(Variant::boolean(FNX_RteSetCurrentBand(window, given.number(0)) == 1));
     }
@@ -227,7 +234,8 @@ class FNX_RuntimeObject final : public Outside {
     using enum WindowsMember;
     switch (WindowsMember(id)) {
       case get_version: return call.answer(Variant(10.2));
-      case get_version_info: return results(call, 0, true, {10, 2, 1, 9858, 65552});
+      case get_version_info:  // major, minor, fix, build and flags
+        return results(call, /*first=*/0, /*good=*/true, {10, 2, 1, 9858, 0x10010});
       case is_runtime_window: return call.answer(Variant::boolean(FNX_IsFluxObject(window)));
       case get_object_class_name:
         return call.answer(
@@ -239,15 +247,14 @@ class FNX_RuntimeObject final : public Outside {
       }
       case get_control_object: {
         CLSID wanted;
-        const std::u16string name = given.text(1);
+        const std::u16string name = given.text(1);  // of the class, or its number as a text
         const bool is_known =
             SUCCEEDED(CLSIDFromString(name.c_str(), &wanted)) || SUCCEEDED(CLSIDFromProgID(name.c_str(), &wanted));
         Ref<IDispatch> made;
         if (is_known && wanted != CLSID_RuntimeWindows) made = object_of_class(wanted, window);
         // An object that doesn't fit the window can't be attached, and isn't given out.
         Variant attached;
-        Variant number(int32_t{0});
-        number.lVal = int32_t(window);
+        Variant number = Variant(int32_t(window));
         if (made) com::invoke(made.get(), u"Attach", DISPATCH_METHOD, {&number, 1}, attached);
         const bool fits = attached.vt == VT_BOOL && attached.boolVal;
         if (!fits) made = {};
@@ -261,6 +268,7 @@ class FNX_RuntimeObject final : public Outside {
     }
     return DISP_E_MEMBERNOTFOUND;
   }
+  // Adds the numbers of the windows and controls that belong to scripts, each before those within it.
   static void list_windows(const ui::Widget& widget, std::vector<Variant>& numbers) {
     if (FNX_IsFluxObject(widget.handle())) numbers.emplace_back(int32_t(widget.handle()));
     for (const ui::Ref<ui::Widget>& child : widget.children()) list_windows(*child, numbers);
@@ -280,7 +288,7 @@ class FNX_ClassFactory final : public com::Object<IClassFactory> {
   HRESULT CreateInstance(IUnknown* outer, const IID* wanted, void** out) override {
     *out = nullptr;
     if (outer) return CLASS_E_NOAGGREGATION;
-    return object_of_class(id_, 0)->QueryInterface(wanted, out);
+    return object_of_class(id_, /*window=*/0)->QueryInterface(wanted, out);
   }
   HRESULT LockServer(int32_t) override { return S_OK; }
 
@@ -288,9 +296,9 @@ class FNX_ClassFactory final : public com::Object<IClassFactory> {
   const CLSID id_;
 };
 
-// The offers last as long as the session.
+// The classes are offered as long as the session lasts.
 struct FNX_ClassObjectRegistrar : FeatureState {
-  std::vector<uint32_t> cookies;
+  std::vector<uint32_t> cookies;  // the numbers of the offers
   ~FNX_ClassObjectRegistrar() override {
     for (const uint32_t cookie : cookies) CoRevokeClassObject(cookie);
   }
@@ -309,7 +317,7 @@ extern "C" bool FNX_ClassObjectsCreate(kx::ObThis* s) {
     const kx::com::Ref<IClassFactory> factory = new FNX_ClassFactory(id);
     const HRESULT offered = CoRegisterClassObject(&id, factory.get(), CLSCTX_SERVER, &cookie);
     if (SUCCEEDED(offered)) kx::state_of<FNX_ClassObjectRegistrar>(s).cookies.push_back(cookie);
-    if (offered == S_OK) reachable = true;
+    if (offered == S_OK) reachable = true;  // S_FALSE: only within this program
   }
   return reachable;
 }

@@ -1,15 +1,18 @@
-// A definition's buttons. While one has the keys there is no editor, and the current item stays what it was.
+// The buttons of a definition. A button can have the keys, as the current item has them otherwise: what is typed goes
+// to it. Meanwhile there is no editor, and the current item stays what it was.
 #include "features/ravelin/views/control/viewer.h"
 
 namespace kx::ravelin {
 
-// The button that has the keys, as the scene's layout has it now; null without one.
+// The button that has the keys, as the scene's layout has it now; null without one. `button_` says in which band of the
+// layout it is, and its name there. Of buttons without a name, the index tells which it is.
 const Item* Viewer::focused_button() const {
   if (!button_.band || !scene_.layout) return nullptr;
   const std::vector<Item>& items = (*scene_.layout.*button_.band).items;
   for (const Item& item : items) {
     if (item.block->kind != Kind::button || item.block->name() != button_.name) continue;
-    if (!button_.name.empty() || &item - items.data() == button_.index) return &item;
+    const bool has_name = !button_.name.empty();
+    if (has_name || &item - items.data() == button_.index) return &item;
   }
   return nullptr;
 }
@@ -17,12 +20,14 @@ const Item* Viewer::focused_button() const {
 // Gives the keys to a button, which is an item of the scene's layout, and brings it into sight.
 void Viewer::focus_button(Band Layout::*band, const Item& item, int32_t row) {
   const StorePtr store = store_;
-  // Accepting the text can run a script that changes the layout, so all of it that counts is taken before.
+  // Accepting the text can run a script that changes the layout and ends `item`, so what is needed of it is copied
+  // first.
   const ButtonPlace place{band, std::u16string(item.block->name()), &item - (*scene_.layout.*band).items.data()};
   const Rect box = item.bounds;
   if (!store->accept_text() || !shows(store)) return;
   if (band == &Layout::detail && !move_to(row, store->current_column())) return;
-  if (band == &Layout::totals && !scene_.by_rows) scroll_down({ui::ScrollCode::last, 0});
+  if (band == &Layout::totals && !scene_.by_rows) scroll_down({ui::ScrollCode::last, 0});  // they stand below all rows
+  // Scrolls across, just as far as it takes to see the button.
   int32_t& left = panes_[active_pane_].left;
   left = std::min(std::max(left, box.right() - pane_area(active_pane_).width), box.x);
   button_ = place;
@@ -36,33 +41,34 @@ void Viewer::leave_button() {
   if (had_keys) make_stale();
 }
 
-// What a key does while a button has the keys. An arrow up or down gives them back to the current item; from a button
-// in the row it then also moves, as the answer false says.
+// What a key does while a button has the keys. False: the key then does what it does without a button. An arrow up or
+// down gives the keys back to the current item; from a button in a row it then moves to another row as usual.
 bool Viewer::key_for_button(ui::Key key) {
   const LayoutPtr layout = scene_.layout;
   const Item* const button = focused_button();
   const Band& band = *layout.*button_.band;
-  const int32_t row = &band == &layout->detail ? store_->current_row() : 0;
+  const int32_t row = &band == &layout->detail ? store_->current_row() : 0;  // 0: the button belongs to no row
+  const bool backward = (key.code == ui::key_left) != right_to_left();       // for the arrows to the left and right
   switch (key.code) {
     case ui::key_space:
     case ui::key_enter:
       if (std::ranges::count(tab_stops(band, store_->current_row()), button))
-        push_button({*button, layout, &band, row, row});
+        push_button({*button, layout, &band, /*band_row=*/row, /*row=*/row});
       return true;
     case ui::key_left:
-    case ui::key_right:
-      go_to_stop(button_.band, store_->current_row(), (key.code == ui::key_left) != right_to_left(), button);
-      return true;
+    case ui::key_right: go_to_stop(button_.band, store_->current_row(), backward, button); return true;
     case ui::key_up:
     case ui::key_down: leave_button(); return !row;
     default: return false;
   }
 }
 
-// A button that turns to another row keeps the keys, so that it can be pressed again. A new row wants to be filled in.
+// Presses the button: a script may refuse, the button's action runs, and a script hears of it. A button whose action
+// moves to another row keeps the keys, so that it can be pressed again. But a new row wants to be filled in, so the
+// keys go there.
 void Viewer::push_button(const Found& button) {
   const StorePtr store = store_;
-  const Ref<Widget> keep = ref();
+  const Ref<Widget> keep = ref();  // scripts may close the window
   if (raise_at(kxm_zqnbuttonclicking, button, {}) || !shows(store)) return;
   const Action action = button.block->choice<Action>(u"runs");
   const ButtonPlace focused = action == Action::insertrow ? ButtonPlace() : button_;

@@ -1,4 +1,5 @@
-// The editor that lies over the current item, and the items that are chosen rather than typed.
+// The editor that lies over the current item, and the items that are chosen rather than typed. In the enumeration
+// Editor, those for typing come first: all from `check` on are for choosing.
 #include "features/ravelin/views/control/viewer.h"
 #include "platform/toolkit/lists/drop_down.h"
 #include "platform/toolkit/services.h"
@@ -22,18 +23,19 @@ class ItemList final : public ui::DropDown {
   void paint(Canvas&) override {}
 };
 
-// What the store gets to hear. A text that is no value of its mask goes there as it is shown, and is refused.
+// The text of an editor as the store gets it. One that is no value of its mask goes there as it is shown, and is
+// refused.
 std::u16string text_of(const ui::Edit& edit) {
   const auto* const masked = dynamic_cast<const ui::MaskEdit*>(&edit);
   if (!masked) return edit.text();
   return masked->value().value_or(masked->text());
 }
 
-// Whether the column keeps fewer decimals than its mask has.
+// Whether the column would lose decimals of the number, since its mask takes more of them than it keeps.
 bool is_rounded(Text number, const Field& field) {
   if (field.type != type_decimal) return false;
   ItemType exact = field;
-  exact.places = -1;
+  exact.places = -1;  // as many as there are
   Value typed;
   Value kept;
   return parse(number, exact, typed) && parse(number, field, kept) && !same(typed, kept);
@@ -48,7 +50,8 @@ size_t caret_in(Text changed, Text before, size_t caret) {
 
 }  // namespace
 
-// The editor that lies over an item. The viewer gets the mouse and paints the ground.
+// The editor that lies over an item. The viewer gets the mouse and paints the ground. While the scene is stale, it also
+// paints the item's text.
 template <class Base>
 class Viewer::CellEdit final : public Base {
  public:
@@ -76,7 +79,7 @@ class Viewer::Relay final : public ui::Filter {
     if (m.message == WM_PASTE && viewer_.paste_rows()) return 0;
     const int32_t answer = edit_.behave(m);
     if (m.message == WM_SETFOCUS || m.message == WM_KILLFOCUS) {
-      // Only a focus that comes from elsewhere, or goes there, is the control's.
+      // For the control it is a change only if the focus comes from outside, or goes there.
       const Ref<Widget> other = find(m.wparam);
       if (!other || !viewer_.contains(*other)) viewer_.send(m.message, m.wparam);
       viewer_.focus_moved();
@@ -113,7 +116,7 @@ Ref<ui::Edit> Viewer::editor_for(const Item& item) {
   return edit;
 }
 
-// The current item, unless nobody can edit there now. It belongs to the scene's layout.
+// The current item as the scene's layout has it; null if nobody can edit there now.
 const Item* Viewer::item_to_edit() const {
   const Layout* const layout = scene_.layout.get();
   if (!store_ || !layout || layout->definition != store_->hold_definition()) return nullptr;
@@ -136,12 +139,13 @@ void Viewer::follow_with_editor() {
     place_editor();
     edit->set_visible(true);
   }
-  if (has_focus() && !(document_ && document_->contains(*ui::desktop().focus()))) {
+  const bool in_document = document_ && has_focus() && document_->contains(*ui::desktop().focus());
+  if (has_focus() && !in_document) {
     if (document_) document_->focus();
     else if (editor_) editor_->focus();
     else focus();
   }
-  if (before && before != editor_) before->set_visible(false);
+  if (before && before != editor_) before->set_visible(false);  // last, since what is hidden loses the focus
 }
 
 // Gives the editor the text of the current item. Text, caret and undo stay as long as the editor has the same item and
@@ -151,14 +155,18 @@ void Viewer::load_editor(const Item& item) {
   const Ref<ui::Edit> edit = editor_;
   const int32_t row = store->current_row();
   const bool writable = store->can_be_typed_in(row, item.column());
-  const bool waits = store->pending_text().has_value();
+  const bool waits = store->pending_text().has_value();  // typed text that hasn't been accepted
+  // A mask adds its own signs to the plain text. What can't be changed is shown as in the cell.
   std::u16string text;
   if (item.mask) text = store->text();
   else if (writable || waits) text = store->text_to_edit();
   else text = store->shown(row, item.column());
-  const bool same_item = edited_.by == edit && edited_.id == store->row_id(row) && edited_.column == item.column();
+  const bool same_item =
+      edited_.editor == edit && edited_.row_id == store->row_id(row) && edited_.column == item.column();
+  // "1.50" stays as it was typed, though the accepted value may be written "1.5".
   bool same_text = same_item && edited_.text == text;
-  if (same_item && !same_text && writable && !waits) same_text = store->is_typed(edited_.text, !item.mask);
+  if (same_item && !same_text && writable && !waits)
+    same_text = store->is_typed(edited_.text, /*by_person=*/!item.mask);
 
   loading_ = true;
   if (edit->read_only() == writable) edit->set_read_only(!writable);
@@ -166,39 +174,44 @@ void Viewer::load_editor(const Item& item) {
   if (!same_text) {
     const std::u16string before = edit->editor().text();
     const size_t caret = edit->editor().caret_position();
-    const bool is_typing = same_item && has_focus() && edit->editor().selection().size() < before.size();
+    const bool selects_all = edit->editor().selection().size() >= before.size();
+    const bool is_typing = same_item && has_focus() && !selects_all;
     edit->set_text(text);
     const size_t now = caret_in(edit->editor().text(), before, caret);
     if (is_typing) edit->select(now, now);
-    else if (item.editor != Editor::lines) edit->select_all();
+    else if (item.editor != Editor::lines) edit->select_all();  // the next letter replaces it
     edited_.text = text;
   }
   loading_ = false;
   if (!same_item) edited_.before.reset();
-  edited_ = {edit, store->row_id(row), item.column(), scene_.layout, edited_.text, edited_.before};
+  edited_.editor = edit;
+  edited_.row_id = store->row_id(row);
+  edited_.column = item.column();
+  edited_.layout = scene_.layout;
 }
 
-// Sets the editor up as the definition says. With `has_it` it already shows the item, whose piece gives place and font.
-void Viewer::fit_editor(const Item& item, bool has_it) {
+// Sets the editor up as the definition says. With `same_item` it already lies over the item, and has its font.
+void Viewer::fit_editor(const Item& item, bool same_item) {
   const Ref<ui::Edit> edit = editor_;
   const DefinitionPtr definition = scene_.layout->definition;
   const Field& field = definition->field(item.field);
   edit->set_multiline(item.editor == Editor::lines);
   edit->set_scrolls_across(item.editor != Editor::lines);
   const bool formatted = item.mask || field.format.picture;  // what is typed may be longer than the value
-  edit->set_limit(field.type == type_string && !formatted ? size_t(field.size) : 0);
+  const bool has_limit = field.type == type_string && !formatted;
+  edit->set_limit(has_limit ? size_t(field.size) : 0);
   edit->set_right_to_left(right_to_left() && field.type == type_string);
-  if (!has_it) {
+  if (!same_item) {
     edit->set_font(item.look.font);
     edit->set_bounds({0, 0, item.bounds.width, item.bounds.height});
   }
   std::u16string label = definition->effective_text(*item.block, u"label");
-  std::erase(label, u'&');
+  std::erase(label, u'&');  // the mark of its mnemonic
   edit->set_accessible(label, item.block->text(u"hint"));
   if (!item.mask) return;
-  // A new mask shows the value anew, with the caret at its start.
+  // Setting a mask shows the value anew, with the caret at its start. So the mask that the editor has stays.
   const auto mask_in = [&](const Definition& one) { return one.field(item.field).block->text(u"mask"); };
-  const bool has_mask = has_it && mask_in(*edited_.layout->definition) == mask_in(*definition);
+  const bool has_mask = same_item && mask_in(*edited_.layout->definition) == mask_in(*definition);
   if (!has_mask) static_cast<ui::MaskEdit&>(*edit).set_mask(item.mask);
 }
 
@@ -212,12 +225,15 @@ void Viewer::select_text() {
 void Viewer::place_editor() {
   ui::Edit& edit = *editor_;
   const auto [strip, piece] = current_piece();
-  if (!piece || !has_focus())
-    return edit.set_bounds({-edit.bounds().width - 8, 0, edit.bounds().width, edit.bounds().height});
-  Rect place = piece->box.inset(1).intersection(strip->clip);
+  if (!piece || !has_focus()) {
+    const Size size = edit.bounds().size();
+    return edit.set_bounds({-size.width - 8, 0, size.width, size.height});
+  }
+  Rect place = piece->box.inset(1).intersection(strip->clip);  // within the line around the piece
   const Rect inner = piece->inner();
   const int32_t line = draw::metrics(piece->look.font).height;
   const bool has_lines = piece->editor == Editor::lines;
+  // The heights between which the text stands.
   int32_t top = piece->lines_top();
   int32_t bottom = top + line;
   if (has_lines) bottom = std::max(bottom, piece->box.bottom() - 2);
@@ -233,6 +249,8 @@ void Viewer::place_editor() {
   edit.set_text_color(piece->look.ink == Color() ? ui::look::ink : piece->look.ink);
   edit.set_align(piece->look.align);
   edit.set_bounds(place);
+  // The margins put the letters exactly where the piece has them, so that nothing jumps when somebody begins to edit.
+  // At the right there is a pixel more for the caret.
   edit.set_margins({inner.x - place.x, top - place.y, place.right() - inner.right() - 1, place.bottom() - bottom});
 }
 
@@ -240,7 +258,7 @@ void Viewer::place_editor() {
 void Viewer::typed() {
   const StorePtr store = store_;
   if (!shows(store) || !editor_) return;
-  if (edited_.id != store->row_id(store->current_row()) || edited_.column != store->current_column()) return;
+  if (edited_.row_id != store->row_id(store->current_row()) || edited_.column != store->current_column()) return;
   const DefinitionPtr definition = store->hold_definition();
   const Field& field = definition->field(edited_.column - 1);
   std::u16string text = text_of(*editor_);
@@ -248,11 +266,11 @@ void Viewer::typed() {
   const std::u16string before = plain_text(store->item(store->current_row(), edited_.column), field.type);
   if (editor_ == mask_edit_ && field.mask && editor_->text() == field.mask->show(before)) text = before;
   const bool rounded = editor_ == mask_edit_ && is_rounded(text, field);
-  if (rounded) text = editor_->text();  // which the store refuses as what a person has written
+  if (rounded) text = editor_->text();  // as a person's own writing, which the store refuses rather than rounds
   edited_.text = text;
   if (!edited_.before) edited_.before = store->item(store->current_row(), edited_.column);
   loading_ = true;
-  const bool taken = store->set_text(text, rounded || editor_ != mask_edit_);
+  const bool taken = store->set_text(text, /*by_person=*/rounded || editor_ != mask_edit_);
   loading_ = false;
   if (!taken) {
     edited_ = {};
@@ -292,15 +310,15 @@ Viewer::Choices Viewer::choices() {
     for (const auto& [value, label] : field.choices) all.emplace_back(value, label);
     return all;
   }
-  const int values = child->column_number(field.block->text(u"lookup.value"));
-  const int labels = child->column_number(definition->effective_text(*field.block, u"lookup.label"));
-  if (!values) return all;
-  std::u16string buffer;
+  const int value_column = child->column_number(field.block->text(u"lookup.value"));
+  const int label_column = child->column_number(definition->effective_text(*field.block, u"lookup.label"));
+  if (!value_column) return all;
+  std::u16string buffer;  // for a value that has to be converted
   for (int32_t row = 1; row <= child->row_count(); ++row) {
-    Value value = child->item(row, values);
+    Value value = child->item(row, value_column);
     Kept kept;  // null for what the column can't hold
     if (fit(value, field, buffer)) kept = value;
-    all.emplace_back(kept, child->shown(row, labels));
+    all.emplace_back(kept, child->shown(row, label_column));
   }
   return all;
 }
@@ -314,13 +332,15 @@ void Viewer::choose(const Value& value) {
   if (store->pending_text() == text) store->drop_text();
 }
 
-// A lookup's current row is the chosen one, so that `itemchanged` can read its other columns.
+// Chooses by the index among all choices. The chosen row of a lookup becomes the current one there, so that the event
+// `itemchanged` can read its other columns.
 void Viewer::choose_from(const Choices& all, size_t index) {
   const StorePtr store = store_;
   if (!shows(store)) return;
   const int32_t row = int32_t(index) + 1;
   if (const StorePtr child = store->child(store->current_column())) {  // not held while choose() runs scripts
-    if (child->row_id(row)) child->set_current(row, child->current_column());
+    const bool is_there = child->row_id(row) != 0;
+    if (is_there) child->set_current(row, child->current_column());
   }
   choose(all[index].first);
 }
@@ -341,7 +361,7 @@ void Viewer::show_list() {
   make_stale();
   refresh();
   const auto [strip, piece] = current_piece();
-  if (list_ || !shows(store)) return;
+  if (list_ || !shows(store)) return;  // scripts may have run in refresh()
   if (!piece || !piece->arrow) return;
 
   const auto list = std::make_shared<ItemList>();
@@ -349,7 +369,7 @@ void Viewer::show_list() {
   list->list().set_airy();
   list->set_right_to_left(right_to_left());
   list->set_bounds(piece->box.intersection(strip->clip));
-  list->set_list_width(-1);
+  list->set_list_width(-1);  // as its widest item needs
   list->begin(this);
   list->set_visible(true);
   const int column = store->current_column();
@@ -377,11 +397,11 @@ void Viewer::close_list() {
   if (list) list->end();
 }
 
-// The letters typed so far to find a choice. Each item has choices of its own, so letters for another one don't count.
+// The letters typed so far to find a choice for the current item. Those that were typed for another item are forgotten.
 ui::TypeAhead& Viewer::type_ahead() {
   const std::pair item(store_->row_id(store_->current_row()), store_->current_column());
-  if (chosen_in_ != item) type_ahead_.end();
-  chosen_in_ = item;
+  if (type_ahead_item_ != item) type_ahead_.end();
+  type_ahead_item_ = item;
   return type_ahead_;
 }
 
@@ -414,15 +434,15 @@ bool Viewer::key_for_choice(ui::Key key) {
   const bool space = key == ui::Key{ui::key_space};
   if (editor == Editor::ole || editor == Editor::check) {
     if (!space) return false;
-    if (editor == Editor::ole) activate_ole(store->current_row(), store->current_column(), 0);
+    if (editor == Editor::ole) activate_ole(store->current_row(), store->current_column(), /*verb=*/0);
     else choose(check_value(field, !is_checked(field, now)));
     return true;
   }
   if (key == ui::Key{ui::key_delete} || key == ui::Key{ui::key_back}) {
-    choose({});
+    choose(/*value=*/{});
     return true;
   }
-  if (editor != Editor::radio) {
+  if (editor != Editor::radio) {  // but a list or a lookup
     const bool opens = key == ui::Key{ui::key_f4} || key == ui::Key{ui::key_down, {.alt = true}};
     if (!opens && (!space || type_ahead().under_way())) return false;
     open_list();
@@ -433,7 +453,7 @@ bool Viewer::key_for_choice(ui::Key key) {
   if (!space && !sideways) return false;
   if (field.choices.empty()) return false;
   const size_t count = field.choices.size();
-  const size_t step = key.code == ui::key_left ? count - 1 : 1;
+  const size_t step = key.code == ui::key_left ? count - 1 : 1;  // going round, the last step is one back
   const auto chosen = std::ranges::find_if(field.choices, [&](const auto& one) { return same(one.first, now); });
   size_t next = 0;
   if (chosen != field.choices.end()) next = (size_t(chosen - field.choices.begin()) + step) % count;

@@ -1,4 +1,5 @@
-// Panes, scroll bars, and keeping the current item in sight.
+// Panes, scroll bars, and keeping the current item in sight. A split window has two panes side by side: both show the
+// same rows, and each scrolls sideways by itself. The second one begins with the columns that the first one leaves off.
 #include <cmath>
 
 #include "features/ravelin/views/control/viewer.h"
@@ -11,7 +12,7 @@ using ui::Axis, ui::ScrollCode;
 
 // In pixels.
 constexpr int32_t divider_width = 4;
-constexpr int32_t step_across = 24;
+constexpr int32_t step_across = 24;  // by an arrow of the bar
 
 // The scroll bar below one of two panes: a widget that has nothing else.
 class PaneBar final : public ui::Widget {
@@ -31,14 +32,16 @@ class PaneBar final : public ui::Widget {
 
 // The second pane takes over how far the only one was scrolled, and the other way round.
 void Viewer::set_split(bool on) {
+  const int last_pane = on ? 1 : 0;
   if (on != split_) {
-    const int32_t left = panes_[split_].left - split_at_;
-    panes_[split_].left = 0;
+    Pane& last_before = panes_[split_ ? 1 : 0];
+    const int32_t left = last_before.left - split_at_;  // the second pane skips the first one's width
+    last_before.left = 0;
     split_at_ = 0;
-    panes_[on].left = left;
+    panes_[last_pane].left = left;
   }
   split_ = on;
-  active_pane_ = on;
+  active_pane_ = last_pane;
   set_across_bar(across_bar_);
 }
 
@@ -48,7 +51,7 @@ void Viewer::set_across_bar(bool on) {
   make_stale();
 }
 
-// Places are counted from the side where people begin to read; this gives where they are seen, and the other way round.
+// Places are counted from the side where people begin to read. This turns one into the place on the screen, and back.
 Rect Viewer::mirrored(Rect r) const {
   if (!right_to_left()) return r;
   return ravelin::mirrored(r, client().width);
@@ -61,7 +64,7 @@ Rect Viewer::pane_area(int pane) const {
   rest.cut_bottom(ui::Scroller::thickness);
   double wanted = 0;
   if (store_) wanted = store_->definition().root().number(u"split") * store_->definition().pixels_per_unit();
-  const double most = std::max(rest.width - 10 * divider_width, 0);
+  const double most = std::max(rest.width - 10 * divider_width, 0);  // some of the second pane is always seen
   const Rect first = rest.cut_left(int32_t(std::lround(std::min(wanted, most))));
   rest.cut_left(divider_width);
   return pane ? rest : first;
@@ -75,7 +78,7 @@ void Viewer::follow_divider() {
   split_at_ = width;
   Pane& second = panes_[1];
   second.left = std::max(second.left + width - before, 0);
-  if (!before) second.told = second.left;
+  if (!before) second.told = second.left;  // a new pane hasn't been scrolled, so there is no event
 }
 
 Rect Viewer::divider() const { return mirrored({pane_area(0).right(), 0, divider_width, client().height}); }
@@ -104,13 +107,13 @@ void Viewer::reveal_current(Composer& composer, Viewport& port) {
     row = std::min(store_->current_row(), composer.flow().rows());
     column = store_->current_column();
   }
-  Rect box{0, 0, 0, 1};
+  Rect box{0, 0, 0, 1};  // of the item; without one, the top of the row is enough
   if (how != Reveal::no && row) {
     for (const Piece& piece : composer.compose(layout.detail, row).pieces) {
       if (!column || piece.column() != column) continue;
       box = box.width ? box.united(piece.box) : piece.box;  // with its label
     }
-    constexpr int32_t around = 6;
+    constexpr int32_t around = 6;  // pixels above and below
     top_ = port.revealing(top_, row, box.y - around, box.bottom() + around, how == Reveal::row);
   }
 
@@ -120,7 +123,7 @@ void Viewer::reveal_current(Composer& composer, Viewport& port) {
     return box.x >= panes_[pane].left && box.right() <= panes_[pane].left + pane_area(pane).width;
   };
   if (split_ && !has_it(active_pane_)) active_pane_ = has_it(0) ? 0 : 1;
-  const int32_t most = box.x < 16 ? 0 : box.x;  // near the edge, all the way to it
+  const int32_t most = box.x < 16 ? 0 : box.x;  // for what begins near the layout's edge, all the way back to that
   int32_t& left = panes_[active_pane_].left;
   left = std::min(std::max(left, box.right() - pane_area(active_pane_).width), most);
 }
@@ -195,8 +198,9 @@ void Viewer::on_scroll(Axis axis, int32_t position) {
 // The wheel turns a long text in its editor before it turns the rows. Sideways it scrolls the pane under the pointer.
 bool Viewer::on_wheel(Axis axis, const ui::Mouse& mouse) {
   refresh();
+  constexpr int32_t notch = 120;  // as the message counts it
   const Message turn{.message = axis == Axis::vertical ? WM_MOUSEWHEEL : WM_MOUSEHWHEEL,
-                     .wparam = uint32_t(pack_words(0, mouse.notches * 120))};
+                     .wparam = uint32_t(pack_words(0, mouse.notches * notch))};
   const Ref<Widget> edit = editor_;
   const bool over_edit = edit && axis == Axis::vertical && edit->bounds().contains(mouse.at);
   if (over_edit && edit->scroll(axis).last()) {
@@ -213,6 +217,7 @@ bool Viewer::on_wheel(Axis axis, const ui::Mouse& mouse) {
 // What a person asks of the vertical bar. Only a form's bar that counts rows moves the current row.
 void Viewer::scroll_down(ui::Scroller::Request request) {
   const StorePtr store = store_;
+  // The bar must know the current row, and what shall come into sight comes first, or it would undo the scrolling.
   if (scene_.by_rows || reveal_ != Reveal::no) refresh();
   if (!shows(store) || !scene_.layout || request.code == ScrollCode::end) return;
   close_list();
@@ -223,7 +228,8 @@ void Viewer::scroll_down(ui::Scroller::Request request) {
     return;
   }
   Composer composer(*store, layout_, Medium::screen, client().width);
-  Viewport port(composer, body_of(composer).height, composer.layout().form ? store->current_row() : 0);
+  const int32_t only_row = composer.layout().form ? store->current_row() : 0;
+  Viewport port(composer, body_of(composer).height, only_row);
   const Mark top = port.settled(top_);
   switch (request.code) {
     case ScrollCode::line_back: top_ = port.line(top, -1); break;
@@ -232,7 +238,7 @@ void Viewer::scroll_down(ui::Scroller::Request request) {
     case ScrollCode::page_on: top_ = port.page(top, 1); break;
     case ScrollCode::first: top_ = port.first(); break;
     case ScrollCode::last: top_ = port.last(); break;
-    default: top_ = port.at_position(std::max(request.position, 0));
+    default: top_ = port.at_position(std::max(request.position, 0));  // the thumb was moved
   }
   make_stale();
 }
@@ -249,7 +255,7 @@ int32_t Viewer::turn_page(int direction) {
   const int32_t rows = store->row_count();
   if (scene_.layout->form) return scroll(Scroll::to_row, current + direction);
   Mark top;
-  {
+  {  // the composer holds the rows, which the scripts below may want to move
     Composer composer(*store, layout_, Medium::screen, client().width);
     Viewport port(composer, scene_.body.height);
     top = port.page(port.settled(top_), direction);
@@ -259,7 +265,7 @@ int32_t Viewer::turn_page(int direction) {
   int32_t row = std::clamp(top.spot.row + within, 1, std::max(rows, 1));
   if (top == top_) row = direction > 0 ? rows : 1;  // there is no further page
   if (!store->move_to(row, store->current_column()) || !shows(store)) return -1;
-  if (store->current_row() == row) {
+  if (store->current_row() == row) {  // no script has moved on from there
     top_ = top;
     reveal_ = row == current ? Reveal::no : Reveal::item;
   }

@@ -36,6 +36,7 @@ Viewer::Viewer() {
   set_back_color(ui::look::window);
 }
 
+// Somebody may still refer to the viewer for a while, but its children and the layout aren't needed any more.
 void Viewer::on_end() {
   editor_ = nullptr;
   plain_edit_ = nullptr;
@@ -47,7 +48,8 @@ void Viewer::on_end() {
 
 // ---- Changes
 
-// However often this is called, the scene is composed once, when the message arrives.
+// However often this is called, the scene is composed once, when the message arrives. Should the window be painted
+// before that, paint() sees to it.
 void Viewer::make_stale() {
   stale_ = true;
   if (composing_ || ended() || posted_) return;
@@ -74,6 +76,7 @@ void Viewer::changed(const Change& change) {
       break;
     case Change::rows:
       if (store_->row_count()) break;
+      // No rows are left, and new ones will be seen from the first on.
       top_ = {};
       edited_ = {};
       break;
@@ -81,7 +84,7 @@ void Viewer::changed(const Change& change) {
       button_ = {};
       reveal_ = Reveal::row;
       if (change.column != store_->current_column()) reveal_across_ = true;
-      type_ahead();
+      type_ahead();  // forgets the letters that were typed for another item
       break;
     default: break;
   }
@@ -110,7 +113,7 @@ void Viewer::replaced(const StorePtr& store) {
   watch_lookups();
   make_stale();
 
-  // A person's work begins in a column that can be typed in.
+  // A person's work begins in a column that can be typed in, not in one whose values the database gives.
   const int current = store ? store->current_column() : 0;
   if (!current || !store->definition().field(current - 1).automatic) return;
   for (int column = 1; const Field& field : store->definition().columns()) {
@@ -119,7 +122,8 @@ void Viewer::replaced(const StorePtr& store) {
   }
 }
 
-// ---- Lookups. Their rows give the labels, and the list while it is open.
+// ---- Lookups. A column can have its choices in another store, the child: its rows give the labels for the values, and
+// the items of the list that a person opens.
 
 struct Viewer::LookupWatch final : Listener {
   LookupWatch(Viewer& viewer, const StorePtr& child) : viewer(viewer), child(child) {}
@@ -131,9 +135,9 @@ struct Viewer::LookupWatch final : Listener {
 
   Viewer& viewer;
   const std::weak_ptr<Store> child;
-  bool redraws = true;
-  bool other_rows = false;  // since the list last followed
-  bool moved = false;       // the same for the current row
+  bool redraws = true;      // false: a script has called setredraw(false) for the child
+  bool other_rows = false;  // rows have changed since the list last followed
+  bool moved = false;       // another row has become the current one since then
 };
 
 // Listens to the store behind each lookup. A modify can give a column another one.
@@ -163,9 +167,10 @@ bool Viewer::set_lookup_redraw(Store& child, bool on) {
 void Viewer::follow_with_list() {
   const auto found = store_ ? lookups_.find(store_->current_column()) : lookups_.end();
   if (found == lookups_.end() || !found->second->redraws) return;
-  const StorePtr child = found->second->child.lock();
-  const bool other_rows = std::exchange(found->second->other_rows, false);
-  const bool moved = std::exchange(found->second->moved, false);
+  LookupWatch& watch = *found->second;
+  const StorePtr child = watch.child.lock();
+  const bool other_rows = std::exchange(watch.other_rows, false);
+  const bool moved = std::exchange(watch.moved, false);
   if (list_ && other_rows) {
     close_list();
     show_list();
@@ -175,7 +180,8 @@ void Viewer::follow_with_list() {
 
 // ---- Refreshing
 
-// A rich text has a widget of its own, which the library for rich texts makes.
+// With `processing=document`, the store holds a rich text. That has a widget of its own, which covers the viewer and is
+// made by the library for rich texts.
 void Viewer::show_document() {
   const StorePtr store = store_;
   const bool wanted = store && store->definition().root().choice<Processing>(u"processing") == Processing::document;
@@ -200,11 +206,7 @@ void Viewer::refresh() {
   if (composing_ || ended() || !stale_) return;
   const Ref<Widget> keep = ref();
   {
-    composing_ = true;
-    const std::shared_ptr<void> done(nullptr, [this](void*) {
-      composing_ = false;
-      stale_ = false;
-    });
+    const Composing composing(*this);
     // A scroll bar that comes or goes leaves another room, so the scene is composed once more. A formula that changes
     // the store each time must not go on for ever.
     for (int round = 0; round < 3 && stale_ && !ended(); ++round) {
@@ -214,6 +216,7 @@ void Viewer::refresh() {
       compose();
       set_bars();
     }
+    stale_ = false;
   }
   if (ended()) return;
   set_back_color(scene_.layout ? scene_.layout->ground : ui::look::window);
@@ -230,6 +233,8 @@ void Viewer::restyled() {
 
 // ---- Events
 
+// Raises an event of the control. The store does so, if there is one, since scripts can also answer it by
+// setactioncode.
 int32_t Viewer::raise(SystemEvent event, std::vector<OBDATA> arguments) {
   const Ref<CtlData> record = FN_GetWindowRecord(this);
   if (!record) return 0;
@@ -244,7 +249,7 @@ int32_t Viewer::raise_at(SystemEvent event, const Found& found, std::vector<OBDA
   const Ref<CtlData> record = FN_GetWindowRecord(this);
   if (!record) return 0;
   ObThis* const s = record->runtime;
-  OBDATA part;
+  OBDATA part;  // keeps the zqobject for the block while the script runs; a block without a name has none
   const bool named = store_ && record->has_script(event) && !found.name().empty();
   if (named) ob_insert_outside_ref(s, &part, make_part(*store_, found.name()));
   // The row comes last, but for the result of a clicked button.
@@ -291,7 +296,8 @@ void Viewer::focus_moved() {
   if (news) make_stale();
   if (within && stale_) refresh();
   else if (within) follow_with_editor();
-  const bool has_moved_on = had_focus_ != within;  // then somebody has told of that already
+  // A script may have moved the focus meanwhile. Then that move has told scripts already.
+  const bool has_moved_on = had_focus_ != within;
   if (news && !has_moved_on) raise(within ? kxm_zqnsetfocus : kxm_zqnkillfocus);
 }
 
@@ -303,8 +309,8 @@ int32_t Viewer::top_row() {
 }
 
 void Viewer::show_from(int32_t row) {
-  top_ = {{row}};
-  reveal_ = Reveal::no;  // the current row may lie elsewhere
+  top_ = Mark{Spot{row}};
+  reveal_ = Reveal::no;  // or the window would scroll back to the current row
   make_stale();
 }
 
@@ -320,7 +326,8 @@ std::u16string Viewer::band_at_pointer() {
 
 std::u16string Viewer::object_at_pointer() {
   const Found found = at(pointer_in(*this));
-  return with_row(found.name(), found.caption && found.cell ? 0 : found.band_row);
+  const bool is_heading = found.caption && found.cell;  // of a column, and so of no row
+  return with_row(found.name(), is_heading ? 0 : found.band_row);
 }
 
 std::optional<View::GraphSpot> Viewer::graph_at_pointer(const Block& block) {
@@ -332,7 +339,8 @@ std::optional<View::GraphSpot> Viewer::graph_at_pointer(const Block& block) {
   return GraphSpot{pointer.x - found.box.x, pointer.y - found.box.y, found.box.width, found.box.height, first, last};
 }
 
-// What marks the current row: the picture of a control, or a number of Indicator.
+// What marks the current row: the picture of a picture control, or a number of Indicator. The offsets are in the units
+// of scripts.
 bool Viewer::set_indicator(const OBDATA& given, std::optional<int> x, std::optional<int> y) {
   if (given.is_object()) {
     const Ref<CtlData> record = FN_GetObjectWindowRecord(given.object);
@@ -342,7 +350,8 @@ bool Viewer::set_indicator(const OBDATA& given, std::optional<int> x, std::optio
   } else if (uint16_t(given.u) < uint16_t(Indicator::picture)) {
     indicator_ = Indicator(given.u);
   } else {
-    return store_ && store_->fail(u"there is no such indicator");
+    if (store_) store_->fail(u"there is no such indicator");
+    return false;
   }
   indicator_offset_ = {pixels_x(x.value_or(0)), pixels_y(y.value_or(0))};
   invalidate(client());
@@ -378,21 +387,22 @@ int32_t Viewer::answer(const Message& m) {
       edited_ = {};
       make_stale();
       return 0;
-    case ask_to_row ... ask_prior_page: return scroll(Scroll(m.message - ask_to_row), m.lparam);
+    case ask_to_row ... ask_prior_page:  // in the order of Scroll
+      return scroll(Scroll(m.message - ask_to_row), m.lparam);
     case ask_any_rows:
     case ask_row_count: return store->row_count();
     case ask_home ... ask_line_end:
-      move_to_edge(m.message >= ask_end, m.message == ask_home || m.message == ask_end);
+      move_to_edge(/*last=*/m.message >= ask_end, /*of_rows=*/m.message == ask_home || m.message == ask_end);
       return 0;
     case ask_reset: return store->reset() ? 1 : -1;
     case ask_accept: return store->accept_text() ? 1 : -1;
-    case WM_QUERYENDSESSION: return store->accept_text();
+    case WM_QUERYENDSESSION: return store->accept_text();  // the window may close unless the text is refused
     case ask_close_list: close_list(); return 0;
     case ask_cancel_printing: return store->pages() && store->pages()->cancel_printing() ? 1 : -1;
     case WM_CONTEXTMENU: {
       const Ref<ui::Edit> edit = editor();
       const Point at = from_screen({low_half(uint32_t(m.lparam)), high_half(uint32_t(m.lparam))});
-      const bool by_key = m.lparam == -1;
+      const bool by_key = m.lparam == -1;  // and then there is no point
       if (edit && has_focus() && (by_key || edit->bounds().contains(at))) return edit->behave(m);
       return Window::on_other(m);
     }

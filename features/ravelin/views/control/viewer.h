@@ -1,7 +1,12 @@
 // The widget that shows a store and lets a person work on it.
 //
-// It paints a scene: the bands that are visible, composed beforehand. A change only makes the scene stale and posts a
-// message, so ten thousand assignments compose it once. Whatever needs to know what is seen calls refresh() first.
+// What a definition describes reaches the screen in steps. Its columns and elements are blocks, which the layout places
+// in bands as items (layout/layout.h). A band with the values of one row is a stripe, made of pieces
+// (layout/composer.h). A strip is a stripe at its place in a pane: the window, or each half of one that is split. All
+// strips in sight are the scene, which is what gets painted.
+//
+// A change only makes the scene stale and posts a message, so ten thousand assignments compose it once. Whatever needs
+// to know what is seen calls refresh() first.
 //
 // Nearly everything here can run a script, which may close the window or give the control another store. So functions
 // take their own StorePtr, and ask shows(store) afterwards.
@@ -19,23 +24,24 @@ namespace kx::ravelin {
 
 using ui::Ref;
 
-// The viewer's messages, which scripts can send too. Keys that have an event are turned into these messages.
+// The viewer's messages. Scripts know their numbers and can send them, too. Escape, Home and End are turned into such
+// messages, since these have events.
 // clang-format off
 enum Request : uint32_t {
   ask_escape = 1302, ask_to_row = 1315, ask_next_row, ask_prior_row, ask_next_page, ask_prior_page, ask_any_rows,
   ask_row_count = 1323, ask_home, ask_line_home, ask_end, ask_line_end, ask_reset = 1329, ask_accept = 1338,
   ask_close_list = 1346, ask_cancel_printing = 1351,
-  ask_refresh = 0x7FF0
+  ask_refresh = 0x7FF0  // the viewer posts it to itself
 };
 // clang-format on
 
-// A band in one pane. Its pieces lie in the client area.
+// A stripe in one pane. The boxes of its pieces are places in the window, not in the band.
 struct Strip {
   Stripe stripe;
-  Rect area;
+  Rect area;  // of the whole band
   Rect clip;  // the part of the area that can be seen
   int pane = 0;
-  bool current = false;
+  bool current = false;  // it is the detail of the current row
   bool selected = false;
 };
 
@@ -47,9 +53,9 @@ struct Scene {
   int32_t width = 0;      // of all that can be seen by scrolling across
   int32_t first_row = 0;  // the first and the last row in sight
   int32_t last_row = 0;
-  int column = 0;       // the current one
-  bool locked = false;  // the definition's `locked`: nobody can edit, and no item is the current one
-  ui::ScrollRange down;
+  int column = 0;        // the current one
+  bool locked = false;   // the definition's `locked`: nobody can edit, and no item is the current one
+  ui::ScrollRange down;  // what the vertical bar shows
   bool by_rows = false;  // `down` counts the rows of a form, not pixels
 };
 
@@ -57,11 +63,11 @@ struct Scene {
 struct Found : Role {
   LayoutPtr layout;  // holds the band and the block
   const Band* band = nullptr;
-  int32_t band_row = 0;
-  int32_t row = 0;  // in the detail only
+  int32_t band_row = 0;  // the row whose values the band shows
+  int32_t row = 0;       // the same in the detail; 0 in other bands
   int pane = 0;
   int option = -1;  // which of the item's radio buttons, from 0
-  Rect box;
+  Rect box;         // of the piece
   Rect band_area;
 
   std::u16string name() const;  // of the block
@@ -70,22 +76,22 @@ struct Found : Role {
 class Viewer final : public ui::Window, public View {
  public:
   Viewer();
-  using Widget::scroll;
+  using Widget::scroll;  // or the View's function of that name would hide it
 
   void set_split(bool);
   void set_across_bar(bool);
-  void set_live_scroll(bool on) { live_scroll_ = on; }
+  void set_live_scroll(bool on) { live_scroll_ = on; }  // the rows move while the thumb of the bar does
 
   const StorePtr& store() const { return store_; }
   void refresh();
-  Found at(Point);
-  // Raises an event that has a row and a zqobject behind its other arguments.
+  Found at(Point);  // after a refresh
+  // Raises an event that has two more arguments behind the others: the row, and a zqobject for the block at that point.
   int32_t raise_at(SystemEvent, const Found&, std::vector<OBDATA> arguments);
   int32_t raise(SystemEvent, std::vector<OBDATA> arguments = {});
 
   Ref<ui::Edit> editor();                             // of the current item; null when it has none
   Ref<Widget> document() const { return document_; }  // of `processing=document`, else null
-  void enter(bool backward);
+  void enter(bool backward);                          // the focus comes by Tab
   bool take_mnemonic(char16_t);
   void close_list();
   bool use_key(ui::Key);  // false: it is the window's, or the editor's
@@ -117,36 +123,40 @@ class Viewer final : public ui::Window, public View {
   void describe(ui::Accessible&) const override;
   void on_invoke(uint16_t part) override;
   void on_palette() override {
-    layout_ = nullptr;
+    layout_ = nullptr;  // it has the old colours
     make_stale();
   }
 
  private:
   enum class Reveal : uint8_t { no, item, row };  // what shall come into sight; `row`: with the headers of its groups
-  enum class Indicator : uint8_t { none, rectangle, hand, picture };
-  // What the pointer drags while its button is held.
+  enum class Indicator : uint8_t { none, rectangle, hand, picture };  // all but `picture` as in rowfocusind
+  // What the pointer drags while its button is held: a selection over rows, a pressed button, the edge of a column, a
+  // whole column, the foot of a row, or the divider between the panes.
   struct Drag {
     enum Kind : uint8_t { none, rows, button, width, column, height, divider } kind = none;
     Found target;
     Point from;
     Point to;
+    // By so many pixels that it was no mere click.
     bool moved() const { return std::abs(to.x - from.x) + std::abs(to.y - from.y) > 3; }
   };
+  // Panes show the same rows, and scroll sideways each by itself.
   struct Pane {
     int32_t left = 0;  // how far it is scrolled
     int32_t told = 0;  // how far it was scrolled when scripts last heard of that
     Ref<Widget> bar;   // of its own, when there are two panes
   };
-  // Which button has the keys. A name is still right after a modify, which makes blocks and layout anew.
+  // Which of the definition's buttons gets the keys. A name is still right after a modify, which makes blocks and
+  // layout anew.
   struct ButtonPlace {
     Band Layout::*band = nullptr;  // null: the keys are the current item's
     std::u16string name;
     ptrdiff_t index = 0;  // among the band's items, for one without a name
   };
-  struct LookupWatch;
-  class Relay;
+  struct LookupWatch;  // hears of changes in the rows of a lookup: viewer.cpp
+  class Relay;         // gets an editor's messages first: editors.cpp
   template <class Base>
-  class CellEdit;
+  class CellEdit;  // an editor that lies over an item: editors.cpp
 
   // viewer.cpp
   bool shows(const StorePtr& store) const { return store && store == store_ && !ended() && !store->stopped(); }
@@ -174,7 +184,7 @@ class Viewer final : public ui::Window, public View {
 
   // scrolling.cpp
   int panes() const { return split_ ? 2 : 1; }
-  Rect pane_area(int pane) const;  // as if it went from left to right
+  Rect pane_area(int pane) const;  // as if people read from left to right: `mirrored` gives the real place
   Rect divider() const;
   Rect mirrored(Rect) const;
   Rect body_of(Composer&) const;
@@ -194,7 +204,7 @@ class Viewer final : public ui::Window, public View {
   const Item* item_to_edit() const;
   void follow_with_editor();
   void load_editor(const Item&);
-  void fit_editor(const Item&, bool has_it);
+  void fit_editor(const Item&, bool same_item);
   void place_editor();
   void typed();
   bool can_take_back() const;
@@ -202,7 +212,7 @@ class Viewer final : public ui::Window, public View {
   Choices choices();
   void choose(const Value&);
   void choose_from(const Choices&, size_t index);
-  void open_list();
+  void open_list();  // unless an event refuses
   void show_list();
   void choose_by_letter(char16_t);
   ui::TypeAhead& type_ahead();
@@ -211,7 +221,7 @@ class Viewer final : public ui::Window, public View {
   // keys.cpp
   Editor current_editor() const;
   std::vector<const Item*> tab_stops(const Band&, int32_t row);
-  std::vector<int> stops(int32_t row);
+  std::vector<int> column_stops(int32_t row);
   bool go_to_stop(Band Layout::*, int32_t row, bool backward, const Item* from = nullptr);
   bool go_to_outer_button(bool below, bool backward);
   bool move_to(int32_t row, int column, Reveal = Reveal::row);
@@ -250,17 +260,23 @@ class Viewer final : public ui::Window, public View {
   Scene scene_;
   bool stale_ = true;    // the scene no longer shows what is in the store
   bool posted_ = false;  // the message that refreshes is on its way
+  // Changes that come from composing itself ask for no further scene: the flag is set as long as one of these exists.
+  struct Composing {
+    explicit Composing(Viewer& viewer) : flag(viewer.composing_) { flag = true; }
+    ~Composing() { flag = false; }
+    bool& flag;
+  };
   bool composing_ = false;
   std::map<int, std::shared_ptr<LookupWatch>> lookups_;  // by column
   Ref<Widget> document_;                                 // in place of everything else
 
-  Mark top_;       // what is at the top of the window
-  Mark told_top_;  // what was there when scripts last heard of it
-  Pane panes_[2];
-  int active_pane_ = 0;
-  int32_t split_at_ = 0;  // the first pane's width, for which the second one is scrolled
-  Reveal reveal_ = Reveal::no;
-  bool reveal_across_ = false;
+  Mark top_;                    // what is at the top of the window, below the header
+  Mark told_top_;               // what was there when scripts last heard of it
+  Pane panes_[2];               // without a split, only the first one is there
+  int active_pane_ = 0;         // the one that scrolls to the current item
+  int32_t split_at_ = 0;        // the first pane's width when the second one was last scrolled to begin behind it
+  Reveal reveal_ = Reveal::no;  // what of the current row the next scene scrolls to
+  bool reveal_across_ = false;  // and whether it also scrolls sideways to the current column
   bool split_ = false;
   bool across_bar_ = false;
   bool live_scroll_ = true;
@@ -268,26 +284,27 @@ class Viewer final : public ui::Window, public View {
   Ref<ui::Edit> plain_edit_;
   Ref<ui::Edit> mask_edit_;
   Ref<ui::Edit> editor_;  // which of these two the current item has; null: none
+  // The item that the editor was last given.
   struct {
-    Ref<ui::Edit> by;
-    int32_t id = 0;
+    Ref<ui::Edit> editor;
+    int32_t row_id = 0;
     int column = 0;
     LayoutPtr layout;
-    std::u16string text;
+    std::u16string text;         // which it was given, or which was typed since
     std::optional<Kept> before;  // what the item held when somebody began to type, until a person accepts the text
-  } edited_;                     // what the editor has
-  bool loading_ = false;  // the editor and the store are being brought in line, so neither needs to tell the other
-  bool had_focus_ = false;
-  Ref<ui::DropDown> list_;
-  ui::TypeAhead type_ahead_;
-  std::pair<int32_t, int> chosen_in_;  // for which item: the row's id, and the column
+  } edited_;
+  bool loading_ = false;      // the editor and the store are being brought in line, so neither needs to tell the other
+  bool had_focus_ = false;    // when the focus last moved
+  Ref<ui::DropDown> list_;    // the open list of the current item; null: none is open
+  ui::TypeAhead type_ahead_;  // letters that search for a choice
+  std::pair<int32_t, int> type_ahead_item_;  // the item that they were typed for: the row's id, and the column
 
   ButtonPlace button_;
   Drag drag_;
-  int32_t clicked_row_ = 0;
+  int32_t clicked_row_ = 0;  // by the last press, for scripts
   int clicked_column_ = 0;
-  int32_t anchor_id_ = 0;  // the row from which Shift selects
-  Indicator indicator_ = Indicator::none;
+  int32_t anchor_id_ = 0;                  // the row from which Shift selects
+  Indicator indicator_ = Indicator::none;  // how the current row is marked
   draw::ImageRef indicator_image_;
   Point indicator_offset_;
 };

@@ -1,17 +1,18 @@
-// Low bands scroll whole, tall ones by a few pixels.
+// Low bands scroll whole, tall ones by a few pixels. Marks are compared by their order in the flow, so std::min gives
+// the upper one.
 #include "features/ravelin/views/control/viewport.h"
 
 namespace kx::ravelin {
 namespace {
 
 // In pixels.
-constexpr int32_t step = 20;
-constexpr int32_t tall = 64;
+constexpr int32_t step = 20;  // by which a tall band scrolls
+constexpr int32_t tall = 64;  // higher bands are tall, and in a low window those that don't fit into it
 
 }  // namespace
 
 Viewport::Viewport(Composer& composer, int32_t height, int32_t only_row)
-    : composer_(composer), flow_(composer.flow()), height_(std::max(height, 1)), one_row_(only_row),
+    : composer_(composer), flow_(composer.flow()), height_(std::max(height, 1)), one_row_(only_row != 0),
       first_(only_row ? flow_.first_of(only_row) : flow_.first()),
       end_(only_row ? flow_.first_of(only_row + 1) : flow_.end()), unit_(1 + flow_.distance(flow_.end()) / (1 << 30)),
       last_(ending_at({end_})) {}
@@ -28,12 +29,13 @@ Mark Viewport::moved(Mark at, int32_t pixels) {
   if (at.offset <= 0) return {at.spot};
   for (; at.spot < end_; at.spot = flow_.next(at.spot)) {
     const int32_t height = composer_.height(at.spot);
-    if (at.offset < height) return at;
+    if (at.offset < height) return at;  // it lies within this band
     at.offset -= height;
   }
   return {end_};
 }
 
+// To the edge of the band that the mark lies in: the lower one with a direction of 1, else the upper one.
 Mark Viewport::snapped(Mark at, int direction) {
   if (!at.offset || is_tall(at.spot)) return at;
   if (direction <= 0) return {at.spot};
@@ -49,13 +51,14 @@ Mark Viewport::settled(Mark at) {
   return std::min(moved({spot}, at.offset), last_);
 }
 
+// A single pixel is enough to get into the next band, and then snaps to its edge.
 Mark Viewport::line(Mark from, int direction) {
   Mark to = moved(from, direction);
   if (is_tall(to.spot)) to = moved(from, direction * step);
   return std::min(snapped(to, direction), last_);
 }
 
-// A row that was cut at the edge is seen whole afterwards.
+// A row that was cut at the window's edge is seen whole afterwards.
 Mark Viewport::page(Mark from, int direction) {
   const Mark to = std::min(snapped(moved(from, direction * height_), -direction), last_);
   if (to == from) return line(from, direction);  // where there is no page to turn, there may still be a line
@@ -69,7 +72,7 @@ Mark Viewport::revealing(Mark now, int32_t row, int32_t top, int32_t bottom, boo
                                           {{flow_.first_of(row)}, {flow_.next(detail)}},
                                           {{detail}, {flow_.next(detail)}}};
   for (const auto& [from, to] : std::span(wishes).subspan(context ? 0 : 2)) {
-    const Mark least = ending_at(to);
+    const Mark least = ending_at(to);  // the uppermost top from which `to` is seen
     const bool fits = least <= from;
     if (fits) return std::min(std::clamp(now, least, from), last_);
   }
@@ -81,7 +84,8 @@ Mark Viewport::revealing(Mark now, int32_t row, int32_t top, int32_t bottom, boo
 
 // ---- The scroll bar
 
-// Within the last band, the bar goes on pixel by pixel, so that its end is the end of the rows.
+// A height within a band counts in proportion to the band's usual height. Within the last band, the bar goes on pixel
+// by pixel, so that its end is the end of the rows.
 int32_t Viewport::position(Mark at) {
   int64_t within = at.offset;
   if (at.offset && at.spot != last_.spot) {
@@ -92,6 +96,7 @@ int32_t Viewport::position(Mark at) {
   return int32_t((flow_.distance(at.spot) - flow_.distance(first_) + within) / unit_);
 }
 
+// The reverse of position().
 Mark Viewport::at_position(int32_t wanted) {
   if (wanted >= position(last_)) return last_;
   const int64_t distance = wanted * unit_ + flow_.distance(first_);

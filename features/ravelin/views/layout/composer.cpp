@@ -1,4 +1,5 @@
-// From items to pieces: their values, what their formulas say, and what grows.
+// From the items of a band to the pieces of a stripe, which is the band for one row: their values, what their formulas
+// say, and what grows.
 #include "features/ravelin/views/layout/composer.h"
 
 #include <cairo.h>
@@ -30,7 +31,7 @@ bool draw_component(const db::Bytes& bytes, Canvas& canvas, Rect box) {
 
 // Half a number is another number, so one that is too wide is written smaller, or isn't shown at all.
 void fit_number(Piece& piece) {
-  constexpr float least_part = .6F;
+  constexpr float least_part = .6F;  // of the usual height of letters
   const int32_t room = piece.inner().width;
   if (surely_fits(piece.text, piece.look.font, room)) return;
   const float whole = piece.look.font.height;
@@ -46,11 +47,11 @@ void fit_number(Piece& piece) {
   piece.look.font.height = whole;
 }
 
-// A total is mostly wider than the figures above it. It takes the room that the texts in front of it leave.
+// A total is mostly wider than the figures above it. It grows to the left, into the room that the texts there leave.
 void widen_total(Piece& total, std::span<const Piece> pieces) {
   if (total.look.align != draw::Align::right) return;
   if (surely_fits(total.text, total.look.font, total.inner().width)) return;
-  int32_t free = 0;  // from here on
+  int32_t free_from = 0;  // nothing stands between this x and the total
   for (const Piece& other : pieces) {
     const bool beside = other.box.y < total.box.bottom() && other.box.bottom() > total.box.y;
     if (!beside || other.box.x >= total.box.x) continue;
@@ -65,10 +66,10 @@ void widen_total(Piece& total, std::span<const Piece> pieces) {
       const int32_t text_width = width_of(other.text, other.look.font);
       end = std::min(end, other.box.x + text_width + 2 * text_margin);
     }
-    free = std::max(free, end);
+    free_from = std::max(free_from, end);
   }
   const int32_t wanted = width_of(total.text, total.look.font) + total.box.width - total.inner().width;
-  const int32_t more = std::clamp(wanted - total.box.width, 0, std::max(total.box.x - free, 0));
+  const int32_t more = std::clamp(wanted - total.box.width, 0, std::max(total.box.x - free_from, 0));
   total.box.x -= more;
   total.box.width += more;
 }
@@ -81,6 +82,7 @@ void wrap(Piece& piece, bool grows) {
   draw::TextStyle style{
       .align = piece.look.align, .wrap_width = room, .right_to_left = piece.right_to_left, .for_paper = true};
   piece.lines = std::make_shared<draw::TextLayout>(piece.text, piece.look.font, style);
+  // A text may stick out by a third of a line before it is cut.
   const int32_t most_height = piece.box.height + draw::metrics(piece.look.font).height / 3;
   if (grows || piece.lines->size().height <= most_height) return;
   style.ellipsis = true;
@@ -97,7 +99,8 @@ bool is_total(const Piece& piece) {
 // What lies below pieces that have grown keeps its distance from the lowest of them; the cells beside them grow along.
 // Answers what the band gains.
 int32_t push_down(std::vector<Piece>& pieces) {
-  std::map<int32_t, int32_t> bottoms;  // as they were, and the lowest that each has become
+  // By the bottom that pieces had before they grew: the lowest that any of them has now.
+  std::map<int32_t, int32_t> bottoms;
   // How far something moves down that was at `y`: as far as the last bottom above it.
   const auto shift_at = [&](int32_t y) {
     int32_t shift = 0;
@@ -121,14 +124,14 @@ int32_t push_down(std::vector<Piece>& pieces) {
     const int32_t bottom = top + piece->first_height;
     if (piece->cell) piece->box.height = std::max(piece->box.height, bottom + shift_at(bottom) - piece->box.y);
   }
-  return shift_at(INT32_MAX);
+  return shift_at(INT32_MAX);  // of what lies below all pieces: the foot of the band
 }
 
 }  // namespace
 
 Rect Piece::inner() const {
   Rect all = box.inset(text_margin, 0);
-  if (look.rim != Rim::none && look.rim != Rim::underlined) all = all.inset(1, 0);
+  if (look.rim != Rim::none && look.rim != Rim::underlined) all = all.inset(1, 0);  // the line at each side
   if (arrow && right_to_left) all.cut_left(ui::look::arrow_width - 2);
   else if (arrow) all.cut_right(ui::look::arrow_width - 2);
   return all;
@@ -145,7 +148,7 @@ int32_t Piece::lines_top() const {
     return box.y + std::max((first_height - lines->size().height + 1) / 2, 0);
   const int32_t most_spare = for_lines || lines ? line : 4 * line;
   if (spare > most_spare) return box.y + 4;
-  return box.y + ((spare + 1) >> 1);
+  return box.y + ((spare + 1) >> 1);  // half of it, rounded up also when it is negative
 }
 
 Value check_value(const Field& field, bool on) {
@@ -160,7 +163,7 @@ Value check_value(const Field& field, bool on) {
 }
 
 bool is_checked(const Field& field, const Value& value) {
-  return !is_null(value) && compare(value, check_value(field, true)) == 0;
+  return !is_null(value) && compare(value, check_value(field, /*on=*/true)) == 0;
 }
 
 Composer::Composer(Store& store, LayoutPtr& layout, Medium medium, int32_t room)
@@ -173,27 +176,28 @@ std::optional<int32_t> Composer::own_height(const Band& band, int32_t row) const
   if (&band != &layout_->detail) return {};
   const std::optional<int32_t> units = store_.height_of(row);
   if (!units) return {};
-  return int32_t(std::lround(std::min(*units * layout_->definition->pixels_per_unit(), 1e6)));
+  constexpr double most = 1e6;  // pixels
+  return int32_t(std::lround(std::min(*units * layout_->definition->pixels_per_unit(), most)));
 }
 
 int32_t Composer::height(const Band& band, int32_t row) {
   if (const auto own = own_height(band, row)) return *own;
   if (!band.grows) return band.height;
-  return make(band, row, true).height;
+  return make(band, row, /*measuring=*/true).height;
 }
 
 bool Composer::is_number(const Item& item) const {
   return item.editor < Editor::check && is_numeric(layout_->definition->field(item.field).type);
 }
 
-// Widens a piece to the end of the layout, or of the first sheet where the page is divided. A text that begins at its
-// left may also fill the window.
+// Widens a piece to the end of the layout, or of the first sheet where a layout wider than the paper is divided. A text
+// that begins at its left may also fill the window.
 void Composer::stretch(Piece& piece) const {
-  const bool leftward = piece.look.align == draw::Align::left && piece.block->kind != Kind::line;
+  const bool begins_left = piece.look.align == draw::Align::left && piece.block->kind != Kind::line;
   const bool divided = medium_ == Medium::paper && room_ < layout_->width && piece.box.x < room_;
   int32_t right = layout_->width;
   if (divided) right = room_;
-  else if (leftward) right = std::max(right, room_);
+  else if (begins_left) right = std::max(right, room_);
   piece.box.width = std::max(piece.box.width, right - piece.box.x);
 }
 
@@ -206,17 +210,19 @@ void Composer::set_look(Piece& piece, const Item& item, const Attributes& get) c
   // For who reads from the right, left and right change places; numbers and their headings stay.
   const bool is_heading = item.caption && item.cell;
   const bool keeps_side = piece.number || (of_number && is_heading);
-  if (right_to_left_ && !keeps_side) piece.look.align = draw::Align(int(draw::Align::right) - int(piece.look.align));
+  if (!right_to_left_ || keeps_side) return;
+  if (piece.look.align == draw::Align::left) piece.look.align = draw::Align::right;
+  else if (piece.look.align == draw::Align::right) piece.look.align = draw::Align::left;
 }
 
 // Composes a band. With `measuring`, only the height of the result is of use, so only what can grow is filled in.
 Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
   const Place place = calculator_.place(row);
   const Attributes get(calculator_, place);
-  Band reflowed;
+  Band reflowed;  // with its items where the row's formulas want them
   if (band.reflows) reflowed = layout_->placed(band, get);
   const Band& placed = band.reflows ? reflowed : band;
-  const std::optional<int32_t> own = own_height(band, row);
+  const std::optional<int32_t> own = own_height(band, row);  // with it, the row doesn't grow with its texts
   Stripe stripe{&band, row, own.value_or(placed.height)};
   stripe.pieces.reserve(placed.items.size());
   bool grown = false;
@@ -259,14 +265,15 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
 void Composer::fill(Piece& piece, const Item& item, const Band& band, Place place) {
   const Block& block = *item.block;
   piece.image = item.image;
-  if (item.caption && item.cell && medium_ == Medium::paper) piece.look.font.weight = 700;
+  constexpr int16_t bold = 700;
+  if (item.caption && item.cell && medium_ == Medium::paper) piece.look.font.weight = bold;
   if (item.caption && item.computed) piece.text = calculator_.text(block, u"label", place);
   else if (item.caption || item.field < 0) piece.text = item.text;
   else fill_field(piece, item, place);
 
   if (block.kind == Kind::crosstab) add_table(piece, band, place.row);
   if (piece.text.empty() || block.kind == Kind::button) return;
-  const bool tall = piece.box.height >= 2 * draw::metrics(piece.look.font).height;
+  const bool tall = piece.box.height >= 2 * draw::metrics(piece.look.font).height;  // two lines have room
   const bool has_lines = tall && piece.text.find(u'\n') != Text::npos;
   const bool for_lines = item.editor == Editor::lines && !item.caption && (tall || !item.cell);
   if (piece.number && !is_total(piece)) fit_number(piece);
@@ -311,16 +318,18 @@ void Composer::add_options(Piece& piece, const Value& value) const {
     int32_t x = margin;
     if (piece.look.align == draw::Align::center) x = spare / 2;
     if (piece.look.align == draw::Align::right) x = spare - margin;
-    return piece.options.push_back({{x, 0, ui::look::mark_size, piece.box.height}, {}, is_checked(field, value)});
+    const Rect bounds{x, 0, ui::look::mark_size, piece.box.height};
+    return piece.options.push_back({.bounds = bounds, .on = is_checked(field, value)});
   }
   const int32_t line = draw::metrics(piece.look.font).height + 3;
   const bool stacked = field.choices.size() > 1 && piece.box.height >= line * int32_t(field.choices.size());
   Point at{piece.cell ? text_margin : 2, stacked ? 2 : 0};
   for (const auto& [choice, label] : field.choices) {
     const Size size{mark_room + width_of(label, piece.look.font), stacked ? line : piece.box.height};
-    piece.options.push_back({{at.x, at.y, size.width, size.height}, std::u16string(label), same(choice, value)});
+    const Rect bounds{at.x, at.y, size.width, size.height};
+    piece.options.push_back({.bounds = bounds, .label = std::u16string(label), .on = same(choice, value)});
     if (stacked) at.y += line;
-    else at.x += size.width + 12;
+    else at.x += size.width + 12;  // as much as the column's usual width has for it
   }
   if (right_to_left_)
     for (Option& option : piece.options) option.bounds = mirrored(option.bounds, piece.box.width);
@@ -337,6 +346,7 @@ void Composer::add_drawing(Piece& piece, const Band& band, int32_t row) {
   const auto draw = [&store = store_, layout = layout_, block = piece.block, font = piece.look.font,
                      ink = ink_of_drawing(*layout_, piece.look), rows = flow_.rows_of(band, row),
                      paper = medium_ == Medium::paper](Canvas& canvas, Rect box) {
+    // A script may have changed the definition, and the block with it.
     if (store.hold_definition() == layout->definition)
       paint_graph_element(canvas, box, {store, *block, rows.first, rows.second, font, ink, paper});
   };
@@ -364,7 +374,7 @@ void Composer::add_table(Piece& piece, const Band& band, int32_t row) {
   const bool paper = medium_ == Medium::paper;
   const bool has_width = block.find(u"width") || block.formula(u"width");
   const bool has_height = block.find(u"height") || block.formula(u"height");
-  int32_t most = INT32_MAX;
+  int32_t most = INT32_MAX;  // how wide the table may be
   if (paper) most = std::max(room_ - piece.box.x, 1);
   if (has_width) most = std::min(most, piece.box.width);
   const auto [first, last] = flow_.rows_of(band, row);

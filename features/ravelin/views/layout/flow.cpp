@@ -1,4 +1,5 @@
 // A spot's step counts the group headers from the outermost, the detail, the footers from the innermost, the totals.
+// With two levels: 0 and 1 are headers, 2 is the detail, 3 and 4 are footers, 5 the totals.
 #include "features/ravelin/views/layout/flow.h"
 
 namespace kx::ravelin {
@@ -35,7 +36,7 @@ Spot Flow::settled(Spot spot) const {
 }
 
 Spot Flow::prior(Spot spot) const {
-  if (spot.row > rows_) spot = {rows_, totals_step() + 1};
+  if (spot.row > rows_) spot = {rows_, totals_step() + 1};  // from the end: behind all bands of the last row
   for (; spot.row >= 0; spot = {spot.row - 1, totals_step() + 1}) {
     while (spot.step > 0) {
       --spot.step;
@@ -45,6 +46,7 @@ Spot Flow::prior(Spot spot) const {
   return first();
 }
 
+// The headers of other groups can stand above that of a group with a page of its own; then the first of them begins it.
 bool Flow::begins_page(Spot spot) const {
   if (spot.step > levels_) return false;
   for (int level = 1; level <= levels_; ++level) {
@@ -54,6 +56,7 @@ bool Flow::begins_page(Spot spot) const {
   return false;
 }
 
+// The first and the last row.
 std::pair<int32_t, int32_t> Flow::rows_of(const Band& of, int32_t row) const {
   if (!of.level) return {1, rows_};
   const std::vector<int32_t>& starts = *starts_[size_t(of.level - 1)];
@@ -77,16 +80,18 @@ int64_t Flow::distance(Spot spot) const {
   int64_t sum = int64_t(std::max(spot.row - 1, 0)) * layout_.detail.height;
   for (size_t level = 0; level < starts_.size(); ++level) {
     const std::vector<int32_t>& starts = *starts_[level];
+    // Groups that begin in earlier rows, and those that end there: all that begin up to this row but the last.
     const int64_t begun = std::ranges::lower_bound(starts, spot.row) - starts.begin();
     const int64_t ended = std::max<int64_t>(std::ranges::upper_bound(starts, spot.row) - starts.begin() - 1, 0);
     sum += begun * layout_.group_headers[level].height + ended * layout_.group_footers[level].height;
   }
+  // And the bands of the row itself that stand above the spot.
   for (Spot before{spot.row}; before < spot; ++before.step)
     if (exists(before)) sum += band(before).height;
   return sum;
 }
 
-// Searches for the last row that begins up to there, and then for its band.
+// Searches for the last row that begins up to that distance, and then for its band.
 Mark Flow::at_distance(int64_t wanted) const {
   int32_t low = std::min(rows_, 1);
   int32_t high = rows_;

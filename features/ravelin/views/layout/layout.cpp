@@ -12,7 +12,7 @@ Color color_of(double number) {
   return ui::look::script_color(int32_t(std::clamp<double>(number, INT32_MIN, INT32_MAX)));
 }
 
-// The value with that number, or the first one when there is none.
+// The value of an enumeration with that number, or its first one when there is none.
 template <class Enum>
 Enum among(double number, Enum last) {
   const bool exists = number >= 0 && number <= double(last);
@@ -41,20 +41,21 @@ std::u16string Attributes::text(const Block& block, Text path) const {
 }
 
 int32_t Attributes::pixels(const Block& block, Text path) const {
-  constexpr double longest = 1e6;
+  constexpr double longest = 1e6;  // pixels; sums of such lengths still fit
   const double length = number(block, path) * definition_.pixels_per_unit();
   if (std::isnan(length)) return 0;
   return int32_t(std::lround(std::clamp(length, -longest, longest)));
 }
 
 void Attributes::restyle(Look& look, const Block& block) const {
-  const auto wanted = [&](Text path) { return block.find(path, calculator_) != nullptr; };
+  const bool for_row = calculator_ != nullptr;
+  const auto wanted = [&](Text path) { return block.find(path, /*computed=*/for_row) != nullptr; };
   if (wanted(u"font")) look.font = read_font(text(block, u"font"), look.font);
   if (wanted(u"ink")) look.ink = color_of(number(block, u"ink"));
   if (wanted(u"alignment")) look.align = among(number(block, u"alignment"), draw::Align::right);
   if (wanted(u"border")) look.rim = among(number(block, u"border"), Rim::raised);
   if (!wanted(u"background.color") && !wanted(u"background.mode")) return;
-  const bool filled = number(block, u"background.mode") == 0;
+  const bool filled = number(block, u"background.mode") == 0;  // 1: what lies behind is seen
   look.back = draw::transparent;
   if (filled) look.back = color_of(number(block, u"background.color"));
 }
@@ -87,7 +88,8 @@ Band Layout::band(const Block& block, std::u16string name, int level) {
   return made;
 }
 
-// Gives the header a line of labels for each line of cells, below its own items.
+// A grid has the labels of its columns in the header. Adds a line of labels for each line of cells, below the header's
+// own items.
 void Layout::add_headings() {
   const Attributes plain(*definition);
   const size_t first = header.items.size();
@@ -100,8 +102,9 @@ void Layout::add_headings() {
     for (; at < detail.items.size() && detail.items[at].line == line; ++at) {
       const Item& cell = detail.items[at];
       if (!cell.cell) continue;
-      Item heading{{cell.block, cell.field, Editor::text, true, true}, {cell.bounds.x, top, cell.bounds.width}};
-      heading.look = {font, {}, draw::transparent, cell.look.align};
+      Item heading{{.block = cell.block, .field = cell.field, .caption = true, .cell = true}};
+      heading.bounds = {cell.bounds.x, top, cell.bounds.width};  // the height follows from the whole line
+      heading.look = {.font = font, .align = cell.look.align};
       heading.text = plain.text(*cell.block, u"label");
       heading.computed = cell.block->formula(u"label");
       lines = std::max(lines, 1 + int32_t(std::ranges::count(heading.text, u'\n')));
@@ -116,6 +119,7 @@ void Layout::add_headings() {
   if (!header.block->find(u"height")) header.height += top;
   if (!header.height) return header.items.resize(first);
   headings = std::min(top, header.height);
+  // The labels move to the foot of the header.
   for (Item& heading : std::span(header.items).subspan(first)) heading.bounds.y += header.height - top;
 }
 

@@ -1,4 +1,5 @@
-// Sets the items of a band in lines: each right of the one before, unless it says otherwise.
+// Sets the items of a band in lines: each right of the one before, unless it says otherwise. In a grid, the columns are
+// cells beside each other, with their labels in the header; in a form, they are fields with labels (captions) in front.
 #include "features/ravelin/views/layout/layout.h"
 #include "platform/toolkit/look.h"
 #include "features/windows/resources.h"
@@ -8,8 +9,11 @@ namespace {
 
 // In pixels.
 constexpr int32_t form_margin = 12;
-constexpr int32_t button_margin = 6;
-constexpr int32_t graph_margin = 16;
+constexpr int32_t band_margin = 8;    // above bands that aren't the rows, and in a form also below them
+constexpr int32_t small_gap = 3;      // above and below lines, and buttons and pictures in a grid
+constexpr int32_t button_margin = 6;  // in front of buttons and pictures in a grid
+constexpr int32_t graph_margin = 16;  // above graphs and cross tables
+constexpr int32_t choice_gap = 12;    // behind each radio button
 constexpr Size button_size{75, 23};
 constexpr Size graph_size{400, 250};
 
@@ -17,6 +21,7 @@ bool has_formula(const Block& block, std::initializer_list<Text> paths) {
   return std::ranges::any_of(paths, [&](Text path) { return block.formula(path); });
 }
 
+// Whether the block gets some room around it in a grid.
 bool stands_apart(const Block& block) { return block.kind == Kind::button || block.kind == Kind::picture; }
 
 bool is_text(const Item& item) {
@@ -24,7 +29,8 @@ bool is_text(const Item& item) {
   return kind == Kind::column || kind == Kind::formula || kind == Kind::label;
 }
 
-// Places the items of one band. Those of the line that is being filled begin at `line_start_`.
+// Places the items of one band: `run` goes through its blocks, makes an item of each, and ends a line where a block
+// begins the next. The items of the line that is being filled begin at `line_start_`.
 class Placer {
  public:
   Placer(const Layout& layout, const Band& band, const Attributes& get)
@@ -57,17 +63,17 @@ class Placer {
 
   const Layout& layout_;
   const Definition& definition_;
-  const Attributes& get_;
-  const Attributes plain_;
+  const Attributes& get_;   // with formulas, when the band is placed for one row
+  const Attributes plain_;  // as the definition has them
   Band band_;
-  const bool detail_;
+  const bool detail_;  // the band is that of the rows
   int32_t margin_ = 0;
   int32_t captions_ = 0;  // the width of a form's labels
   int32_t x_ = 0;         // where the next item goes
   int32_t y_ = 0;
   int32_t bottom_ = 0;  // of all that has been placed
   size_t line_start_ = 0;
-  int line_ = 0;
+  int line_ = 0;  // its number
 };
 
 // The columns and elements of the band. What a formula hides in some rows keeps its place.
@@ -80,7 +86,7 @@ std::vector<const Block*> Placer::blocks() const {
   return all;
 }
 
-// In a form, columns have their labels in front; in a grid they are headings.
+// Whether the label stands in front.
 bool Placer::has_caption(const Block& block) const {
   if (!layout_.form || !detail_) return false;
   const bool labelled = block.kind == Kind::column || (block.kind == Kind::formula && get_.given(block, u"label"));
@@ -102,7 +108,7 @@ bool Placer::begins_line(const Block& block) const {
 
 // An item with its size, but without a place.
 Item Placer::make(const Block& block) const {
-  Item item{{&block}};
+  Item item{{.block = &block}};
   const std::vector<Field>& fields = definition_.fields();
   if (const auto field = std::ranges::find(fields, &block, &Field::block); field != fields.end())
     item.field = int(field - fields.begin());
@@ -125,13 +131,15 @@ Item Placer::make(const Block& block) const {
   return item;
 }
 
-// The usual look for the kind of item, then what the definition has set.
+// The usual look for the kind of item, then what the definition has set. What formulas say of the look, the Composer
+// adds for each row.
 void Placer::set_look(Item& item) const {
   const Block& block = *item.block;
   item.look.font = layout_.font;
   item.look.align = draw::Align(int(plain_.number(block, u"alignment")));
   const bool below_all = !layout_.form && band_.block->kind == Kind::totals;
-  if (item.sum || (below_all && is_text(item))) item.look.font.weight = 700;
+  constexpr int16_t bold = 700;
+  if (item.sum || (below_all && is_text(item))) item.look.font.weight = bold;
   if (item.cell && item.editor == Editor::check) item.look.align = draw::Align::center;
   const bool is_mark = item.editor == Editor::check || item.editor == Editor::radio;
   if (layout_.form && block.kind == Kind::column && !is_mark) {
@@ -148,16 +156,24 @@ Size Placer::natural_size(const Item& item) const {
   const int32_t line = draw::metrics(font).height;
   int32_t lines = 1 + int32_t(std::ranges::count(item.text, u'\n'));
   if (item.editor == Editor::lines && layout_.form) lines = 3;
-  const bool framed = item.look.rim == Rim::lowered || layout_.form;
-  const int32_t height = lines * line + line_room + (framed ? 3 : 0);
+  const bool framed = item.look.rim == Rim::lowered || layout_.form;  // in a form all are as high as its framed fields
+  const int32_t frame = framed ? 3 : 0;
+  const int32_t height = lines * line + line_room + frame;
   switch (item.block->kind) {
-    case Kind::label: return {width_of(item.text, font) + 2 * text_margin + 2 * (item.look.rim != Rim::none), height};
-    case Kind::button:
-      return {std::max(button_size.width, width_of(item.text, font) + 24), std::max(button_size.height, height)};
+    case Kind::label: {
+      const int32_t rims = item.look.rim != Rim::none ? 2 : 0;  // one pixel on each side
+      return {width_of(item.text, font) + 2 * text_margin + rims, height};
+    }
+    case Kind::button: {
+      constexpr int32_t beside_text = 12;
+      const int32_t wanted = width_of(item.text, font) + 2 * beside_text;
+      return {std::max(button_size.width, wanted), std::max(button_size.height, height)};
+    }
     case Kind::picture:
       if (item.image) return item.image->size();
-      return {32, 32};
+      return {32, 32};  // of what stands for a missing picture
     case Kind::line: {
+      // With a height of more than 8 pixels the line is an upright one. Else finish() gives it a width.
       const bool upright = get_.given(*item.block, u"height") && get_.pixels(*item.block, u"height") > 8;
       return {upright ? 1 : 0, 1};
     }
@@ -168,8 +184,8 @@ Size Placer::natural_size(const Item& item) const {
   if (item.editor == Editor::check && layout_.form) return {mark_room, height};
   if (item.editor != Editor::radio) return {plain_.pixels(*item.block, u"width"), height};
   int32_t width = text_margin;
-  for (const auto& choice : definition_.field(item.field).choices)
-    width += mark_room + width_of(choice.second, font) + 12;
+  for (const auto& [value, label] : definition_.field(item.field).choices)
+    width += mark_room + width_of(label, font) + choice_gap;
   return {width, height};
 }
 
@@ -191,7 +207,7 @@ const Item* Placer::column_above(const Block& block) const {
 void Placer::place(Item item) {
   const Block& block = *item.block;
   const bool spaced = stands_apart(block) && !layout_.form;
-  const bool drawing = block.kind >= Kind::graph;
+  const bool drawing = block.kind >= Kind::graph;  // a graph or a cross table
   if (begins_line(block)) end_line();
   const Item* const column = column_above(block);
   const bool first = line_start_ == band_.items.size();
@@ -203,18 +219,19 @@ void Placer::place(Item item) {
   } else if (first && layout_.form && (captioned || block.kind == Kind::column)) {
     item.bounds.x = x_ + captions_;  // the first fields of all lines stand below each other
   } else if (captioned) {
+    // The label in front is 14 pixels wider than its text (see add_caption), and 6 away from the item before.
     item.bounds.x = x_ + width_of(caption_of(block), layout_.font) + 20;
   } else {
     item.bounds.x = x_ + (spaced ? button_margin : 0);
   }
   int32_t gap = 0;  // above and, but for drawings, below
-  if (block.kind == Kind::line || spaced) gap = 3;
-  if (drawing && y_ > 8) gap = graph_margin;
+  if (block.kind == Kind::line || spaced) gap = small_gap;
+  if (drawing && y_ > band_margin) gap = graph_margin;  // more than most bands have above their first line
   item.bounds.y = y_ + gap;
   if (get_.given(block, u"y")) item.bounds.y = get_.pixels(block, u"y");
   item.line = line_;
   x_ = item.bounds.right();
-  if (layout_.form) x_ += 8;
+  if (layout_.form) x_ += 8;  // the cells of a grid touch each other
   bottom_ = std::max(bottom_, item.bounds.bottom() + (drawing ? 0 : gap));
   if (captioned) add_caption(item, first);
   band_.items.push_back(std::move(item));
@@ -225,7 +242,7 @@ void Placer::place(Item item) {
 void Placer::place_under(Item& item, const Item& column) {
   item.bounds.x = column.bounds.x;
   if (!get_.given(*item.block, u"width")) item.bounds.width = column.bounds.width;
-  const Rect room{item.bounds.x, 0, item.bounds.width, 1};
+  const Rect room{item.bounds.x, 0, item.bounds.width, 1};  // only the places across count, so all heights are 0 to 1
   for (Item& other : std::span(band_.items).subspan(line_start_)) {
     if (!room.intersects({other.bounds.x, 0, other.bounds.width, 1})) continue;
     const bool can_give_way = other.block->kind == Kind::formula && !other.cell && other.bounds.x < room.x;
@@ -234,9 +251,9 @@ void Placer::place_under(Item& item, const Item& column) {
   }
 }
 
-// `first`: of the line.
+// Adds the label in front of a form's field, which is the `first` of its line or a later one.
 void Placer::add_caption(const Item& field, bool first) {
-  Item caption{{field.block, field.field, Editor::text, true}};
+  Item caption{{.block = field.block, .field = field.field, .caption = true}};
   caption.text = caption_of(*field.block);
   caption.look.font = layout_.font;
   caption.computed = field.computed;
@@ -249,10 +266,12 @@ void Placer::add_caption(const Item& field, bool first) {
   band_.items.push_back(std::move(caption));
 }
 
+// The height at which the letters of the first line stand. The lines lie in the middle of the item.
 int32_t base_line_of(const Item& item) {
   const draw::FontMetrics font = draw::metrics(item.look.font);
   const int32_t lines = 1 + int32_t(std::ranges::count(item.text, u'\n'));
-  return item.bounds.y + ((item.bounds.height - lines * font.height + 1) >> 1) + font.ascent;
+  const int32_t spare = item.bounds.height - lines * font.height;
+  return item.bounds.y + ((spare + 1) >> 1) + font.ascent;  // half of it, rounded up also when it is negative
 }
 
 // Moves texts down to the lowest base line, so that different sizes stand on one line. Cells are as high as their band
@@ -275,10 +294,10 @@ void Placer::end_line() {
   if (line.empty()) return;
   int32_t height = 0;
   for (const Item& item : line) {
-    constexpr int32_t gap = 3;  // above and below a button or picture that place() has set into the line
-    const bool is_spaced = !layout_.form && stands_apart(*item.block) && item.bounds.y == y_ + gap;
+    // A button or picture that has no `y` of its own, and so the gaps of place() around it.
+    const bool is_spaced = !layout_.form && stands_apart(*item.block) && item.bounds.y == y_ + small_gap;
     if (item.cell) height = std::max(height, item.bounds.height);
-    else if (is_spaced) height = std::max(height, item.bounds.height + 2 * gap);
+    else if (is_spaced) height = std::max(height, item.bounds.height + 2 * small_gap);
   }
   for (Item& item : line)
     if (is_text(item) && follows_line(item)) item.bounds.height = std::max(item.bounds.height, height);
@@ -287,7 +306,7 @@ void Placer::end_line() {
   ++line_;
   x_ = margin_;
   y_ = bottom_;
-  if (layout_.form) y_ += 6;
+  if (layout_.form) y_ += 6;  // between its lines
 }
 
 // ---- The band
@@ -295,7 +314,7 @@ void Placer::end_line() {
 Band Placer::run() {
   const std::vector<const Block*> all = blocks();
   const Kind kind = band_.block->kind;
-  // The longest label in front of a line makes room for all of them.
+  // The longest label in front of a line makes room for all of them, and 8 pixels up to the fields.
   bool first = true;
   for (const Block* block : all) {
     const bool in_front = first || begins_line(*block);
@@ -311,9 +330,9 @@ Band Placer::run() {
     y_ = form_margin;
   } else if (layout_.form) {
     margin_ = form_margin;
-    y_ = 8;
-  } else if (kind == Kind::totals || (band_.level && kind == Kind::header)) {
-    y_ = 8;
+    y_ = band_margin;
+  } else if (kind == Kind::totals || (band_.level && kind == Kind::header)) {  // these follow rows
+    y_ = band_margin;
   }
   x_ = margin_;
   for (const Block* block : all) place(make(*block));
@@ -339,14 +358,15 @@ bool Placer::flows_on(const Item& item) const {
 void Placer::finish() {
   const Kind kind = band_.block->kind;
   int32_t below = 0;
-  if (layout_.form) below = detail_ ? form_margin : 8;
-  else if (kind == Kind::header && !band_.level) below = 6;
+  if (layout_.form) below = detail_ ? form_margin : band_margin;
+  else if (kind == Kind::header && !band_.level) below = 6;  // a title stands apart from the headings
   if (!band_.items.empty()) band_.height = bottom_ + below;
   if (band_.block->find(u"height")) band_.height = plain_.pixels(*band_.block, u"height");
   band_.grows = band_.reflows;
   for (size_t i = 0; i < band_.items.size(); ++i) {
     Item& item = band_.items[i];
     if (item.grows) band_.grows = true;
+    // The cells of a grid's only line fill the band.
     if (item.cell && line_ == 1 && follows_line(item)) item.bounds.height = std::max(band_.height, 1);
     if (!flows_on(item)) continue;
     const Item* const next = i + 1 < band_.items.size() ? &band_.items[i + 1] : nullptr;

@@ -3,7 +3,8 @@
 
 namespace kx::ravelin {
 
-// The width of the longest line. One layout serves screen and paper, which differ by fractions, so the wider counts.
+// The width of the longest line, in pixels. One layout serves screen and paper, where the same text differs by
+// fractions of a pixel, so the wider one counts.
 int32_t width_of(Text text, const Font& font) {
   int32_t widest = 0;
   size_t at = 0;
@@ -17,24 +18,25 @@ int32_t width_of(Text text, const Font& font) {
   return widest;
 }
 
-// Letters measured one by one are rounded up, which leaves more room than kerning ever takes.
+// Adds up the widths of single letters, which are measured once for each font. They are rounded up, which leaves more
+// room than kerning ever takes.
 bool surely_fits(Text text, const Font& font, int32_t width) {
-  constexpr char16_t latin = 0x180;  // letters from here on aren't known
+  constexpr char16_t latin = 0x180;  // only letters below this are measured singly: beyond it, some combine
   struct Known {
     Font font;
-    std::array<int16_t, latin> widths{};
+    std::array<int16_t, latin> widths{};  // in pixels, by letter; 0: not measured yet
   };
   thread_local std::vector<Known> all;
   auto known = std::ranges::find(all, font, &Known::font);
   if (known == all.end()) {
-    if (all.size() >= 16) all.clear();
+    if (all.size() >= 16) all.clear();  // so that a program with ever new fonts doesn't fill the memory
     known = all.insert(all.end(), {font});
   }
   for (const char16_t c : text) {
     if (c < u' ' || c >= latin) return false;
-    int16_t& letter = known->widths[c];
-    if (!letter) letter = int16_t(std::max(width_of({&c, 1}, font), 1));
-    width -= letter;
+    int16_t& letter_width = known->widths[c];
+    if (!letter_width) letter_width = int16_t(std::max(width_of({&c, 1}, font), 1));
+    width -= letter_width;  // what is left for the next letters
     if (width < 0) return false;
   }
   return true;

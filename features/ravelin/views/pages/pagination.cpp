@@ -1,5 +1,7 @@
-// Where pages break. Bands are set on a page as long as they fit; those that belong together go on to the next page
-// together, and only what no page can hold is cut.
+// Where pages break. The flow has the bands of all rows below each other: group headers, rows, footers, totals
+// (layout/flow.h). They are set on a page as long as they fit; those that belong together go on to the next page
+// together, and only what no page can hold is cut. A Spot is one band for one row, and a Mark a height in it: there a
+// page begins.
 #include <cmath>
 
 #include "features/ravelin/views/pages/report.h"
@@ -11,7 +13,7 @@ namespace {
 constexpr int32_t least_body = 40;  // even if margins, header and footer leave less
 constexpr int32_t footer_gap = 8;
 
-// Bands that no page shall part, from a mark on.
+// Bands that no page shall part, from a mark on: such as the headers of a group and its first row.
 struct Unit {
   Unit(Composer& composer, Mark from) : offset(from.offset) {
     const Flow& flow = composer.flow();
@@ -27,13 +29,13 @@ struct Unit {
   int32_t offset_of(size_t index) const { return index ? 0 : offset; }
 
   std::vector<std::pair<Spot, int32_t>> bands;  // with their heights
-  const int32_t offset;                         // into the first
-  int64_t height = 0;
-  Spot next;
+  const int32_t offset;                         // so much of the first band stands on earlier pages
+  int64_t height = 0;                           // of all, without that
+  Spot next;                                    // the first band behind the unit
 };
 
-// What must be on a page that begins a unit which no page can hold: all up to the band that goes on, and the beginning
-// of that.
+// How much of a unit must fit on the page where it begins, if no page can hold all of it: the bands up to the one that
+// is cut, and the beginning of that. `page` is the height of a whole page for bands, here and below.
 int32_t least_height(Composer& composer, const Unit& unit, int32_t page) {
   int32_t least = 0;
   for (const auto& [spot, height] : unit.bands) {
@@ -58,9 +60,9 @@ Mark cut(Composer& composer, const Unit& unit, size_t index, int32_t left, int32
 
   const auto [before, height_before] = unit.bands[index - 1];
   const int32_t from_before = unit.offset_of(index - 1);
-  const int32_t limit = from_before + height_before - 1;
+  const int32_t limit = from_before + height_before - 1;  // so that at least its last line goes on
   const int32_t end_before = cut_between_lines(composer.compose(before), from_before, limit, page);
-  const bool is_detail = before.step == composer.flow().detail_of(0).step;
+  const bool is_detail = before.step == composer.flow().detail_of(0).step;  // headers of groups stay whole
   if (is_detail && end_before > from_before) return {before, end_before};
   return {spot};
 }
@@ -69,7 +71,7 @@ Mark cut(Composer& composer, const Unit& unit, size_t index, int32_t left, int32
 Mark fill_page(Composer& composer, Mark at, int32_t room, int32_t page) {
   const Flow& flow = composer.flow();
   for (int32_t left = room; at.spot != flow.end();) {
-    const bool empty = left == room;
+    const bool empty = left == room;  // nothing stands on the page so far
     if (!empty && flow.begins_page(at.spot)) break;
     const Unit unit(composer, at);
     if (!empty && unit.height > left) {
@@ -116,7 +118,7 @@ bool depends_on_items(const Layout& layout) {
 
 // Forgets the pages, unless the change can't have moved any break.
 void Report::changed(const Change& change) {
-  if (change.kind == Change::definition) settings_.reset();
+  if (change.kind == Change::definition) settings_.reset();  // the definition may name other paper
   if (change.kind == Change::text) return;
   const bool of_selection = change.kind == Change::selection || change.kind == Change::current;
   if (of_selection && !store_.definition().watches_selection()) return;
@@ -149,11 +151,13 @@ std::shared_ptr<const Pagination> Report::pagination() {
   if (pagination_) return pagination_;
   if (!settings_) use_paper(printing::settings(store_.session));
   const auto pages = std::make_shared<Pagination>(Pagination{paper_});
-  pages->starts.emplace_back();
+  pages->starts.emplace_back();  // never empty, whoever asks; the real start of the first page is set below
   in_the_making_ = pages;
+  // Runs at the end of this function, however it is left.
   const std::shared_ptr<void> done(nullptr, [this](void*) { in_the_making_ = nullptr; });
   const uint64_t version = store_.data_version();
-  set_room(*pages, Composer(store_, layout_, Medium::paper, 0).layout());
+  // Only the layout is wanted of this composer, since the room on the page follows from it.
+  set_room(*pages, Composer(store_, layout_, Medium::paper, /*room=*/0).layout());
 
   Composer composer(store_, layout_, Medium::paper, pages->room.width);
   const Flow& flow = composer.flow();
@@ -165,11 +169,12 @@ std::shared_ptr<const Pagination> Report::pagination() {
     composer.calculator().page_of_sums = number;
     const int32_t row = std::min(at.spot.row, flow.rows());
     const int32_t footer = composer.height(composer.layout().footer, row);
+    // The HeaderRow lives as long as this statement: until then, formulas see the row as a page's header does.
     const int32_t header = composer.height(composer.layout().header, HeaderRow(composer, at).row);
     int32_t body = pages->room.height - header;
     if (footer) body -= footer + footer_gap;
     body = std::max(body, least_body);
-    int32_t repeated = 0;
+    int32_t repeated = 0;  // the headings of a cross table that goes on here
     if (at.offset) repeated = repeated_at(composer.compose(at.spot), at.offset).height;
     at = fill_page(composer, at, std::max(body - repeated, least_body), body);
     if (at.spot == flow.end()) break;
@@ -181,7 +186,8 @@ std::shared_ptr<const Pagination> Report::pagination() {
   return pages;
 }
 
-// Pages without anything of their own on a further sheet, such as those with only totals, don't have it.
+// A layout that is too wide lies on several sheets side by side. Pages without anything of their own on a further
+// sheet, such as those with only totals, don't have it.
 void Report::add_further_sheets(const Flow& flow, Pagination& pages) const {
   const auto has_sheet = [&](size_t page, size_t sheet) {
     const Mark end = page + 1 < pages.starts.size() ? pages.starts[page + 1] : Mark{flow.end()};
@@ -206,7 +212,7 @@ int32_t Report::page_of(int32_t row) {
 
 int32_t Report::page_of(const Block& element, int32_t row) {
   const auto pages = pagination();
-  const Composer composer(store_, layout_, Medium::paper, 0);
+  const Composer composer(store_, layout_, Medium::paper, /*room=*/0);  // only for its layout and flow
   const Band* const band = composer.layout().band_of(element);
   if (!band) return page_at(*pages, composer.flow().detail_of(row));
   return page_at(*pages, composer.flow().spot_of(*band, row));
@@ -215,7 +221,7 @@ int32_t Report::page_of(const Block& element, int32_t row) {
 // Where a band or element stands on paper and how large it is, in the definition's units: "x", "y", "width", or else
 // the height.
 double Report::measure(const Block& block, Text path) {
-  const ui::look::OnPaper colors;
+  const ui::look::OnPaper colors;  // those of paper hold as long as this lives, and the layout takes them
   if (!layout_ || layout_->definition != store_.hold_definition())
     layout_ = std::make_shared<Layout>(store_.session, store_.hold_definition());
   Rect bounds;
@@ -228,7 +234,7 @@ double Report::measure(const Block& block, Text path) {
   if (path == u"x") pixels = bounds.x;
   else if (path == u"y") pixels = bounds.y;
   else if (path == u"width") pixels = bounds.width;
-  return std::round(pixels / layout_->definition->pixels_per_unit() * 10) / 10;
+  return std::round(pixels / layout_->definition->pixels_per_unit() * 10) / 10;  // with one decimal
 }
 
 extern "C" Pages* kx_ravelin_pages(Store& store) { return new Report(store); }

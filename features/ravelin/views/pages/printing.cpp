@@ -1,4 +1,5 @@
-// Pages on their way to a printer, into a script's job, or into a file.
+// Pages on their way to a printer, into a script's job, or into a file. A stripe is a band with the values of one row.
+// A layout that is too wide for the paper lies on several sheets side by side, and each sheet counts as a page.
 #include "features/ravelin/views/pages/report.h"
 #include "features/windows/window.h"
 #include "runtime/classes/info.h"
@@ -11,8 +12,8 @@
 namespace kx::ravelin {
 namespace {
 
-// What a person knows the report by: the control's title, the headline, or the window's title; else the definition's
-// name.
+// What a person knows the report by: the control's title, the headline (a label that comes first in the header), or the
+// window's title; else the definition's name.
 std::u16string title_of(const Store& store) {
   OB_OBJECT_BASE* const object = store.object();
   const bool control = object && ob_get_obinst_system_class(store.session, object) == ids::type::ravelin;
@@ -33,7 +34,8 @@ std::u16string title_of(const Store& store) {
   return std::u16string(name.empty() ? u"Report" : name);
 }
 
-// The part of a band from one height to another, with its top at `y`. `ground` is as wide as its columns.
+// Paints the part of a band between the heights `from` and `to`, with its top at `y` on the page. `room` is the width
+// of the page, `ground` that of the columns, which the band's colour fills.
 void paint_part(Canvas& canvas, const Layout& layout, Stripe stripe, int32_t y, int32_t from, int32_t to, int32_t room,
                 int32_t ground, bool right_to_left) {
   Rect area{0, 0, std::min(ground, room), stripe.height};
@@ -57,7 +59,7 @@ void paint_part(Canvas& canvas, const Layout& layout, Stripe stripe, int32_t y, 
 // is composed from what there is then.
 void Report::paint_page(print::Job& job, int32_t number) {
   const auto pages = pagination();
-  if (size_t(number) > pages->count()) return;
+  if (size_t(number) > pages->count()) return;  // a script has taken rows away since they were counted
   const auto [index, sheet] = pages->page(size_t(number - 1));
   Composer composer(store_, layout_, Medium::paper, pages->room.width);
   composer.calculator().page = number;
@@ -69,23 +71,25 @@ void Report::paint_page(print::Job& job, int32_t number) {
   if (index + 1 < pages->starts.size()) to = std::min(to, pages->starts[index + 1]);
 
   Canvas& canvas = job.begin_page(pages->paper);
-  const Canvas::Clipped around(canvas, canvas.clip());
+  const Canvas::Clipped around(canvas, canvas.clip());  // takes the scale and the rest back at the end
   canvas.translate(pages->left, pages->top);
   canvas.scale(pages->sheets.scale);
-  // Sets the heights from `top` to `bottom` of a band at `y`, and answers where the next one comes.
+  // Paints what lies between the heights `top` and `bottom` of a band, at `y` on the page. Answers where the next band
+  // comes.
   const auto paint = [&, sheet = sheet](const Stripe& stripe, int32_t y, int32_t top, int32_t bottom) {
-    if (bottom > top && job.has_page())
+    if (bottom > top && job.has_page())  // a script may have ended the page
       paint_part(canvas, layout, pages->sheets.part(stripe, sheet, pages->room.width), y, top, bottom,
                  pages->room.width, pages->sheets.width(sheet), store_.right_to_left());
     return y + std::max(bottom - top, 0);
   };
-  int32_t row = std::min(from.spot.row, flow.rows());
+  int32_t row = std::min(from.spot.row, flow.rows());  // in the end the page's last one, for the footer
+  // While the HeaderRow lives, in this statement, formulas see the row as a page's header does.
   const Stripe header = composer.compose(layout.header, HeaderRow(composer, from).row);
   int32_t y = paint(header, 0, 0, header.height);
   for (Spot spot = flow.settled(from.spot); Mark{spot} < to; spot = flow.next(spot)) {
     const Stripe stripe = composer.compose(spot);
     const int32_t top = spot == from.spot ? from.offset : 0;
-    if (top) {
+    if (top) {  // the band began on an earlier page, and a cross table in it has its headings again
       const Stripe repeated = repeated_at(stripe, top);
       y = paint(repeated, y, 0, repeated.height);
     }
@@ -163,13 +167,13 @@ bool Report::print(bool cancel_dialog, bool print_dialog) {
   if (!work.may_begin()) return false;
   print::Settings settings = printing::settings(s);
   if (const Block& page = store_.definition().part(Kind::page); page.find(u"copies"))
-    settings.copies = int32_t(std::min(page.number(u"copies"), 9999.));
+    settings.copies = int32_t(std::min(page.number(u"copies"), 9999.));  // more can only be a mistake
   if (print_dialog && !printing::ask_before_printing(s, settings, &work.range))
     return store_.fail(u"printing was cancelled");
   if (!work.choose_pages(settings)) return false;
   const int32_t count = int32_t(work.pages.size());
   const int32_t copies = std::max(settings.copies, 1);
-  settings.copies = 1;  // the job itself will hold all copies
+  settings.copies = 1;  // the job itself will hold all copies, so the printer makes one of it
   if (store_.raise(kxm_zqnprintstart, {node_long(count)})) return store_.fail(u"a script has refused the printing");
 
   const std::u16string title = title_of(store_);

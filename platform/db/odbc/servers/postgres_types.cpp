@@ -23,11 +23,12 @@ enum : int {
 
 struct LiteralType {
   std::u16string_view name;
-  int same[8];  // the guesses with which a value means the same as with this type
+  int same[8];  // the server's guesses with which a value means the same as with this type
 };
 
 namespace {
 
+// `whole_real` is for a floating number without a fraction: `choose` makes it a whole one beside whole columns.
 // clang-format off
 namespace literal {
 constexpr LiteralType
@@ -44,7 +45,7 @@ constexpr LiteralType
 }
 // clang-format on
 
-// The types of variables. A null that has none can be anything.
+// The type that a null has by its variable; none when it can be anything.
 const LiteralType* type_of_null(Type type) {
   switch (group_of(type)) {
     case Group::whole:
@@ -60,7 +61,7 @@ const LiteralType* type_of_null(Type type) {
   }
 }
 
-// Null for a value whose literal has no type of its own either, as a text in quotes.
+// The type of the value's literal; none when that can be anything, as a text in quotes.
 const LiteralType* type_of(const Value& value, bool divided) {
   if (const auto* null = std::get_if<Null>(&value)) return type_of_null(null->type);
   if (const auto* number = std::get_if<int64_t>(&value))
@@ -89,7 +90,7 @@ bool means_same(const LiteralType& type, int guess) {
   return std::ranges::find(type.same, guess) != std::end(type.same);
 }
 
-// Whether the server can read a text as what it takes it for.
+// Whether the server can read a text as a value of the type that it guesses.
 bool is_readable(std::u16string_view value, int guess) {
   switch (guess) {
     case int2:
@@ -103,7 +104,7 @@ bool is_readable(std::u16string_view value, int guess) {
     case time:
     case timestamp:
     case timestamptz: {
-      Value read = value;
+      Value read = value;  // a copy, only to see whether it can be converted
       std::u16string unused;
       return convert(read, guess == time ? Type::time : Type::datetime, unused);
     }
@@ -129,10 +130,11 @@ void ValueTypes::forget() {
   kept_ = 0;
 }
 
+// What is known of a statement. It is read anew when the settings may have changed its meaning.
 ValueTypes::Statement& ValueTypes::find(std::u16string_view text) {
   const auto known = statements_.find(text);
   if (known != statements_.end() && !known->second.depends_on_settings) return known->second;
-  constexpr size_t most_kept = 2'000'000;
+  constexpr size_t most_kept = 2'000'000;  // characters
   if (kept_ > most_kept) forget();
   kept_ += text.size();
   return statements_.insert_or_assign(std::u16string(text), read(text)).first->second;
@@ -157,7 +159,7 @@ bool begins_query(const Token& token) {
 // The text as PREPARE takes it: with $1 for the first marker, and without "explain". Empty for other statements, and
 // for several in one.
 std::u16string prepared_text(std::u16string_view text, const TokenList& tokens) {
-  size_t first = 0;
+  size_t first = 0;  // the first word of the query, behind "explain"
   while (tokens.is(0, u"explain") && first < tokens.size() && !begins_query(tokens[first])) first++;
   if (first == tokens.size() || !begins_query(tokens[first])) return {};
   std::u16string built;
@@ -184,7 +186,7 @@ ValueTypes::Statement ValueTypes::read(std::u16string_view text) const {
   Statement statement;
   std::optional<TokenList> tokens(std::in_place, text, Syntax{.dollar_quotes = true});
   statement.markers = places_of_markers(*tokens);
-  if (text.find(u'\\') != text.npos) {
+  if (text.find(u'\\') != text.npos) {  // where it is an escape, as in 'it\'s?', texts end elsewhere
     TokenList escaped(text, {.backslashes = true, .dollar_quotes = true});
     std::vector<size_t> others = places_of_markers(escaped);
     statement.depends_on_settings = statement.markers != others;
@@ -204,7 +206,8 @@ ValueTypes::Statement ValueTypes::read(std::u16string_view text) const {
 
 // ---- What the server says
 
-// For a value without a type beside several others, such as "date versus text".
+// The type for a value without one that stands beside values of several types. The server names those in its message,
+// such as "date versus text".
 static const LiteralType* type_among(std::u16string_view names) {
   constexpr std::pair<std::u16string_view, const LiteralType*> known[] = {
       {u"timestamp", &literal::moment}, {u"date", &literal::day},     {u"time", &literal::hour},
@@ -216,26 +219,28 @@ static const LiteralType* type_among(std::u16string_view names) {
   return &literal::characters;
 }
 
+// Has the server prepare the statement with these types, only to hear what it takes all markers for.
 ValueTypes::Answer ValueTypes::ask(const Statement& statement, const Types& types) const {
   std::u16string list;
   for (const LiteralType* type : types) {
     if (!list.empty()) list += u", ";
     list += type ? type->name : u"unknown";
   }
-  // Within a block, a refusal harms neither the transaction nor the driver's savepoints.
+  // Within a block, a refusal harms neither the transaction nor the driver's savepoints. When an earlier question was
+  // cancelled, its prepared statement may be left: then it is taken away, and there is no answer this time.
   const std::u16string block =
       u"declare detail text; begin execute " +
       postgres_literal(u"prepare kx_question(" + list + u") as " + statement.question) +
       u"; perform set_config('kx.answer', parameter_types::oid[]::text, false) from pg_prepared_statements "
       u"where name = 'kx_question'; deallocate kx_question; "
-      u"exception when duplicate_prepared_statement then deallocate kx_question; "  // one that was cancelled
+      u"exception when duplicate_prepared_statement then deallocate kx_question; "
       u"perform set_config('kx.answer', '', false); "
       u"when others then get stacked diagnostics detail = pg_exception_detail; "
       u"perform set_config('kx.answer', concat_ws(chr(10), sqlstate, sqlerrm, detail), false); end";
   const auto reply = server_.ask(u"do " + postgres_literal(block) + u"; select current_setting('kx.answer')");
   Answer answer;
   if (!reply) return answer;
-  if (reply->starts_with(u'{')) {
+  if (reply->starts_with(u'{')) {  // the numbers of the types: {23,25}
     answer.outcome = Answer::taken;
     size_t at = 1;
     while (answer.guesses.size() < types.size()) {
@@ -244,6 +249,7 @@ ValueTypes::Answer ValueTypes::ask(const Statement& statement, const Types& type
     }
     return answer;
   }
+  // Otherwise the reply is a state with its messages. These states can be due to the types that were told.
   const auto is_state = [&](std::u16string_view state) { return reply->starts_with(state); };
   constexpr std::u16string_view about_types[] = {u"22", u"42883", u"42804", u"42725", u"42846", u"42P08", u"42P18"};
   if (std::ranges::any_of(about_types, is_state)) answer.outcome = Answer::refused;
@@ -252,12 +258,14 @@ ValueTypes::Answer ValueTypes::ask(const Statement& statement, const Types& type
   const bool has_untold = is_state(u"42P18") || is_state(u"42P08");
   if (!has_untold || marker == reply->npos) return answer;
   answer.untold = size_t(parse_longlong(std::u16string_view(*reply).substr(marker + 1)));
-  answer.missing = type_among(std::u16string_view(*reply).substr(std::min(reply->find(u'\n', marker), reply->size())));
+  const size_t detail = std::min(reply->find(u'\n', marker), reply->size());  // the line behind that message
+  answer.missing = type_among(std::u16string_view(*reply).substr(detail));
   return answer;
 }
 
-// The server's answer to a question with these types. Each marker that it must be told gets one, and it is asked again.
-const ValueTypes::Answer& ValueTypes::answer(Statement& statement, Types& types, const Types& own) {
+// What the server says to these types, now or earlier. Where it can't guess at a marker, that one gets a type in
+// `types`, too, and the server is asked again.
+const ValueTypes::Answer& ValueTypes::find_answer(Statement& statement, Types& types, const Types& own) {
   while (true) {
     auto known = statement.answers.find(types);
     if (known == statement.answers.end()) known = statement.answers.emplace(types, ask(statement, types)).first;
@@ -268,10 +276,12 @@ const ValueTypes::Answer& ValueTypes::answer(Statement& statement, Types& types,
   }
 }
 
-// A text beside a number is one, too. If it can't be read as such, they can only be compared as texts.
+// Whether the statement runs with these types and values. The server may take it and still fail with a text: beside a
+// number the text is to be a number, too. If it isn't one, the two can only be compared as texts. Where the server
+// wanted the same before it was told our types (`guess`), that is the statement's own affair.
 bool ValueTypes::works(Statement& statement, Types& types, const Types& own, const Answer& guess,
                        std::span<const Value> values) {
-  const Answer& answered = answer(statement, types, own);
+  const Answer& answered = find_answer(statement, types, own);
   if (answered.outcome != Answer::taken) return false;
   for (size_t i = 0; i < values.size(); i++) {
     const auto* value = std::get_if<std::u16string_view>(&values[i]);
@@ -282,7 +292,8 @@ bool ValueTypes::works(Statement& statement, Types& types, const Types& own, con
   return true;
 }
 
-// The markers from `begin` on get their own types where the server's guess wouldn't mean the same.
+// The markers from `begin` up to `end` get their own types where the server's guess wouldn't mean the same. False when
+// nothing has changed.
 bool ValueTypes::add_types(Types& types, const Types& own, const Answer& answer, size_t begin, size_t end) {
   bool has_added = false;
   for (size_t i = begin; i < end; i++) {
@@ -295,24 +306,27 @@ bool ValueTypes::add_types(Types& types, const Types& own, const Answer& answer,
   return has_added;
 }
 
+// The types to write at the markers. First only where the server guesses wrong; if it refuses that, at all markers; and
+// if it refuses that, too, at as many as it takes.
 ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value> values) {
   const size_t count = values.size();
   Types own(count);
-  Types least(count);
+  Types least(count);  // what must be written in any case
   for (size_t i = 0; i < count; i++) {
     own[i] = type_of(values[i], statement.divided[i]);
     if (own[i] == &literal::bytes) least[i] = &literal::bytes;  // else four bytes would be a number
   }
   if (statement.question.empty()) return least;
   static const Answer no_answer;
-  const Answer& guess = answer(statement, least, own);
-  for (size_t i = 0; i < guess.guesses.size(); i++) {  // else a double would find no whole number by its index
+  const Answer& guess = find_answer(statement, least, own);
+  for (size_t i = 0; i < guess.guesses.size(); i++) {  // or an index on whole numbers would be of no use for a double
     const bool is_whole = guess.guesses[i] == int4 || guess.guesses[i] == int8;
     if (is_whole && own[i] == &literal::whole_real) own[i] = &literal::whole;
   }
+  // Where the server can't guess at a marker, this adds a type, too (find_answer).
   const auto is_taken = [&](Types& types) { return works(statement, types, own, guess, values); };
 
-  // A type that is added can change what the server takes the others for.
+  // A type that is added can change what the server takes the others for, so it is asked after each round.
   Types types = least;
   const Answer* latest = statement.is_inlined ? &no_answer : &guess;
   while (latest->outcome == Answer::taken) {
@@ -320,34 +334,37 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
       if (is_taken(types)) return types;
       break;
     }
-    latest = &answer(statement, types, own);
+    latest = &find_answer(statement, types, own);
   }
+
   Types all = least;
   add_types(all, own, no_answer, 0, count);
   if (guess.outcome == Answer::none) {
-    statement.answers.clear();  // the table that it doesn't find may come
+    statement.answers.clear();  // not for good: a table that is missing may be made later
     return all;
   }
   if (is_taken(all)) return all;
 
-  // The server has no such operation for some of them. Those are found one by one, or list by list where there are
-  // many: an "in (...)" can have thousands.
+  // The server has no operation for some of these types, such as a number beside a column of texts. Those are found
+  // marker by marker, or list by list where there are many: an "in (...)" can have thousands.
   const bool are_many = count > 50;
-  std::vector<std::pair<size_t, size_t>> lists;
+  std::vector<std::pair<size_t, size_t>> lists;  // each from its first marker to the one behind its last
   for (size_t i = 0; i < count; i++) {
     if (are_many && statement.follows[i]) lists.back().second = i + 1;
     else lists.emplace_back(i, i + 1);
   }
-  const auto complete = [&](Types types) {
+  const auto complete = [&](Types types) {  // adds each type that the server takes
     for (const auto& [begin, end] : lists) {
       Types more = types;
-      const Answer& known = statement.is_inlined ? no_answer : answer(statement, types, own);
+      const Answer& known = statement.is_inlined ? no_answer : find_answer(statement, types, own);
       if (add_types(more, own, known, begin, end) && is_taken(more)) types = std::move(more);
     }
     return types;
   };
   if (is_taken(least)) return complete(least);
-  for (const auto& [begin, end] : lists) {  // others need theirs, as in "day + ?"
+  // Without any types the server refuses the statement, since some markers need theirs, as in "day + ?". So we look for
+  // a start that it takes: all types but those of one list, or only those.
+  for (const auto& [begin, end] : lists) {
     Types without = all;
     Types alone = least;
     std::copy(least.begin() + begin, least.begin() + end, without.begin() + begin);
