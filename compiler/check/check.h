@@ -12,9 +12,9 @@ namespace kx::compiler {
 struct Local {
   Name name = nullptr;
   Type type;
-  uint16_t index = 0;
-  bool reference = false;  // how a parameter is passed
-  bool readonly = false;
+  uint16_t index = 0;      // its number in the routine's table of variables
+  bool reference = false;  // a parameter passed by reference
+  bool readonly = false;   // a parameter that the script may only read
   bool parameter = false;
   std::u16string_view sql;  // a cursor's or procedure's declaration
 };
@@ -33,10 +33,11 @@ class Checker {
   bool target(Expr*& e);                              // false: nothing can be assigned to it
   bool value_for(Expr*& e, const Type& type, std::u16string_view place);  // false: it can't be had as that type
 
-  bool is_staging(Expr* e);  // a variable with a dynamic staging area, in embedded SQL
+  bool is_staging(Expr* e);  // a variable of the class dynamicstagingarea, which holds a prepared SQL statement
   Type declared(const TypeName&, const Bounds&);
   bool fits(const Type& from, const Type& to);  // may be assigned, as far as types tell
-  bool convert(Constant&, const Type& to);      // false: not this one; it may have changed then
+  bool convert(Constant&, const Type& to);      // false: the constant can't be of that type, but may have changed
+  // An expression with this value. A Place is a position in the source text, which errors name.
   Expr* literal(Place, const Constant&);
   Expr* number(Place, int16_t value, const Type& type = type_integer);
   std::u16string type_text(const Type&);
@@ -46,46 +47,52 @@ class Checker {
   const Local* find_local(Name) const;
 
  private:
+  // expressions.cpp: one function for each kind of expression, which answers its type, and their helpers.
   Type name(Expr*& e, const Type* wanted);
-  bool variable(Expr& e, Name name, bool objects);
-  Type enumerated(Expr*& e, Name name, const Type* of);
+  bool variable(Expr& e, Name name, bool objects);  // `objects`: only global variables that are named like their class
+  Type enumerated(Expr*& e, Name name, const Type* of);  // `of`: the enumeration; null: any
   Type unknown_name(Expr& e);
-  Type member(Expr& e);
+  Type member(Expr& e);  // OBJECT.FIELD
   Type use_field(Expr& e, const Field& field);
-  Type item(Expr& e);
-  Type list(Expr& e, const Type* wanted);
-  Type structure_list(Expr& e, const Type& structure);
-  Type creation(Expr& e);
+  Type item(Expr& e);                                   // ARRAY[SUBSCRIPTS]
+  Type list(Expr& e, const Type* wanted);               // {a, b, c}
+  Type structure_list(Expr& e, const Type& structure);  // the same as the values of a structure's fields
+  Type creation(Expr& e);                               // create CLASS
   Type unary(Expr*& e);
   Type binary(Expr*& e);
   Type arithmetic(Expr& e, const Type& a, const Type& b);
   Type logic(Expr& e, const Type& a, const Type& b);
-  bool comparable(const Type& a, const Type& b, bool order);
+  bool comparable(const Type& a, const Type& b, bool order);  // `order`: with < or >, not only with =
+  // These two report an error: an operator that can't join its operands, and a dot behind something that has no
+  // members.
   Type mismatch(Expr& e, const Type& a, const Type& b);
   Type no_object(const Expr& e, const Type& given, const char16_t* members);
 
   // calls.cpp
   Type any_call(Expr*& e);
-  Type bare_call(Expr*& e, std::vector<GivenArgument>& given);
-  Type member_call(Expr& e, std::vector<GivenArgument>& given);
-  Type called_object(Expr& e);
+  Type bare_call(Expr*& e, std::vector<GivenArgument>& given);   // NAME(...)
+  Type member_call(Expr& e, std::vector<GivenArgument>& given);  // OBJECT.NAME(...)
+  Type called_object(Expr& e);                                   // of a member_call: the class that has the function
+  // The function is looked for when the script runs: by its name in any object, or by an object such as an oleobject,
+  // whose members no class declares.
   Type dynamic_call(Expr& e, const std::vector<GivenArgument>& given, const Type& object);
   Type outside_call(Expr& e, const Type& object);
-  Type in_line_call(Expr& e);
-  bool can_be_changed(const Expr& e) const;
+  Type in_line_call(Expr& e);                // a built-in function that is one instruction
+  bool can_be_changed(const Expr& e) const;  // whether the argument can be passed by reference
   bool check_arguments(Expr& e, std::vector<GivenArgument>& given);
   bool use_values_for_names(Expr& e, std::vector<GivenArgument>& given);
   Type bind_call(Expr& e, Binding::Kind kind, const Target& target, uint16_t depth);
   Type no_function(Expr& e, const std::vector<GivenArgument>& given, Miss miss, const Type* object);
   void report_unknown(const Expr& e, const std::u16string& what, const Type& object);
   std::u16string what_would_fit(const Expr& e, const Type* object);
-  bool date_literal(Expr*& e);
-  bool datetime_literal(Expr*& e);
-  bool made_literal(Expr*& e);
+  // These make a literal of a call whose answer is known now; false: they haven't.
+  bool date_literal(Expr*& e);      // date("2004-3-5"), time("9:05:03")
+  bool datetime_literal(Expr*& e);  // datetime(DATE, TIME)
+  bool made_literal(Expr*& e);      // dec("12.50"), date(2027, 1, 31), time(9, 30, 0)
   std::optional<Constant> made_decimal(const Expr& given);
   std::optional<Constant> made_moment(std::span<Expr* const> parts, bool date);
 
-  // fold.cpp
+  // fold.cpp: makes a literal of an operation whose operands are constants
   void fold(Expr*& e);
   bool compute(const Expr& e, Constant& result);
   bool fold_numbers(Op op, const Constant& a, const Constant& b, Constant& result);
@@ -94,8 +101,8 @@ class Checker {
   // Why nothing can be assigned to a place: it is in a readonly parameter, or in a field that is only to be read here.
   const Local* readonly_parameter(const Expr& e) const;
   static const Field* guarded_field(const Expr& e);
-  Binding* bind(Expr& e, Binding::Kind kind);
-  bool first_report(Name name) { return reported_.insert(name).second; }
+  Binding* bind(Expr& e, Binding::Kind kind);                             // notes what the expression means
+  bool first_report(Name name) { return reported_.insert(name).second; }  // and from then on the name is reported
 
   Model& model_;
   NameTable& names_;

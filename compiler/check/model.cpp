@@ -56,7 +56,7 @@ ClassPlace GroupModel::place(const Type& t) const {
   return t.is_class() ? ob_find_class(s_, class_handle(t.group, t.id)) : ClassPlace();
 }
 
-// The array of that type with these bounds; without bounds, the type itself.
+// The type of an array of `t` with these bounds; without any, `t` itself.
 Type GroupModel::with_bounds(Type t, const std::optional<ArrayBounds>& array) {
   if (!array) return t;
   t.is_array = true;
@@ -111,7 +111,8 @@ bool GroupModel::descends(const Type& type, const Type& from) {
 
 // ---- Values that are known when scripts are compiled
 
-// Makes a constant of a value that a group stores.
+// Makes a constant of a value that a group stores. What doesn't fit into the value itself lies among the group's
+// constants.
 const Constant* GroupModel::constant(const OB_GROUP_DATA& group, const OBDATA& stored, const Type& type) {
   OBDATA value = stored;
   if (stored.style() == style_constant) value = ot_resolve_const(s_, group.constants, stored);
@@ -203,14 +204,14 @@ const Field* GroupModel::find_field(const Type& object, Name name) {
   field.readable = !hidden && ob_is_class_member_accessable(found.read_access(), found.relation, found.inherited);
   field.writable = !hidden && ob_is_class_member_accessable(found.write_access(), found.relation, found.inherited);
   if (found.entry->a & field_constant) field.constant = constant(group, found.entry->node, field.type);
-  if (found.entry->a & field_indirect) name_functions(field, found);
+  if (found.entry->a & field_indirect) name_functions(field, found);  // a property
   if (field.type.id == type_cursor || field.type.id == type_dbproc) field.sql = cursor_source(group, found.entry->node);
   field.notifies = field.slot != none && ob_field_requires_update_notification(s_, type, field.slot);
   known->second = arena_.make<Field>(field);
   return known->second;
 }
 
-// Fills in the functions that run when the field, a property, is used.
+// Fills in the functions that run when the field, a property, is used. The compiler needs no others of them.
 void GroupModel::name_functions(Field& field, const FieldPlace& place) {
   for (const FieldFunction& function : ob_field_get_indattr_funcs(place.owner, place.index)) {
     switch (function.kind) {
@@ -226,8 +227,8 @@ void GroupModel::name_functions(Field& field, const FieldPlace& place) {
 
 std::vector<Type> GroupModel::structure_fields(const Type& t) {
   std::vector<Type> types;
-  for (const FieldInfo& field : ob_get_type_field_info(s_, place(t), true)) {
-    if (field.owner.is_system()) continue;
+  for (const FieldInfo& field : ob_get_type_field_info(s_, place(t), /*slots_only=*/true)) {
+    if (field.owner.is_system()) continue;  // the fields that sources declare are meant
     types.push_back(variable_type(*field.owner.group, field.owner.entry->fields, *field.entry));
   }
   return types;
@@ -251,15 +252,16 @@ std::optional<SharedVariable> GroupModel::own_variable(Name name, bool object) {
   return variable;
 }
 
-std::optional<SharedVariable> GroupModel::find_shared(Name name) { return own_variable(name, false); }
+std::optional<SharedVariable> GroupModel::find_shared(Name name) { return own_variable(name, /*object=*/false); }
 
 // A global variable of another group gets a symbol in this one, by which code refers to it.
 std::optional<SharedVariable> GroupModel::find_global(Name name, bool object) {
   auto [known, added] = globals_[object].try_emplace(name);
   if (!added) return known->second;
-  if (object) known->second = own_variable(name, true);
+  if (object) known->second = own_variable(name, /*object=*/true);
   if (known->second) return known->second;
   const GlobalDeclaration found = ob_global_decl_search(s_, name->text);
+  // What this file declares itself is found by find_shared() or above.
   const OB_GROUP_DATA* group = found.group == group_.id ? nullptr : ob_group_data_srch(s_, found.group);
   if (!group || found.index >= group->shared.entries.size()) return std::nullopt;
   const LookupEntry& entry = group->shared.entries[found.index];
@@ -268,7 +270,7 @@ std::optional<SharedVariable> GroupModel::find_global(Name name, bool object) {
   SharedVariable variable;
   variable.type = variable_type(*group, group->shared, entry);
   const uint16_t type_id = variable.type.is_class() ? local_id(variable.type) : variable.type.id;
-  variable.index = ob_add_glbsym_var(group_, name->text, false, type_id, none);
+  variable.index = ob_add_glbsym_var(group_, name->text, /*declaration=*/false, type_id, none);
   if (variable.index == none || !variable.type.known()) return std::nullopt;
   if (entry.a & field_constant) variable.constant = constant(*group, entry.node, variable.type);
   known->second = variable;
@@ -305,7 +307,8 @@ const Target* GroupModel::target(const PrototypePlace& place) {
   return known->second;
 }
 
-// Finds the function or event of the class that a call with these arguments means.
+// Finds the function or event of the class that a call with these arguments means. `user`: the class whose script
+// calls.
 Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::span<const GivenArgument> given,
                          const ClassPlace& user) {
   std::string key;
@@ -318,8 +321,12 @@ Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::spa
     put(key, given_type.id);
     put(key, given_type.group);
     put(key, argument.variable);
-    put(key, given_type.is_array ? given_type.bounds.data() : nullptr);
     put(key, given_type.is_array);
+    put(key, given_type.bounds.size());
+    for (const ArrayBound& bound : given_type.bounds) {
+      put(key, bound.lower);
+      put(key, bound.upper);
+    }
   }
   auto [known, added] = calls_.try_emplace(std::move(key));
   if (!added) return known->second;
@@ -327,7 +334,11 @@ Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::spa
   std::vector<CallArgument> arguments;
   for (const GivenArgument& argument : given) {
     const Type& given_type = argument.type;
-    arguments.push_back({given_type.id, given_type.group, given_type.is_array, argument.variable, given_type.bounds});
+    arguments.push_back({.type = given_type.id,
+                         .group = given_type.group,
+                         .is_array = given_type.is_array,
+                         .assignable = argument.variable,
+                         .bounds = given_type.bounds});
   }
   CallMatch match;
   const MemberAccess access = ob_get_proto_access_type(s_, type, user);
@@ -347,13 +358,14 @@ Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::spa
 Found GroupModel::find_accessor(const Type& t, Name name, std::span<const GivenArgument> given) {
   const ClassPlace type = place(t);
   if (!type) return {};
-  return search(type, name, false, given, {});
+  return search(type, name, /*event=*/false, given, /*user=*/{});  // so it may be a private one
 }
 
 Found GroupModel::find_routine(const Type& t, Name name, bool event, std::span<const GivenArgument> given) {
   const ClassPlace type = place(t);
   if (!type) return {};
   Found found = search(type, name, event, given, self_);
+  // A built-in function is called without an object, so the call names the class that has it.
   if (found.target && t.id == ids::type::systemfunctions) {
     Target system = *found.target;
     system.reference_class = ids::type::systemfunctions;
@@ -365,13 +377,14 @@ Found GroupModel::find_routine(const Type& t, Name name, bool event, std::span<c
 std::vector<const Target*> GroupModel::routines_named(const Type& t, Name name, bool event) {
   std::vector<const Target*> targets;
   const RoutineFilter filter = event ? RoutineFilter::events : RoutineFilter::functions;
-  for (const PrototypePlace& p : ob_get_type_proto_names(s_, place(t), filter, true)) {
+  for (const PrototypePlace& p : ob_get_type_proto_names(s_, place(t), filter, /*ancestors=*/true)) {
     if (same_name(prototype_name(*p.owner.group, *p.prototype), name->text)) targets.push_back(target(p));
   }
   return targets;
 }
 
-// For the error about a name that `outer` doesn't have: often it belongs to a control of the same window.
+// For the error about a name that `outer` doesn't have: often the name belongs to a control of the same window. Answers
+// the class of such an inner object, which lies within `outer` or within one of the objects around that.
 Type GroupModel::inner_with(const Type& outer, Name name, bool event) {
   for (const ClassSlot& slot : group_.types.classes) {
     if (!slot.get()) continue;
@@ -389,14 +402,14 @@ Type GroupModel::inner_with(const Type& outer, Name name, bool event) {
 // A function of another group is called through a symbol of the calling class, which this declares.
 const Target* GroupModel::outside_function(const PrototypePlace& p, Name name) {
   Target called = *target(p);
-  const uint16_t record = ob_add_glbsym_func(group_, name->text, false, p.owner.id(), none);
+  const uint16_t record = ob_add_glbsym_func(group_, name->text, /*declaration=*/false, p.owner.id(), none);
   called.reference = ob_declare_outside_routine(*self_.entry, name->text, record, called.signature);
   called.reference_class = local_id(called.owner);
   if (record == none || called.reference == none) return nullptr;
   return arena_.make<Target>(called);
 }
 
-// The application's external functions come before global ones.
+// A function that is called by its name alone. The application's external functions come before global ones.
 Found GroupModel::find_function(Name name, std::span<const GivenArgument> given) {
   const ClassPlace application = ob_find_class(s_, ob_get_appl_info(s_));
   auto [global, added] = functions_.try_emplace(name);
@@ -407,7 +420,7 @@ Found GroupModel::find_function(Name name, std::span<const GivenArgument> given)
   Miss miss = Miss::unknown;
   for (const ClassPlace& type : {application, global->second}) {
     if (!type) continue;
-    const Found found = search(type, name, false, given, self_);
+    const Found found = search(type, name, /*event=*/false, given, self_);
     if (!found.target) {
       if (found.miss != Miss::unknown) miss = found.miss;
       continue;

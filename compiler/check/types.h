@@ -7,12 +7,13 @@
 
 namespace kx::compiler {
 
-constexpr uint16_t type_unknown = 0x3FFF;  // of an expression with an error, which has been reported
+// The type of an expression with an error, which has been reported. No simple type or class has this number.
+constexpr uint16_t type_unknown = 0x3FFF;
 
 // What a variable is declared as, or what an expression gives.
 struct Type {
-  uint16_t id = type_void;  // a type code, or a class in the group that declares it
-  uint16_t group = no_group;
+  uint16_t id = type_void;    // the code of a simple type, or a class's number in the group that declares the class
+  uint16_t group = no_group;  // of a class: that group, which is a compiled object with all its classes
   uint8_t places = 31;  // of a decimal: digits behind the point, 31 for any number. Of a blob: 1 if its length is fixed
   uint16_t size = 0;    // of a blob of fixed length
   bool is_array = false;
@@ -56,8 +57,8 @@ struct Type {
       default: return false;
     }
   }
-  // The same type, whether it is that of a value or of an array's items. Classes of different groups may have the same
-  // id, so the group counts, too.
+  // Whether the types are the same apart from one being an array: long and long[]. Classes of different groups may have
+  // the same id, so the group counts, too.
   bool same_class(const Type& other) const {
     if (id != other.id) return false;
     return id < first_class_type || group == other.group;

@@ -1,20 +1,25 @@
 // The events `create` and `destroy`, which the compiler writes itself: they make the objects within an object, run
-// `constructor` and `destructor` of non-visual ones, and give an application its global objects.
+// `constructor` and `destructor` of non-visual ones, and give an application its global objects. The compiler writes
+// them as text in the script language, which is then compiled like any other.
+//
+// An inner object is one that the source declares `within` another, such as a window's button. A part is an object of a
+// built-in class that a field holds, such as a graph's axis. A piece is a block of the source, such as the declaration
+// of one class (`type`, with `place` as what was declared) or a script.
 #include "compiler/declare/declare.h"
 
 #include "runtime/classes/faces.h"
 
 namespace kx::compiler {
 
-// Whether the class descends from that built-in one.
+// Whether the class descends from the built-in one of that name.
 bool GroupCompiler::is_a(const ClassPlace& type, std::u16string_view system_class) {
   if (!type) return false;
   const ClassPlace wanted = ob_find_class(s_, s_->typedef_group, ob_type_reference(*s_->typedef_group, system_class));
   return wanted && ob_is_an_ancestor(s_, type, wanted);
 }
 
-// Whether an ancestor that isn't built in has such an event of its own.
-bool GroupCompiler::has_made(const ClassPlace& type, std::u16string_view event) {
+// Whether an ancestor that isn't built in has a script for this event, `create` or `destroy`.
+bool GroupCompiler::inherits_script(const ClassPlace& type, std::u16string_view event) {
   const std::u16string name = u"+" + std::u16string(event);  // as tables of routines name events
   ClassPlace ancestor = ob_get_parent_class(s_, type);
   while (ancestor && !ancestor.is_system()) {
@@ -34,19 +39,21 @@ void GroupCompiler::declare_creation(const ClassPlace& type) {
 std::u16string GroupCompiler::creation_text(const ClassPlace& type) {
   std::u16string inner = inner_objects(type) + values_of_parts(type);
   const std::u16string inherited = u"super.event create()\n";
-  if (is_a(type, u"application")) return inherited + application_text(type) + inner;
+  if (is_a(type, u"application")) return inherited + application_text() + inner;
   if (is_a(type, u"graphicobject")) {
-    if (ob_get_parent_class(s_, type).is_system()) inner = graph_parts(type, {}) + inner;
+    // If the ancestor isn't built in, its own `create` makes the parts.
+    if (ob_get_parent_class(s_, type).is_system()) inner = graph_parts(type, /*path=*/{}) + inner;
     return inner.empty() ? inner : inherited + inner;
   }
-  // The ancestor's event runs the constructor, which may use the inner objects.
-  if (has_made(type, u"create")) return inner.empty() ? inner : inner + inherited;
-  const bool has_constructor = find_prototype(type, u"constructor", true) != none;
+  // The ancestor's event runs the constructor, which may use the inner objects, so these are made before.
+  if (inherits_script(type, u"create")) return inner.empty() ? inner : inner + inherited;
+  const bool has_constructor = find_prototype(type, u"constructor", /*event=*/true) != none;
   if (inner.empty() && !has_constructor) return {};
   return inherited + inner + u"this.event constructor()\n";
 }
 
-// Afterwards the runtime destroys the inner objects that are left, also of an object whose constructor has failed.
+// The script of `destroy`; empty when the inherited one does it all. Afterwards the runtime destroys the inner objects
+// that are left, also of an object whose constructor has failed.
 std::u16string GroupCompiler::destruction_text(const ClassPlace& type) {
   const std::u16string inherited = u"super.event destroy()\n";
   if (is_a(type, u"application")) {
@@ -62,10 +69,11 @@ std::u16string GroupCompiler::destruction_text(const ClassPlace& type) {
     }
     return text + inherited;
   }
-  if (has_made(type, u"destroy") || find_prototype(type, u"destroy", true) != none) return {};
+  // An ancestor's script does it all, or the source has a script of its own.
+  if (inherits_script(type, u"destroy") || find_prototype(type, u"destroy", /*event=*/true) != none) return {};
   if (is_a(type, u"window")) return inherited + u"destroy this.menuid\n";
   if (is_a(type, u"graphicobject")) return {};
-  if (find_prototype(type, u"destructor", true) == none) return {};
+  if (find_prototype(type, u"destructor", /*event=*/true) == none) return {};
   return u"this.event destructor()\n" + inherited;
 }
 
@@ -113,11 +121,12 @@ std::u16string GroupCompiler::values_of_parts(const ClassPlace& type) {
   return text;
 }
 
-// Axes and texts of a graph are objects of their own.
+// Makes the parts of a graph, its axes and texts, and the parts of these. `path` is the part whose parts are made;
+// empty: the graph itself.
 std::u16string GroupCompiler::graph_parts(const ClassPlace& type, std::u16string_view path) {
   const std::u16string before = path.empty() ? u"this." : std::u16string(path) + u".";
   std::u16string text;
-  for (const FieldInfo& field : ob_get_type_field_info(s_, type, true)) {
+  for (const FieldInfo& field : ob_get_type_field_info(s_, type, /*slots_only=*/true)) {
     const ClassPlace part = ob_find_class(s_, field.type);
     if (!part || !part.is_system()) continue;
     const bool is_axis = part.name() == u"graxis";
@@ -125,7 +134,7 @@ std::u16string GroupCompiler::graph_parts(const ClassPlace& type, std::u16string
     const std::u16string place = before + std::u16string(field.name);
     text += place + u" = create " + std::u16string(part.name()) + u"\n";
     if (is_axis) text += graph_parts(part, place);
-    // Values are read off a grid, which the other axes don't begin with.
+    // The axis of the values begins with grid lines and without a line of its own, unlike the others.
     if (field.name == u"values")
       text += place + u".majorgridline = linestyle`continuous\n" + place + u".primaryline = linestyle`noline\n";
   }
@@ -133,8 +142,9 @@ std::u16string GroupCompiler::graph_parts(const ClassPlace& type, std::u16string
 }
 
 // An application's global objects, with the classes that `global variables` give them.
-std::u16string GroupCompiler::application_text(const ClassPlace&) {
+std::u16string GroupCompiler::application_text() {
   // clang-format off
+  // Those of globals_of_every_application, each with its usual class.
   static const struct { std::u16string_view name, type; } globals[] = {
       {u"message", u"message"}, {u"sqlca", u"transaction"}, {u"sqlda", u"dynamicdescriptionarea"},
       {u"sqlsa", u"dynamicstagingarea"}, {u"error", u"error"}};
@@ -142,12 +152,12 @@ std::u16string GroupCompiler::application_text(const ClassPlace&) {
   std::u16string text = u"this.appname = \"" + name_ + u"\"\n";
   for (const auto& global : globals) {
     uint16_t index = ob_looksym_reference(group_.shared, global.name);
-    if (index == none) {
+    if (index == none) {  // the source has no such variable, so it gets the usual class
       const uint16_t type = ob_get_local_class(s_, group_, global.type);
       if (type == no_class) continue;
       index = ob_global_var_declare(s_, group_, {.name = global.name, .type = type});
       if (index == none) continue;
-      ob_add_glbsym_var(group_, global.name, true, type, index);
+      ob_add_glbsym_var(group_, global.name, /*declaration=*/true, type, index);
     }
     const ClassPlace type = ob_find_class(s_, &group_, group_.shared.entries[index].node.type);
     text += std::u16string(global.name) + u" = create " + std::u16string(type.name()) + u"\n";
@@ -155,19 +165,21 @@ std::u16string GroupCompiler::application_text(const ClassPlace&) {
   return text;
 }
 
-// Declares an event whose script the compiler has made. It is compiled when all others are.
+// Declares an event whose script the compiler has made. The script is compiled after all others.
 void GroupCompiler::add_made_event(const ClassPlace& type, std::u16string_view name, std::u16string text) {
   if (text.empty()) return;
   const uint16_t index = ob_new_event(s_, type, {.name = name, .event = true});
   if (index == none) return;
   ob_rout_declare(type, index);
+  // Of a line of classes, just one may run `constructor` and `destructor`. The mark lets the runtime see whether that
+  // still holds when another version of an ancestor is loaded.
   const std::u16string_view life_event = name == u"create" ? u"this.event constructor()" : u"this.event destructor()";
   if (text.find(life_event) != text.npos)
     type.entry->modules.entries[type.entry->prototypes[index].module].a |= symbol_runs_life_event;
   made_.push_back({type, index, std::move(text)});
 }
 
-// Compiles a text that the compiler made. Its errors have lines from `line` on.
+// Compiles a text that the compiler made. In errors, its first line has the number `line`.
 void GroupCompiler::write_made(const ClassPlace& type, std::u16string_view text, uint32_t line, Routine& routine,
                                Errors& errors) {
   Arena arena;
@@ -178,9 +190,11 @@ void GroupCompiler::write_made(const ClassPlace& type, std::u16string_view text,
 
 // The symbols of these events say that they have no text, so that the object's source is put together without them.
 void GroupCompiler::write_made_events() {
-  constexpr uint16_t without_text = 2 << 1;
-  for (const auto& [owner, property] : parts_) {  // each alone first, for errors with their lines
-    Routine trial;
+  constexpr uint16_t without_text = 2 << 1;  // where LookupEntry::is_routine_reference() looks for 1 << 1
+  // The values that the source gives to parts are compiled one by one first, so that an error has the line of its
+  // value.
+  for (const auto& [owner, property] : parts_) {
+    Routine trial;  // thrown away
     write_made(owner, u"this." + std::u16string(property->source), property->place.line, trial, errors_);
   }
   if (errors_.count()) return;
@@ -189,9 +203,9 @@ void GroupCompiler::write_made_events() {
     OB_CLASS_ENTRY& type = *made.place.entry;
     const OB_PROTOTYPE& prototype = type.prototypes[made.prototype];
     type.modules.entries[prototype.module].node.flags |= without_text;
-    write_made(made.place, made.text, 1, *ob_fetch_routine(type, prototype.routine), errors);
+    write_made(made.place, made.text, /*line=*/1, *ob_fetch_routine(type, prototype.routine), errors);
     for (const Errors::Item& error : errors.items)
-      errors_.add(1, u"'%s' can't make its parts: %s", made.place.name(), error.text);
+      errors_.add(/*line=*/1, u"'%s' can't make its parts: %s", made.place.name(), error.text);
   }
 }
 

@@ -46,8 +46,8 @@ class GroupCompiler {
   void declare_enumeration(Piece&);
   std::optional<int16_t> enumerated_number(const compiler::EnumItem&);
   void declare_global(const ClassPlace&, bool object);  // makes others find it; an `object` has a global variable
-  void declare_function_class(Piece&);
-  bool contains(const Type& outer, const Type& wanted, std::vector<Type>& seen);
+  void declare_function_class(Piece&);                  // a global function is the only one of a class of its own
+  bool contains(const Type& outer, const Type& wanted, std::vector<Type>& seen);  // `wanted` within `outer`
   void complete(const ClassPlace&);  // with its table of functions and first values
   void stamp();                      // completes the group's own record
 
@@ -63,11 +63,16 @@ class GroupCompiler {
   void declare_script(Piece&);
   uint16_t declare_event_script(const ClassPlace&, const Prototype&);
   PrototypeDeclaration prototype(const Prototype&);
-  std::optional<OBDATA> live_value(Expr& value, const Type&);
-  OBDATA live_value(const Constant&);
+  std::optional<OBDATA> first_value(Expr& value, const Type&);
+  OBDATA first_value(const Constant&);
   uint16_t find_prototype(const ClassPlace&, std::u16string_view name, bool event);
 
-  // creation.cpp
+  // creation.cpp: the events `create` and `destroy` are made by the compiler. It puts their scripts together as text.
+  struct Made {
+    ClassPlace place;
+    uint16_t prototype;
+    std::u16string text;
+  };
   void declare_creation(const ClassPlace&);
   std::u16string creation_text(const ClassPlace&);
   std::u16string destruction_text(const ClassPlace&);
@@ -76,10 +81,10 @@ class GroupCompiler {
   std::u16string values_of_parts(const ClassPlace&);
   void write_made(const ClassPlace&, std::u16string_view text, uint32_t line, Routine&, Errors&);
   std::u16string graph_parts(const ClassPlace&, std::u16string_view path);
-  std::u16string application_text(const ClassPlace&);
+  std::u16string application_text();
   void add_made_event(const ClassPlace&, std::u16string_view name, std::u16string text);
   void write_made_events();
-  bool has_made(const ClassPlace&, std::u16string_view event);
+  bool inherits_script(const ClassPlace&, std::u16string_view event);
   bool is_a(const ClassPlace&, std::u16string_view system_class);
 
   void check_header(const Prototype&, const Target&);
@@ -97,12 +102,6 @@ class GroupCompiler {
   Checker check_;
   std::vector<Piece> pieces_;
   std::vector<std::pair<ClassPlace, Property*>> parts_;  // values of fields of parts: category.label
-  // An event that the compiler makes itself, such as the one that creates an object.
-  struct Made {
-    ClassPlace place;
-    uint16_t prototype;
-    std::u16string text;
-  };
   std::vector<Made> made_;
 };
 

@@ -46,7 +46,7 @@ bool GroupCompiler::describe(Variable& variable, FieldDeclaration& declaration, 
     const bool has_parts = type.is_array || type.is_any();
     if (variable.constant && !variable.value) errors_.add(line, u"the constant '%s' has no value", name);
     else if (variable.constant && has_parts) errors_.add(line, u"the constant '%s' can't be an array or any", name);
-    else if (variable.value) value = live_value(*variable.value, type);
+    else if (variable.value) value = first_value(*variable.value, type);
   }
   const bool lacks_value = variable.constant && !value;
   if (!type.known() || lacks_value) {
@@ -146,7 +146,7 @@ void GroupCompiler::set_property(const ClassPlace& type, Property& property) {
     errors_.add(property.place.line, u"%s has no field '%s'", model_.class_name(model_.type_of(type)), name->text);
     return errors_.about(name->text);
   }
-  auto value = live_value(*property.value, field->type);
+  auto value = first_value(*property.value, field->type);
   if (!value) return;
   const uint16_t index = ob_type_field_redecl(s_, type, name->text);
   // The properties of a rich text keep what they are given before the control is shown, as its first values.
@@ -160,7 +160,7 @@ void GroupCompiler::set_property(const ClassPlace& type, Property& property) {
 
 // The first value of a field or variable, as the machine keeps it. None when it isn't constant, which has been
 // reported.
-std::optional<OBDATA> GroupCompiler::live_value(Expr& given, const Type& type) {
+std::optional<OBDATA> GroupCompiler::first_value(Expr& given, const Type& type) {
   Expr* e = &given;
   const size_t errors_before = errors_.count();
   if (!check_.value_for(e, type, u"this field")) return std::nullopt;
@@ -168,7 +168,7 @@ std::optional<OBDATA> GroupCompiler::live_value(Expr& given, const Type& type) {
     errors_.add(e->place.line, u"a structure gets its values from a script, such as 'constructor'");
     return std::nullopt;
   }
-  if (!type.is_array && e->constant) return live_value(*e->constant);
+  if (!type.is_array && e->constant) return first_value(*e->constant);
 
   // Else it must be a list of constants.
   const Expr* not_constant = e;
@@ -192,13 +192,13 @@ std::optional<OBDATA> GroupCompiler::live_value(Expr& given, const Type& type) {
   for (uint32_t i = 0; i < count && i < array->count; ++i) {
     Constant entry = *e->items[i]->constant;
     check_.convert(entry, type.item());
-    ot_set_lvalue(s_, *array->at(i), live_value(entry));
+    ot_set_lvalue(s_, *array->at(i), first_value(entry));
   }
   return node_array(array, type.id, item_group);
 }
 
 // A constant as a value of the machine's.
-OBDATA GroupCompiler::live_value(const Constant& constant) {
+OBDATA GroupCompiler::first_value(const Constant& constant) {
   if (constant.type.enumerated) {  // its class gets the number that it has in this group
     const ClassPlace type = ob_find_class(s_, class_handle(constant.type.group, constant.type.id));
     return node_enumerated(uint16_t(constant.whole), ob_get_local_class(s_, group_, type), group_.id);

@@ -9,6 +9,9 @@
 
 namespace kx::compiler {
 
+// A group numbers the classes of other files to which it refers. Their levels order them: ancestors come first.
+static constexpr int level_of_ancestors = 0;
+
 GroupCompiler::GroupCompiler(ObThis* s, OB_GROUP_DATA& group, NameTable& names, Errors& errors,
                              std::u16string_view name, std::u16string_view text, std::span<const SourceBlock> blocks)
     : s_(s), group_(group), names_(names), errors_(errors), name_(to_lower(name)), text_(text), blocks_(blocks),
@@ -26,17 +29,17 @@ void GroupCompiler::declare_types() {
       piece.type = parser(block, arena_).type_declaration();
       if (piece.type) declare_type(piece);
       const bool has_failed = piece.type && !piece.place;
-      if (has_failed) errors_.lose(piece.type->name->text);  // other errors may follow from this one
+      if (has_failed) errors_.lose(piece.type->name->text);  // so later errors about this name just follow from it
     } else if (block.kind == SourceKind::script) {
-      piece.script = parser(block, arena_).script(false);
+      piece.script = parser(block, arena_).script(/*with_body=*/false);
       if (piece.script && piece.script->header.global && block.owner.empty()) declare_function_class(piece);
     }
     pieces_.push_back(piece);
   }
 }
 
-// Finds the type that a block stands below; none when that type isn't declared. False for blocks that belong to the
-// file.
+// Finds the type whose members or scripts the block holds; the piece gets no place when that type isn't declared. False
+// for blocks that belong to the whole file.
 bool GroupCompiler::find_owner(Piece& piece) {
   const SourceKind kind = piece.block->kind;
   const bool prototypes = kind == SourceKind::external_prototypes || kind == SourceKind::forward_prototypes;
@@ -51,7 +54,8 @@ bool GroupCompiler::declare() {
   const ClassPlace primary = ob_find_class(s_, &group_, ob_type_reference(group_, name_));
   if (!primary) {
     if (!errors_.count())
-      errors_.add(1, u"this file declares no 'global type' or 'global function' %s, which its name promises", name_);
+      errors_.add(/*line=*/1, u"this file declares no 'global type' or 'global function' %s, which its name promises",
+                  name_);
     errors_.lose(name_);
     return false;
   }
@@ -72,14 +76,14 @@ bool GroupCompiler::declare() {
       for (Variable& field : parser(*piece.block, arena_).variables()) declare_field(piece.place, field);
     }
     if (piece.block->kind == SourceKind::external_prototypes) {
-      for (const Prototype& function : parser(*piece.block, arena_).prototypes(true))
+      for (const Prototype& function : parser(*piece.block, arena_).prototypes(/*external=*/true))
         declare_external(piece.place, function);
     }
   }
   for (Piece& piece : pieces_) {
     if (!piece.place || piece.block->kind != SourceKind::forward_prototypes) continue;
     // Most of these have been declared by their scripts, and just stay.
-    for (const Prototype& function : parser(*piece.block, arena_).prototypes(false))
+    for (const Prototype& function : parser(*piece.block, arena_).prototypes(/*external=*/false))
       declare_forward(piece.place, function);
   }
   for (Piece& piece : pieces_) {
@@ -94,6 +98,7 @@ bool GroupCompiler::declare() {
 }
 
 bool GroupCompiler::check_room() {
+  // `type` is the class that has the table; null: the file has it.
   const auto is_full = [&](const SymbolTable& table, const OB_CLASS_ENTRY* type, const char16_t* what) {
     if (table.entries.size() <= most_names) return false;
     uint32_t line = 1;
@@ -113,9 +118,9 @@ bool GroupCompiler::check_room() {
     if (is_full(type->modules, type.get(), u"functions and events, with the global functions that it calls"))
       return false;
   }
-  if (is_full(group_.shared, nullptr, u"shared and global variables")) return false;
-  if (is_full(group_.types.types, nullptr, u"types, with those that it uses")) return false;
-  return !is_full(group_.types.enum_values, nullptr, u"enumerated values");
+  if (is_full(group_.shared, /*type=*/nullptr, u"shared and global variables")) return false;
+  if (is_full(group_.types.types, /*type=*/nullptr, u"types, with those that it uses")) return false;
+  return !is_full(group_.types.enum_values, /*type=*/nullptr, u"enumerated values");
 }
 
 // ---- Types
@@ -148,14 +153,16 @@ void GroupCompiler::declare_type(Piece& piece) {
     const std::u16string_view written = declared.ancestor.name->text;
     return errors_.about(written.substr(0, written.find(u'`')));  // of outer`inner, the outer one is a file's name
   }
-  const uint16_t above = ob_get_local_class(s_, group_, model_.place(*ancestor), 0);
+  const uint16_t above = ob_get_local_class(s_, group_, model_.place(*ancestor), level_of_ancestors);
   const uint16_t id = ob_class_declare(s_, group_, declared.name->text, above, enclosing, declared.autoinstantiate);
   piece.place = ob_find_class(s_, &group_, id);
   if (!piece.place) {
     errors_.add(line, u"'%s' can't be declared: something else has this name", declared.name->text);
     return;
   }
-  if (declared.global) declare_global(piece.place, !piece.place.entry->descriptor.autoinstantiate());
+  // A structure has no object of its own: each variable of the type makes one.
+  const bool is_structure = piece.place.entry->descriptor.autoinstantiate();
+  if (declared.global) declare_global(piece.place, /*object=*/!is_structure);
   model_.forget();
 }
 
@@ -194,22 +201,22 @@ void GroupCompiler::declare_enumeration(Piece& piece) {
     for (const compiler::EnumItem& item : declared.items) errors_.lose(item.name->text);
     return;
   }
-  if (declared.global) declare_global(piece.place, false);
+  if (declared.global) declare_global(piece.place, /*object=*/false);
   model_.forget();
 }
 
-// What others find by name: the class, and for objects a variable that is named like it.
+// Makes other files find the class by its name and, with `object`, a global variable that is named like the class.
 void GroupCompiler::declare_global(const ClassPlace& type, bool object) {
   const std::u16string name(type.name());
   const ClassPlace system = ob_get_ancestor_system_class(s_, type);
-  constexpr int no_reference = 3;  // the levels of references are lower
-  ob_add_glbsym_class(group_, name, true, no_reference, group_.id, type.id(), system.id());
+  constexpr int level_of_declarations = 3;  // classes of other files, which the group refers to, have lower ones
+  ob_add_glbsym_class(group_, name, /*declaration=*/true, level_of_declarations, group_.id, type.id(), system.id());
   if (!object) return;
   const uint16_t index = ob_global_var_declare(s_, group_, {.name = name, .type = type.id(), .variable = false});
-  if (index != none) ob_add_glbsym_var(group_, name, true, type.id(), index);
+  if (index != none) ob_add_glbsym_var(group_, name, /*declaration=*/true, type.id(), index);
 }
 
-// global function TYPE NAME (...): a class of its own with this one function
+// `global function TYPE NAME (...)` becomes a class of its own with this one function.
 void GroupCompiler::declare_function_class(Piece& piece) {
   const Prototype& header = piece.script->header;
   if (header.name->text != name_) {
@@ -217,16 +224,17 @@ void GroupCompiler::declare_function_class(Piece& piece) {
                 header.name->text);
     return;
   }
-  const uint16_t id = ob_class_declare(s_, group_, name_, ob_get_local_class(s_, group_, u"function_object", 0));
+  const uint16_t id =
+      ob_class_declare(s_, group_, name_, ob_get_local_class(s_, group_, u"function_object", level_of_ancestors));
   piece.place = ob_find_class(s_, &group_, id);
-  if (piece.place) declare_global(piece.place, false);
+  if (piece.place) declare_global(piece.place, /*object=*/false);
 }
 
 // Gives a class its table of functions and the first values of its objects.
 void GroupCompiler::complete(const ClassPlace& type) {
   if (!type.is_object()) return;
   if (ob_type_process_protos(s_, type) && ob_build_instance_image(s_, group_, type.id())) return;
-  errors_.add(0,
+  errors_.add(/*line=*/0,
               u"'%s' can't be put together: something that it inherits is missing, or it has more than 65535 "
               u"functions and events with those of its ancestors",
               type.name());
@@ -248,18 +256,19 @@ void GroupCompiler::stamp() {
     if (!piece.place || piece.prototype == none) continue;
     const OB_PROTOTYPE& prototype = piece.place.entry->prototypes[piece.prototype];
     const bool is_global_function = piece.script && piece.script->header.global && piece.place == own;
-    if (is_global_function) ob_add_glbsym_func(group_, name_, true, own.id(), prototype.module);
+    if (is_global_function) ob_add_glbsym_func(group_, name_, /*declaration=*/true, own.id(), prototype.module);
   }
   if (group_.object_type != kind_application) return;
   for (const OB_PROTOTYPE& prototype : own.entry->prototypes) {  // every object may call its external functions
     if (prototype.is_event() || prototype.kind() == OB_PROTOTYPE::script) continue;
-    ob_add_glbsym_func(group_, prototype_name(group_, prototype), true, own.id(), prototype.module);
+    ob_add_glbsym_func(group_, prototype_name(group_, prototype), /*declaration=*/true, own.id(), prototype.module);
   }
 }
 
 // ---- Scripts
 
-// Whether making an object of `outer` makes one of `wanted`, as a field or as a field of its fields.
+// Whether making an object of `outer` makes one of `wanted`, as a field or as a field of its fields. `seen` has the
+// types that were looked at, each of which is asked once.
 bool GroupCompiler::contains(const Type& outer, const Type& wanted, std::vector<Type>& seen) {
   for (const Type& type : seen) {
     if (type.same_class(outer)) return false;
@@ -287,7 +296,8 @@ void GroupCompiler::scripts() {
   write_made_events();
 }
 
-// Compares a script's header with the declaration of the event, or with the function that it would replace.
+// Compares a script's header with the declaration of the event, or with the function that it would replace. `target` is
+// what this script was declared as.
 void GroupCompiler::check_header(const Prototype& header, const Target& target) {
   if (header.event) {
     const auto same = [&](const Parameter& written, const Argument& declared) {
@@ -304,9 +314,10 @@ void GroupCompiler::check_header(const Prototype& header, const Target& target) 
   }
   if (model_.place(model_.ancestor(model_.self())).is_system()) return;  // no inherited script to compare with
 
-  // A call with just these arguments finds this function, unless an inherited one gets in its way.
+  // A call with just these arguments finds this function, unless an inherited one gets in its way. Nobody's access
+  // rights matter for that, as with the functions of a property, so find_accessor() answers.
   std::vector<GivenArgument> given;
-  for (const Argument& declared : target.arguments) given.push_back({declared.type, true});
+  for (const Argument& declared : target.arguments) given.push_back({.type = declared.type, .variable = true});
   const Found found = model_.find_accessor(model_.self(), header.name, given);
   if (found.target && found.target->owner.same_class(model_.self())) return;
   if (!found.target && found.miss != Miss::conflict && found.miss != Miss::ambiguous) return;
@@ -318,17 +329,19 @@ void GroupCompiler::check_header(const Prototype& header, const Target& target) 
 // A script that couldn't be declared is only read, for what else is wrong with it.
 void GroupCompiler::write_script(Piece& piece) {
   Arena arena;
-  const Script* script = parser(*piece.block, arena).script(true);
+  const Script* script = parser(*piece.block, arena).script(/*with_body=*/true);
   if (!script || piece.prototype == none) return;
   OB_CLASS_ENTRY& type = *piece.place.entry;
   const OB_PROTOTYPE& prototype = type.prototypes[piece.prototype];
   Routine* routine = ob_fetch_routine(type, prototype.routine);
   model_.set_self(piece.place);
-  const Target& target = *model_.target({piece.place, &prototype, piece.prototype, prototype.slot});
+  const Target& target =
+      *model_.target({.owner = piece.place, .prototype = &prototype, .index = piece.prototype, .slot = prototype.slot});
   check_header(script->header, target);
   routine->source = to_utf8(text_of(*piece.block));
+  const uint32_t line_before = script->header.place.line - 1;
   CodeWriter(model_, names_, arena, errors_, *routine, group_.constants)
-      .script(*script, target.arguments, target.result, script->header.place.line - 1);
+      .script(*script, target.arguments, target.result, line_before);
 }
 
 }  // namespace kx::compiler

@@ -8,8 +8,9 @@ namespace kx::compiler {
 
 namespace {
 
-// How many slots a row of the instruction table takes or leaves: one for each letter, and a digit before a letter means
-// as many as that operand says.
+// How many slots of the stack an instruction takes or leaves. `letters` is from the table of instructions: a letter
+// stands for one slot; with a digit in front, for as many as the operand with that number says. `words`: opcode and
+// operands.
 int slots(std::string_view letters, std::span<const uint16_t> words) {
   int count = 0;
   for (size_t i = 0; i < letters.size(); ++i) {
@@ -27,6 +28,7 @@ int slots(std::string_view letters, std::span<const uint16_t> words) {
 
 }  // namespace
 
+// The flags hold a style, which says how the value is stored: in the node itself, on the heap or among the constants.
 uint16_t node_flags(const Type& type) {
   uint16_t style = style_heap;
   uint16_t flags = type.is_array ? flag_array : 0;
@@ -44,8 +46,9 @@ uint16_t node_flags(const Type& type) {
   }
   if (type.id == type_decimal) flags |= uint16_t(type.places << places_shift);
   if (type.id == type_blob && type.size) {  // its node holds the size: PCode::variable()
+    constexpr uint16_t fixed_length = 1;    // where a decimal has its places
     style = style_long;
-    flags |= 1 << places_shift;
+    flags |= fixed_length << places_shift;
   }
   return uint16_t(flags | style << style_shift);
 }
@@ -62,6 +65,7 @@ void PCode::write(std::span<const uint16_t> words) {
   deepest_ = std::max(deepest_, depth_);
 }
 
+// The targets are the words behind the opcode. finish() fills them in.
 void PCode::jump(Opcode op, Label to, Label second) {
   jumps_.push_back({uint32_t(code_.size() + 1), to.id});
   if (second.id < 0) {
@@ -74,8 +78,9 @@ void PCode::jump(Opcode op, Label to, Label second) {
 
 void PCode::line(uint32_t line) {
   auto& lines = routine_.code.lines;
-  const auto pc = uint16_t(std::min<size_t>(code_.size() * 2, UINT16_MAX));
+  const auto pc = uint16_t(std::min<size_t>(code_.size() * 2, UINT16_MAX));  // bytes, two for each word
   const auto number = uint16_t(std::min<uint32_t>(line, UINT16_MAX));
+  // A line without instructions needs no entry.
   if (!lines.empty() && lines.back().pc == pc) lines.back().line = number;
   else lines.push_back({number, pc});
 }
@@ -88,19 +93,20 @@ uint32_t PCode::constant(const void* data, PoolKind kind, size_t size, uint16_t 
   return known->second;
 }
 
-// Arrays have their bounds beside them, and a blob of a fixed length has that for its value.
+// `local_class` is the type's number in the group that is compiled. An array variable has its bounds beside it. A blob
+// of fixed length has that length for its first value.
 uint16_t PCode::variable(std::u16string_view name, const Type& type, uint16_t local_class, uint16_t mode) {
   const auto flags = uint16_t(node_flags(type) | mode);
   if (type.is_array) {
-    const ArrayBounds bounds{type.bounds.empty(), 0, {type.bounds.begin(), type.bounds.end()}};
-    return ob_array_declare(routine_.locals, name, flags, 0, local_class, bounds);
+    const ArrayBounds bounds{.unbounded = type.bounds.empty(), .bounds = {type.bounds.begin(), type.bounds.end()}};
+    return ob_array_declare(routine_.locals, name, flags, /*attributes=*/0, local_class, bounds);
   }
-  const uint16_t index = ob_var_declare(routine_.locals, name, flags, 0, local_class);
+  const uint16_t index = ob_var_declare(routine_.locals, name, flags, /*attributes=*/0, local_class);
   if (index != no_entry && type.id == type_blob && type.size) routine_.locals.entries[index].node.u = type.size;
   return index;
 }
 
-// The variable's value is its statement record.
+// The variable's first value tells where the record of its SQL statement is.
 uint16_t PCode::cursor(std::u16string_view name, bool procedure, uint32_t record) {
   const Type type = procedure ? type_dbproc : type_cursor;
   const uint16_t index = variable(name, type, type.id);
@@ -117,7 +123,7 @@ uint16_t PCode::hidden(const Type& type, uint16_t local_class) {
 
 bool PCode::finish() {
   routine_.code.depth = uint16_t(std::min<int>(deepest_, UINT16_MAX));
-  if (code_.size() * 2 > UINT16_MAX) return false;
+  if (code_.size() * 2 > UINT16_MAX) return false;  // a target is a 16-bit number of bytes
   for (auto& [word, label] : jumps_) code_[word] = uint16_t(places_[label]);
   return true;
 }

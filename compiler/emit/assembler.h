@@ -11,7 +11,8 @@
 
 namespace kx::compiler {
 
-// One less than a stored table holds, so that a full table tells that something may have found no room.
+// How many variables, fields or functions a source may declare. A stored table has room for one more: when it is full,
+// something may have found no room.
 constexpr size_t most_names = most_entries - 1;
 
 // The flag word of a variable, field or item of that type.
@@ -22,9 +23,9 @@ class PCode {
  public:
   explicit PCode(Routine& routine);
 
-  // A target of jumps. They may be written before place() says that it is here.
+  // A target of jumps. Jumps may be written before place() says that the label is here.
   struct Label {
-    int id = -1;
+    int id = -1;  // -1: none
   };
   Label label() {
     places_.push_back(-1);
@@ -42,9 +43,9 @@ class PCode {
   void add32(Opcode op, uint32_t value, Words... words) {
     add(op, uint16_t(value), uint16_t(value >> 16), words...);
   }
-  void jump(Opcode op, Label to) { jump(op, to, {}); }
-  void jump(Opcode op, Label to, Label second);
-  void line(uint32_t line);  // of the source, for the instructions that follow
+  void jump(Opcode op, Label to) { jump(op, to, /*second=*/{}); }
+  void jump(Opcode op, Label to, Label second);  // some instructions have two targets
+  void line(uint32_t line);                      // of the source, for the instructions that follow
 
   // These put something into the routine's constants, and answer where it is.
   uint32_t text(std::u16string_view);
@@ -54,10 +55,11 @@ class PCode {
     return constant(&r, kind, sizeof r);
   }
 
-  // The number of a new variable; no_entry when there are too many.
+  // These make a variable of the routine and answer its number; no_entry when there are too many. `local_class`: the
+  // type's number in the group being compiled. `mode`: how a parameter is passed, as flags of its node.
   uint16_t variable(std::u16string_view name, const Type& type, uint16_t local_class, uint16_t mode = 0);
   uint16_t hidden(const Type& type, uint16_t local_class);  // the compiler's own: its name begins with U+0001
-  uint16_t cursor(std::u16string_view name, bool procedure, uint32_t record);
+  uint16_t cursor(std::u16string_view name, bool procedure, uint32_t record);  // `record`: of its declaration
 
   int depth() const { return depth_; }
   bool has_too_many_variables() const { return routine_.locals.entries.size() > most_names; }

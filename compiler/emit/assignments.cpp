@@ -115,7 +115,7 @@ CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
   const Binding& binding = *e.binding;
   if (binding.kind == Binding::member) {
     const Field& field = *binding.field;
-    receiver(e.kind == Expr::member ? e.left : nullptr, binding.depth);
+    push_receiver(e.kind == Expr::member ? e.left : nullptr, binding.depth);
     push_field_reference(field);
     constexpr uint16_t silent = 1;
     constexpr uint16_t notifying = 2;
@@ -132,7 +132,7 @@ CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
 // changes.
 void CodeWriter::push_field_item(Expr& e) {
   Expr& array = *e.left;
-  receiver(array.kind == Expr::member ? array.left : nullptr, array.binding->depth);
+  push_receiver(array.kind == Expr::member ? array.left : nullptr, array.binding->depth);
   push_field_reference(*array.binding->field);
   subscripts(e, array.type);
   code_.add(SM_DOT_FLD_UPDATE_INDEX_RP);
@@ -216,7 +216,7 @@ void CodeWriter::set_property(Expr& target, Expr& value) {
                 check_.type_text(field.type));
     return;
   }
-  receiver(target.kind == Expr::member ? target.left : nullptr, target.binding->depth);
+  push_receiver(target.kind == Expr::member ? target.left : nullptr, target.binding->depth);
   Expr* argument = &value;
   call_routine(*set, {&argument, 1}, /*flags=*/0, /*on_class=*/false);
   code_.add(SM_LVALUE_EXPR);  // drops the result

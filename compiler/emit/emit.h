@@ -1,4 +1,5 @@
-// Writes the p-code of one script. Types are known before code is written: every operand is converted right after it.
+// Writes the p-code of one script. The types of all expressions are known by then, so each
+// operand is converted to the type that is needed as soon as it has been pushed.
 #pragma once
 #include "compiler/check/builtins.h"
 #include "compiler/check/check.h"
@@ -7,7 +8,8 @@
 
 namespace kx::compiler {
 
-// The record of a `declare ... cursor` or `declare ... procedure`: its place in the group's constants.
+// Stores what a `declare ... cursor` or `declare ... procedure` says, and answers where in the group's constants that
+// is. `identity`: a number that tells two declarations of one name apart.
 uint32_t declare_statement(ConstPool& group, const SqlStatement& s, bool dynamic, uint32_t identity);
 
 constexpr uint16_t unused_word = 0;  // an operand of the stored format that the machine doesn't read
@@ -22,7 +24,8 @@ struct Forms {
   Opcode of(const Type&) const;
 };
 
-// Writes one script, or one expression. The functions that push a value answer who has to free it.
+// Writes one script, or one expression. Values lie on the machine's stack, one in each slot. The functions that push a
+// value answer who has to free it.
 class CodeWriter {
  public:
   CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& errors, Routine& routine, ConstPool& group);
@@ -35,13 +38,14 @@ class CodeWriter {
   bool expression(Expr* e, const std::vector<Local>& variables);
 
  private:
-  // Who has to free what lies on the stack: nobody, since it lies in the slot; a constant pool; a variable; whoever
-  // looks at it.
+  // Who has to free the value on the stack. word: nobody, since all of it lies in the slot. constant, variable: that
+  // owns it, so it is only lent. temporary: the instruction that uses it.
   enum class Hold : uint8_t { word, constant, variable, temporary };
   static Hold held_value(const Type& type);  // of a variable, field or item
   static constexpr int top = 1;              // which slot an instruction means, counted from the top of the stack
 
-  // What the instructions of a family are called: ADD_LONG, ADD_DOUBLE ...
+  // What an instruction does. Each of these has an instruction for every type that it works with: ADD_LONG, ADD_DOUBLE
+  // ...
   // clang-format off
   enum class Act : uint8_t {
     add, subtract, multiply, divide, power, negate, equal, not_equal, less, less_equal, greater, greater_equal,
@@ -51,13 +55,13 @@ class CodeWriter {
   // clang-format on
   static Act act_of(Op op);
   static Opcode opcode(Act act, uint16_t type);
-  static Opcode conversion(uint16_t from, uint16_t to);
+  static Opcode conversion(uint16_t from, uint16_t to);  // SM_NOOP: there is nothing to convert
 
   // expressions.cpp
-  static bool faulty(const Expr& e);
-  Hold push(Expr& e, const Type& want);  // to be looked at
-  void keep(Expr& e, const Type& want);  // to be taken over by its consumer
-  Hold raw(Expr& e);                     // in the expression's own type
+  static bool faulty(const Expr& e);     // has an error, which has been reported
+  Hold push(Expr& e, const Type& want);  // pushes the value for an instruction that only looks at it
+  void keep(Expr& e, const Type& want);  // pushes the value for an instruction that takes it over; a lent one is copied
+  Hold raw(Expr& e);                     // pushes the value in the expression's own type
   Hold constant(const Constant& c);
   Hold variable(const Binding& b, const Type& type);
   Hold field(Expr& e);
@@ -71,76 +75,83 @@ class CodeWriter {
   Hold create(Expr& e);
   Hold convert(const Type& from, const Type& to, Hold hold, int depth = top);
   Hold convert_array(const Type& from, const Type& to, Hold hold);
-  void make_private(const Type& type, Hold hold);
-  void receiver(Expr* left, uint16_t depth);
-  void subscripts(Expr& e, const Type& array);
-  void array_index(Expr& e, const Type& array);
-  void array_bounds(const Type& array);
+  void make_private(const Type& type, Hold hold);  // copies the value on top of the stack if it is lent
+  void push_receiver(Expr* left, uint16_t depth);  // pushes the object that has a field or function
+  void subscripts(Expr& e, const Type& array);     // pushes one index for all subscripts, counted from 0
+  void array_index(Expr& e, const Type& array);    // does the work of subscripts()
+  void array_bounds(const Type& array);            // pushes the bounds that a converted array is to have
 
   // calls.cpp
   Hold call(Expr& e);
+  // `on_class`: without an object. `ancestor`: the class whose own function runs; null: the object's class decides.
   Hold call_routine(const Target& target, std::span<Expr*> arguments, uint8_t flags, bool on_class,
-                    const Type* version = nullptr);
-  uint32_t call_reference(const Target&, uint16_t version);
+                    const Type* ancestor = nullptr);
+  uint32_t call_reference(const Target&, uint16_t ancestor);
   Hold outside(Expr& e, const char* function, Expr* value);  // a member that only the object itself knows
   Hold property_value(Expr& e);
   Hold property_item(Expr& e);
   const Target* getter(Expr& property, Name function, std::span<Expr*> arguments);  // null when there is none
   Hold property_call(Expr& property, Name function, std::span<Expr*> arguments, const Type& wanted);
-  bool push_reference(Expr& e, bool grows = true);  // true: a package that has to be freed
+  // For a ref parameter. `grows`: an unbounded array gets the item if need be. True: a package that has to be freed.
+  bool push_reference(Expr& e, bool grows = true);
 
   // assignments.cpp
+  // Where a value is to be stored, which lies on the stack: an address or, for a field or item of an object, a package
+  // that also holds the object.
   struct Place {
     enum Form : uint8_t { direct = 0, package = 2 };  // as storing instructions take it; they free a package
     Form form = direct;
     Type type;
     bool may_be_narrower = false;  // the caller's variable behind a ref parameter can be of a class further down
   };
-  static bool set_by_call(const Expr& e);
+  static bool set_by_call(const Expr& e);  // a property, or a member that only its object knows
   void assign(Expr& target, Expr& value);
-  void assign_top(const Place& place, const Type& from);
-  void combine(Expr& target, Expr& sum);
-  void step(Expr& target, bool down);
+  void assign_top(const Place& place, const Type& from);  // the value on top of the stack, to the place below it
+  void combine(Expr& target, Expr& sum);                  // TARGET += VALUE and the like; `sum` is TARGET + VALUE
+  void step(Expr& target, bool down);                     // TARGET++, or TARGET--
   Place push_place(Expr& e);
   Place push_own_place(Expr& e);
   void push_field_reference(const Field&);
   void push_field_item(Expr& e);
   void set_property(Expr& target, Expr& value);
-  Expr* appended(const Expr& target, Expr& value);
-  Expr* hold_value(Expr& e, const Type& type);  // in a hidden variable from here on
+  Expr* appended(const Expr& target, Expr& value);  // s = s + a + b as s = s + (a + b)
+  // These compute something once and keep it in hidden variables, which the answered expression reads: a value, or what
+  // leads to a place. After the statement, let_go() empties those variables that hold objects.
+  Expr* hold_value(Expr& e, const Type& type);
   Expr* hold_objects(Expr& e);
   void let_go();
-  Type owner(const Expr& e);
+  Type owner(const Expr& e);  // the class of the object whose field it is
 
-  // statements.cpp
-  void block(Statement* s);
+  // statements.cpp: one function for each kind of statement, and their helpers
+  void block(Statement* s);  // this statement and those that follow it
   void statement(Statement& s);
-  void evaluate(Evaluate& s);
+  void evaluate(Evaluate& s);  // a call
   void assign(Assign& s);
-  void step(Step& s);
-  void raise(Raise& s);
+  void step(Step& s);    // `++` and `--`
+  void raise(Raise& s);  // `throw`
   void destroy(Destroy& s);
   void declare(Declare& s);
-  void choice(Choice& s);
-  void loop(Loop& s);
-  void count(Count& s);
+  void choice(Choice& s);  // `if`
+  void loop(Loop& s);      // `while`
+  void count(Count& s);    // `for`
   bool check_count(Count& s, Type& range);
-  Expr* last_but_one(Expr& last, Expr& by, const Type& range);
+  Expr* last_but_one(Expr& last, Expr& by, const Type& range);  // the last value of a `for` less one step
   void loop_body(Statement* body, PCode::Label again, PCode::Label out);
   void condition(Expr*& e, PCode::Label otherwise);
   Expr* operation(Op op, Expr& left, Expr& right);
-  void attempt(Attempt& s);
-  void clause(Clause& c, PCode::Label last);
+  void attempt(Attempt& s);                  // `try`
+  void clause(Clause& c, PCode::Label end);  // `catch`
   bool can_be_thrown(const Type& type);
-  void give(Give& s);              // `return`
-  void leave(const Statement& s);  // `exit` and `continue`
-  void leave_tries(size_t down_to);
+  void give(Give& s);                // `return`
+  void leave(const Statement& s);    // `exit` and `continue`
+  void leave_tries(size_t down_to);  // runs the `finally` parts of all try statements but the outer `down_to`
   uint16_t new_variable(Name name, const Type& type);
   bool add_local(const Variable& v, const Type& type);
-  void finish(bool event = false);
-  void check_size(uint32_t line);
+  void finish(bool event = false);  // returns at the end of the script; a function with a result has an error there
+  void check_size(uint32_t line);   // reports a script that is too large
 
   // sql.cpp
+  // A cursor or procedure that a statement names, with its declaration.
   struct Cursor {
     const SqlStatement* declaration = nullptr;
     Expr* variable = nullptr;
@@ -165,20 +176,20 @@ class CodeWriter {
   bool fits_a_column(const Expr& host_variable);
   uint16_t push_inputs(std::span<HostVariable> inputs);
   uint16_t push_outputs(std::span<HostVariable> outputs, SqlRecord& record);
-  void return_indicators();
+  void return_indicators();  // to the ref parameters that other variables stood in for
 
   uint16_t local_id(const Type& t) { return t.is_class() ? model_.local_id(t) : t.id; }
   Expr* local_variable(const Type& type);
 
   struct LoopScope {
-    PCode::Label again;
-    PCode::Label out;
-    size_t tries;  // around the loop
+    PCode::Label again;  // where `continue` goes
+    PCode::Label out;    // where `exit` goes
+    size_t tries;        // how many try statements are around the loop
   };
   struct TryScope {
-    PCode::Label last;  // its `finally` part
+    PCode::Label last;  // the `finally` part
     bool has_last;
-    bool in_last;  // which is being written
+    bool in_last;  // the `finally` part is being written now
   };
 
   Model& model_;
@@ -190,12 +201,14 @@ class CodeWriter {
   Checker check_;
   Type result_;
   uint32_t base_line_ = 0;
-  bool growing_ = false;  // a[5].x = 1 makes the structure a[5] if need be
-  std::vector<LoopScope> loops_;
-  std::vector<TryScope> tries_;
-  std::vector<Local> named_;                         // every name in the routine's table
-  std::vector<std::pair<Expr*, Expr*>> indicators_;  // ref parameters, and what stands for them in the statement
-  std::vector<Expr*> held_;                          // hidden variables with objects, to be emptied after the statement
+  bool growing_ = false;          // a[5].x = 1 makes the structure a[5] if need be
+  std::vector<LoopScope> loops_;  // those around the current statement, the innermost last
+  std::vector<TryScope> tries_;   // the same of try statements
+  std::vector<Local> named_;      // every name in the routine's table
+  // An indicator is an SQL statement's variable for whether a column is null. Ref parameters that are indicators, each
+  // with the hidden variable that stands for it in the statement.
+  std::vector<std::pair<Expr*, Expr*>> indicators_;
+  std::vector<Expr*> held_;  // hidden variables with objects, to be emptied after the statement
 };
 
 }  // namespace kx::compiler

@@ -271,7 +271,7 @@ CodeWriter::Hold CodeWriter::variable(const Binding& b, const Type& type) {
 
 // Pushes the object that a field or function belongs to: what stands before the dot, this object, or the one `depth`
 // levels around it.
-void CodeWriter::receiver(Expr* left, uint16_t depth) {
+void CodeWriter::push_receiver(Expr* left, uint16_t depth) {
   if (left) push(*left, left->type);
   else if (depth == 0) code_.add(SM_PUSH_THIS);
   else if (depth == 1) code_.add(SM_PUSH_PARENT);
@@ -286,7 +286,7 @@ void CodeWriter::push_field_reference(const Field& f) {
 CodeWriter::Hold CodeWriter::field(Expr& e) {
   const Field& field = *e.binding->field;
   if (field.get) return property_value(e);
-  receiver(e.kind == Expr::member ? e.left : nullptr, e.binding->depth);
+  push_receiver(e.kind == Expr::member ? e.left : nullptr, e.binding->depth);
   push_field_reference(field);
   constexpr Forms dot{SM_DOT, SM_DOT_DOUBLE, SM_DOT_LONGLONG, SM_DOT_DEC, SM_DOT_ANY};
   code_.add(dot.of(field.type), unused_word);

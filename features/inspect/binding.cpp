@@ -37,7 +37,7 @@ struct Bindings : FeatureState {
 void NativeObject_Set(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<ObNativeObject> native) {
   if (!object || object->isNonLocal()) return;
   Bindings& all = state_of<Bindings>(s);
-  const auto old = all.by_object.extract(object);
+  const auto old = all.by_object.extract(object);  // keeps the old native object until it is told, below
   uint32_t handle = 0;
   if (native) {
     ++all.last_handle;
@@ -61,7 +61,7 @@ std::shared_ptr<ObNativeObject> NativeObject_Get(ObThis* s, OB_OBJECT_BASE* obje
 
 int32_t answer(ObThis* s, const OBDATA& value) {
   ot_set_return_val(s, value);
-  return 1;
+  return 1;  // the native has done its work
 }
 
 // Frees the value's text or the like, and makes it null.

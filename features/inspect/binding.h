@@ -1,6 +1,6 @@
 // Native objects behind script objects of the classes that descend from kxtocppobject. A script object names its native
 // object by the number in its field __native. Scripts can change or copy that, so a number counts only in the object to
-// which it was given.
+// which it was given. Below are further helpers for the natives of this feature.
 #pragma once
 #include <memory>
 #include <span>
@@ -25,10 +25,10 @@ std::shared_ptr<Native> native_of_this(ObThis* s) {
   return std::dynamic_pointer_cast<Native>(NativeObject_Get(s, ot_get_curr_obinst_expr(s)));
 }
 
-// ---- Results of natives; the functions answer what the native does
+// ---- Results of natives, which end with `return answer(s, value)`
 
 int32_t answer(ObThis*, const OBDATA& value);
-OBDATA as_null(OBDATA value);
+OBDATA as_null(OBDATA value);  // null of the same type
 OBDATA enumerated(ObThis*, uint16_t type, uint16_t value);
 OBDATA object_value(ObThis*, uint16_t type, OB_OBJECT_BASE*);  // null without an object
 

@@ -31,17 +31,18 @@ struct MailContext : FeatureState {
     accounts.clear();
     remove_empty_folders();
   }
+  // rmdir refuses a folder that has files. Those that are gone leave the list.
   void remove_empty_folders() {
     const auto is_gone = [](const std::string& folder) { return ::rmdir(folder.c_str()) == 0 || errno == ENOENT; };
     std::erase_if(folders, is_gone);
   }
   std::map<int32_t, std::shared_ptr<mail::Account>> accounts;  // by sessionid
   int32_t last_id = 0;
-  std::vector<std::string> folders;  // with attachments
+  std::vector<std::string> folders;  // with the attachments of letters that were read
 };
 
 // A call of one of the functions. Events run while a dialog is open, and may log off or destroy what was passed: so the
-// call holds its session object and the account.
+// call holds its session object and the account. `null`, which it has from Arguments, tells that an argument was null.
 class MailCall : public Arguments {
  public:
   MailCall(ObThis* s, uint32_t count) : Arguments(s, count), s_(s), self_(s, ot_get_curr_obinst_expr(s)) {
@@ -50,6 +51,7 @@ class MailCall : public Arguments {
     if (found != accounts.end()) account = found->second;
   }
   OB_OBJECT_BASE* self() const { return self_.value.object; }
+  // The number in the script's session object by which its account is found; 0 without a logon.
   int32_t id() const { return self() ? ob_get_long_field(self(), ids::mailsession::sessionid) : 0; }
   // The mailmessage or mailrecipient that was passed. Without one, the whole call is null.
   OB_OBJECT_BASE* structure() {
@@ -158,7 +160,7 @@ Code complete(MailDraft& draft, const mail::Account& account, bool is_draft = fa
 // don't know can still be corrected.
 Code send(MailDraft draft, mail::Account& account) {
   const std::vector<mail::Recipient>& people = draft.letter.recipients;
-  const bool unfinished = people.empty() || people[0].name.empty();
+  const bool unfinished = people.empty() || people[0].name.empty();  // asked before complete() changes the list
   const Code code = complete(draft, account);
   if (!unfinished) {
     if (code != mailreturnsuccess) return code;
@@ -189,6 +191,7 @@ Code write_attachments(ObThis* s, MailDraft& draft) {
   if (draft.letter.attachments.empty()) return mailreturnsuccess;
   std::error_code ignored;
   std::string folder = (std::filesystem::temp_directory_path(ignored) / "kx-mail-XXXXXX").string();
+  // Makes the folder, with a name of its own in place of the X.
   if (!mkdtemp(folder.data())) return code_for(errno == ENOSPC);
   try {
     MailContext& context = state_of<MailContext>(s);
@@ -199,7 +202,7 @@ Code write_attachments(ObThis* s, MailDraft& draft) {
       std::string path = folder + '/' + file.name;
       for (int number = 2; std::filesystem::exists(path); ++number)
         path = folder + '/' + std::to_string(number) + '-' + file.name;
-      write_at(open_file(path, O_WRONLY | O_CREAT | O_EXCL).get(), std::as_bytes(std::span(file.bytes)), 0);
+      write_at(open_file(path, O_WRONLY | O_CREAT | O_EXCL).get(), std::as_bytes(std::span(file.bytes)), /*offset=*/0);
       draft.paths.push_back(path);
     }
     return mailreturnsuccess;
@@ -209,7 +212,7 @@ Code write_attachments(ObThis* s, MailDraft& draft) {
   }
 }
 
-// Fetches a letter into the script's message, as far as the option wants it.
+// Fetches a letter into the script's message, as far as the option wants it. With `mark`, it then counts as read.
 Code read(ObThis* s, mail::Account& account, const std::string& id, OB_OBJECT_BASE* message, uint16_t option,
           bool mark) {
   using namespace ids::mailreadoption;
@@ -252,14 +255,14 @@ int32_t fnmailLogoff(ObThis* s, uint32_t count) {
   MailCall call(s, count);
   return call.run([&] {
     state_of<MailContext>(s).accounts.erase(call.id());
-    ob_set_long_field(call.self(), ids::mailsession::sessionid, 0);
+    ob_set_long_field(call.self(), ids::mailsession::sessionid, /*value=*/0);
     return mailreturnsuccess;
   });
 }
 
 int32_t fnmailHandle(ObThis* s, uint32_t count) {
   const MailCall call(s, count);
-  return Arguments(s).answer(node_ulong(uint32_t(call.id())));
+  return Arguments(s).answer(node_ulong(uint32_t(call.id())));  // a number, where MailCall answers a code
 }
 
 int32_t fnmailSend(ObThis* s, uint32_t count) {
@@ -339,12 +342,12 @@ int32_t fnmailAddress(ObThis* s, uint32_t count) {
 int32_t fnmailResolveRecipient(ObThis* s, uint32_t count) {
   MailCall call(s, count);
   RefPackage* const variable = call.variable();
-  if (call.more()) call.boolean();
+  if (call.more()) call.boolean();  // only to see whether it is null
   const OBDATA* value = variable ? ot_ref_place(s, *variable) : nullptr;
   const bool names_nobody = !value || (value->is_object() && !value->object);
   if (names_nobody) call.null = true;
   return call.run([&] {
-    const KeptValue object(s, value->is_object() ? value->object : nullptr);
+    const KeptValue object(s, value->is_object() ? value->object : nullptr);  // an event may empty the variable
     mail::Recipient asked;
     if (value->is_object()) asked = recipient_of(value->object);
     else asked.name = to_utf8(text_of(*value));

@@ -81,7 +81,7 @@ bool hurry_all(const std::vector<std::shared_ptr<ObSession>>& sessions) {
 
 // Makes sure that the end of an application comes to an end itself.
 struct Ending : FeatureState {
-  std::jthread watch;
+  std::jthread watch;  // started by hurry()
   void run_ends(ObThis*) override { watch = {}; }
 
   // For `kx serve`, whose process ends with the run: it even ends when a call outside of scripts hangs.
@@ -93,10 +93,11 @@ struct Ending : FeatureState {
       if (!all_get_on && manager.isEnding()) end_process_with_hanging_call();
     });
   }
-  // A host program has other work, too, so it waits for what hangs outside of scripts. It also goes on after the run of
-  // an application, whose shared objects may finish what they do.
+  // For a host program, when its session ends and is about to wait for those that belong to it. The program has other
+  // work, too, so it isn't ended when a call outside of scripts hangs. Nobody is hurried if only the run of an
+  // application ends, while the host goes on: the application's shared objects may finish what they do.
   void leaves_others(ObThis* s) override {
-    const bool only_a_run = s->app_info && s->app_info->hostClass;
+    const bool only_a_run = s->app_info && s->app_info->hostClass;  // the host's own application comes back then
     if (only_a_run || watch.joinable()) return;
     ObProcessMgr& manager = ob_get_process_mgr(s);
     watch = hurry([&manager] { hurry_all(manager.sessions()); });
@@ -108,7 +109,8 @@ class Nothing final : public ObRequest {
   int32_t execute(ObThis*) override { return 0; }
 };
 
-// Takes an address apart: [HOST:]PORT, pipe:NAME, or DRIVER@LIBRARY:[LOCATION:]SERVICE.
+// Takes an address apart: [HOST:]PORT, pipe:NAME, or DRIVER@LIBRARY:[LOCATION:]SERVICE. The last is for a transport
+// that somebody else has made.
 void set_address(SmiProperties& properties, std::u16string_view address) {
   const size_t first = address.find(u':');
   const std::u16string_view way = first == address.npos ? u"" : address.substr(0, first);
@@ -127,15 +129,16 @@ void set_address(SmiProperties& properties, std::u16string_view address) {
   if (host.empty() && !own_driver) host = u"127.0.0.1";
   properties.set(u"__DriverName", own_driver ? way : u"Winsock");
   properties.set(u"__Location", host);
-  properties.set(u"__ApplicationName", address.substr(colon + 1));
+  properties.set(u"__ApplicationName", address.substr(colon + 1));  // all of it without a colon: npos + 1 is 0
 }
 
 // The first setting that is wrong, or nothing. Settings for a driver that somebody else has made are all taken, since
 // only that driver knows them.
 std::u16string wrong_setting(const SmiProperties& properties, std::u16string_view settings) {
   if (properties.getString(u"__DriverName").find(u'@') != std::u16string::npos) return {};
-  return find_wrong_setting(settings,
-                            {{u"MaxConnections", u"MaxMessage"}, {u"IdleTimeOut"}, {u"PipeFolder", u"Trace"}});
+  return find_wrong_setting(
+      settings,
+      {.counts = {u"MaxConnections", u"MaxMessage"}, .numbers = {u"IdleTimeOut"}, .texts = {u"PipeFolder", u"Trace"}});
 }
 
 // The sessions of all clients, also of those that have left, as long as their scripts run.
@@ -164,7 +167,8 @@ class ClientSessions {
 // What both kinds of server have: the places where clients connect, and their sessions.
 class ClientListener final : public HostedServer {
  public:
-  // An administrator can call `stop`. Throws when the address or a setting is wrong, or nobody can listen there.
+  // `stop` is called when an administrator wants the server to end. Throws when the address or a setting is wrong, or
+  // nobody can listen there.
   ClientListener(ObThis* s, std::u16string_view address, std::u16string_view settings, std::function<void()> stop) {
     set_address(*listener_->properties, address);
     if (const std::u16string wrong = wrong_setting(*listener_->properties, settings); !wrong.empty())
@@ -175,9 +179,10 @@ class ClientListener final : public HostedServer {
     if (!wrong_trace.empty()) throw std::runtime_error("Trace: " + to_utf8(wrong_trace));
 
     raise_descriptor_limit();
-    inner_->properties->set(u"__DriverName", u"Inproc");  // for the server's own scripts
+    inner_->properties->set(u"__DriverName", u"Inproc");  // for connections within this process
     dkx_register_session_service();
     for (const auto& one : {listener_, inner_}) {
+      // Each client gets a session for somebody outside, which ends when the connection wants it to.
       one->createSession = [s, all = sessions_] {
         return all->add(ob_get_process_mgr(s).createSession(s, ObSession::outside));
       };
@@ -189,12 +194,12 @@ class ClientListener final : public HostedServer {
   std::string address() const override { return to_utf8(listener_->getAddress()); }
   ServerCounters counters() const override {
     const SmiStatistics& all = listener_->statistics;
-    return {uint32_t(listener_->connections().size()),
-            all.connections_opened,
-            all.messages_received,
-            all.messages_sent,
-            all.bytes_received,
-            all.bytes_sent};
+    return {.connections = uint32_t(listener_->connections().size()),
+            .connections_opened = all.connections_opened,
+            .messages_received = all.messages_received,
+            .messages_sent = all.messages_sent,
+            .bytes_received = all.bytes_received,
+            .bytes_sent = all.bytes_sent};
   }
   bool end() override {
     for (const auto& one : {inner_, listener_}) one->stopListening();
@@ -205,8 +210,8 @@ class ClientListener final : public HostedServer {
 
  private:
   const std::shared_ptr<ClientSessions> sessions_ = std::make_shared<ClientSessions>();
-  const std::shared_ptr<SMI_LISTENER> listener_ = std::make_shared<SMI_LISTENER>();
-  const std::shared_ptr<SMI_LISTENER> inner_ = std::make_shared<SMI_LISTENER>();
+  const std::shared_ptr<SMI_LISTENER> listener_ = std::make_shared<SMI_LISTENER>();  // at the address
+  const std::shared_ptr<SMI_LISTENER> inner_ = std::make_shared<SMI_LISTENER>();     // for the server's own scripts
 };
 
 // The server within a host program, which asks now and then whether an administrator wants it to stop.
@@ -214,7 +219,7 @@ class EmbeddedListener final : public HostedServer {
  public:
   EmbeddedListener(ObThis* s, std::u16string_view address, std::u16string_view settings)
       : listener_(s, address, settings, [asked = stop_asked_] { *asked = true; }) {
-    state_of<Ending>(s);
+    state_of<Ending>(s);  // makes the record, which from now on hears when the session ends
   }
   std::string address() const override { return listener_.address(); }
   ServerCounters counters() const override {
@@ -264,7 +269,7 @@ void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failu
   StopRequest::set();  // the loop may have ended by itself
   waiting = {};
   listener.end();
-  if (s->app_info->restart) ending.watch = {};
+  if (s->app_info->restart) ending.watch = {};  // the application runs again, and nobody must halt that
 } catch (const std::runtime_error& e) {
   failure = e.what();
 }

@@ -18,12 +18,12 @@ inline constexpr CLSID CLSID_RuntimeWindows = KX_GUID(0x130);
 inline constexpr CLSID CLSID_RuntimeGrid = KX_GUID(0x131);
 inline constexpr CLSID CLSID_RuntimeRichText = KX_GUID(0x132);
 
-// How many things still need the library on a thread. While one of the counts isn't 0, it stays in use there.
+// What uses the library on a thread. While one of the last three isn't 0, the library can't be unloaded.
 struct ThreadCounts {
-  int32_t uses = 0;
-  int32_t locks = 0;
-  int32_t sessions = 0;
-  int32_t connections = 0;
+  int32_t uses = 0;         // calls of KXROI_Init that no KXROI_Term has followed yet
+  int32_t locks = 0;        // that clients have put on it by IClassFactory::LockServer
+  int32_t sessions = 0;     // runtimes that work for clients: Session in server/server.h
+  int32_t connections = 0;  // of oleobjects with their components
 };
 ThreadCounts& thread_counts();
 

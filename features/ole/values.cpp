@@ -22,6 +22,7 @@ bool is_enumeration(ObThis* s, const DeclaredType& type) {
 
 // ---- From scripts to components
 
+// With `wrap`, objects of all classes can go, not only those that stand for components or result sets.
 std::optional<Variant> variant_of(ObThis*, const OBDATA&, bool wrap, int depth);
 
 // An oleobject goes as the component behind it, a result set as a recordset.
@@ -35,7 +36,8 @@ std::optional<Variant> object_variant(ObThis* s, OB_OBJECT_BASE* object, bool wr
     return Variant(rows);
   }
   Session* const session = session_of(s);
-  if (wrap && session && !object->isNonLocal()) return Variant(session->WrapobInst(object));
+  const bool is_of_another_session = object->isNonLocal();
+  if (wrap && session && !is_of_another_session) return Variant(session->WrapobInst(object));
   return Variant::of_type(VT_NULL);
 }
 
@@ -96,7 +98,7 @@ std::optional<Variant> variant_of(ObThis* s, const OBDATA& value, bool wrap, int
       if (uint16_t(value.u) > 0xFF) return {};  // it would arrive as another one
       break;
   }
-  // All other types have the same bits on both sides.
+  // All other types have the same bits on both sides. Of a type that components don't have, only 0 can go, as a null.
   const VARTYPE type = KXOLE_TypeToVarType(value.type);
   if (type == VT_NULL && value.u) return {};
   return Variant::of_type(type, value.i);
@@ -114,14 +116,15 @@ std::optional<OBDATA> object_value(ObThis* s, IDispatch* given) {
   return node_of(made);
 }
 
-// The array with a value for each element, which `convert` gives. Nothing when one of them has no value.
+// Fills the new `array` with a value for each element of `from`, which `convert` makes. Nothing when an element has no
+// value for scripts; the array is freed then.
 template <class Convert>
 std::optional<OBDATA> filled(ObThis* s, ScriptArray* array, const SAFEARRAY& from, Convert&& convert) {
   if (!array) return {};
   OBDATA made = node_array(array, array->item_type(), array->empty.group);
   for (uint32_t i = 0; i < from.cElements; ++i) {
     const std::optional<OBDATA> item = convert(com::element(from, i));
-    if (item) ot_set_lvalue(s, *array->at(i), *item, true);
+    if (item) ot_set_lvalue(s, *array->at(i), *item, /*check_class=*/true);
     if (!item || s->engine.pending_exception) {
       ot_free_out_node(s, made);
       return std::nullopt;
@@ -130,6 +133,7 @@ std::optional<OBDATA> filled(ObThis* s, ScriptArray* array, const SAFEARRAY& fro
   return made;
 }
 
+// Without bounds, the array begins with `count` items and can grow.
 ScriptArray* new_array(ObThis* s, OB_CLASS_HNDL item, std::span<const ArrayBound> bounds, uint32_t count) {
   const uint16_t flags = ot_type_node_flags(s, item);
   if (bounds.empty()) return ot_array_create_unbounded(s, item, flags, count);
@@ -138,7 +142,7 @@ ScriptArray* new_array(ObThis* s, OB_CLASS_HNDL item, std::span<const ArrayBound
 
 // Makes an array with the bounds and the type that it has outside. Without elements it becomes an unbounded one.
 std::optional<OBDATA> array_value(ObThis* s, const SAFEARRAY& from) {
-  thread_local int depth = 0;
+  thread_local int depth = 0;  // of the arrays that are being made around this one
   const uint16_t type = KXOLE_VarTypeToType(from.vt);
   if (!type || depth > deepest) return {};
   std::vector<ArrayBound> bounds;
@@ -149,7 +153,7 @@ std::optional<OBDATA> array_value(ObThis* s, const SAFEARRAY& from) {
   }
   const DeclaredType item(type, handle_group(handle_of(s, type)));
   ++depth;
-  const auto made = filled(s, new_array(s, handle_of(s, type), bounds, 0), from,
+  const auto made = filled(s, new_array(s, handle_of(s, type), bounds, /*count=*/0), from,
                            [&](const VARIANT& v) { return value_for_place(s, v, item); });
   --depth;
   return made;
@@ -211,13 +215,13 @@ VARTYPE KXOLE_TypeToVarType(uint16_t type) {
 }
 
 std::optional<Variant> KXOLE_ObDataToVariant(ObThis* s, const OBDATA& value, bool wrap) {
-  return variant_of(s, value, wrap, 0);
+  return variant_of(s, value, wrap, /*depth=*/0);
 }
 
 std::optional<OBDATA> KXOLE_VariantToObData(ObThis* s, const VARIANT& given, bool bytes_as_blob) {
   const VARIANT v = com::plain(given);
-  const bool has_no_array = v.vt & VT_ARRAY && !v.parray;
-  if (com::is_nothing(v) || has_no_array) return node_object(nullptr, ids::type::oleobject, s->typedef_group_id);
+  const bool lacks_its_array = v.vt & VT_ARRAY && !v.parray;
+  if (com::is_nothing(v) || lacks_its_array) return node_object(nullptr, ids::type::oleobject, s->typedef_group_id);
   if (is_bytes(v) && bytes_as_blob) return node_blob(s, {static_cast<uint8_t*>(v.parray->pvData), v.parray->cElements});
   if (v.vt & VT_ARRAY) return array_value(s, *v.parray);
   // clang-format off
@@ -250,7 +254,7 @@ std::optional<OBDATA> value_for_place(ObThis* s, const VARIANT& given, const Dec
                                       const ScriptArray* shape) {
   const VARIANT v = com::plain(given);
   if (place.array) return array_for_place(s, v, place, shape);
-  if (place.type == type_any) return KXOLE_VariantToObData(s, v, true);
+  if (place.type == type_any) return KXOLE_VariantToObData(s, v, /*bytes_as_blob=*/true);
   if (com::is_nothing(v)) {
     OBDATA null = ot_init_node_for_type(s, class_handle(place.group, place.type));
     null.flags |= flag_null;
@@ -258,16 +262,18 @@ std::optional<OBDATA> value_for_place(ObThis* s, const VARIANT& given, const Dec
   }
   if (place.type == type_blob) {
     if (!is_bytes(v)) return {};
-    return KXOLE_VariantToObData(s, v, true);
+    return KXOLE_VariantToObData(s, v, /*bytes_as_blob=*/true);
   }
 
-  // First as the VARIANT that would be the place's, which converts numbers, texts and dates into each other.
+  // First the value becomes a VARIANT of the type that the place has outside. That converts numbers, texts and dates
+  // into each other.
   const bool enumerated = is_enumeration(s, place);
   const bool object = place.type >= first_class_type && !enumerated;
   VARTYPE wanted = KXOLE_TypeToVarType(place.type);
   if (object) wanted = VT_DISPATCH;
   if (enumerated) wanted = VT_I2;
-  // These would be too large for the signed type that stands for both.
+  // Outside, a uint is a VT_I2 and a ulong a VT_I4. Large unsigned values wouldn't fit into these, so they stay
+  // unsigned.
   if (place.type == type_uint && v.vt == VT_UI2) wanted = VT_UI2;
   if (place.type == type_ulong && v.vt == VT_UI4) wanted = VT_UI4;
   const std::optional<Variant> fit = com::changed(v, wanted);
@@ -279,12 +285,12 @@ std::optional<OBDATA> value_for_place(ObThis* s, const VARIANT& given, const Dec
     if (!rows) return {};
     return node_of(rows);
   }
-  std::optional<OBDATA> value = KXOLE_VariantToObData(s, *fit, false);
+  std::optional<OBDATA> value = KXOLE_VariantToObData(s, *fit, /*bytes_as_blob=*/false);
   if (!value || !is_date(place.type)) return value;
   // All dates come as datetime, of which a date or a time has only its half.
   DateTime& moment = *value->date;
-  if (place.type == type_date) moment = {0, moment.year, moment.month, moment.day};
-  if (place.type == type_time) {
+  if (place.type == type_date) moment = {.year = moment.year, .month = moment.month, .day = moment.day};
+  if (place.type == type_time) {  // the day becomes 1900-01-01: years count from 1900, and months from 0
     moment.year = 0;
     moment.month = 0;
     moment.day = 1;

@@ -1,3 +1,4 @@
+// The type library that tells other programs what they can call on an application's windows, grids and rich texts.
 #include "features/ole/window_types.h"
 
 #include "features/ole/type_tables.h"

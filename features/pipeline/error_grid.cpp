@@ -10,28 +10,28 @@ namespace {
 constexpr int32_t button_colour = 0x4000000;
 constexpr int32_t window_colour = 0x40000000;
 
-// The rows lie in the grid itself, where people may sort, correct and delete them.
+// The refused rows lie in the grid itself, where people may sort, correct and delete them. An id stays with its row.
 class ErrorGrid final : public ErrorRows {
  public:
   ErrorGrid(std::shared_ptr<RavelinObject> grid, int columns) : grid_(std::move(grid)), columns_(columns) {}
   bool exist() override { return grid_->attached(); }
 
   std::vector<int32_t> ids() override {
-    grid_->accept_text();
+    grid_->accept_text();  // what somebody is typing counts
     std::vector<int32_t> all;
     for (int32_t row = 1; row <= grid_->row_count(); row++) all.push_back(grid_->row_id(row));
     return all;
   }
 
   int32_t append(const std::vector<Cell>& cells) override {
-    const int32_t row = grid_->insert_row(0);  // behind the others
+    const int32_t row = grid_->insert_row(/*before=*/0);  // behind all others
     if (row < 1) return 0;
     int column = 1;
     for (const Cell& cell : cells) {
-      grid_->set_item(row, column, cell ? db::Value(*cell) : db::Value());
+      grid_->set_item(row, column, cell ? db::Value(*cell) : db::Value());  // without a text: null
       column++;
     }
-    grid_->mark_unchanged(row);
+    grid_->mark_unchanged(row);  // only what people correct is a change
     return grid_->row_id(row);
   }
 
@@ -55,8 +55,9 @@ class ErrorGrid final : public ErrorRows {
 
 }  // namespace
 
-// Makes a grid with the message in front, which can only be read, and the columns behind it. Columns have no size: it
-// may be just for its length that a text was refused. Widths are in thousandths of an inch (units=2).
+// Makes a grid (processing=1) with the message in front, which can only be read, and the columns behind it. Columns
+// have no size: it may be just for its length that a text was refused. Widths are in thousandths of an inch (units=2),
+// and only columns with background.mode=0 have a colour of their own.
 std::unique_ptr<ErrorRows> make_error_grid(ObThis* s, OB_OBJECT_BASE* object,
                                            const std::vector<std::u16string>& headings) {
   if (!object) return nullptr;

@@ -78,12 +78,13 @@ Place::Place(db::Connection& connection, Side side, std::u16string_view written)
     const Name& owner = parts[parts.size() - 2];
     if (owner.text != login.userid || !database.empty()) name.owner = owner.stored(connection);
   }
-  if (name.owner.empty()) {  // what stands in front of the table is then its owner
+  if (name.owner.empty()) {  // then the database stands directly in front of the table, where its owner belongs
     name.owner = database;
     database.clear();
   }
   name.name = parts.back().stored(connection);
 
+  // Looked for as it is written: `find_table` itself also tries the name as the server would store it.
   const std::optional<db::TableName> found = connection.find_table({parts.back().text, name.owner});
   check(side, connection.outcome());
   exists = found && is_meant(connection, *found, parts.back());

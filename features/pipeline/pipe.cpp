@@ -12,7 +12,7 @@ Result Pipe::attempt(Host& host, bool repairing, const Body& body) {
   if (busy_) return already_running;
   busy_ = true;
 
-  // However the work ends, nothing may stay open on the source.
+  // However the work ends, the pipeline is free again, and the rows of the source (result_) may not stay open.
   struct AtEnd {
     Pipe& pipe;
     ~AtEnd() {
@@ -55,7 +55,7 @@ Result Pipe::run(Host& host, std::u16string_view text, std::optional<std::vector
 
 Result Pipe::repair(Host& host) {
   return attempt(host, /*repairing=*/true, [&] {
-    // Error rows have no blobs, which are read from the source again.
+    // `refused_` are the error rows of the last run. They have no blobs, which are read from the source again.
     const bool needs_source = refused_ && !refused_->definition.blobs.empty();
     if (needs_source && !host.connection(Side::source)) throw Failure{no_connection};
     check_destination(host);
@@ -70,7 +70,8 @@ void Pipe::connection_ends(Side side) {
 
 // ---- Work
 
-// With autocommit, a commit after each row needs no transaction. A definition's -1 leaves committing to the host.
+// A definition that commits after each row (commit=1) needs no transaction on a connection with autocommit. One that
+// never commits (commit=-1) leaves that to the host.
 Work::Work(Pipe& pipe, Host& host, const Definition& definition)
     : host_(host), definition_(definition), progress_(pipe.progress_), result_(pipe.result_), latest_(pipe.refused_),
       cancelled_(pipe.cancelled_), transactional_(definition.commit != 1 || !host.autocommit()),
@@ -78,7 +79,9 @@ Work::Work(Pipe& pipe, Host& host, const Definition& definition)
 
 db::Connection& Work::connection(Side side) {
   if (db::Connection* connection = host_.connection(side)) return *connection;
-  throw failure_of(side, {db::Outcome::failed, db::code_closed, 0, std::u16string(message_text(err_no_transaction))});
+  throw failure_of(side, {.status = db::Outcome::failed,
+                          .code = db::code_closed,
+                          .message = std::u16string(message_text(err_no_transaction))});
 }
 
 void Work::report(Notice notice, Phase phase) {
@@ -126,6 +129,7 @@ void Work::roll_back() {
   restore_mode();
 }
 
+// `rows` does the work, and answers false when it was cancelled.
 void Work::transfer(const std::function<bool()>& rows) {
   progress_.read = 0;
   progress_.written = 0;
@@ -138,7 +142,7 @@ void Work::transfer(const std::function<bool()>& rows) {
   } catch (const Failure& failure) {
     roll_back();
     result_ = nullptr;
-    // Somebody has closed the error rows while the pipeline ran: that cancels a run.
+    // Closing the table of error rows cancels a run. A repair has failed then.
     const bool cancelled = failure.result == no_error_rows && !progress_.repairing;
     report(Notice::end, cancelled ? Phase::cancelled : Phase::end);
     throw;

@@ -45,7 +45,10 @@ class Reader {
   bool next_attribute();  // false at the end of the block
   bool is(std::u16string_view keyword) const { return !opens_block_ && same_name(keyword_, keyword); }
   bool opens(std::u16string_view keyword) const { return opens_block_ && same_name(keyword_, keyword); }
-  [[noreturn]] void unknown() const { fail(format_text(u"'%s' doesn't belong here", keyword_.substr(0, 60))); }
+  [[noreturn]] void unknown() const {
+    constexpr size_t most_shown = 60;  // characters, since in a wrong text the keyword may be long
+    fail(format_text(u"'%s' doesn't belong here", keyword_.substr(0, most_shown)));
+  }
   std::u16string value();
   std::u16string filled_value();
   bool yes() { return same_name(value(), u"yes"); }
@@ -99,7 +102,7 @@ bool Reader::next_attribute() {
   if (end == text_.npos) fail(u"an attribute or ')' is expected");
   keyword_ = without_trailing_spaces(text_.substr(at_, end - at_));
   opens_block_ = text_[end] == u'(';
-  at_ = opens_block_ ? end : end + 1;
+  at_ = opens_block_ ? end : end + 1;  // whoever reads a block begins with its bracket
   return true;
 }
 
@@ -135,8 +138,8 @@ std::u16string Reader::filled_value() {
   return text;
 }
 
-// Reads the whole number with which the text begins; 0 without one. A text that is too long to be a number gives the
-// usual one.
+// Reads the whole number with which a value begins; 0 without one. A value that is too long to be a number stands for
+// the usual count of `commit` and `errors`.
 int32_t Reader::count() {
   constexpr int32_t usual = 100;
   constexpr size_t longest = 40;  // characters
@@ -148,7 +151,7 @@ int32_t Reader::count() {
 Mode Reader::mode() {
   const auto* found = std::ranges::find(mode_words, to_lower(value()));
   if (found == std::end(mode_words)) fail(u"the type is create, replace, refresh, append or update");
-  return Mode(found - mode_words);
+  return Mode(found - mode_words);  // the words have the order of the modes
 }
 
 void Reader::head(Definition& d) {
@@ -196,7 +199,7 @@ Table Reader::table(bool is_destination) {
       continue;
     }
     if (!opens(u"column")) unknown();
-    table.columns.push_back(column(false));
+    table.columns.push_back(column(/*of_blob=*/false));
     if (is_destination && table.columns.back().name.empty()) fail(u"the column has no name");
   }
   if (table.columns.empty()) fail(u"the table has no columns");
@@ -220,9 +223,10 @@ Parameter Reader::parameter() {
   const auto* found = std::ranges::find_if(parameter_words, [&](auto word) { return same_name(word, type); });
   if (found == std::end(parameter_words)) fail(u"the type of an argument is expected right behind the comma");
   at_ = end + 1;
-  // Each kind has two words, the second one for its array. Kinds are the odd numbers.
-  const auto place = int(found - parameter_words);
-  return {std::u16string(name), Parameter::Kind(place / 2 * 2 + 1), place % 2 == 1};
+  // The words have codes from 1. Those of single values are odd and the numbers of the kinds; an array's comes next.
+  const auto code = int(found - parameter_words) + 1;
+  const bool is_array = code % 2 == 0;
+  return {.name = std::u16string(name), .kind = Parameter::Kind(is_array ? code - 1 : code), .array = is_array};
 }
 
 std::vector<Parameter> Reader::parameters() {
@@ -254,8 +258,8 @@ Blob Reader::blob() {
   while (next_attribute()) {
     if (is(u"source_table")) blob.table = filled_value();
     else if (is(u"keylist")) blob.keylist = filled_value();
-    else if (opens(u"source_column")) blob.source = column(true);
-    else if (opens(u"destination_column")) blob.destination = column(true);
+    else if (opens(u"source_column")) blob.source = column(/*of_blob=*/true);
+    else if (opens(u"destination_column")) blob.destination = column(/*of_blob=*/true);
     else unknown();
   }
   if (blob.table.empty() || blob.source.name.empty() || blob.destination.name.empty()) {
@@ -269,11 +273,11 @@ Definition Reader::definition() {
   expect(u"PIPELINE");
   head(d);
   expect(u"SOURCE");
-  d.source = table(false);
+  d.source = table(/*is_destination=*/false);
   expect(u"RETRIEVE");
   retrieve(d);
   expect(u"DESTINATION");
-  d.destination = table(true);
+  d.destination = table(/*is_destination=*/true);
   while (take(u"BLOB")) d.blobs.push_back(blob());
   return d;
 }
@@ -285,6 +289,7 @@ std::vector<Parameter> read_parameters(std::u16string_view list) { return Reader
 
 }  // namespace kx::pipeline
 
+// When an application is compiled, runtime/build looks this function up and calls it for each pipeline.
 extern "C" bool kx_check_pipeline(std::u16string_view text, kx::PipelineProblem& problem) try {
   kx::pipeline::read_definition(text);
   return true;

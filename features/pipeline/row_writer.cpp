@@ -107,8 +107,8 @@ void RowWriter::complete(Row source, std::vector<db::Value>& values) {
     values[i] = i < source.size() ? source[i] : db::Value();
     if (!db::is_null(values[i])) continue;
     Target& target = targets_[i];
-    if (target.today != db::Type::none) target.initial = initial_value(u"today", target.today);
-    values[i] = target.initial.get();
+    if (target.today != db::Type::none) target.initial = initial_value(u"today", target.today);  // the time goes on
+    values[i] = target.initial.get();  // still null where the column may be
   }
 }
 

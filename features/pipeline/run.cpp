@@ -44,13 +44,13 @@ class Run : Work {
   void write_batch();
   void refuse(Row source, Row values);
 
-  const size_t width_;  // the columns of a row
+  const size_t width_;  // how many columns a row of the source has
   const size_t batch_size_;
   std::optional<RowWriter> writer_;
-  std::vector<db::Value> batch_;
-  std::vector<db::Value> values_;
-  std::vector<std::u16string> texts_;  // fetched ones only last until the next row
+  std::vector<db::Value> batch_;       // rows of the source, one behind the other
   size_t count_ = 0;                   // of the rows in the batch
+  std::vector<std::u16string> texts_;  // those in the batch, since fetched ones only last until the next row
+  std::vector<db::Value> values_;      // of the row that is being written, for the destination's columns
 };
 
 void Run::check_table(const Place& place) {
@@ -67,6 +67,7 @@ void Run::check_blobs(const Place& place) {
   if (!place.exists || !empties) return;
   db::Connection& source = connection(Side::source);
   db::Connection& destination = connection(Side::destination);
+  // An embedded database has no owners, and one in memory has no file either.
   const bool on_server = source.file().empty() && source.capabilities().owners;
   const bool same_server = on_server && source.settings() == destination.settings();
   const bool same_database = &source == &destination || share_a_file(source, destination) || same_server;
@@ -118,7 +119,7 @@ void Run::open_source(std::span<const Argument> arguments) {
 void Run::in_own_transaction(const std::function<void()>& step) {
   db::Connection& destination = connection(Side::destination);
   // The source may have read the table and keep it locked until the run ends, so the destination mustn't wait for ever.
-  auto* const patient = dynamic_cast<db::PatientServer*>(&destination);
+  auto* const patient = dynamic_cast<db::PatientServer*>(&destination);  // null unless it lets statements wait for ever
   const auto limit_waits = [patient](bool on) {
     if (patient) patient->limit_waits(on);
   };
@@ -151,7 +152,7 @@ void Run::empty_table(const Place& place) {
 
 // Nothing is dropped or deleted before all that can be checked has been.
 void Run::go(std::optional<std::vector<Argument>> arguments) {
-  progress_.written = 0;
+  progress_.written = 0;  // else a commit before the first row would count those of the last run
   Place place(connection(Side::destination), Side::destination, definition_.destination.name);
   check_table(place);
   check_blobs(place);
@@ -159,7 +160,7 @@ void Run::go(std::optional<std::vector<Argument>> arguments) {
   open_source(*arguments);
 
   db::Connection& destination = connection(Side::destination);
-  if (definition_.makes_table()) place.columns.clear();
+  if (definition_.makes_table()) place.columns.clear();  // those of an older table, which will be dropped
   writer_.emplace(definition_, place, blob_source(), destination);
   if (definition_.makes_table()) in_own_transaction([&] { make_table(destination, definition_, place); });
   if (definition_.makes_table() && definition_.attributes) {
@@ -187,11 +188,12 @@ bool Run::copy_rows() {
     write_batch();
     if (refused_ && !had_errors) report(Notice::error_rows, Phase::error_rows);
     report(Notice::progress, Phase::written);
-    const bool wanted = goes_on();
+    const bool may_go_on = goes_on();
+    // The limit is told even if the run was cancelled, too.
     if (definition_.errors > 0 && progress_.in_error >= definition_.errors) {
       throw Failure{error_limit, std::u16string(message_text(says_error_limit))};
     }
-    if (!wanted) return false;
+    if (!may_go_on) return false;
     // A commit is due when the count has passed a multiple of the number in the definition.
     const int32_t every = definition_.commit;
     if (every > 0 && progress_.written / every > committed_ / every) commit();
@@ -203,15 +205,15 @@ bool Run::fetch_batch() {
   connection(Side::source);  // fails if the source was disconnected meanwhile
   for (count_ = 0; count_ < batch_size_; count_++) {
     if (!check(Side::source, result_->fetch()).ok()) return false;
-    size_t place = count_ * width_;
+    size_t at = count_ * width_;  // in the batch
     for (const db::Value& value : result_->row()) {
       if (const auto* text = std::get_if<std::u16string_view>(&value)) {
-        texts_[place] = *text;
-        batch_[place] = std::u16string_view(texts_[place]);
+        texts_[at] = *text;
+        batch_[at] = std::u16string_view(texts_[at]);
       } else {
-        batch_[place] = value;
+        batch_[at] = value;
       }
-      place++;
+      at++;
     }
     progress_.read++;
   }
@@ -239,14 +241,15 @@ void Run::write_batch() {
       continue;
     }
     refuse(row, values_);
-    // Showing the error row can run scripts, which may have ended a connection. Then these fail.
+    // Showing the error row can run scripts, which may have ended a connection. Then these two throw.
     connection(Side::destination);
     blob_source();
-    if (progress_.in_error == definition_.errors) return;
+    if (progress_.in_error == definition_.errors) return;  // the limit, at which copy_rows() ends the run
   }
 }
 
-// Shows the host a row that the database has refused, with the reason. The first such row makes the table for them.
+// Shows the host a row that the database has refused, with the reason. For the first one, the host makes the table of
+// error rows.
 void Run::refuse(Row source, Row values) {
   const std::u16string message = connection(Side::destination).outcome().message;
   if (!refused_) {

@@ -1,4 +1,5 @@
-// The class `pipeline` of scripts: start, repair and cancel, and a host that turns progress into events.
+// The class `pipeline` of scripts, which copies rows from one database to another. A Pipe (pipe.h) does the work; its
+// host here finds the connections for it and turns its progress into events.
 #include <algorithm>
 #include <cstring>
 
@@ -22,7 +23,7 @@ namespace {
 using namespace pipeline;
 namespace fields = ids::pipeline;
 
-// A script's connection, for as long as it stays the same.
+// The connection that a transaction object lends to one side of a pipe. Null once the object is disconnected.
 struct Borrowed final : ConnectionUser {
   Borrowed(Pipe& pipe, Side side) : pipe(pipe), side(side) {}
   void connection_ends() override {
@@ -37,10 +38,10 @@ struct Borrowed final : ConnectionUser {
 // What belongs to one pipeline object.
 struct Record {
   Pipe pipe;
-  std::shared_ptr<Borrowed> source;  // from which a repair still reads its blobs
+  std::shared_ptr<Borrowed> source;  // kept after a run, since a repair reads blobs from there
   std::shared_ptr<Borrowed> destination;
 
-  // False when the transaction object isn't connected.
+  // Borrows the object's connection for that side. False when the object isn't connected.
   bool borrow(ObThis* s, OB_OBJECT_BASE* transaction, Side side) {
     const auto borrowed = std::make_shared<Borrowed>(pipe, side);
     if (side == Side::source) source = borrowed;
@@ -81,6 +82,7 @@ class ScriptHost final : public Host {
     return record_.source->connection;
   }
 
+  // Once the connection has ended, the last answer still tells whether each row was committed by itself.
   bool autocommit() override {
     if (connection(Side::destination)) autocommit_ = rtdb_autocommit(s_, destination_.value.object);
     return autocommit_;
@@ -89,7 +91,7 @@ class ScriptHost final : public Host {
   void notify(Notice notice, const Progress& progress) override {
     if (notice == Notice::database_error) return tell_transaction(progress.failure);
     OB_OBJECT_BASE* const object = pipeline_.value.object;
-    if (!object || notice == Notice::error_rows) return;
+    if (!object || notice == Notice::error_rows) return;  // scripts have no event for error rows
 
     // The fields have the counts before the event runs.
     for (const auto& [field, count] : {std::pair{fields::rowsread, progress.read},
@@ -112,7 +114,7 @@ class ScriptHost final : public Host {
     if (!desktop || !desktop->has_display()) return {};
     std::vector<AskedArgument> arguments;
     for (const pipeline::Parameter& parameter : parameters) {
-      std::u16string type(parameter_words[parameter.kind - 1]);
+      std::u16string type(parameter_words[parameter.kind - 1]);  // kinds count from 1
       if (parameter.array) type += u" array";
       const auto valid = [&parameter](const std::u16string& text) {
         try {
@@ -122,8 +124,9 @@ class ScriptHost final : public Host {
           return false;
         }
       };
-      arguments.push_back({parameter.name, type, {}, valid});
+      arguments.push_back({.name = parameter.name, .type = type, .text = {}, .valid = valid});
     }
+    // The dialog is in another library, which is loaded now.
     auto* const dialog =
         reinterpret_cast<AskForArguments*>(feature_symbol(s_, arguments_dialog_library, arguments_dialog_function));
     if (!dialog || !dialog(s_, arguments)) return {};
@@ -137,15 +140,16 @@ class ScriptHost final : public Host {
   }
 
  private:
+  // Puts a failure of the database into the status fields of that side's transaction object.
   void tell_transaction(const Failure& failure) {
     const KeptValue& side = failure.result == source_failed ? source_ : destination_;
     OB_OBJECT_BASE* const transaction = side.value.object;
-    if (transaction) rtdb_set_status(transaction, -1, failure.database_code, 0, failure.message);
+    if (transaction) rtdb_set_status(transaction, /*code=*/-1, failure.database_code, /*rows=*/0, failure.message);
   }
 
   ObThis* const s_;
   Record& record_;
-  const bool repairs_;
+  const bool repairs_;  // else it is a run
   const KeptValue pipeline_;
   const KeptValue source_;
   const KeptValue destination_;
@@ -153,7 +157,7 @@ class ScriptHost final : public Host {
   bool autocommit_;
 };
 
-// Adds a single value. False for an object, a blob or an array.
+// Adds a single value. False for an object, a blob or an array, unless it is null.
 bool add_value(const OBDATA& value, Argument& argument) {
   const bool is_object = value.is_class() && !value.is_enumerated();
   const bool is_unfit = value.is_array() || is_object || value.type == type_blob;
@@ -179,7 +183,7 @@ void FN_PipelineReadDefinition(ObThis* s, OB_OBJECT_BASE* object) {
   if (name.empty()) return;
   const auto bytes = ob_read_entry_along_list(s, name + u".srp");
   if (!bytes) return;
-  std::u16string text(bytes->size() / 2, 0);
+  std::u16string text(bytes->size() / 2, u'\0');  // two bytes for each character, and perhaps a zero at the end
   std::memcpy(text.data(), bytes->data(), text.size() * 2);
   ob_set_string_field(object, fields::syntax, text.substr(0, text.find(u'\0')));
 }
@@ -203,11 +207,11 @@ int32_t answer_null(ObThis* s) {
   ot_set_null_return_val(s, type_integer);
   return 1;
 }
-constexpr auto something_missing = Result(-1);
+constexpr auto something_missing = Result(-1);  // scripts get the code of an unreadable definition
 
 }  // namespace
 
-// Answers the number for the field `anchor`.
+// Makes the record of a new object, and answers its number for the field `anchor`.
 int32_t fnpipeCreate(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
   if (!object) {
@@ -217,12 +221,13 @@ int32_t fnpipeCreate(ObThis* s, uint32_t) {
   Pipelines& all = state_of<Pipelines>(s);
   all.last_anchor = all.last_anchor % INT32_MAX + 1;  // after the largest number comes 1
   all.by_anchor.emplace(all.last_anchor, std::make_shared<Record>());
-  FN_PipelineReadDefinition(s, object);  // the class may name it as a first value
+  FN_PipelineReadDefinition(s, object);  // `dataobject` may have an initial value
   ot_set_return_val(s, node_long(all.last_anchor));
   return 1;
 }
 
-// A pipeline that is at work stops at its next pause, and keeps its record until then.
+// Forgets the object's record, unless the pipeline is at work. That stops at its next pause, since its object has gone,
+// and then AtWork forgets the record.
 int32_t fnpipeDestroy(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
   if (!object) return answer_null(s);
@@ -252,8 +257,8 @@ class AtWork {
 
 }  // namespace
 
-// (source, destination, error rows [, arguments for the statement]). What is missing is told in the order in which the
-// questions stand here.
+// (source, destination, error rows [, arguments for the statement]). When several things are wrong, the first question
+// here decides which code the script gets.
 int32_t fnStart(ObThis* s, uint32_t count) {
   Arguments given(s, count);
   OB_OBJECT_BASE* source = given.object();
@@ -263,19 +268,20 @@ int32_t fnStart(ObThis* s, uint32_t count) {
   if (!object || given.null) return answer_null(s);
   const std::shared_ptr<Record> record = record_of(s, object);
   if (record && record->pipe.busy()) return answer(s, already_running);
-  std::optional<std::vector<Argument>> arguments;
+  std::optional<std::vector<Argument>> arguments;  // nothing: the user is asked for them
   if (given.more()) arguments.emplace();
   while (given.more()) {
     if (!add_argument(given.any(), *arguments)) return answer(s, bad_arguments);
   }
-  const std::u16string text(ob_get_string_field(object, fields::syntax));
+  const std::u16string syntax(ob_get_string_field(object, fields::syntax));
   if (!record || !source || !destination || !errors) return answer(s, something_missing);
+  // Both are borrowed before either is looked at, so that each object's status fields tell if it isn't connected.
   const bool has_source = record->borrow(s, source, Side::source);
   const bool has_destination = record->borrow(s, destination, Side::destination);
-  if (!has_source || !has_destination || text.empty()) return answer(s, something_missing);
+  if (!has_source || !has_destination || syntax.empty()) return answer(s, something_missing);
   const AtWork at_work(s, object);
   ScriptHost host(s, *record, object, source, destination, errors);
-  return answer(s, record->pipe.run(host, text, std::move(arguments)));
+  return answer(s, record->pipe.run(host, syntax, std::move(arguments)));
 }
 
 int32_t fnRepair(ObThis* s, uint32_t) {
@@ -288,7 +294,7 @@ int32_t fnRepair(ObThis* s, uint32_t) {
   if (!record || !destination) return answer(s, something_missing);
   if (!record->borrow(s, destination, Side::destination)) return answer(s, something_missing);
   const AtWork at_work(s, object);
-  ScriptHost host(s, *record, object, nullptr, destination, nullptr);
+  ScriptHost host(s, *record, object, /*source=*/nullptr, destination, /*errors=*/nullptr);
   return answer(s, record->pipe.repair(host));
 }
 

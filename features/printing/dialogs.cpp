@@ -60,9 +60,10 @@ class Form {
       return number >= 1 && number <= 9999 && number == std::trunc(number);
     });
     const auto collate = std::make_shared<ui::CheckBox>();
+    // GTK's translations are found by "C&ollate". Without one, the "l" is marked, since Alt+O leads to the orientation.
     const std::u16string usual = u"C&ollate";
     const std::u16string label = ui::translated(usual);
-    collate->set_text(label == usual ? u"Co&llate" : label);  // in English, Alt+O leads to the orientation
+    collate->set_text(label == usual ? u"Co&llate" : label);
     collate->set_back_color(dialog_->back_color());
     collate->set_state(settings.collate ? ui::Choice::State::on : ui::Choice::State::off);
     dialog_->add_row(u" ", collate);  // without any label it would begin where the labels do

@@ -7,7 +7,7 @@
 namespace kx::printing {
 namespace {
 
-constexpr int32_t margin = 250;  // in 1/1000 inch
+constexpr int32_t margin = 250;  // on each side, in 1/1000 inch
 constexpr draw::Color black{};
 
 draw::TextLayout one_line(Text text, const draw::Font& font) {
@@ -22,7 +22,7 @@ draw::Size ScriptJob::room() const {
 
 int32_t ScriptJob::set_font(int number) {
   font_ = number;
-  return one_line({}, font()).size().height;
+  return one_line({}, font()).size().height;  // even an empty line is as high as its font wants
 }
 
 // Pages without marks are printed only when something follows them.
@@ -38,7 +38,7 @@ void ScriptJob::add_blank_pages() {
 void ScriptJob::draw(const std::function<void(draw::Canvas&)>& marks) {
   add_blank_pages();
   draw::Canvas& canvas = job->canvas();
-  const draw::Canvas::Clipped page(canvas, canvas.clip());
+  const draw::Canvas::Clipped restored(canvas, canvas.clip());  // gives the canvas its own scale back at the end
   canvas.scale(96 / 1000.);
   canvas.translate(margin, margin);
   marks(canvas);
@@ -46,11 +46,12 @@ void ScriptJob::draw(const std::function<void(draw::Canvas&)>& marks) {
 
 void ScriptJob::turn_page() {
   if (job->has_page()) job->end_page();
-  else ++blank_pages_;
+  else ++blank_pages_;  // a page begins with its first mark
   cursor_ = {};
   line_height_ = 0;
 }
 
+// Others will add their pages now, and blank pages that were turned before come in front of them.
 void ScriptJob::leave_page() {
   job->end_page();
   add_blank_pages();
@@ -66,23 +67,26 @@ void ScriptJob::end_line() {
 // The paragraph's first line begins at the cursor, the others at `left`. The cursor stays at the paragraph's end.
 void ScriptJob::write_paragraph(Text text, int32_t left) {
   const draw::Size page = room();
+  // A line is full when there is no room for one more character, which may be as wide as the font is high.
   const bool is_line_full = cursor_.x > left && cursor_.x + font().height > page.width;
   if (is_line_full && !text.empty()) {
     end_line();
     cursor_.x = left;
   }
-  const int32_t width = std::max(page.width - left, int32_t(font().height));
+  const int32_t width = std::max(page.width - left, int32_t(font().height));  // at least one character
   const draw::TextLayout layout(text, font(),
                                 {.wrap_width = width, .for_paper = true, .first_indent = cursor_.x - left});
   for (size_t i = 0; i < layout.lines().size(); ++i) {
     const draw::TextLine& line = layout.lines()[i];
     if (i) end_line();
+    // A line that is higher than the page has to begin at its top.
     if (cursor_.y > 0 && cursor_.y + line.bounds.height > page.height) turn_page();
     if (line.end > line.start) {
+      // text_line() wants to know where the layout's corner would be, and the line lies `bounds.y` below that.
       draw([&](draw::Canvas& canvas) { canvas.text_line(layout, i, {left, cursor_.y - line.bounds.y}, black); });
       cursor_.x = left + line.bounds.right();
     } else if (!cursor_.x) {
-      cursor_.x = left;
+      cursor_.x = left;  // an empty line has its end where lines begin
     }
     line_height_ = std::max(line_height_, line.bounds.height);
   }
@@ -108,8 +112,8 @@ void ScriptJob::write(int32_t tab_before, Text text, int32_t tab_after) {
 
 // Prints a text at any place, even across others or the edge of the page. The cursor doesn't move. Answers where the
 // text ends.
-int32_t ScriptJob::write_at(Text text, draw::Point at, std::optional<int> number) {
-  const draw::TextLayout layout(text, fonts_.at(number.value_or(font_)), {.for_paper = true});
+int32_t ScriptJob::write_at(Text text, draw::Point at, std::optional<int> font_number) {
+  const draw::TextLayout layout(text, fonts_.at(font_number.value_or(font_)), {.for_paper = true});
   if (!text.empty()) draw([&](draw::Canvas& canvas) { canvas.text(layout, at, black); });
   return at.x + layout.lines().back().bounds.right();
 }

@@ -14,7 +14,7 @@
 namespace kx::richtext {
 namespace {
 
-constexpr uintmax_t largest_file = 256 << 20;  // bytes
+constexpr uintmax_t largest_file = 256 << 20;  // bytes: 256 MB
 
 // The content of a file: of one that a built program carries inside, else of one on the disk, which a session with
 // restrictions can't read.
@@ -75,7 +75,7 @@ std::optional<Document> RichText::read_file(Text file, FileType type) const {
   }
   Document plain;
   plain.page = page;
-  plain.bands[detail] = paragraphs_of(decoded(*bytes), {}, {});
+  plain.bands[detail] = paragraphs_of(decoded(*bytes), /*style=*/{}, /*format=*/{});
   return plain;
 }
 
@@ -88,7 +88,7 @@ bool RichText::insert_file(Text file, FileType type, bool in_place_of_all) {
   } else if (type == FileType::rtf) {
     insert(*read);
   } else {  // a plain text takes the style of the place where it is inserted
-    insert(plain_text(read->bands[detail], whole(read->bands[detail]), {}));
+    insert(plain_text(read->bands[detail], whole(read->bands[detail]), /*values=*/{}));
   }
   return true;
 }
@@ -112,6 +112,7 @@ bool RichText::save(const std::string& path, FileType type, std::optional<Encodi
   if (type == FileType::rtf) {
     Document saved = document();
     const auto twips = [](double length) { return int32_t(std::lround(length * twips_per_pixel)); };
+    // The file gets the paper in use, also if that is only the printer's.
     saved.page.paper = {twips(paper().width), twips(paper().height)};
     bytes = write_rtf(saved, Extent::file);
   } else if (type == FileType::html) {

@@ -15,7 +15,7 @@ namespace {
 using ravelin::Block, ravelin::Kind, ravelin::Store;
 
 // The text of a data store or grid. It is kept in the definition: read from there by fetch(), and written back by
-// settle() when it was edited. So scripts that take the definition or a saved state have the text with it.
+// show_changes() when it was edited. So scripts that take the definition or a saved state have the text with it.
 class Letter : public RichText {
  public:
   using RichText::RichText;
@@ -27,13 +27,13 @@ class Letter : public RichText {
     RichText::fetch();
   }
 
-  void settle() override {
+  void show_changes() override {
     const auto store = source();
     if (store && changes() != written_changes_) {
       written_changes_ = changes();
       write_into_definition(*store);
     }
-    RichText::settle();
+    RichText::show_changes();
   }
 
  private:
@@ -56,7 +56,7 @@ class Letter : public RichText {
   }
 
   // Reads the text anew. Where a file replaces a text that the definition has, `written_changes_` stays as it was, so
-  // that settle() writes the new text there.
+  // that show_changes() writes the new text there.
   void read_text(Text rtf, Text file, bool from_file) {
     set_page({});
     std::optional<Document> read = Document();

@@ -22,7 +22,7 @@ class RowListener : public ravelin::Listener {
 
 }  // namespace
 
-void RichText::settle() {
+void RichText::show_changes() {
   if (const auto shown = view.lock()) shown->refresh();
 }
 
@@ -36,7 +36,7 @@ void RichText::set_source(const ravelin::StorePtr& store) {
   source_ = store;
   listener_ = std::make_shared<RowListener>(*this);
   store->listeners.push_back(listener_);
-  fetched_ = {};
+  fetched_ = {};  // so that the next fetch() takes the values of the new rows
   if (const auto shown = view.lock()) shown->fetch_soon();
 }
 
@@ -85,7 +85,9 @@ Document RichText::filled_from(int32_t row) {
 
 bool RichText::has_field(Text field) const {
   if (field.empty()) return false;
-  const auto has_it = [&](const Paragraphs& band) { return find_field(band, {}, true, field).has_value(); };
+  const auto has_it = [&](const Paragraphs& band) {
+    return find_field(band, /*from=*/{}, /*forward=*/true, field).has_value();
+  };
   return std::ranges::any_of(document().bands, has_it);
 }
 

@@ -34,7 +34,7 @@ struct PrintedPage {
 using BeforePage = std::function<bool(const PrintedPage&)>;  // false stops
 
 // The text, header and footer of a document are called its bands; document.h has these words. When a script works on a
-// text, fetch() comes before and settle() afterwards.
+// text, fetch() comes before and show_changes() afterwards.
 class RichText : public Editor, public std::enable_shared_from_this<RichText> {
  public:
   explicit RichText(ObThis* s) : session(s) {}
@@ -48,8 +48,8 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
   Flow& flow() { return flows_[band()]; }
   Flow& flow(Band band) { return flows_[band]; }
 
-  virtual void fetch();   // gives the fields the values of the row that is shown, if they have changed; may run scripts
-  virtual void settle();  // shows what has changed in the text
+  virtual void fetch();  // gives the fields the values of the row that is shown, if they have changed; may run scripts
+  virtual void show_changes();  // of the text, on the screen
 
   // ---- Rows (richtext.cpp)
 

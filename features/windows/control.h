@@ -211,7 +211,7 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
     Message message = {};
   };
   std::vector<Colored> colored_;
-  void colored_by(Colored);
+  void note_color_source(Colored);
   mutable bool asked_for_color_ = false;  // `color` was called since this was last reset
 };
 

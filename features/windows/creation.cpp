@@ -127,7 +127,7 @@ bool FN_FillRecord(CtlData& control, OB_OBJECT_BASE* object) {
     // A row that has asked for a colour runs again when the desktop has new colours.
     control.asked_for_color_ = false;
     row.apply(control, row);
-    if (control.asked_for_color_) control.colored_by({.row = &row});
+    if (control.asked_for_color_) control.note_color_source({.row = &row});
   });
   return control.create_children() && !control.widget->ended();
 }
@@ -194,7 +194,7 @@ void CtlData::drop_items() {
 }
 
 // Notes what has set a colour, and forgets what the same row or message has set before.
-void CtlData::colored_by(Colored latest) {
+void CtlData::note_color_source(Colored latest) {
   std::erase_if(colored_, [&](const Colored& older) {
     if (older.row != latest.row || older.command != latest.command) return false;
     return older.message.wparam == latest.message.wparam;  // it may say which colour
@@ -222,7 +222,7 @@ void CtlData::field_assigned(uint16_t field) {
     if (row.when == Field::fixed) return FN_FieldNotSupported(runtime, obj(), field);
     assigned = field;
     row.apply(*this, row);
-    if (std::ranges::find(colored_, &row, &Colored::row) != colored_.end()) colored_by({.row = &row});
+    if (std::ranges::find(colored_, &row, &Colored::row) != colored_.end()) note_color_source({.row = &row});
     applied = true;
   });
   assigned = outer;

@@ -52,7 +52,7 @@ void list_records(CtlData& control, std::vector<WindowLayer::Shown>& list) {
 // shows only a box, the application's event `close` doesn't run for it.
 void end_application(ObThis* s, bool logout) {
   const bool runs_close = !s->parent || any_window_open(s);
-  FN_EndSession(s, logout);
+  FN_EndSession(s, logout);  // closes all windows
   if (rt_nesting_level(s) || any_window_open(s)) ot_halt(s, runs_close);
 }
 
@@ -94,12 +94,12 @@ Windows& Windows::of(ObThis* s) {
   return static_cast<Windows&>(*layer);
 }
 
+// From now on the application ends when the user logs out or the process is asked to end. False: its host decides that.
 bool Windows::end_with_user(ObThis* s) {
   ObThis* const root = s ? ob_root_session(s) : nullptr;
   if (!root || !root->app_info) return false;
   if (!s->app_info) return false;
   ui::desktop().end_applications = end_applications;
-  // The program of a host decides itself whether it ends with the user's session.
   const bool hosted = root->app_info->hosted;
   if (!hosted) ui::desktop().join_session();
   return !hosted;
@@ -224,7 +224,7 @@ std::optional<EventArguments> Windows::event_arguments(OB_OBJECT_BASE* object, S
   if (!record) return {};
   const std::span<const SystemEventArgument> declared = FN_LookupEventDecl(event);
   const bool is_of_drag = declared.size() == 1 && declared[0].name == u"source";
-  if (is_of_drag) return dragged(*record, {});
+  if (is_of_drag) return dragged(*record, {});  // the control that is being dragged
   const Notification* const row = notification_of(*record, event);
   if (!row || !row->arguments) return {};
   ui::Notice notice;

@@ -29,7 +29,7 @@ std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std:
   box->set_right_to_left(style & box_right_to_left);
   box->set_topmost(style & box_system_modal);
   box->add_text(text);
-  if (unasked) box->set_unasked();
+  if (unasked) box->set_unasked();  // it ignores keys at first, which were meant for another window
 
   const std::span<const MessageBoxButton> buttons = buttons_of_box(style);
   std::vector<std::u16string> texts;
@@ -46,9 +46,9 @@ std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std:
 // and posted events may run any more. This thread only waits.
 void show_error_box(std::u16string_view title, std::u16string_view text, bool in_session) {
   ui::Desktop& waiting = ui::desktop();
-  const bool unasked = waiting.has_user() && ui::Dialog::comes_unasked();
+  const bool unasked = waiting.has_user() && ui::Dialog::comes_unasked();  // only this thread's windows can tell
   std::thread([&] {
-    if (in_session) ui::desktop().join_session(&waiting);
+    if (in_session) ui::desktop().join_session(&waiting);  // the box answers in this thread's place when users log out
     show_message_box(title, text, box_ok | box_stop | box_system_modal, unasked);
   }).join();
   if (in_session) waiting.join_session();  // a debugger may let the application go on

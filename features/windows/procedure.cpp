@@ -57,7 +57,8 @@ int32_t CtlData::procedure(const Message& m) {
       if (type->controls && (m.message == WM_SYSKEYDOWN || is_notice_of_control(*this, m)))
         return send_to_parent(*this, m);
       if (std::ranges::find(type->unfiltered, m.message) != type->unfiltered.end()) break;
-      // A key may have been handed to this container by a control within, which learns by 1 that the key was used.
+      // Tab, marked letters and drags use some messages up before any event. A key may have been handed to this
+      // container by a control within, which learns by 1 that the key was used.
       if (FN_ControlPreProcessMessage(*this, m)) return type->controls && m.message == WM_KEYDOWN;
   }
   return dispatch(m);
@@ -66,7 +67,8 @@ int32_t CtlData::procedure(const Message& m) {
 int32_t CtlData::dispatch(const Message& m) {
   if (const std::optional<int32_t> answer = run_message_event(m)) return *answer;
   if (const Command* command = find_row(type, &ControlClass::commands, &Command::message, m.message)) {
-    if (command->colors) colored_by({.command = command, .message = m});
+    // When the desktop changes its colours, the message runs once more.
+    if (command->colors) note_color_source({.command = command, .message = m});
     return command->run(*this, m);
   }
   return widget->behave(m);

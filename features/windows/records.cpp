@@ -1,4 +1,5 @@
-// A record's object: finding one from the other, its fields, its events.
+// A record's object: finding one from the other, its fields, its events. The record is its widget's filter, which gets
+// all messages before the widget does.
 #include "features/windows/resources.h"
 #include "features/windows/window.h"
 #include "runtime/events/dispatch.h"
@@ -58,7 +59,7 @@ void CtlData::bind(OB_OBJECT_BASE* object) {
 
 OBDATA node_reference_to(ObThis* s, OB_OBJECT_BASE* object, uint16_t system_class) {
   OBDATA value = node_object(object, system_class, s->typedef_group_id);
-  value.flags &= uint16_t(~flag_null);
+  value.flags &= uint16_t(~flag_null);  // a reference to no object isn't a null value
   return value;
 }
 
@@ -107,7 +108,7 @@ std::vector<OB_OBJECT_BASE*> CtlData::objects(uint16_t field) const {
 }
 
 ui::Color CtlData::color(uint16_t field) const {
-  asked_for_color_ = true;
+  asked_for_color_ = true;  // so the field is brought to the widget again when the desktop has other colours
   return FN_ResolveColor(number(field));
 }
 
@@ -146,7 +147,7 @@ void CtlData::store(uint16_t field, OBDATA value) {
 
 void CtlData::store_number(uint16_t field, int32_t number) {
   OBDATA* const place = obj() ? obj()->getFieldRef(field) : nullptr;
-  if (!place || ot_type_loc(*place)) return;  // no object, or no field for a number
+  if (!place || ot_type_loc(*place)) return;  // no object, or a field whose value is an address: no number
   if (place->type == type_double) place->d = number;
   else if (place->type == type_boolean) place->u = number != 0;
   else if (place->type == type_long || place->type == type_ulong) place->u = uint32_t(number);
@@ -188,7 +189,7 @@ std::optional<int32_t> CtlData::trigger(SystemEvent event, const Message& m) {
 }
 
 std::optional<int32_t> CtlData::run_message_event(const Message& m) {
-  if (!live || type->drawn) return {};
+  if (!live || type->drawn) return {};  // lines and shapes have no such events
   return FN_RunMessageEvent(runtime, obj(), m, FN_SysEvtFromMsg(m.message, type->family));
 }
 

@@ -7,7 +7,7 @@
 
 namespace kx {
 
-constexpr int32_t transparent_color = 0x20000000;
+constexpr int32_t transparent_color = 0x20000000;  // a bit in a script's number for a colour
 
 // The colour for a script's number. With the bit `transparent_color`, its alpha is 0, and red, green and blue are kept.
 ui::Color FN_ResolveColor(int32_t value);
@@ -15,7 +15,8 @@ ui::Color FN_ResolveColor(int32_t value);
 // All give null for what is missing, damaged or no picture.
 draw::ImageRef FN_ResCreateBitmap(ObThis*, std::u16string_view name);    // also stock icons, in 16 pixels
 draw::ImageRef FN_ResCreateBitmap3D(ObThis*, std::u16string_view name);  // the same, through map_3d_colors
-draw::ImageRef FN_ResCacheIcon(ObThis*, std::u16string_view name, int32_t stock_side = 32);
+draw::ImageRef FN_ResCacheIcon(ObThis*, std::u16string_view name,
+                               int32_t stock_side = 32);  // the side of stock icons, in pixels
 ui::Cursor FN_ResCacheCursor(ObThis*, std::u16string_view name);
 
 // Old pictures were drawn for grey buttons. This gives their greys the colours that buttons have here.
@@ -24,7 +25,7 @@ draw::ImageRef map_3d_colors(const draw::ImageRef&);
 // The pictures of a list, tree or tab. They are drawn in one size: Canvas::image stretches them.
 struct PictureList {
   ui::Size size;                     // a side of 0 becomes that of the first picture
-  int32_t mask = transparent_color;  // the colour that is left out of pictures added from now on
+  int32_t mask = transparent_color;  // the colour that is left out of pictures added from now on; here: none
   std::vector<draw::ImageRef> pictures;
 
   const draw::Image* at(int32_t number) const {  // from 1; null when there is none

@@ -31,7 +31,7 @@ class HelpPopup final : public ui::Widget {
     watcher_ = ui::desktop().watch_input([this](ui::Widget&, const Message& m) {
       const bool is_key = m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN;
       if (is_key || m.message == WM_LBUTTONDOWN) post(WM_CLOSE);
-      return false;
+      return false;  // the input also does what it is meant for
     });
   }
   void on_dismiss() override { end(); }
@@ -61,16 +61,17 @@ class Services final : public DesktopServices {
     window->widget->set_visible(true);
   }
 
-  // Opens a window as a sheet, where the host has made an empty one for it.
+  // A host has made an empty sheet in its frame. The window, a form, opens as another sheet in the same place.
   bool open_form(ObThis* s, OB_OBJECT_BASE* object, uint32_t sheet) override {
-    const auto old = std::dynamic_pointer_cast<ui::Window>(ui::Widget::find(sheet));
-    const auto client = old ? std::dynamic_pointer_cast<ui::MdiClient>(old->parent()) : nullptr;
+    const auto empty = std::dynamic_pointer_cast<ui::Window>(ui::Widget::find(sheet));
+    const auto client = empty ? std::dynamic_pointer_cast<ui::MdiClient>(empty->parent()) : nullptr;
     if (!client) return false;
-    old->set_state(ui::Window::State::normal);
+    empty->set_state(ui::Window::State::normal);
     s->app_info->mainWindow = client->top_level()->handle();  // the form's popups belong to the host's frame
     const Ref<WindowRecord> form = FN_WindowCreate(s, object, WindowKind::sheet, client.get(),
-                                                   [&](WindowRecord& w) { w.set_bounds(old->bounds()); });
+                                                   [&](WindowRecord& w) { w.set_bounds(empty->bounds()); });
     if (!form) return false;
+    // The form is shown, and in its normal size, whatever its fields have said.
     form->store_number(ids::window::visible, true);
     form->store_number(ids::window::windowstate, 0);
     FN_ShowOpenedWindow(*form);
@@ -94,15 +95,14 @@ class Services final : public DesktopServices {
   bool has_display() override { return ui::desktop().display(); }
   ScreenSize screen() override { return {ui::desktop().screen().width, ui::desktop().screen().height}; }
 
-  // The pointer stays until the next input.
   void set_pointer(uint16_t pointer) override {
-    // By the values of the enumeration `pointer`.
+    // The desktop's names for the values of the script's enumeration `pointer`.
     constexpr const char* names[] = {"default",   "crosshair", "text", "nesw-resize", "ns-resize", "nwse-resize",
                                      "ew-resize", "n-resize",  "wait", "default",     "move"};
     if (pointer >= std::size(names)) pointer = 0;
     ui::Cursor cursor;
     cursor.name = names[pointer];
-    ui::desktop().force_cursor(cursor, true);
+    ui::desktop().force_cursor(cursor, /*until_input=*/true);
   }
 
   void beep() override { ui::beep(); }
@@ -112,7 +112,8 @@ class Services final : public DesktopServices {
     ui::desktop().cancel_modes();
   }
 
-  // The box may be the first window of the application that the desktop shows, so the desktop is told the name here.
+  // The box may be the first window that the application shows. So the desktop is told the application's name here, and
+  // from now on the application ends when the user logs out.
   std::optional<MessageBoxButton> message_box(std::u16string_view title, std::u16string_view text,
                                               uint32_t style) override {
     ui::desktop().application_name = FN_ApplicationName(rt_get_current_this());
@@ -120,7 +121,8 @@ class Services final : public DesktopServices {
     return show_message_box(title, text, style);
   }
   void error_box(std::u16string_view title, std::u16string_view text) override {
-    show_error_box(title, text, Windows::end_with_user(rt_get_current_this()));
+    const bool ends_with_user = Windows::end_with_user(rt_get_current_this());
+    show_error_box(title, text, ends_with_user);
   }
 
   void show_popup_help(uint32_t control, std::u16string_view text) override {
@@ -134,7 +136,7 @@ class Services final : public DesktopServices {
 
   std::optional<std::string> clipboard(const std::string& type) override {
     if (type != plain_text_clip) return ui::clipboard(type);
-    const std::optional<std::u16string> text = ui::clipboard_text();  // whatever other programs call a plain text
+    const std::optional<std::u16string> text = ui::clipboard_text();  // under any type that means a plain text
     if (!text) return {};
     return to_utf8(*text);
   }

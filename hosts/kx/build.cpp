@@ -22,8 +22,8 @@ volatile std::sig_atomic_t interrupted = 0;
 
 // Shows how many parts of the machine code are compiled, which takes a while. Each number is written over the last one.
 // The build calls this several times a second, and ends when the answer is false.
-size_t shown = SIZE_MAX;
-bool line_is_open = false;
+size_t shown = SIZE_MAX;    // the number that stands there; at first none
+bool line_is_open = false;  // behind the number
 bool show_compiling(size_t done, size_t total) {
   if (done != shown && ::isatty(STDERR_FILENO)) {
     shown = done;
@@ -44,7 +44,7 @@ int tell(const BuildResult& result) {
   return result ? 0 : 1;
 }
 
-// Libraries that were built already stay beside the new program.
+// Whether a library was built already. Such libraries don't go into the output, but are delivered beside it.
 bool is_delivered(const std::u16string& library) {
   return same_name(entry_extension(library), u".kxd") || same_name(entry_extension(library), u".dll");
 }
@@ -60,7 +60,7 @@ int build_command(Words words) {
     throw CommandError("kx build: -o OUTPUT, libraries and, for a program, its application are needed");
   request.output = to_utf16(words[1]);
   request.compiling = show_compiling;
-  request.progress = [](std::u16string_view, std::u16string_view) { return !interrupted; };
+  request.progress = [](std::u16string_view /*entry*/, std::u16string_view /*library*/) { return !interrupted; };
   for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { interrupted = 1; });
 
   const LibraryNames libraries = existing_libraries(words[2]);
@@ -79,10 +79,10 @@ int build_command(Words words) {
 
   // With an application it is a program. Further words are objects that the program needs although no source names
   // them.
-  const LocalLauncher launcher;
+  const LocalLauncher launcher;  // starts the application that the build writes behind it
   request.launcher = launcher.path();
   for (const char* object : words.subspan(4)) request.objects.push_back(to_utf16(object));
-  ob_set_default_appl(session.get(), {}, to_utf16(words[3]));
+  ob_set_default_appl(session.get(), /*library=*/{}, to_utf16(words[3]));
   return tell(ob_create_executable(session.get(), request));
 }
 

@@ -18,6 +18,7 @@ bool compile_files(SourceFiles& files, const LibraryNames& libraries) {
 // sources.
 static bool is_other_file(const std::string& path) {
   const std::string kind = std::filesystem::path(path).extension().string();
+  // Sources are .sru, .srw and so on, bundles of them .kxs. A .bin has the components that a window shows.
   return !kind.starts_with(".sr") && kind != ".kxs" && kind != ".bin";
 }
 

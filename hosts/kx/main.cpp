@@ -61,7 +61,8 @@ int main(int count, char** words) {
     if (count < 2 || std::strcmp(words[1], command.name) != 0) continue;
     // Whatever went wrong is one message and the status 1.
     try {
-      return status_after_output(command.run(Words(words + 2, size_t(count) - 2)));
+      const int32_t status = command.run(Words(words + 2, size_t(count) - 2));
+      return status_after_output(status);  // 1 if the output couldn't be written
     } catch (const std::exception& error) {
       std::fprintf(stderr, "%s\n", error.what());
     }

@@ -15,6 +15,7 @@ struct VARIANT;
 struct IUnknown;
 struct IDispatch;
 
+/* KX_ANSWER is a variable that a callback fills in: C++ hands over a reference, C a pointer. */
 #ifdef __cplusplus
 namespace kx {
 struct ObThis;
@@ -33,11 +34,12 @@ typedef struct KXOleError KXOleError;
 #define KX_ANSWER(Type) Type*
 #endif
 
-/* A thread's use of automation is counted. Leaving answers 0 the last time, else (uses left << 16) | 99. */
+/* A thread's uses of automation are counted. KXROI_Term ends one, and answers 0 if it was the last, else
+ * (uses left << 16) | 99. An oleobject is an object of the script class of this name, which stands for a component. */
 int32_t KXROI_Init(void);
 int32_t KXROI_Term(void);
 int32_t KXROI_GetActiveObjectCount(void); /* the thread's oleobjects that are connected */
-/* The text of one of the layer's codes, which lives as long as the program; "" when it has none. */
+/* The text for an error code of this interface, which lives as long as the program; "" when there is none. */
 const char16_t* KXROI_ErrorText(int32_t code);
 
 /* Runs a function or event. `arguments` is one VARIANT with a SAFEARRAY of VT_VARIANT; its first `count` elements are
@@ -52,18 +54,22 @@ int32_t KXOLE_ObGlobalRefInLib(KXOleSession*, const char16_t* library, const cha
 /* An oleobject that stands for the host's own object. Nobody holds it yet. */
 int32_t KXOLE_CreateHostObject(KXOleSession*, KXOleObject** out, struct IDispatch*);
 
-/* show: 1 for a message box. action: 1 to go on, 2 to halt, else to halt after the application's close event. */
+/* The host's say about an error of a script. show: 1 for a message box. action: 1 to go on, 2 to halt, else to halt
+ * after the application's close event. */
 typedef int32_t (*KXOleErrorCallback)(KXOleSession*, const KXOleError*, KX_ANSWER(int32_t) show,
                                       KX_ANSWER(int32_t) action);
-/* Sets the callback and answers null, or answers the one that is set. */
+/* With `set`, makes this the session's callback for errors, and answers null. Else answers the present callback. */
 KXOleErrorCallback KXOLE_AccessErrCallBack(KXOleSession*, KXOleErrorCallback, int32_t set);
-/* Keeps scripts from files, programs, libraries and components. The session's restrictions afterwards. */
+/* Keeps scripts from files, programs, libraries and components, or no longer. Answers the session's restrictions, a bit
+ * for each; 0: none. */
 int32_t KXOLE_SetSecureMode(KXOleSession*, int32_t on);
 
-/* For arguments in the order of DISPPARAMS: flags[i] becomes 1 where an array of bytes meets a blob parameter. */
+/* For arguments in the order of DISPPARAMS, the last one first: flags[i] becomes 1 where an array of bytes meets a blob
+ * parameter. */
 int32_t KXOLE_CheckFuncConvertToBlob(KXOleSession*, KXOleObject*, const char16_t* name, const struct VARIANT* arguments,
                                      int32_t count, int32_t* flags);
-/* Fills in the error code and the handle of a contextinformation. Other services can't be filled so: E_FAIL. */
+/* Fills in the error code and the handle of an object of class contextinformation. The functions for the two other
+ * classes always answer E_FAIL. */
 int32_t KXOLE_InitContextInfo(KXOleSession*, void* reserved, KXOleObject** object, int16_t error_code, uint32_t handle);
 int32_t KXOLE_InitContextKeyword(KXOleSession*, void* reserved, KXOleObject** object, uint32_t handle);
 int32_t KXOLE_InitContextInet(KXOleSession*, void* reserved, KXOleObject** object, uint32_t handle);
@@ -72,12 +78,13 @@ int32_t KXOLE_InitContextInet(KXOleSession*, void* reserved, KXOleObject** objec
 struct IUnknown* KXOLE_NativePointer(uint32_t number);
 /* The default property of an oleobject, if that is a text; the BSTR is the caller's. */
 int32_t KXOLE_GetDefaultPropertyString(KXOleSession*, KXOleObject*, char16_t** out);
-/* Between the objects of class resultset and recordsets. */
+/* From a recordset, a component with rows, to an object of class resultset, and back. */
 KXOleObject* KXADO_CreateResultSetFromDISPATCH(KXOleSession*, struct IDispatch* recordset);
 int32_t KXADO_ResultSetToDispatch(KXOleSession*, KXOleObject* result_set, struct IDispatch** out);
 
-/* The members of a registered class, one line each, for people to read. The last kind gives the events as a script of an
- * olecustomcontrol declares them; names that scripts can't use have OCX_ in front. 0, or a code of the layer. */
+/* The members of a registered class, one line each, for people to read. The last kind gives the events as a script of
+ * an olecustomcontrol declares them; names that scripts can't use have OCX_ in front. Answers 0, or a code for
+ * KXROI_ErrorText. */
 enum { KXOLE_FUNCTIONS, KXOLE_EVENTS, KXOLE_PROPERTIES, KXOLE_EVENT_DECLARATIONS };
 int32_t KXOLE_EnumTypeInfoOfCLSID(const struct GUID*, int32_t kind, void (*each)(const char16_t* line, void* context),
                                   void* context);

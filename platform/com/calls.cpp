@@ -48,15 +48,15 @@ std::optional<ErrorTexts> take_error_texts() {
 HRESULT invoke(IDispatch* object, const OLECHAR* name, uint16_t flags, std::span<Variant> arguments, Variant& result) {
   if (!object) return E_POINTER;
   DISPID id;
-  const HRESULT found = object->GetIDsOfNames(&IID_NULL, &name, 1, 0, &id);
+  const HRESULT found = object->GetIDsOfNames(&IID_NULL, &name, /*count=*/1, /*locale=*/0, &id);
   if (FAILED(found)) return found;
   std::vector<VARIANT> reversed(arguments.rbegin(), arguments.rend());
   DISPID put = DISPID_PROPERTYPUT;
-  const uint32_t named = flags == DISPATCH_PROPERTYPUT ? 1 : 0;
+  const uint32_t named = flags == DISPATCH_PROPERTYPUT ? 1 : 0;  // how many arguments have a name
   DISPPARAMS given{reversed.data(), &put, uint32_t(reversed.size()), named};
   Exception exception;
   result = Variant();
-  return object->Invoke(id, &IID_NULL, 0, flags, &given, &result, &exception, nullptr);
+  return object->Invoke(id, &IID_NULL, /*locale=*/0, flags, &given, &result, &exception, /*wrong_argument=*/nullptr);
 }
 
 // The first name is the member's, any others are those of its arguments. Arguments of these objects have no names, so
@@ -76,9 +76,10 @@ HRESULT Members::Invoke(DISPID id, const IID* reserved, LCID, uint16_t flags, DI
                         EXCEPINFO* exception, uint32_t*) {
   if (!given || (reserved && *reserved != IID_NULL)) return E_INVALIDARG;
   if (given->cArgs && !given->rgvarg) return E_INVALIDARG;
-  if (size_t(id) >= names().size()) return DISP_E_MEMBERNOTFOUND;
+  if (size_t(id) >= names().size()) return DISP_E_MEMBERNOTFOUND;  // also a negative id, which becomes a large number
   const bool puts = flags & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF);
-  Call made{puts, {}, *given, exception};
+  Call made{.put = puts, .arguments = {}, .given = *given, .exception = exception, .result = {}};
+  // An argument may be a reference to a value. The object gets the value itself.
   for (uint32_t i = 0; i < given->cArgs; ++i) made.arguments.push_back(plain(made.place(i)));
   const HRESULT outcome = call(id, made);
   if (result && SUCCEEDED(outcome)) *result = made.result.take();

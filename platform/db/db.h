@@ -1,5 +1,6 @@
-// Databases: connections, statements and the values that cross. The driver is named by the first word of `dbms`
-// ("sqlite", "odbc"); each is a library of its own that is opened when first used.
+// Databases: connections, statements and the values that cross. Scripts connect by a transaction object, whose fields
+// are the Settings here. The first word of its field `dbms` names the driver ("sqlite", "odbc"); each driver is a
+// library of its own that is opened when first used.
 #pragma once
 #include <cstdint>
 #include <functional>
@@ -17,7 +18,7 @@
 
 namespace kx::db {
 
-// Kinds of data, by the numbers that scripts, descriptions and pipelines know.
+// Kinds of data. Scripts know them by these numbers, from the description of a statement (`sqlda`) and from pipelines.
 enum class Type : uint8_t {
   none = 0,
   fixed_text = 1,
@@ -58,7 +59,9 @@ inline bool is_null(const Value& value) { return value.index() == 0; }
 struct Outcome {
   enum Status : int32_t { done = 0, no_row = 100, failed = -1 };  // no_row: there is none, or no more
   int32_t status = done;                                          // scripts see it as sqlcode
-  int32_t code = 0;            // as `status`, for an error the server's own number: never 0, 1, 100 or 999
+  // As `status`, but for an error the server's own number. That is never 0, 1, 100 or 999, which mean something else to
+  // callers (error_code in driver.h).
+  int32_t code = 0;
   int64_t rows = 0;            // changed or fetched
   std::u16string message;      // of an error
   std::u16string return_text;  // what the server had to say beside a success
@@ -91,18 +94,19 @@ class Secret {
   std::vector<char16_t> text_;  // unlike a string it keeps nothing inside itself
 };
 
-// What a transaction object says about its connection.
+// What a transaction object says about its connection. The fields are called like those of the script class
+// `transaction`. The login is `logid` with `logpass`; where one of them is empty, `userid` or `dbpass` takes its place.
 struct Settings {
   std::u16string dbms;
   std::u16string database;
   std::u16string userid;
   std::u16string logid;
   std::u16string servername;
-  std::u16string lock;
+  std::u16string lock;  // the isolation level
   Secret dbpass;
   Secret logpass;
-  Secret dbparm;
-  bool secured = false;                          // the connection makes no files
+  Secret dbparm;                                 // options for the driver
+  bool secured = false;                          // for a session that is kept from files
   bool operator==(const Settings& other) const;  // only dbms, server and lock without regard to case
 };
 
@@ -113,15 +117,12 @@ bool is_on(std::u16string_view dbparm, std::u16string_view key);
 
 // What a connection can do.
 struct Capabilities {
-  bool binds = true;              // false: callers are asked to write values into the text
-  bool truths_are_texts = false;  // a column of truths takes '1', but not the number
-  int32_t longest_text = 32766;
-  bool autocommit = true;            // each statement can be committed by itself
-  bool describe = true;              // a statement's result is known before it runs
-  bool describe_at_fetch = false;    // ... only when the first row is fetched
-  bool deferred = false;             // statements run when their result is first asked for
-  bool positioned = false;           // UPDATE and DELETE ... WHERE CURRENT OF
-  bool positioned_on_cursor = true;  // ... run on the cursor's own statement
+  bool binds = true;               // false: callers are asked to write values into the text
+  bool truths_are_texts = false;   // a boolean column takes '1', but not the number
+  bool autocommit = true;          // each statement can be committed by itself
+  bool describe = true;            // a statement's result is known before it runs
+  bool describe_at_fetch = false;  // ... only when the first row is fetched
+  bool positioned = false;         // UPDATE and DELETE ... WHERE CURRENT OF
   bool fetch_first = false;
   bool fetch_last = false;
   bool fetch_prior = false;
@@ -132,10 +133,12 @@ struct Capabilities {
   bool primary_keys = false;  // a new table gets its key as a primary key, else as a unique index
   bool owners = false;        // table names can have an owner in front
   bool read_only = false;
-  bool long_integers = false;         // what is declared as an integer of 32 bits can hold 64
-  bool batches = false;               // one INSERT of many rows is much quicker than many
-  bool returning = false;             // INSERT can give what has become of its row
-  bool fails_whole = true;            // else a table can be declared to keep the rows before the one that fails
+  bool long_integers = false;  // what is declared as an integer of 32 bits can hold 64
+  bool batches = false;        // one INSERT of many rows is much quicker than many
+  bool returning = false;      // INSERT can give what has become of its row
+  // A statement that fails at one of its rows keeps none of them. If false, a table can be declared to keep the earlier
+  // ones.
+  bool fails_whole = true;
   bool commit_at_disconnect = false;  // open work is kept when the connection ends, else rolled back
 };
 
@@ -201,7 +204,7 @@ struct TypeEntry {
   Type type = Type::text;
   bool has_length = false;
   bool has_scale = false;
-  std::u16string widest;  // "(65, 30)", for a type that is narrow when no length is said
+  std::u16string widest;  // such as "(65, 30)", for a type that is narrow when it is declared without a length
 };
 
 // How a server reads the text of a statement, as far as it tells where texts, names and comments end.

@@ -34,7 +34,8 @@ std::u16string Connection::create_table_text(const TableName& table, std::span<c
   return text + u")";
 }
 
-// The statement that gives a table its key. Where a table can't get a primary key later, a unique index does the same.
+// The statement that gives a table its key, which gets the name `key`. Where a table that exists can't get a primary
+// key, a unique index does the same.
 std::u16string Connection::key_text(const TableName& table, std::u16string_view key,
                                     std::span<const std::u16string> columns) {
   std::u16string list;

@@ -34,7 +34,7 @@ ConnectionPtr Pool::take(const Settings& settings, Outcome& outcome) {
   std::unique_lock lock(mutex_);
   Entry* entry = nullptr;
   ConnectionPtr found;
-  const auto reserves = [&] {
+  const auto reserves = [&] {  // tried now, and again each time somebody gives a connection back
     entry = reserve(settings, found);
     return entry != nullptr;
   };

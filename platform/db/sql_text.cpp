@@ -53,7 +53,8 @@ bool is_plain(std::u16string_view name) {
   return std::ranges::all_of(name, is_plain_character);
 }
 
-// Finds the markers with whose values a division calculates; `divided_markers` in driver.h says what for.
+// Finds the markers with whose values a division calculates. Servers drop the fraction when they divide whole numbers,
+// so there the decimal 7 has to be sent as 7.0.
 class Divisions {
  public:
   explicit Divisions(const TokenList& tokens) : tokens_(tokens) {}
@@ -322,7 +323,8 @@ std::u16string Connection::with_literals(std::u16string_view text, std::vector<V
   return built.append(text.substr(copied));
 }
 
-// Takes "where current of NAME" off the end, if it is there, and puts `condition` in its place.
+// Takes "where current of NAME" off the end, if it is there, and puts `condition` in its place. Empty when the
+// statement has another condition.
 std::u16string positioned_text(std::u16string_view text, std::u16string_view condition, Syntax syntax) {
   Tokens tokens(text, syntax);
   Token where;

@@ -1,4 +1,5 @@
-// The Display that a session holds. Its calls post copies to the display's thread.
+// The Display (display.h) of one thread with windows. Each call hands its work to the display's thread, with copies of
+// all that this needs.
 #include <future>
 #include <utility>
 
@@ -14,7 +15,8 @@ void with_window(WindowId id, std::function<void(Window&)> work) {
   });
 }
 
-// Asks on the display's thread and waits for the answer, which may also come after we have given up.
+// Runs `ask` on the display's thread and waits for the answer, which `ask` hands to the function that it is given. The
+// answer may also come after we have given up.
 template <class Answer>
 Answer await(int seconds, std::function<void(std::function<void(Answer)>)> ask) {
   auto answer = std::make_shared<std::promise<Answer>>();
@@ -38,14 +40,14 @@ Rect on_device(Rect part, double scale) {
 void use_cursor(Window& window, GdkCursor* cursor) {
   gdk_window_set_cursor(gtk_widget_get_window(window.canvas), cursor);
   gdk_window_set_cursor(gtk_widget_get_window(window.top), window.is_popup() ? cursor : nullptr);
-  if (cursor) g_object_unref(cursor);
+  if (cursor) g_object_unref(cursor);  // the windows hold it now
 }
 
 // The pixels of a window that the display's thread hasn't taken yet.
 struct Outbox {
   std::mutex lock;
   std::vector<Patch> patches;
-  Size size;  // in device pixels; this and the scale are the session's alone
+  Size size;  // of the window, in device pixels. Only the session's thread uses this and the scale
   double scale = 0;
 };
 
@@ -56,8 +58,8 @@ class Connection final : public Display {
   // Two seconds are enough to hide the windows; a desktop that hangs mustn't keep the process.
   ~Connection() override {
     client_->disconnect();
-    await<bool>(2, [client = client_](auto done) {
-      cancel_dialogs(client, std::nullopt);
+    await<bool>(/*seconds=*/2, [client = client_](auto done) {
+      cancel_dialogs(client, /*request=*/std::nullopt);
       hide_windows_of(client);
       leave_session_with(client);
       if (is_last(client)) leave_clips_to_desktop();
@@ -69,7 +71,7 @@ class Connection final : public Display {
   Screen screen() override { return current_screen(); }
 
   Monitor monitor_of(WindowId id) override {
-    const std::optional<Monitor> found = await<std::optional<Monitor>>(1, [id](auto done) {
+    const std::optional<Monitor> found = await<std::optional<Monitor>>(/*seconds=*/1, [id](auto done) {
       const Window* const w = find_window(id);
       if (!w) return done({});
       GdkMonitor* const monitor =
@@ -77,7 +79,7 @@ class Connection final : public Display {
       if (!monitor) return done({});
       done(read_monitor(monitor, main_corner(), current_screen().text_size));
     });
-    if (!found) return current_screen().monitors[0];
+    if (!found) return current_screen().monitors[0];  // the main one
     return *found;
   }
 
@@ -96,7 +98,8 @@ class Connection final : public Display {
     with_window(id, [edge](Window& w) { drag_by_pointer(w, edge); });
   }
 
-  // When the desktop falls behind, one copy of everything takes the place of what has piled up.
+  // The pixels that differ wait in an outbox until the display's thread comes for them. When it falls behind, or the
+  // window has another size, one copy of everything takes the place of what has piled up.
   void present(WindowId id, Pixels pixels, std::span<const Rect> damage) override {
     constexpr size_t most_patches = 16;
     std::shared_ptr<Outbox>& outbox = outboxes_[id];
@@ -178,14 +181,16 @@ class Connection final : public Display {
   }
 
   std::optional<std::string> clipboard(std::string type) override {
-    return await<std::optional<std::string>>(1, [type](auto done) { request_clip(type, done); });
+    return await<std::optional<std::string>>(/*seconds=*/1, [type](auto done) { request_clip(type, done); });
   }
 
-  std::vector<std::string> clipboard_types() override { return await<std::vector<std::string>>(1, request_clip_types); }
+  std::vector<std::string> clipboard_types() override {
+    return await<std::vector<std::string>>(/*seconds=*/1, request_clip_types);
+  }
 
   bool drag(WindowId id, std::vector<Clip> clips, Pixels picture, Point hot_spot) override {
     const Image image = picture.data ? copy_of(picture, all_of(picture)) : nullptr;
-    return await<bool>(1, [id, clips = std::move(clips), image, hot_spot](auto done) {
+    return await<bool>(/*seconds=*/1, [id, clips = std::move(clips), image, hot_spot](auto done) {
       Window* const w = find_window(id);
       done(w && begin_drag(*w, clips, image, hot_spot));
     });
@@ -196,7 +201,7 @@ class Connection final : public Display {
   }
 
   std::optional<std::string> dropped(std::string type) override {
-    return await<std::optional<std::string>>(1, [type](auto done) { request_dropped(type, done); });
+    return await<std::optional<std::string>>(/*seconds=*/1, [type](auto done) { request_dropped(type, done); });
   }
 
   void end_drop(Drop taken) override {
@@ -220,12 +225,14 @@ class Connection final : public Display {
   }
 
   void open_link(std::string uri) override {
-    post([uri = std::move(uri)] { gtk_show_uri_on_window(nullptr, uri.c_str(), GDK_CURRENT_TIME, nullptr); });
+    post([uri = std::move(uri)] {
+      gtk_show_uri_on_window(/*parent=*/nullptr, uri.c_str(), GDK_CURRENT_TIME, /*error=*/nullptr);
+    });
   }
 
  private:
   const ClientRef client_;
-  std::map<WindowId, std::shared_ptr<Outbox>> outboxes_;
+  std::map<WindowId, std::shared_ptr<Outbox>> outboxes_;  // shared with work for the display's thread
 };
 
 }  // namespace

@@ -25,7 +25,7 @@ GtkWindow* gtk_window_of(WindowId id) {
 void finish(void* dialog, Event::Choice choice) {
   auto open = dialogs.extract(dialog);
   if (!open) return;
-  if (GTK_IS_WIDGET(dialog)) {
+  if (GTK_IS_WIDGET(dialog)) {  // for colours; that for files may be the desktop's own
     gtk_widget_destroy(GTK_WIDGET(dialog));
   } else {
     gtk_native_dialog_hide(GTK_NATIVE_DIALOG(dialog));
@@ -37,7 +37,7 @@ void finish(void* dialog, Event::Choice choice) {
 
 // GTK's patterns heed letter case, so "*.txt" becomes "*.[tT][xX][tT]".
 std::string in_any_case(std::string_view pattern) {
-  if (pattern == "*.*") return "*";
+  if (pattern == "*.*") return "*";  // also files without a point in their name
   std::string glob;
   for (char c : pattern) {
     if (g_ascii_isalpha(c)) glob += {'[', g_ascii_tolower(c), g_ascii_toupper(c), ']'};
@@ -54,6 +54,7 @@ void on_file_chosen(GtkFileChooser* chooser, int response, void*) {
   g_slist_free_full(names, g_free);
   choice.accepted = !choice.paths.empty();
   GSList* filters = gtk_file_chooser_list_filters(chooser);
+  // The index is -1 if the dialog has no filters.
   choice.filter = std::max(0, g_slist_index(filters, gtk_file_chooser_get_filter(chooser)));
   g_slist_free(filters);
   finish(chooser, std::move(choice));
@@ -62,16 +63,17 @@ void on_file_chosen(GtkFileChooser* chooser, int response, void*) {
 // Sets what the dialog shows first: a folder and, if the request names one, a file in it, which may exist or not.
 void choose_start(GtkFileChooser* chooser, const FileRequest& what) {
   const std::string start = what.start_folder.empty() ? "." : what.start_folder;
-  g_autofree char* folder = g_canonicalize_filename(start.c_str(), nullptr);
+  g_autofree char* folder = g_canonicalize_filename(start.c_str(), /*relative_to=*/nullptr);
   g_autofree char* path = g_canonicalize_filename(what.name.c_str(), folder);
-  g_autofree char* around = g_path_get_dirname(path);
+  g_autofree char* parent = g_path_get_dirname(path);
   g_autofree char* name = g_path_get_basename(path);
   if (g_file_test(path, G_FILE_TEST_IS_DIR)) {
     gtk_file_chooser_set_current_folder(chooser, path);
   } else if (what.kind != FileRequest::save && g_file_test(path, G_FILE_TEST_EXISTS)) {
     gtk_file_chooser_set_filename(chooser, path);
   } else {
-    if (g_file_test(around, G_FILE_TEST_IS_DIR)) gtk_file_chooser_set_current_folder(chooser, around);
+    // A name that is new, or that a file is saved under, is set apart from its folder: GTK only selects existing files.
+    if (g_file_test(parent, G_FILE_TEST_IS_DIR)) gtk_file_chooser_set_current_folder(chooser, parent);
     if (what.kind == FileRequest::save && !what.name.empty()) gtk_file_chooser_set_current_name(chooser, name);
   }
 }
@@ -90,6 +92,7 @@ void on_color_chosen(GtkColorChooser* chooser, int response, void*) {
 // added first. Each of its rows has all hues and a grey; the middle row has the pure hues.
 void add_palettes(GtkColorChooser* chooser, const std::vector<Color>& custom) {
   constexpr uint32_t hues[] = {0xFF0000, 0xFF8000, 0xFFFF00, 0x00C000, 0x00C0C0, 0x0000FF, 0xC000C0};
+  constexpr int per_row = int(std::size(hues)) + 1;  // the hues and a grey
   constexpr Color white = Color::hex(0xFFFFFF);
   constexpr Color black = Color::hex(0);
   std::vector<GdkRGBA> colors;
@@ -98,10 +101,10 @@ void add_palettes(GtkColorChooser* chooser, const std::vector<Color>& custom) {
     for (const uint32_t hue : hues) colors.push_back(rgba_of(mix(Color::hex(hue), towards, std::abs(row - 2) / 3.)));
     colors.push_back(rgba_of(mix(white, black, row / 4.)));
   }
-  gtk_color_chooser_add_palette(chooser, GTK_ORIENTATION_HORIZONTAL, 8, int(colors.size()), colors.data());
+  gtk_color_chooser_add_palette(chooser, GTK_ORIENTATION_HORIZONTAL, per_row, int(colors.size()), colors.data());
   colors.clear();
   for (Color color : custom) colors.push_back(rgba_of(color));
-  gtk_color_chooser_add_palette(chooser, GTK_ORIENTATION_HORIZONTAL, 8, int(colors.size()), colors.data());
+  gtk_color_chooser_add_palette(chooser, GTK_ORIENTATION_HORIZONTAL, per_row, int(colors.size()), colors.data());
 }
 
 }  // namespace
@@ -110,8 +113,9 @@ void open_file_dialog(const ClientRef& client, int32_t request, WindowId owner, 
   GtkFileChooserAction action = GTK_FILE_CHOOSER_ACTION_OPEN;
   if (what.kind == FileRequest::save) action = GTK_FILE_CHOOSER_ACTION_SAVE;
   if (what.kind == FileRequest::folder) action = GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER;
+  constexpr const char* usual_label = nullptr;  // of the buttons to accept and to cancel
   GtkFileChooserNative* dialog =
-      gtk_file_chooser_native_new(what.title.c_str(), gtk_window_of(owner), action, nullptr, nullptr);
+      gtk_file_chooser_native_new(what.title.c_str(), gtk_window_of(owner), action, usual_label, usual_label);
   GtkFileChooser* chooser = GTK_FILE_CHOOSER(dialog);
   gtk_file_chooser_set_select_multiple(chooser, what.kind == FileRequest::open_several);
   gtk_file_chooser_set_do_overwrite_confirmation(chooser, what.confirm_overwrite);
@@ -131,7 +135,8 @@ void open_file_dialog(const ClientRef& client, int32_t request, WindowId owner, 
 
 void open_color_dialog(const ClientRef& client, int32_t request, WindowId owner, Color start,
                        const std::vector<Color>& custom) {
-  GtkWidget* dialog = gtk_color_chooser_dialog_new(g_dgettext("gtk30", "Color"), gtk_window_of(owner));
+  const char* const title = g_dgettext("gtk30", "Color");  // GTK has it in the user's language
+  GtkWidget* dialog = gtk_color_chooser_dialog_new(title, gtk_window_of(owner));
   GtkColorChooser* chooser = GTK_COLOR_CHOOSER(dialog);
   gtk_color_chooser_set_use_alpha(chooser, false);
   if (!custom.empty()) add_palettes(chooser, custom);
@@ -144,9 +149,9 @@ void open_color_dialog(const ClientRef& client, int32_t request, WindowId owner,
 }
 
 void cancel_dialogs(const ClientRef& client, std::optional<int32_t> request) {
-  for (const auto& [dialog, open] : std::map(dialogs)) {
+  for (const auto& [dialog, open] : std::map(dialogs)) {  // a copy, since finish() takes dialogs out
     const bool is_meant = !request || open.request == *request;
-    if (is_meant && open.client == client) finish(dialog, {});
+    if (is_meant && open.client == client) finish(dialog, /*choice=*/{});
   }
 }
 

@@ -1,5 +1,5 @@
 // What a person drags out of our windows, to any program. Meanwhile the desktop has the pointer and decides what it
-// looks like.
+// looks like. By a receipt (receipt.h) another program of ours tells that it has moved the thing, not just copied it.
 #include <utility>
 
 #include "platform/display/inside.h"
@@ -18,6 +18,7 @@ struct {
   bool cancelled = false;
 } ours;
 
+// A program wants what is dragged, in the form with this index (targets_of).
 void on_data_wanted(GtkWidget*, GdkDragContext*, GtkSelectionData* data, guint index, guint, Window*) {
   if (index < ours.forms.size()) give_clip(data, ours.forms[index]);
 }

@@ -9,13 +9,13 @@ namespace {
 
 using BytesReceiver = std::function<void(std::optional<std::string>)>;
 
-// There is one such drag at a time.
+// What is dragged over our windows now, or was dropped there; there is only one drag at a time.
 GdkDragContext* current = nullptr;
 GtkWidget* target = nullptr;  // the canvas that it is over
 guint current_time = 0;       // of its last event, as GTK wants it back
-uint64_t steps = 0;    // how many events of drags there were, by which a departure sees whether another one followed
-bool dropped = false;  // it was dropped, and the session reads it
-BytesReceiver reader;  // who waits for what was dropped
+uint64_t steps = 0;           // counts the events, so that on_leave can see whether another one has followed
+bool dropped = false;         // it was dropped, and the session reads it: until finish_drop() no other drag is heard
+BytesReceiver reader;         // who waits for what was dropped
 
 // The keys that choose what becomes of the drag. Wayland tells nobody the keys meanwhile, but makes the choice that
 // they ask for, so that is turned back into keys.
@@ -24,11 +24,12 @@ uint32_t keys_held() {
   if (!seat()) return 0;
   GdkModifierType held{};
   GdkDevice* const pointer = gdk_seat_get_pointer(seat());
-  gdk_window_get_device_position(gtk_widget_get_window(target), pointer, nullptr, nullptr, &held);
+  gdk_window_get_device_position(gtk_widget_get_window(target), pointer, /*x=*/nullptr, /*y=*/nullptr, &held);
   return held & (shift | control);
 }
 
 GdkDragAction action_of(Drop how) {
+  // In the order of Drop: none, copy, move, link.
   constexpr int actions[] = {0, GDK_ACTION_COPY, GDK_ACTION_MOVE, GDK_ACTION_LINK};
   return GdkDragAction(actions[size_t(how)]);
 }
@@ -93,7 +94,8 @@ void on_data(GtkWidget*, GdkDragContext*, int, int, GtkSelectionData* data, guin
 }  // namespace
 
 void listen_to_drops(Window& w) {
-  gtk_drag_dest_set(w.canvas, GtkDestDefaults(0), nullptr, 0,
+  constexpr auto no_defaults = GtkDestDefaults(0);  // GTK leaves every answer to us
+  gtk_drag_dest_set(w.canvas, no_defaults, /*targets=*/nullptr, /*target_count=*/0,
                     GdkDragAction(GDK_ACTION_COPY | GDK_ACTION_MOVE | GDK_ACTION_LINK));
   g_signal_connect(w.canvas, "drag-motion", G_CALLBACK(on_motion), &w);
   g_signal_connect(w.canvas, "drag-leave", G_CALLBACK(on_leave), &w);
@@ -113,10 +115,10 @@ void answer_drag(Drop how) {
 }
 
 void request_dropped(const std::string& type, BytesReceiver receiver) {
-  answer_reader(std::nullopt);
+  answer_reader(std::nullopt);  // whoever has asked before gets nothing
   if (!dropped) return receiver(std::nullopt);
   reader = std::move(receiver);
-  gtk_drag_get_data(target, current, gdk_atom_intern(type.c_str(), false), current_time);
+  gtk_drag_get_data(target, current, gdk_atom_intern(type.c_str(), /*only_if_exists=*/false), current_time);
 }
 
 // Tells the program from which the drag came how it has ended. One of our own programs that lets something be moved has
@@ -127,11 +129,11 @@ void finish_drop(Drop taken) {
   if (taken == Drop::move) {
     const auto give_receipt = [](const std::optional<std::string>& form) {
       Receipt::give(form.value_or(""));
-      finish_drop(Drop::copy);
+      finish_drop(Drop::copy);  // all that the desktop has to know
     };
     return request_dropped(Receipt::type, give_receipt);
   }
-  gtk_drag_finish(current, taken != Drop::none, false, current_time);
+  gtk_drag_finish(current, /*success=*/taken != Drop::none, /*delete=*/false, current_time);
   dropped = false;
   g_clear_object(&current);
   target = nullptr;

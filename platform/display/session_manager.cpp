@@ -17,37 +17,38 @@ guint reading = 0;          // the main loop's source for what the manager sends
 void say_goodbye() {
   if (!manager) return;
   g_clear_handle_id(&reading, g_source_remove);
-  SmcCloseConnection(std::exchange(manager, nullptr), 0, nullptr);
+  SmcCloseConnection(std::exchange(manager, nullptr), /*reason_count=*/0, /*reasons=*/nullptr);
 }
 
 // Says whether the session may end, after the application has been asked.
 void answer_manager(bool agreed) {
   if (!manager) return;
-  SmcInteractDone(manager, !agreed);
-  SmcSaveYourselfDone(manager, agreed);
+  SmcInteractDone(manager, /*cancel_shutdown=*/!agreed);
+  SmcSaveYourselfDone(manager, /*success=*/agreed);
 }
 
 // The manager wants all programs to save their state. Nothing is saved for the next session, so only a session that
 // `ends` concerns us. If `questions` may be asked, the manager must permit it first, as only one program at a time may.
 void on_save(SmcConn to, SmPointer, int, int ends, int questions, int) {
-  const auto ask = [](SmcConn, SmPointer) { ask_to_end(true, answer_manager); };
+  const auto ask = [](SmcConn, SmPointer) { ask_to_end(/*logout=*/true, answer_manager); };
   const bool may_ask = ends && questions == SmInteractStyleAny;
-  if (may_ask && SmcInteractRequest(to, SmDialogNormal, ask, nullptr)) return;
-  SmcSaveYourselfDone(to, true);
+  if (may_ask && SmcInteractRequest(to, SmDialogNormal, ask, /*data=*/nullptr)) return;
+  SmcSaveYourselfDone(to, /*success=*/true);
 }
 
 void on_end(SmcConn, SmPointer) {
   say_goodbye();
-  end_all(true);
+  end_all(/*logout=*/true);
 }
 
 gboolean on_readable(int, GIOCondition, void*) {
-  if (IceProcessMessages(SmcGetIceConnection(manager), nullptr, nullptr) != IceProcessMessagesIOError)
-    return G_SOURCE_CONTINUE;
+  const IceProcessMessagesStatus status =
+      IceProcessMessages(SmcGetIceConnection(manager), /*awaited_reply=*/nullptr, /*reply_came=*/nullptr);
+  if (status != IceProcessMessagesIOError) return G_SOURCE_CONTINUE;
 
   // The manager has gone. This source ends with the answer below, and the connection closes without a farewell.
   reading = 0;
-  IceSetShutdownNegotiation(SmcGetIceConnection(manager), false);
+  IceSetShutdownNegotiation(SmcGetIceConnection(manager), /*negotiate=*/false);
   say_goodbye();
   return G_SOURCE_REMOVE;
 }
@@ -55,9 +56,10 @@ gboolean on_readable(int, GIOCondition, void*) {
 void set_property(const char* name, const char* type, std::vector<std::string> values) {
   std::vector<SmPropValue> parts;
   for (std::string& value : values) parts.push_back({int(value.size()), value.data()});
+  // The library takes pointers to what may change, but only reads.
   SmProp property{const_cast<char*>(name), const_cast<char*>(type), int(parts.size()), parts.data()};
   SmProp* all[] = {&property};
-  SmcSetProperties(manager, 1, all);
+  SmcSetProperties(manager, /*count=*/1, all);
 }
 
 // The protocol wants to know how to start the program again, also from one that asks not to be.
@@ -80,14 +82,15 @@ void register_with_session_manager() {
   SmcCallbacks callbacks{};
   callbacks.save_yourself.callback = on_save;
   callbacks.die.callback = on_end;
+  // The library also calls these two, for which there is nothing to do.
   callbacks.save_complete.callback = [](SmcConn, SmPointer) {};
   callbacks.shutdown_cancelled.callback = [](SmcConn, SmPointer) {};
   constexpr unsigned long all =
       SmcSaveYourselfProcMask | SmcDieProcMask | SmcSaveCompleteProcMask | SmcShutdownCancelledProcMask;
-  char* id = nullptr;
+  char* id = nullptr;  // by which a restarted program would say who it was; ours is never restarted
   char why[256];
-  manager =
-      SmcOpenConnection(nullptr, nullptr, SmProtoMajor, SmProtoMinor, all, &callbacks, nullptr, &id, sizeof why, why);
+  manager = SmcOpenConnection(/*address=*/nullptr, /*context=*/nullptr, SmProtoMajor, SmProtoMinor, all, &callbacks,
+                              /*previous_id=*/nullptr, &id, sizeof why, why);  // the address is in SESSION_MANAGER
   std::free(id);
   if (!manager) return;
   introduce();

@@ -16,7 +16,8 @@
 namespace kx::draw {
 namespace {
 
-// Roboto has the measures that forms are laid out for; the others agree with their faces letter by letter.
+// Roboto has the measures that forms are laid out for. The Liberation fonts are as wide as the faces that they stand in
+// for, letter by letter.
 constexpr const char* screen = "Roboto,Liberation Sans,sans-serif";
 constexpr const char* sans = "Liberation Sans,sans-serif";
 constexpr const char* serif = "Liberation Serif,serif";
@@ -68,20 +69,22 @@ std::string family_for(const Font& font) {
 }
 
 // ---- Fonts of many threads
-// Cairo shares them between all threads, and not safely. Nothing made here ever ends.
+// Cairo shares them between all threads, and not safely. The next three functions prevent what would go wrong; whatever
+// they make is kept until the process ends.
 
 // The face in a size of its own, which no text uses.
 cairo_scaled_font_t* scale(cairo_font_face_t* face) {
-  cairo_matrix_t same;
-  cairo_matrix_init_identity(&same);
+  cairo_matrix_t identity;  // a size of one pixel
+  cairo_matrix_init_identity(&identity);
   cairo_font_options_t* const options = cairo_font_options_create();
-  cairo_scaled_font_t* const font = cairo_scaled_font_create(face, &same, &same, options);
+  cairo_scaled_font_t* const font = cairo_scaled_font_create(face, &identity, &identity, options);
   cairo_font_options_destroy(options);
   return font;
 }
 
-// Beyond 512 pages of glyphs Cairo drops some, which may leave two threads waiting for each other. It drops none while
-// a glyph is being drawn, so the drawing of this one is left and never finished. Glyphs still go with their fonts.
+// Cairo keeps drawn glyphs in pages. Beyond 512 pages it drops some, which may leave two threads waiting for each
+// other. It drops none while a glyph is being drawn, so here the drawing of one is begun and never finished. Glyphs
+// still go with their fonts.
 void keep_glyphs() {
   static std::jmp_buf outside;
   [[maybe_unused]] static cairo_t* volatile unfinished;  // kept, so that it counts as no leak
@@ -94,7 +97,8 @@ void keep_glyphs() {
   cairo_scaled_font_t* const font = scale(face);
   const cairo_glyph_t glyph{};
   cairo_text_extents_t extents;
-  if (!setjmp(outside)) cairo_scaled_font_glyph_extents(font, &glyph, 1, &extents);
+  // The second time, setjmp isn't 0: `leave` has come back to here.
+  if (!setjmp(outside)) cairo_scaled_font_glyph_extents(font, &glyph, /*count=*/1, &extents);
 }
 
 // Cairo keeps ten font files open, and may close one that another thread draws with; and it makes and drops the faces
@@ -103,11 +107,12 @@ PangoFcDecoder* keep_face(FcPattern* pattern, void*) {
   static std::mutex mutex;
   static auto* const kept = new std::unordered_set<cairo_font_face_t*>;  // threads may draw while the process ends
   const std::lock_guard lock(mutex);
-  const bool is_known = cairo_version() < CAIRO_VERSION_ENCODE(1, 17, 0);  // a later one might hold a lock there
-  if (kept->empty() && is_known) keep_glyphs();
+  // A later Cairo might hold a lock while it draws a glyph, and keep it for ever.
+  const bool may_leave_drawing = cairo_version() < CAIRO_VERSION_ENCODE(1, 17, 0);
+  if (kept->empty() && may_leave_drawing) keep_glyphs();  // once, before the first face
   cairo_font_face_t* const face = cairo_ft_font_face_create_for_pattern(pattern);
   const bool is_new = cairo_font_face_status(face) == CAIRO_STATUS_SUCCESS && kept->insert(face).second;
-  if (is_new) cairo_ft_scaled_font_lock_face(scale(face));
+  if (is_new) cairo_ft_scaled_font_lock_face(scale(face));  // opens the file, and is never unlocked
   else cairo_font_face_destroy(face);
   return nullptr;  // Pango reads the font as usual
 }
@@ -116,7 +121,7 @@ PangoFcDecoder* keep_face(FcPattern* pattern, void*) {
 PangoFontMap* font_map() {
   thread_local PangoFontMap* const map = [] {
     PangoFontMap* const own = pango_cairo_font_map_get_default();
-    pango_fc_font_map_add_decoder_find_func(PANGO_FC_FONT_MAP(own), keep_face, nullptr, nullptr);
+    pango_fc_font_map_add_decoder_find_func(PANGO_FC_FONT_MAP(own), keep_face, /*data=*/nullptr, /*free_data=*/nullptr);
     return own;
   }();
   return map;
@@ -164,7 +169,7 @@ size_t hash_of(const Font& font) {
 
 // The measures of a font are kept, since forms ask for the same few fonts again and again.
 FontMetrics metrics(const Font& font) {
-  thread_local std::unordered_map<Font, FontMetrics, decltype(&hash_of)> known(16, hash_of);
+  thread_local std::unordered_map<Font, FontMetrics, decltype(&hash_of)> known(/*buckets=*/16, hash_of);
   const auto found = known.find(font);
   if (found != known.end()) return found->second;
   if (known.size() >= 256) known.clear();
@@ -182,8 +187,8 @@ Font read_font(std::u16string_view description, Font font) {
   PangoFontDescription* const read = pango_font_description_from_string(to_utf8(description).c_str());
   if (const char* const families = pango_font_description_get_family(read)) {
     font.face = to_utf16(families);
-    font.face.resize(std::min(font.face.find(u','), font.face.size()));
-    if (same_name(font.face, u"Times New")) font.face += u" Roman";  // Pango takes that word for a style
+    font.face.resize(std::min(font.face.find(u','), font.face.size()));  // the first of them
+    if (same_name(font.face, u"Times New")) font.face += u" Roman";      // Pango takes that word for a style
   }
   const float size = float(pango_font_description_get_size(read)) / PANGO_SCALE;
   if (size > 0) {

@@ -32,8 +32,8 @@ constexpr uint32_t premultiplied(Color c) {
 struct Image::Pixels {
   Size size;  // as shown; frames may have more pixels
   std::vector<Bitmap> frames;
-  uint32_t plays = 0;
-  Point hot_spot;
+  uint32_t plays = 0;  // how often the frames are shown; 0: for ever
+  Point hot_spot;      // of a cursor
 
   // In place of frames: draws the picture with so many pixels.
   std::function<Bitmap(Size)> render;

@@ -1,11 +1,13 @@
-// The stock names, without their "!", each with the icon of the theme or the desktop's pointer that it stands for.
-// Tools offer them by number, so the order is fixed. A blank ends each entry, the last one too.
+// The stock names, by which applications ask for pictures (stock.h): "Save!" stands here as Save, and behind the "=" is
+// the icon of the theme, or the desktop's pointer, that is shown. Names with a 5 at the end mean the same as without.
+// Tools offer the pictures by number, so the order is fixed. A blank ends each entry, the last one too.
 #pragma once
 
 #include <string_view>
 
 namespace kx::draw {
 
+// For buttons, toolbars and menus.
 constexpr std::string_view picture_table =
     "NotFound=image-missing Application=window Menu=application-menu Ravelin=view-form Structure=code-typedef "
     "Preferences=configure Help=help-contents Exit=application-exit Library=folder-library UserObject=code-class "
@@ -127,7 +129,8 @@ constexpr std::string_view picture_table =
     "Custom097=draw-highlight Custom098=color-picker Custom099=tools-check-spelling Custom100=tools-wizard "
     "Custom101=smiley-add ";
 
-// The theme has no icon for `error`, `question`, `warning`, `information` and `application`: we paint those.
+// For windows and message boxes. The theme has no icon for `error`, `question`, `warning`, `information` and
+// `application`: we paint those.
 constexpr std::string_view icon_table =
     "AppRectangle=window Hand=error StopSign=error Error=error Question=question Exclamation=warning Warning=warning "
     "Asterisk=information Information=information WinLogo=window Application5=window Window=window "

@@ -1,3 +1,5 @@
+// Locks, and how a new version takes the place of an old file: mostly by a rename, from a hidden folder beside the
+// file. Where that can't be done, its bytes are copied into the file (in_place.h).
 #include "platform/file/safe_update.h"
 #include "platform/file/in_place.h"
 
@@ -26,7 +28,7 @@ namespace {
 
 // The path of the file itself, not of a link to it: a rename must not replace the link.
 std::string real_path(const std::string& path) {
-  const std::unique_ptr<char, void (*)(void*)> real(::realpath(path.c_str(), nullptr), std::free);
+  const std::unique_ptr<char, void (*)(void*)> real(::realpath(path.c_str(), /*buffer=*/nullptr), std::free);
   if (!real) return path;
   return real.get();
 }
@@ -51,7 +53,7 @@ bool is_file_at(int fd, const std::string& path) {
 FileDescriptor open_locked(const std::string& path, int flags) {
   const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(10);
   while (true) {
-    FileDescriptor file(::open(path.c_str(), flags | O_CLOEXEC, 0666));
+    FileDescriptor file(::open(path.c_str(), flags | O_CLOEXEC, /*permissions=*/0666));
     // A program that is running can't be written to, but locked all the same.
     if (!file && errno == ETXTBSY) file = FileDescriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
     if (!file) fail(errno, path);
@@ -66,7 +68,8 @@ FileDescriptor open_locked(const std::string& path, int flags) {
 
 // Copies in pieces of a megabyte, however long the file is.
 void copy_start(int from, int to, uint64_t length) {
-  std::vector<std::byte> buffer(size_t(std::min<uint64_t>(length, 1 << 20)));
+  constexpr uint64_t megabyte = 1 << 20;
+  std::vector<std::byte> buffer(size_t(std::min(length, megabyte)));
   uint64_t at = 0;
   while (at < length) {
     buffer.resize(size_t(std::min<uint64_t>(buffer.size(), length - at)));
@@ -85,12 +88,13 @@ void make_runnable_like(int from, int to) {
   if (::fchmod(to, file.st_mode | runners) != 0) fail(errno, "chmod");
 }
 
-// ---- New versions. Each is written in a folder with a number; whoever holds the lock on that is alive and owns it.
+// ---- Drafts, the hidden folders in which new versions are written. Each has a number, and whoever writes there holds
+// the lock on it. A draft without a lock was left by a writer who has died.
 
 namespace {
 
 constexpr int most_drafts = 1000;
-constexpr int looked_ahead = 4;
+constexpr int looked_ahead = 4;  // drafts behind our own that are removed if they were left
 
 std::string draft_name(const std::string& target, int number) {
   return folder_of(target) + ".kx-draft-" + std::to_string(number);
@@ -102,11 +106,12 @@ bool remove_left(const std::string& path) {
   if (!draft) return errno == ENOENT;
   if (::flock(draft.get(), LOCK_EX | LOCK_NB) != 0) return false;
   std::error_code error;
+  // Another writer may have removed it first, and made his own draft of that name.
   if (is_file_at(draft.get(), path)) std::filesystem::remove_all(path, error);
   return !error;
 }
 
-// Makes a folder for a new version. False while somebody has one of that name.
+// Makes the folder. False while somebody has a draft of that name.
 bool make_draft(const std::string& path, const std::string& target) {
   while (::mkdir(path.c_str(), 0700) != 0) {
     if (errno != EEXIST) fail(errno, target);  // the error names the file, since its user knows nothing of the draft
@@ -115,8 +120,8 @@ bool make_draft(const std::string& path, const std::string& target) {
   return true;
 }
 
-// The new folder, locked. Somebody may take it for one that was left before the lock is there; then the next one is
-// tried.
+// A new draft of our own, locked, with its path. Before the lock is there, somebody may take the draft for one that was
+// left, and remove it; then the next number is tried.
 FileDescriptor new_draft(const std::string& target, std::string& path) {
   for (int number = 1; number <= most_drafts; ++number) {
     path = draft_name(target, number);
@@ -127,6 +132,7 @@ FileDescriptor new_draft(const std::string& target, std::string& path) {
       ::rmdir(path.c_str());
       fail(error, target);
     }
+    // On a file system without locks, it is ours without one.
     const bool locked = draft && (::flock(draft.get(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK);
     if (!locked || !is_file_at(draft.get(), path)) continue;
     // Drafts that were left with the next numbers would stay for ever if there are never so many writers again.
@@ -145,29 +151,29 @@ bool is_replaceable(const std::string& path) {
   const std::string file = real_path(path);
   const std::string folder = folder_of(file);
   if (::eaccess(folder.c_str(), W_OK | X_OK) != 0) return false;
-  struct stat within;
-  struct stat around;
-  if (::stat(file.c_str(), &within) != 0 || ::stat(folder.c_str(), &around) != 0) return true;
+  struct stat of_file;
+  struct stat of_folder;
+  if (::stat(file.c_str(), &of_file) != 0 || ::stat(folder.c_str(), &of_folder) != 0) return true;  // no file yet
   const uid_t self = ::geteuid();
-  const bool owners_only = around.st_mode & S_ISVTX;  // as in /tmp: files go only with their owner's will
-  const bool is_owner = self == 0 || self == within.st_uid || self == around.st_uid;
+  const bool owners_only = of_folder.st_mode & S_ISVTX;  // as in /tmp: files go only with their owner's will
+  const bool is_owner = self == 0 || self == of_file.st_uid || self == of_folder.st_uid;
   if (owners_only && !is_owner) return false;
-  struct statx place;
-  if (::statx(AT_FDCWD, file.c_str(), 0, 0, &place) != 0) return true;
-  const bool is_mounted = place.stx_attributes & STATX_ATTR_MOUNT_ROOT;
+  struct statx more;
+  if (::statx(AT_FDCWD, file.c_str(), /*flags=*/0, /*mask=*/0, &more) != 0) return true;
+  const bool is_mounted = more.stx_attributes & STATX_ATTR_MOUNT_ROOT;
   return !is_mounted;
 }
 
 namespace {
 
 // Copies the new version into the old file. Whatever can fail for want of room does so before the first byte changes;
-// after another failure the old content comes back. Only a crash in this moment can leave half of it. `path` is a name
-// for a copy.
-void overwrite(const std::string& target, int draft, const std::string& path) {
+// after another failure the old content comes back. Only a crash in this moment can leave half of it. `copy` is a free
+// name, for a copy of the old content.
+void overwrite(const std::string& target, int new_version, const std::string& copy) {
   const FileDescriptor file = open_file(target, O_RDWR);
-  const FileDescriptor before = open_file(path, O_RDWR | O_CREAT | O_EXCL);
+  const FileDescriptor before = open_file(copy, O_RDWR | O_CREAT | O_EXCL);
   const uint64_t old_size = file_size(file.get());
-  const uint64_t size = file_size(draft);
+  const uint64_t size = file_size(new_version);
   copy_start(file.get(), before.get(), old_size);
   if (size > old_size) {
     const int reserved = ::fallocate(file.get(), FALLOC_FL_KEEP_SIZE, 0, off_t(size));
@@ -179,7 +185,7 @@ void overwrite(const std::string& target, int draft, const std::string& path) {
     sync_file(file.get());
   };
   try {
-    fill(draft, size);
+    fill(new_version, size);
   } catch (const std::system_error&) {
     fill(before.get(), old_size);
     throw;
@@ -202,8 +208,8 @@ FileReplacement::FileReplacement(const std::string& path, Over over) : target_(r
   if (over == Over::no_file && ::lstat(target_.c_str(), &there) == 0) fail(EEXIST, target_);
   // A device or pipe would be lost if a file took its name.
   if (::stat(target_.c_str(), &there) == 0 && !S_ISREG(there.st_mode)) fail(EINVAL, target_);
-  const bool exists = ::eaccess(target_.c_str(), W_OK) == 0;
-  const bool is_overwritten = over == Over::any_file && exists && !is_replaceable(target_);
+  const bool is_writable = ::eaccess(target_.c_str(), W_OK) == 0;  // and exists
+  const bool is_overwritten = over == Over::any_file && is_writable && !is_replaceable(target_);
   if (is_overwritten) folder_ = folder_elsewhere(target_);
   else lock_ = new_draft(target_, folder_);
   path_ = folder_ + "/" + target_.substr(target_.rfind('/') + 1);
@@ -223,7 +229,7 @@ FileReplacement::FileReplacement(const std::string& path, int old, unsigned perm
 }
 
 FileReplacement::~FileReplacement() {
-  // There may be no descriptor left, so the folder is opened only if something else is in it.
+  // Mostly the folder holds the new version alone. To look for more takes a file descriptor, and none may be left.
   ::unlink(path_.c_str());
   std::error_code ignored;
   if (::rmdir(folder_.c_str()) != 0) std::filesystem::remove_all(folder_, ignored);
@@ -231,9 +237,10 @@ FileReplacement::~FileReplacement() {
 
 // The new version is on the disk before it gets its name, so that a crash leaves one version or the other.
 void FileReplacement::commit() {
-  if (!lock_) {
-    if (!file_) fail(EACCES, target_);  // others have made a program or the like, which may be running
-    ::unlink(path_.c_str());            // it stays open
+  const bool is_overwritten = !lock_;
+  if (is_overwritten) {
+    if (!file_) fail(EACCES, target_);  // made by others: a program or the like, and the old one may be running
+    ::unlink(path_.c_str());            // the new version stays open, and a copy of the old one can take its name
     return overwrite(target_, file_.get(), path_);
   }
   if (!file_) file_ = open_file(path_, O_RDONLY);
@@ -247,7 +254,7 @@ void FileReplacement::commit() {
 }
 
 void FileReplacement::commit(std::string_view bytes) {
-  write_at(file_.get(), std::as_bytes(std::span(bytes)), 0);
+  write_at(file_.get(), std::as_bytes(std::span(bytes)), /*at=*/0);
   commit();
 }
 

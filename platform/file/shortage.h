@@ -18,7 +18,8 @@ inline bool is_shortage(int error) { return error == EMFILE || error == ENFILE; 
 template <class Work>
 void with_own_descriptors(Work work) {
   const auto body = [](void* given) -> void* {
-    if (::close_range(STDERR_FILENO + 1, ~0u, CLOSE_RANGE_UNSHARE) == 0) (*static_cast<Work*>(given))();
+    // Gives the thread a copy of the table, and closes all but the standard three there.
+    if (::close_range(STDERR_FILENO + 1, /*last=*/~0u, CLOSE_RANGE_UNSHARE) == 0) (*static_cast<Work*>(given))();
     return nullptr;
   };
   pthread_t thread;

@@ -9,7 +9,7 @@ namespace kx {
 namespace {
 
 using Picture = DisplayFormat::Picture;
-using Is = Picture::Is;
+using Is = Picture::Is;  // what an item of the picture is
 using FormatKind = Picture::Kind;
 
 // Reads a format into the sections of a picture: read() takes its characters, finish() what follows from all of them.
@@ -26,7 +26,7 @@ class Compiler {
       if (c == u'"' || c == u'\'') {
         const size_t end = format.find(c, at + 1);
         if (end == std::u16string_view::npos) return false;
-        text(format.substr(at + 1, end - at - 1));
+        add_text(format.substr(at + 1, end - at - 1));
         at = end + 1;
       } else if (c == u'[') {
         const size_t end = format.find(u']', at + 1);
@@ -34,20 +34,21 @@ class Compiler {
         const std::u16string_view inside = format.substr(at + 1, end - at - 1);
         at = end + 1;
         const bool is_last = at == format.size();
-        if (!nested && !name(inside, is_last)) return false;
+        if (!nested && !read_name(inside, is_last)) return false;
       } else if (c == u'\\') {
         if (at + 1 == format.size()) return false;
-        text(format.substr(at + 1, 1));
+        add_text(format.substr(at + 1, 1));
         at += 2;
       } else if (c == u';') {
+        // Numbers have positive;negative;zero;null, all others value;null.
         const size_t most = kind_ == FormatKind::number ? 4 : 2;
         if (picture_.sections.size() == most) return false;
         picture_.sections.emplace_back();
         ++at;
       } else {
-        size_t used = symbol(format.substr(at));
+        size_t used = read_symbol(format.substr(at));
         if (used == 0) {  // a character without a meaning stands for itself
-          text(format.substr(at, 1));
+          add_text(format.substr(at, 1));
           used = 1;
         }
         at += used;
@@ -57,18 +58,19 @@ class Compiler {
   }
 
   // Reads the symbol, such as "yyyy", with which the text begins. Answers how many characters it has; 0: there is none.
-  size_t symbol(std::u16string_view text) {
+  size_t read_symbol(std::u16string_view text) {
     if (shows_no_date()) return 0;
     switch (kind_) {
-      case FormatKind::number: return number(text);
-      case FormatKind::datetime: return datetime(text);
-      default: return string(text[0]);
+      case FormatKind::number: return read_number_symbol(text);
+      case FormatKind::datetime: return read_date_symbol(text);
+      default: return read_text_symbol(text[0]);
     }
   }
 
   // Notes what follows from all items of a section together. False when they don't fit together.
   bool finish() {
     for (Picture::Section& section : picture_.sections) {
+      // A colour alone, as in "[red]", shows the value as it stands.
       if (section.coloured && section.items.empty()) section.items.push_back({Is::general});
       if (kind_ == FormatKind::number && !finish_number(section)) return false;
       if (kind_ == FormatKind::datetime) finish_datetime(section);
@@ -81,23 +83,23 @@ class Compiler {
   bool shows_no_date() const { return kind_ == FormatKind::datetime && picture_.sections.size() == 2; }
   std::vector<Picture::Item>& items() { return picture_.sections.back().items; }
 
-  void text(std::u16string_view text) {
+  void add_text(std::u16string_view text) {
     if (items().empty() || items().back().is != Is::text) items().push_back({Is::text});
     items().back().text += text;
   }
 
   // Reads a name in brackets; `last` tells that nothing follows it. Names without a meaning are colours.
-  bool name(std::u16string_view name, bool last) {
+  bool read_name(std::u16string_view name, bool last) {
     if (shows_no_date()) return true;
     const DisplaySettings& settings = display_settings();
     if (same_name(name, u"general")) {
-      if (kind_ == FormatKind::datetime) return read(settings.short_date, true);
+      if (kind_ == FormatKind::datetime) return read(settings.short_date, /*nested=*/true);
       items().push_back({Is::general});
       return true;
     }
     if (same_name(name, u"currency")) {
       if (kind_ != FormatKind::number) return false;
-      return currency(last);
+      return read_currency(last);
     }
     const struct {
       std::u16string_view name;
@@ -108,17 +110,17 @@ class Compiler {
                  {u"time", settings.time}};
     for (const auto& date : dates) {
       if (!same_name(name, date.name)) continue;
-      return kind_ == FormatKind::datetime && read(date.format, true);
+      return kind_ == FormatKind::datetime && read(date.format, /*nested=*/true);
     }
     picture_.sections.back().coloured = true;
     return true;
   }
 
   // [CURRENCY]: each section takes the matching one of the currency's format. Standing alone, the name brings them all.
-  bool currency(bool last) {
+  bool read_currency(bool last) {
     Picture money;
     Compiler compiler(money, kind_);
-    if (!compiler.read(display_settings().currency, true)) return false;
+    if (!compiler.read(display_settings().currency, /*nested=*/true)) return false;
     const size_t index = picture_.sections.size() - 1;
     const bool stands_alone = index == 0 && last && items().empty();
     if (stands_alone) {
@@ -131,10 +133,10 @@ class Compiler {
     return true;
   }
 
-  // The functions from here to datetime() read one symbol of the format, and answer how many characters it has; 0 for
-  // characters without a meaning.
+  // The functions from here to read_date_symbol() read one symbol of the format, and answer how many characters it has;
+  // 0 for characters without a meaning.
 
-  size_t string(char16_t c) {
+  size_t read_text_symbol(char16_t c) {
     if (c != u'@') return 0;
     items().push_back({Is::character});
     return 1;
@@ -146,7 +148,7 @@ class Compiler {
     return text[at] == u'0' || text[at] == u'#';
   }
 
-  size_t number(std::u16string_view rest) {
+  size_t read_number_symbol(std::u16string_view rest) {
     switch (rest[0]) {
       case u'0': items().push_back({Is::zero}); return 1;
       case u'#': items().push_back({Is::digit}); return 1;
@@ -159,32 +161,32 @@ class Compiler {
         return 1;
       }
       case u'E':
-      case u'e': return exponent(rest);
+      case u'e': return read_exponent(rest);
       default: return 0;
     }
   }
 
   // "E+00" or "E-00". Each 0 is a digit that is always shown.
-  size_t exponent(std::u16string_view rest) {
+  size_t read_exponent(std::u16string_view rest) {
     if (!stands_for_digit(rest, 2)) return 0;
     if (rest[1] != u'+' && rest[1] != u'-') return 0;
     uint8_t zeros = 0;
     size_t end = 2;
     while (stands_for_digit(rest, end)) {
-      if (rest[end] == u'0' && zeros < 10) ++zeros;
+      if (rest[end] == u'0' && zeros < 10) ++zeros;  // no exponent has so many digits
       ++end;
     }
     const bool shows_plus = rest[1] == u'+';
     const std::u16string letter(rest.substr(0, 1));
-    items().push_back({.is = Is::exponent, .count = zeros, .option = shows_plus, .text = letter});
+    items().push_back({.is = Is::exponent, .count = zeros, .shows_plus = shows_plus, .text = letter});
     return end;
   }
 
-  size_t datetime(std::u16string_view rest) {
+  size_t read_date_symbol(std::u16string_view rest) {
     for (std::u16string_view half : {u"am/pm", u"a/p"}) {
       if (!same_name(rest.substr(0, half.size()), half)) continue;
       const bool is_one_letter = half == u"a/p";
-      items().push_back({.is = Is::half, .option = is_one_letter, .small = rest[0] == u'a'});
+      items().push_back({.is = Is::half, .one_letter = is_one_letter, .small = rest[0] == u'a'});
       return half.size();
     }
 
@@ -200,7 +202,8 @@ class Compiler {
     return count;
   }
 
-  // Counts the places. False for two points or exponents.
+  // Counts the places for digits. Some always show one: before the point those from the first 0 on, behind it those up
+  // to the last 0. False for two points or exponents.
   static bool finish_number(Picture::Section& section) {
     bool behind_point = false;
     for (const Picture::Item& item : section.items) {
@@ -243,7 +246,7 @@ class Compiler {
     const auto is_day = [](const Picture::Item& item) { return item.is == Is::day && item.count <= 2; };
     const bool with_day = std::ranges::any_of(section.items, is_day);
     for (Picture::Item& item : section.items)
-      if (item.is == Is::month) item.option = !with_day;
+      if (item.is == Is::month) item.alone = !with_day;
   }
 
   Picture& picture_;
@@ -253,7 +256,7 @@ class Compiler {
 // Scripts name a format with every value they show, so each thread remembers the last formats that it has compiled.
 struct Remembered {
   FormatKind kind;
-  const DisplaySettings* settings = nullptr;
+  const DisplaySettings* settings = nullptr;  // those then in use; others have another address (settings.cpp)
   std::u16string text;
   DisplayFormat format;
 };

@@ -1,3 +1,4 @@
+// Formats and names from ICU's data of countries. KX_ICU (icu.h) finds ICU's functions when they are first needed.
 #include "platform/format/country.h"
 
 #include <unicode/ucal.h>
@@ -54,7 +55,8 @@ class Dates {
     constexpr UDateFormatStyle time = UDAT_NONE;
     constexpr const char16_t* usual_zone = nullptr;
     constexpr const char16_t* own_pattern = nullptr;
-    dates_.reset(KX_ICU(udat_open)(time, style, locale.c_str(), usual_zone, -1, own_pattern, -1, &status));
+    dates_.reset(
+        KX_ICU(udat_open)(time, style, locale.c_str(), usual_zone, /*length=*/-1, own_pattern, /*length=*/-1, &status));
     check(status);
   }
   std::u16string pattern() const {
@@ -114,7 +116,8 @@ void each_item(std::u16string_view pattern, OnPart on_part, OnText on_text) {
   }
 }
 
-// Day, month and year with one and the same sign between them, as people type them: "yyyy.m.d" for "yy. M. d.".
+// Day, month and year with one and the same sign between them, as people type them: "yyyy.m.d" for "yy. M. d.". The
+// sign is the first in the pattern.
 std::u16string short_format(std::u16string_view pattern) {
   constexpr char16_t between = u'\1';  // holds the place until the sign is known
   std::u16string format;
@@ -198,7 +201,8 @@ class Numbers {
  public:
   Numbers(const std::string& locale, UNumberFormatStyle style) {
     UErrorCode status = U_ZERO_ERROR;
-    numbers_.reset(KX_ICU(unum_open)(style, nullptr, 0, locale.c_str(), nullptr, &status));
+    numbers_.reset(
+        KX_ICU(unum_open)(style, /*own_pattern=*/nullptr, /*length=*/0, locale.c_str(), /*error=*/nullptr, &status));
     check(status);
   }
   std::u16string pattern() const {
@@ -268,7 +272,8 @@ int country_first_weekday() {
   const std::string country = user_country("LC_TIME");
   if (country.empty()) return 0;
   UErrorCode status = U_ZERO_ERROR;
-  UCalendar* const calendar = KX_ICU(ucal_open)(nullptr, 0, icu_locale(country).c_str(), UCAL_GREGORIAN, &status);
+  UCalendar* const calendar =
+      KX_ICU(ucal_open)(/*zone=*/nullptr, /*length=*/0, icu_locale(country).c_str(), UCAL_GREGORIAN, &status);
   check(status);
   const int32_t first = KX_ICU(ucal_getAttribute)(calendar, UCAL_FIRST_DAY_OF_WEEK);
   KX_ICU(ucal_close)(calendar);
@@ -279,10 +284,11 @@ std::u16string country_today() {
   const std::string country = user_country("LC_TIME");
   if (country.empty()) return u"Today";
   UErrorCode status = U_ZERO_ERROR;
-  URelativeDateTimeFormatter* const days = KX_ICU(ureldatefmt_open)(
-      country.c_str(), nullptr, UDAT_STYLE_LONG, UDISPCTX_CAPITALIZATION_FOR_BEGINNING_OF_SENTENCE, &status);
+  URelativeDateTimeFormatter* const days =
+      KX_ICU(ureldatefmt_open)(country.c_str(), /*number_format=*/nullptr, UDAT_STYLE_LONG,
+                               UDISPCTX_CAPITALIZATION_FOR_BEGINNING_OF_SENTENCE, &status);
   check(status);
-  constexpr double days_from_now = 0;
+  constexpr double days_from_now = 0;  // 1 would be "tomorrow"
   const std::u16string today = text_from(
       [&](auto... room) { return KX_ICU(ureldatefmt_format)(days, days_from_now, UDAT_REL_UNIT_DAY, room...); });
   KX_ICU(ureldatefmt_close)(days);

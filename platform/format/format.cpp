@@ -15,8 +15,8 @@ using Section = Picture::Section;
 
 // A number as 0.DIGITS times ten to the power `point`, without zeros at either end.
 struct Number {
-  char digits[40];
-  int count = 0;
+  char digits[40];  // more than any decimal has
+  int count = 0;    // of the digits
   int point = 0;
   bool negative = false;
 
@@ -95,7 +95,7 @@ Number number_of(double value) {
   if (is_price) return number_of(int64_t(hundreds), 2);
   Number number;
   char text[32];
-  // d.dddddddddddddde+dd
+  // The text is d.dddddddddddddde+dd, with 14 digits behind the point and the exponent's sign at 17.
   const char* end = std::to_chars(text, text + sizeof text, std::abs(value), std::chars_format::scientific, 14).ptr;
   const char* exponent_begins = text + 17;
   if (*exponent_begins == '+') ++exponent_begins;  // from_chars wouldn't read the plus
@@ -128,8 +128,9 @@ void append_number(std::u16string& text, uint64_t value, size_t fewest) {
   text.append(begin, count);
 }
 
-// Appends a number as [GENERAL] shows it. Where that is the whole format, the point is always ".", so that scripts and
-// databases read the number back.
+// Appends a number as [GENERAL] shows it: with an exponent if it has more than 19 digits before the point, or more than
+// four zeros behind it. Where [GENERAL] is the whole format, the point is always ".", so that scripts and databases
+// read the number back.
 void append_general(std::u16string& text, const Number& number, std::u16string_view point = u".") {
   if (number.negative) text += u'-';
   const bool needs_exponent = number.point > 19 || number.point < -4;
@@ -161,10 +162,10 @@ class NumberWriter {
   void write(const Picture::Item& item, const DisplaySettings& settings) {
     switch (item.is) {
       case Is::digit:
-      case Is::zero: digit(settings); break;
+      case Is::zero: write_place(settings); break;
       case Is::point:
         // In a format such as ".00" the digits before the point have no places, so they are written here.
-        if (section_.whole == 0) whole(whole_digits_, 0, settings);
+        if (section_.whole == 0) write_whole(whole_digits_, 0, settings);
         behind_point_ = true;
         // "0.##" shows 5 without a point.
         if (fraction_digits_ > 0 || section_.fraction == 0) text_ += settings.decimal_separator;
@@ -173,7 +174,7 @@ class NumberWriter {
       case Is::exponent:
         text_ += item.text;
         if (exponent_ < 0) text_ += u'-';
-        else if (item.option) text_ += u'+';
+        else if (item.shows_plus) text_ += u'+';
         append_number(text_, uint64_t(std::abs(exponent_)), item.count);
         break;
       default: text_ += item.text;
@@ -182,7 +183,7 @@ class NumberWriter {
 
  private:
   // Writes what belongs to the next place for a digit.
-  void digit(const DisplaySettings& settings) {
+  void write_place(const DisplaySettings& settings) {
     if (behind_point_) {
       if (fraction_places_ < fraction_digits_) text_ += char16_t(number_.digit(-1 - fraction_places_));
       ++fraction_places_;
@@ -192,10 +193,10 @@ class NumberWriter {
     const bool is_first = places_left_ == section_.whole;
     const int from = is_first ? whole_digits_ : std::min(whole_digits_, places_left_);
     --places_left_;
-    whole(from, places_left_, settings);
+    write_whole(from, places_left_, settings);
   }
   // Writes the digits below the place `from` down to the place `to`; 0 is the last before the point.
-  void whole(int from, int to, const DisplaySettings& settings) {
+  void write_whole(int from, int to, const DisplaySettings& settings) {
     for (int place = from - 1; place >= to; --place) {
       text_ += char16_t(number_.digit(place));
       if (section_.grouped && settings.ends_group(place)) text_ += settings.group_separator;
@@ -215,7 +216,7 @@ class NumberWriter {
 
 // The quick way for most formats: writes a short number by a section that has only digits and perhaps a point.
 void write_digits(std::u16string& text, const Section& section, const Number& number, const DisplaySettings& settings) {
-  char16_t room[64];  // fits_digits allows 20 digits on each side of the point; the separators come to them
+  char16_t room[64];  // can_write_digits allows 20 digits on each side of the point; the separators come to them
   char16_t* to = room;
   const int whole = std::max(number.point, section.fewest_whole);
   const int behind = std::max(section.fewest_fraction, number.count - number.point);
@@ -223,7 +224,7 @@ void write_digits(std::u16string& text, const Section& section, const Number& nu
     *to++ = char16_t(number.digit(place));
     if (section.grouped && settings.ends_group(place)) *to++ = settings.group_separator[0];
   }
-  const bool has_point = section.items.size() > size_t(section.whole + section.fraction);
+  const bool has_point = section.items.size() > size_t(section.whole + section.fraction);  // one item is no digit
   const bool shows_point = has_point && (behind > 0 || section.fraction == 0);  // "0.##" shows 5 without a point
   if (shows_point) *to++ = settings.decimal_separator[0];
   for (int place = -1; place >= -behind; --place) *to++ = char16_t(number.digit(place));
@@ -231,10 +232,10 @@ void write_digits(std::u16string& text, const Section& section, const Number& nu
 }
 
 // Whether write_digits can write this number.
-bool fits_digits(const Section& section, const Number& number, const DisplaySettings& settings) {
-  constexpr int most = 20;
-  if (!section.only_digits || section.fraction > most) return false;
-  if (std::max(number.point, section.fewest_whole) > most) return false;
+bool can_write_digits(const Section& section, const Number& number, const DisplaySettings& settings) {
+  constexpr int most_digits = 20;  // on each side of the point
+  if (!section.only_digits || section.fraction > most_digits) return false;
+  if (std::max(number.point, section.fewest_whole) > most_digits) return false;
   return settings.group_separator.size() == 1 && settings.decimal_separator.size() == 1;
 }
 
@@ -293,7 +294,7 @@ void format_number(std::u16string& text, const DisplayFormat& format, const Numb
   const DisplaySettings& settings = display_settings();
   if (number.negative && format.picture->sections.size() == 1) text += u'-';
   number.negative = false;
-  if (fits_digits(*section, number, settings)) return write_digits(text, *section, number, settings);
+  if (can_write_digits(*section, number, settings)) return write_digits(text, *section, number, settings);
   NumberWriter writer(text, *section, number, exponent);
   for (const Picture::Item& item : section->items) {
     if (item.is == Is::general) {
@@ -306,7 +307,8 @@ void format_number(std::u16string& text, const DisplayFormat& format, const Numb
   }
 }
 
-// Appends one item of a date or time. With `half_days` the hours are those of a clock's face.
+// Appends one item of a date or time. With `half_days` the hours are those of a clock's face. A DateTime counts months
+// from 0 and years from 1900.
 void write_part(std::u16string& text, const Picture::Item& item, const DateTime& value, bool half_days) {
   const DisplaySettings& settings = display_settings();
   const size_t digits = std::min<size_t>(item.count, 2);
@@ -319,7 +321,7 @@ void write_part(std::u16string& text, const Picture::Item& item, const DateTime&
     case Is::month:
       if (item.count <= 2) append_number(text, value.month + 1u, digits);
       else if (item.count == 3) text += settings.short_months[value.month];
-      else if (item.option) text += settings.months_alone[value.month];
+      else if (item.alone) text += settings.months_alone[value.month];
       else text += settings.months[value.month];
       break;
     case Is::year: {
@@ -342,7 +344,7 @@ void write_part(std::u16string& text, const Picture::Item& item, const DateTime&
     case Is::half: {
       std::u16string half = value.hour < 12 ? settings.am : settings.pm;
       if (item.small) half = to_lower(half);
-      if (item.option) half = half.substr(0, 1);
+      if (item.one_letter) half = half.substr(0, 1);
       text += half;
       break;
     }
@@ -383,7 +385,7 @@ static bool format_digits(std::u16string& text, const Picture& picture, int64_t 
   const Section& section = picture.sections[0];
   if (picture.sections.size() > 1 || section.grouped) return false;
   if (!section.only_digits || section.fewest_whole == 0) return false;
-  if (section.items.size() != size_t(section.whole)) return false;
+  if (section.items.size() != size_t(section.whole)) return false;  // it has a point, or places behind one
   if (value < 0) text += u'-';
   append_number(text, digits_of(value), size_t(section.fewest_whole));
   return true;

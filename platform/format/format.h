@@ -39,7 +39,7 @@ struct DisplaySettings {
 
   bool operator==(const DisplaySettings&) const = default;
 
-  // How many digits each group of thousands has. The last has always three.
+  // How many digits the groups have in front of the last one, which always has three.
   int further_group() const { return grouping.starts_with(u"3;2") ? 2 : 3; }
   // Whether a separator follows a digit that has `behind` more digits before the point.
   bool ends_group(int behind) const {

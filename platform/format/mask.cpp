@@ -9,7 +9,7 @@
 namespace kx {
 namespace {
 
-using masks::View;
+using masks::View;  // std::u16string_view
 
 // No mask: a text in which anything may be typed anywhere.
 class AnyText : public EditMask {
@@ -29,7 +29,7 @@ class AnyText : public EditMask {
     size_t end = caret;
     if (direction < 0 && caret > 0) --start;
     if (direction > 0 && caret < shown.size()) ++end;
-    // The two halves of a character go together.
+    // Some characters take two units of UTF-16, which go together. The second is from 0xDC00 to 0xDFFF.
     const auto inside_pair = [&](size_t at) { return at > 0 && at < shown.size() && (shown[at] & 0xFC00) == 0xDC00; };
     if (inside_pair(start)) --start;
     if (inside_pair(end)) ++end;
@@ -65,8 +65,8 @@ class CodeTable : public EditMask {
   // Typing goes to the next label that begins with these keys. After the last label comes the first, and the current
   // one is looked at last.
   std::optional<Text> type(View shown, size_t, size_t, View typed) const override {
-    if (typed.empty()) return Text{};
-    const int current = index_of(shown);
+    if (typed.empty()) return Text{};     // something was only taken out, which empties the edit
+    const int current = index_of(shown);  // -1, and so in front of the first, for a text that is no label
     for (int step = 1; step <= count(); ++step) {
       const std::u16string& label = entries_[size_t((current + step) % count())].label;
       if (same_letters(View(label).substr(0, typed.size()), typed)) return Text{label, label.size()};

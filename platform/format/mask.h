@@ -33,7 +33,7 @@ class EditMask {
     std::u16string shown;  // the text before them
     size_t start = 0;      // what was selected there
     size_t end = 0;
-    bool unheard = false;  // the last key has changed nothing
+    bool unheard = false;  // the last key has changed nothing, so an edit beeps
   };
   // What an edit shows after something has been typed.
   struct Text {

@@ -376,9 +376,8 @@ class DateMask : public PlacesMask {
       part.size = std::ranges::max(part.names, {}, &std::u16string::size).size();
     } else if (item.is == Is::half) {
       part.names = {settings.am, settings.pm};
-      const bool only_letter = item.option;  // A or P
       part.size = 1;
-      if (!only_letter) part.size = std::max({settings.am.size(), settings.pm.size(), part.size});
+      if (!item.one_letter) part.size = std::max({settings.am.size(), settings.pm.size(), part.size});
     }
     for (std::u16string& name : part.names) {
       name.resize(part.size, u' ');

@@ -21,12 +21,12 @@ struct DisplayFormat::Picture {
   // One thing that a format shows: a text of its own, or a part of the value, such as a digit or the month.
   struct Item {
     Is is;
-    uint8_t count = 1;  // letters of a part of a date or time; the fewest digits of an exponent
-    // Of an exponent: it shows its plus sign. Of AM and PM: they are cut to a letter. Of a month: no day stands beside
-    // it.
-    bool option = false;
-    bool small = false;   // am instead of AM
-    std::u16string text;  // of `Is::text`; the letter of an exponent
+    uint8_t count = 1;        // letters of a part of a date or time; the fewest digits of an exponent
+    bool shows_plus = false;  // of an exponent
+    bool alone = false;       // a month without a day beside it, for which some languages have another form
+    bool one_letter = false;  // A instead of AM
+    bool small = false;       // am instead of AM
+    std::u16string text;      // of `Is::text`; the letter of an exponent
   };
   // The format for some of the values: for negative numbers, say, or for nulls.
   struct Section {

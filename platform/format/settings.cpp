@@ -11,7 +11,7 @@
 namespace kx {
 namespace {
 
-// Null until somebody changes the settings with which the program has begun.
+// Null as long as the settings with which the program has begun are in use.
 std::atomic<const DisplaySettings*> settings_in_use;
 
 // The settings of the country, unless the settings file has others.

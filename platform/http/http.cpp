@@ -1,3 +1,4 @@
+// The library libkxhttp: requests by way of libcurl, called the client here.
 #include "platform/http/http.h"
 
 #include <curl/curl.h>
@@ -10,8 +11,8 @@
 namespace kx {
 namespace {
 
-constexpr size_t longest_address = 4096;
-constexpr size_t most_bytes = size_t(1) << 31;
+constexpr size_t longest_address = 4096;        // bytes
+constexpr size_t most_bytes = size_t(1) << 31;  // of a response: two gigabytes
 
 // What the client library makes is released together with its holder.
 struct Free {
@@ -23,7 +24,7 @@ struct Free {
 template <class T>
 using Held = std::unique_ptr<T, Free>;
 
-// The client hands over a piece of the response. Taking less than all ends the transfer.
+// The client hands over a piece of the response: `count` parts of `size` bytes. Taking less than all ends the transfer.
 size_t take(char* data, size_t size, size_t count, void* target) {
   std::string& response = *static_cast<std::string*>(target);
   if (response.size() + size * count > most_bytes) return 0;
@@ -72,12 +73,12 @@ HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   if (address.size() > longest_address) return HttpOutcome::wrong_address;
   const CURLUcode parsed = curl_url_set(url.get(), CURLUPART_URL, address.c_str(), CURLU_GUESS_SCHEME);
   if (parsed != CURLUE_OK) return HttpOutcome::wrong_address;
-  char* part = nullptr;
-  curl_url_get(url.get(), CURLUPART_SCHEME, &part, 0);
-  const Held<char> scheme(part);
+  char* found = nullptr;
+  curl_url_get(url.get(), CURLUPART_SCHEME, &found, /*flags=*/0);
+  const Held<char> scheme(found);
   const bool is_http = scheme && ::strcasecmp(scheme.get(), "http") == 0;
   if (request.post && !is_http) return HttpOutcome::wrong_scheme;
-  if (request.port) curl_url_set(url.get(), CURLUPART_PORT, std::to_string(request.port).c_str(), 0);
+  if (request.port) curl_url_set(url.get(), CURLUPART_PORT, std::to_string(request.port).c_str(), /*flags=*/0);
 
   // How.
   const Held<curl_slist> headers(header_list(request));
@@ -86,10 +87,12 @@ HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   curl_easy_setopt(client.get(), CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
   curl_easy_setopt(client.get(), CURLOPT_FOLLOWLOCATION, 1L);
   curl_easy_setopt(client.get(), CURLOPT_MAXREDIRS, 10L);
-  curl_easy_setopt(client.get(), CURLOPT_CONNECTTIMEOUT, 30L);
-  curl_easy_setopt(client.get(), CURLOPT_LOW_SPEED_LIMIT, 1L);  // a server that falls silent doesn't hold us for ever
+  curl_easy_setopt(client.get(), CURLOPT_CONNECTTIMEOUT, 30L);  // seconds
+  // A server that falls silent doesn't hold us for ever: the request fails after a minute with less than a byte a
+  // second.
+  curl_easy_setopt(client.get(), CURLOPT_LOW_SPEED_LIMIT, 1L);
   curl_easy_setopt(client.get(), CURLOPT_LOW_SPEED_TIME, 60L);
-  curl_easy_setopt(client.get(), CURLOPT_NOSIGNAL, 1L);
+  curl_easy_setopt(client.get(), CURLOPT_NOSIGNAL, 1L);  // signals would reach the other threads of the process
   curl_easy_setopt(client.get(), CURLOPT_USERAGENT, "Quarvelstone");
   curl_easy_setopt(client.get(), CURLOPT_WRITEFUNCTION, take);
   curl_easy_setopt(client.get(), CURLOPT_WRITEDATA, &response);

@@ -1,6 +1,7 @@
 // How a line is read: neighbouring strokes, one to five, are looked at as if they were a character. The likeliest way
 // through these groups by shape alone tells where the baseline runs and how tall an x is. Then a second search also
-// asks how each character sits on that line, how far apart they stand, and which letters follow each other.
+// asks how each character sits on that line, how far apart they stand, and which letters follow each other. All these
+// witnesses give logarithms of probabilities, which are added up to the score of a reading.
 #include "platform/ink/line.h"
 
 #include <algorithm>
@@ -14,18 +15,21 @@ namespace {
 constexpr float shape_weight = 0.5f;
 constexpr float place_weight = 0.35f;
 constexpr float language_weight = 0.6f;
-constexpr float per_character = -1.35f;
-// In heights of an x, each with the width of the doubtful range around it.
+constexpr float per_character = -1.35f;  // added for each character
+// In heights of an x: what is smaller, such as a dot, isn't enlarged to the size of a letter.
+constexpr float smallest_letter = 0.5f;
+// Also in heights of an x, each with the width of the doubtful range around it (`blur`).
 constexpr float overlap_cut = 0.08f;  // strokes that overlap by more than this belong together
 constexpr float cut_blur = 0.06f;
 constexpr float word_gap = 0.4f;  // beyond the usual free space between letters
 constexpr float gap_blur = 0.07f;
-constexpr float hopeless = 9;  // a reading this far behind the best is dropped
-constexpr size_t most_strokes = 5;
-constexpr size_t most_kept = 40;
-constexpr size_t most_readings = 10;
+constexpr float hopeless = 9;         // a reading this far behind the best is dropped
+constexpr size_t most_strokes = 5;    // of a character
+constexpr size_t most_kept = 40;      // readings of the strokes up to some place
+constexpr size_t most_readings = 10;  // of a whole line or word
 
-float logistic(float x) { return -std::log1p(std::exp(-std::max(x, -30.f))); }  // the logarithm of a probability
+// The logarithm of a probability: of nearly 1 for x far above 0, of a half for 0, of nearly 0 far below.
+float logistic(float x) { return -std::log1p(std::exp(-std::max(x, -30.f))); }
 
 // The value that would be at that place if all were sorted.
 template <class T>
@@ -34,6 +38,7 @@ T& value_at_rank(std::vector<T>& values, size_t place) {
   return values[place];
 }
 
+// The line on which the characters stand.
 struct Ruler {
   float unit;   // the height of an x
   float base;   // where the baseline is at x = 0
@@ -42,19 +47,20 @@ struct Ruler {
 
 struct Group {  // neighbouring strokes that may be one character
   Box box;
-  Scores shape;
+  Scores shape;  // how likely it is each of the `characters`, as logarithms; behind them, at `no_character`: none
 };
 
-struct Place {  // of a group: it has the strokes from `first` to `first + more`
+struct GroupPlace {  // a group that was read as a character: the strokes from `first` to `first + more`
   size_t first;
   size_t more;
 };
 
+// A reading of the strokes up to some place.
 struct Path {
   std::string text;
   float score = 0;
-  std::vector<Place> characters;  // only of the first search
-  std::vector<size_t> words;      // the strokes with which words begin, but for the first
+  std::vector<GroupPlace> characters;  // only of the first search
+  std::vector<size_t> words;           // the strokes with which words begin, without the first word's
 };
 
 bool by_score(const Path& a, const Path& b) { return a.score > b.score; }
@@ -77,22 +83,23 @@ class LineReader {
   void find_ruler() {
     std::vector<float> heights;
     for (const Box& box : boxes_) heights.push_back(std::max(box.height(), box.width() / 2));
+    // A first guess at the height of an x. It is never 0, since others divide by it.
     const float unit = std::max(value_at_rank(heights, heights.size() * 6 / 10) * 0.8f, 1e-3f);
     group(unit);
     const Path rough = search(unit);
     ruler_ = settle(rough, unit);
     std::vector<float> gaps{0.1f * ruler_.unit, 0.2f * ruler_.unit, 0.3f * ruler_.unit};  // short lines lean on these
-    for (const Place place : rough.characters) {
+    for (const GroupPlace place : rough.characters) {
       if (place.first) gaps.push_back(gaps_[place.first]);
     }
     usual_gap_ = std::clamp(value_at_rank(gaps, gaps.size() / 2), 0.f, ruler_.unit);
-    group(ruler_.unit);
+    group(ruler_.unit);  // once more, now that the unit is known: small ink is judged by it
   }
 
   // Readings of the strokes between two places, the likeliest first.
   std::vector<Path> read(size_t from, size_t to, bool blanks) const {
     Steps steps(to + 1);
-    steps[from].paths.push_back({});
+    steps[from].paths.push_back({});  // where nothing has been read yet
     for (size_t i = from; i < to; i++) {
       keep_the_best(steps[i]);
       extend(steps, from, i, to, blanks);
@@ -107,9 +114,10 @@ class LineReader {
   }
 
  private:
+  // What may have been read before some stroke.
   struct Step {
     std::vector<Path> paths;  // that end before this stroke
-    float best = -1e30f;
+    float best = -1e30f;      // the score of the best of them
   };
   using Steps = std::vector<Step>;
 
@@ -131,8 +139,9 @@ class LineReader {
       Box box;
       for (size_t count = 1; count <= most_strokes && i + count <= size(); count++) {
         box.add(boxes_[i + count - 1]);
-        if (count > 1 && box.width() > 3 * unit) break;
-        groups_[i].push_back({box, model_.judge(shape_of(std::span(strokes_).subspan(i, count), unit * 0.5f))});
+        if (count > 1 && box.width() > 3 * unit) break;  // too wide for a character
+        groups_[i].push_back(
+            {box, model_.judge(shape_of(std::span(strokes_).subspan(i, count), unit * smallest_letter))});
       }
     }
   }
@@ -144,19 +153,22 @@ class LineReader {
     const float top = (base - group.box.top) / ruler.unit - place.top;
     const float bottom = (base - group.box.bottom) / ruler.unit - place.bottom;
     const float off = place_weight * (top * top + bottom * bottom) / (place.spread * place.spread);
+    // A character that can stand nearly anywhere gains less by a fitting place. No place rules a character out.
     return std::max(-off - 0.85f * std::log(place.spread), -5.f);
   }
 
+  // How likely a stroke belongs to the same character as the one before it, or begins another character.
   float joined(size_t stroke, float unit) const { return logistic(-(gaps_[stroke] / unit + overlap_cut) / cut_blur); }
   float parted(size_t stroke, float unit) const { return logistic((gaps_[stroke] / unit + overlap_cut) / cut_blur); }
 
   // The likeliest way by shape alone.
   Path search(float unit) const {
+    // best[i]: the likeliest way through the strokes before stroke i.
     std::vector<Path> best(size() + 1, Path{.text = {}, .score = -1e30f, .characters = {}, .words = {}});
     best[0].score = 0;
     for (size_t i = 0; i < size(); i++) {
-      const float cut = i ? parted(i, unit) : 0;
-      float inside = 0;
+      const float cut = i ? parted(i, unit) : 0;  // that a character begins here
+      float inside = 0;                           // that the further strokes belong to it
       for (size_t more = 0; more < groups_[i].size(); more++) {
         if (more) inside += joined(i + more, unit);
         float shape = -1e9f;
@@ -177,10 +189,11 @@ class LineReader {
   // How likely the characters of this path are if the line runs there.
   float agreement(const Path& path, const Ruler& ruler) const {
     float score = 0;
-    for (const Place place : path.characters) {
+    for (const GroupPlace place : path.characters) {
       const Group& group = groups_[place.first][place.more];
-      float sum = 1e-6f;
+      float sum = 1e-6f;  // never 0, which has no logarithm
       for (size_t c = 0; c < no_character; c++) {
+        // Less likely shapes would add hardly anything.
         if (allowed_[c] && group.shape[c] > -5) sum += std::exp(group.shape[c] + fit(group, c, ruler));
       }
       score += std::log(sum);
@@ -200,6 +213,7 @@ class LineReader {
       best_score = score;
       best = ruler;
     };
+    // An x takes `part` of the ink's height, and the baseline lies `raised` above its bottom.
     const float height = std::max(all.height(), 1e-3f);
     for (float part = 0.2f; part <= 1.01f; part *= 1.12f) {
       for (float raised = 0; raised <= 0.6f; raised += 0.05f) attempt({part * height, all.bottom - raised * height, 0});
@@ -210,7 +224,7 @@ class LineReader {
       for (const float taller : {-0.2f, 0.f, 0.2f}) {
         for (const float lower : {-0.3f, 0.f, 0.3f}) {
           for (const float steeper : {-1.f, -0.5f, 0.f, 0.5f, 1.f}) {
-            const float slope = steeper * step * from.unit / length;
+            const float slope = steeper * step * from.unit / length;  // a turn around the middle of the ink
             attempt({from.unit * (1 + taller * step), from.base + lower * step * from.unit - slope * all.middle().x,
                      from.slope + slope});
           }
@@ -251,10 +265,11 @@ class LineReader {
   // Goes on from what ends before stroke `i` by each character that may begin there, with and without a blank.
   void extend(Steps& steps, size_t from, size_t i, size_t to, bool blanks) const {
     const bool inner = i > from;
-    const float cut = inner ? parted(i, ruler_.unit) : 0;
+    const float cut = inner ? parted(i, ruler_.unit) : 0;  // that a character begins here
+    float inside = 0;                                      // that the further strokes belong to it
+    // Above 0, the gap before the stroke is rather one between words.
     const float wide = ((gaps_[i] - usual_gap_) / ruler_.unit - word_gap) / gap_blur;
-    const bool may_part = blanks && inner && wide >= -5;
-    float inside = 0;
+    const bool may_part = blanks && inner && wide >= -5;  // with less, a blank is out of the question
     for (size_t more = 0; more < groups_[i].size() && i + more < to; more++) {
       if (more) inside += joined(i + more, ruler_.unit);
       Step& next = steps[i + more + 1];
@@ -265,13 +280,14 @@ class LineReader {
           add(next, path, character, score + together + language_weight * model_.language(path.text, character));
           if (!may_part) continue;
           const float apart = model_.language(path.text, ' ') + model_.language(" ", character);
-          add(next, path, character, score + logistic(wide) + language_weight * apart, i);
+          add(next, path, character, score + logistic(wide) + language_weight * apart, /*word=*/i);
         }
       }
     }
   }
 
-  // `word`: the stroke with which the character begins a new one.
+  // Adds the path with one character more, unless it is hopeless. If the character begins a new word, `word` is its
+  // first stroke.
   static void add(Step& step, const Path& path, char character, float score, size_t word = 0) {
     if (score < step.best - hopeless) return;
     step.best = std::max(step.best, score);
@@ -304,7 +320,7 @@ Line words_of(const LineReader& reader, const Path& path) {
     const size_t to = i < path.words.size() ? path.words[i] : reader.size();
     const size_t end = std::min(path.text.find(' ', at), path.text.size());
     Word word{path.text.substr(at, end - at), {}};
-    for (const Path& other : reader.read(from, to, false)) {
+    for (const Path& other : reader.read(from, to, /*blanks=*/false)) {
       if (other.text != word.text) word.others.push_back(other.text);
     }
     line.push_back(std::move(word));
@@ -319,7 +335,7 @@ Line words_of(const LineReader& reader, const Path& path) {
 std::vector<Guess> read_character(const Model& model, const Strokes& strokes, const Allowed& allowed,
                                   float height_of_x) {
   if (std::ranges::all_of(strokes, &Stroke::empty)) return {};
-  const Scores scores = model.judge(shape_of(strokes, height_of_x * 0.5f));
+  const Scores scores = model.judge(shape_of(strokes, height_of_x * smallest_letter));
   std::vector<Guess> guesses;
   for (size_t c = 0; c < no_character; c++) {
     if (!allowed[c]) continue;

@@ -35,7 +35,8 @@ float usual_height(const std::vector<Box>& boxes) {
 float gathering(const Strokes& strokes, float row_height) {
   Box all;
   for (const Stroke& stroke : strokes) all.add(box_of(stroke));
-  std::vector<float> rows(size_t(std::min(all.height() / row_height, 1e4f)) + 1);  // the length of the ink in each
+  // The length of the ink in each row. A stray stroke far away can't ask for endless rows.
+  std::vector<float> rows(size_t(std::min(all.height() / row_height, 1e4f)) + 1);
   for (const Stroke& stroke : strokes) {
     for (size_t i = 1; i < stroke.size(); i++) {
       const Point from = stroke[i - 1];
@@ -56,12 +57,13 @@ Strokes levelled(const Strokes& strokes, const std::vector<Box>& boxes) {
   for (const Box& box : boxes) all.add(box);
   const float height = usual_height(boxes);
   if (all.width() < 6 * height) return strokes;
+  const float row_height = height / 4;
   constexpr int steepest = 30;                               // in degrees
   constexpr float degree = std::numbers::pi_v<float> / 180;  // in radians
   int best = 0;
-  float most = gathering(strokes, height / 4) * 1.1f;  // a turn must gain a tenth to be worth it
+  float most = gathering(strokes, row_height) * 1.1f;  // a turn must gain a tenth to be worth it
   for (int angle = -steepest; angle <= steepest; angle += 2) {
-    const float found = gathering(turned(strokes, float(angle) * degree), height / 4);
+    const float found = gathering(turned(strokes, float(angle) * degree), row_height);
     if (found <= most) continue;
     most = found;
     best = angle;
@@ -124,6 +126,7 @@ std::vector<WrittenLine> lines_of(const Strokes& strokes) {
     const auto distance = [&](const WrittenLine& line) {
       return std::max({line.box.top - at.y, at.y - line.box.bottom, 0.f});
     };
+    // Not by add(): the boxes stay those of the letters.
     std::ranges::min_element(lines, {}, distance)->strokes.push_back(strokes[i]);
   }
   return lines;
@@ -166,7 +169,7 @@ bool is_time(std::string_view text) { return has_groups(text, ":", 2, 3); }
 struct ExpectedText {
   std::string_view name;
   std::string_view characters;
-  std::string_view others;  // characters, too
+  std::string_view others;  // further characters
   bool blanks;
   bool (*fits)(std::string_view);  // null: any text of these characters does
 };

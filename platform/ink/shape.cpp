@@ -1,3 +1,4 @@
+// The grid and its directions are told in the header.
 #include "platform/ink/shape.h"
 
 #include <algorithm>
@@ -24,7 +25,7 @@ Stroke evened(const Stroke& stroke, float step) {
     }
     to_next -= length;
   }
-  for (int pass = 0; pass < 2; pass++) {
+  for (int pass = 0; pass < 2; pass++) {  // each point moves towards its neighbours, twice
     for (size_t i = 1; i + 1 < result.size(); i++) {
       const Point before = result[i - 1];
       const Point here = result[i];
@@ -35,7 +36,7 @@ Stroke evened(const Stroke& stroke, float step) {
   return result;
 }
 
-// Shares the ink at a place among the four cells around it.
+// Adds ink that runs in a direction, shared among the four cells around its place.
 void drop(Shape& shape, Point at, int direction, float amount) {
   // A little in front of the last cell, so that there is always another one to the right and below.
   const float x = std::clamp(at.x, 0.f, grid - 1.001f);
@@ -53,7 +54,7 @@ void drop(Shape& shape, Point at, int direction, float amount) {
 
 // Each piece of the line counts for the two directions that it lies between. A dot has none, and counts for all.
 void draw(Shape& shape, const Stroke& line) {
-  if (line.size() < 3) {
+  if (line.size() < 3) {  // a dot
     for (int d = 0; d < directions; d++) drop(shape, line.front(), d, 0.5f);
   }
   for (size_t i = 1; i < line.size(); i++) {

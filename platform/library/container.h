@@ -20,6 +20,7 @@ uint64_t checksum(std::span<const std::byte> data);  // XXH64
 // Writes the data of a new state, one piece behind the other. Small pieces wait until there are enough of them.
 class LibraryOutput {
  public:
+  // `base` is where the container begins in the file, `end` where the new data begin in the container.
   LibraryOutput(int fd, uint64_t base, uint64_t end) : fd_(fd), base_(base), end_(end) {}
   uint64_t append(std::span<const std::byte> data);  // where the data begins in the container
   void flush();
@@ -35,9 +36,10 @@ class LibraryOutput {
 // The file of an open library, or the bytes of one that is part of the program.
 class LibraryFile {
  public:
+  // A root record. All offsets count from the beginning of the container.
   struct Root {
     std::array<char, 8> magic;
-    uint64_t generation;
+    uint64_t generation;  // one more with each change, so the newer record has the greater one
     uint64_t directory_offset;
     uint64_t directory_length;
     uint64_t directory_checksum;
@@ -47,21 +49,23 @@ class LibraryFile {
   static constexpr uint64_t first_data = 8192;
 
   LibraryFile(const std::string& path, bool writing);
+  // `published`: the bytes are part of the program, and as sound as its code.
   explicit LibraryFile(std::span<const std::byte> image, bool published = false);
 
   // Appends the changed entries, or with `all` every entry, and answers the directory for the new state.
   using Save = std::function<std::vector<std::byte>(LibraryOutput& out, bool all)>;
 
+  // A new library without entries. If `host` names a program, the file begins with a copy of that.
   static void create(const std::string& path, std::span<const std::byte> directory, const std::string& host);
-  void append(const Save& save);   // behind what is there
-  void rewrite(const Save& save);  // into a new file, which takes the place of this one
-  bool appendable() const { return base_ == 0; }
+  void append(const Save& save);                  // behind what is there
+  void rewrite(const Save& save);                 // into a new file, which takes the place of this one
+  bool appendable() const { return base_ == 0; }  // no other file stands before the container
 
   // The newer root record that is whole. As long as it is the same, the directory is the same.
   const Root& root() const { return root_; }
   std::vector<std::byte> directory() const;
   uint64_t end() const { return root_.directory_offset + root_.directory_length; }  // of what root() leads to
-  bool published() const { return published_; }  // part of the program, and as sound as its code
+  bool published() const { return published_; }
   bool in_memory() const { return !file_; }
   std::span<const std::byte> view(uint64_t offset, uint64_t length) const { return image_.subspan(offset, length); }
   void read(uint64_t offset, std::span<std::byte> buffer) const;
@@ -75,10 +79,10 @@ class LibraryFile {
   void choose_root();
 
   std::string path_;
-  FileDescriptor file_;
-  std::span<const std::byte> image_;
-  uint64_t base_ = 0;  // the container's place in the file
-  uint64_t size_ = 0;
+  FileDescriptor file_;               // none for bytes in memory
+  std::span<const std::byte> image_;  // those bytes
+  uint64_t base_ = 0;                 // the container's place in the file
+  uint64_t size_ = 0;                 // of the container
   Root root_{};
   bool published_ = false;
 };

@@ -21,18 +21,19 @@
 namespace kx {
 namespace {
 
-using Functions = std::map<std::string, void*, std::less<>>;
+using Functions = std::map<std::string, void*, std::less<>>;  // addresses by name
 
+// What is known of libraries in the whole process.
 struct State {
   std::mutex mutex;                                                  // guards all that follows
   std::map<std::u16string, std::weak_ptr<Module>, NameLess> loaded;  // by folder and name
-  std::map<std::u16string, Functions, NameLess> provided;            // by name without folder and ".dll"
-  std::set<std::u16string, NameLess> hidden;                         // likewise
+  std::map<std::u16string, Functions, NameLess> provided;            // those of the host, by the library's key_of
+  std::set<std::u16string, NameLess> hidden;                         // the key_of libraries that can't be loaded
   std::set<std::shared_ptr<Module>> kept;                            // until the process ends
 };
 
 State& state() {
-  static State* const the_state = new State;  // modules may be released while the process ends
+  static State* const the_state = new State;  // never deleted: modules may be used until the very end
   return *the_state;
 }
 
@@ -51,7 +52,8 @@ Name split_name(std::u16string_view name) {
   if (has_drive) path.erase(0, 2);
   const size_t slash = path.rfind('/');
   Name result;
-  result.folder = path.substr(0, slash + 1);  // nothing without a slash
+  // Without a slash, `slash + 1` is 0: there is no folder, and the stem is the whole path.
+  result.folder = path.substr(0, slash + 1);
   result.stem = path.substr(slash + 1);
   result.exact = result.stem.ends_with(".so") || result.stem.find(".so.") != path.npos;
   if (result.exact) return result;
@@ -61,7 +63,7 @@ Name split_name(std::u16string_view name) {
   return result;
 }
 
-// By what `provided` and `hidden` know a library.
+// The name without folder and ".dll", by which `provided` and `hidden` know a library.
 std::u16string key_of(std::u16string_view name) { return to_utf16(split_name(name).stem); }
 
 // A shared object, functions of the host, or both.
@@ -77,7 +79,7 @@ class LoadedModule final : public Module {
       const auto library = state().provided.find(key_);
       if (library != state().provided.end()) {
         const auto found = library->second.find(function);
-        if (found != library->second.end()) return found->second;
+        if (found != library->second.end()) return found->second;  // null hides the library's own function
       }
     }
     if (!library_) return nullptr;
@@ -128,11 +130,13 @@ void* open_library(const Name& name, const std::vector<std::string>& folders, st
   return nullptr;
 }
 
-// False when the file isn't open, or ends before that.
+// Reads `size` bytes from the offset `at` on. False when the file isn't open, or ends too early.
 bool read_exactly(const FileDescriptor& file, void* to, size_t size, uint64_t at) {
   return file && ::pread(file.get(), to, size, off_t(at)) == ssize_t(size);
 }
 
+// Why there is no library of that name, where the loader has no reason to give. An application may name a file that is
+// there, such as a real "foo.dll". Nobody has tried that one, since only names in .so are tried.
 std::string reason_against(std::u16string_view name) {
   std::error_code ignored;
   const bool exists = std::filesystem::is_regular_file(to_utf8(name), ignored);
@@ -147,10 +151,11 @@ std::vector<std::string> module_folders() {
   return folders;
 }
 
-// The text of the first note of that owner in the `size` bytes at that place of the file; empty when there is none.
+// Looks through the notes in the `size` bytes at the offset `at` for the first one of that owner, and answers its text;
+// empty when there is none. A note is a header, the owner's name, and the text.
 std::string find_note(const FileDescriptor& file, uint64_t at, uint64_t size, std::string_view owner) {
   constexpr uint32_t longest = 4096;                                       // bytes of a text
-  const auto padded = [](uint64_t bytes) { return (bytes + 3) / 4 * 4; };  // each part of a note fills whole words
+  const auto padded = [](uint64_t bytes) { return (bytes + 3) / 4 * 4; };  // each part fills whole words of 4
   const uint64_t end = at + size;
   while (at < end) {
     ElfW(Nhdr) note;
@@ -169,6 +174,7 @@ std::string find_note(const FileDescriptor& file, uint64_t at, uint64_t size, st
 
 }  // namespace
 
+// The library with this very function is in that folder.
 std::string runtime_folder() {
   Dl_info info;
   if (!::dladdr(reinterpret_cast<const void*>(&runtime_folder), &info) || !info.dli_fname) return "";
@@ -215,13 +221,13 @@ std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why) 
 
 std::string read_module_note(std::u16string_view name, std::string_view owner) {
   const std::vector<std::string> paths = existing_files(split_name(name), module_folders());
-  // Not a stream: the first one of a program costs it more than all the rest here.
+  // Not a std::ifstream: the first one in a program takes longer than all the rest here.
   const FileDescriptor file(paths.empty() ? -1 : ::open(paths[0].c_str(), O_RDONLY | O_CLOEXEC));
   ElfW(Ehdr) header;
   if (!read_exactly(file, &header, sizeof header, 0)) return "";
   if (std::memcmp(header.e_ident, ELFMAG, SELFMAG) != 0) return "";
 
-  // Notes lie in parts of their own, among others.
+  // The header says where the list of the file's parts begins. Some of these parts hold notes.
   for (uint32_t i = 0; i < header.e_phnum; ++i) {
     ElfW(Phdr) part;
     if (!read_exactly(file, &part, sizeof part, header.e_phoff + uint64_t(i) * header.e_phentsize)) return "";

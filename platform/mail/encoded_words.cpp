@@ -20,11 +20,12 @@ bool same_letters(std::string_view a, std::string_view b) {
 std::string from_quoted(std::string_view text) {
   std::string bytes;
   for (size_t at = 0; at < text.size(); ++at) {
-    const std::string_view code = text.substr(at + 1, 2);
-    const char* const end = code.data() + 2;
+    // Those behind a "="; fewer than two at the end of the text.
+    const std::string_view digits = text.substr(at + 1, 2);
+    const char* const behind_both = digits.data() + 2;
     uint8_t byte = 0;
     const bool is_coded =
-        text[at] == '=' && std::from_chars(code.data(), code.data() + code.size(), byte, 16).ptr == end;
+        text[at] == '=' && std::from_chars(digits.data(), digits.data() + digits.size(), byte, 16).ptr == behind_both;
     if (is_coded) {
       bytes += char(byte);
       at += 2;
@@ -47,24 +48,24 @@ std::string from_base64(std::string_view text) {
 struct Word {
   std::string_view text;     // all of it
   std::string_view charset;  // perhaps with a language behind "*"
-  char encoding;
+  char encoding;             // 'b' for base64, or 'q'
   std::string_view content;
 
-  // The encoded word with which the text begins, if it does.
-  static std::optional<Word> in(std::string_view text) {
-    constexpr size_t longest = 1000;  // they should have 75 characters at most
+  // The encoded word with which the text begins; nothing when it begins with something else.
+  static std::optional<Word> at_start_of(std::string_view text) {
+    constexpr size_t longest = 1000;  // the standard allows 75 characters; we put up with more
     if (!text.starts_with("=?")) return {};
     text = text.substr(0, longest);
-    const size_t encoding = text.find('?', 2) + 1;
-    if (encoding == 0 || encoding + 1 >= text.size() || text[encoding + 1] != '?') return {};
-    const size_t content = encoding + 2;
+    const size_t mark = text.find('?', 2);  // behind the character set
+    if (mark == text.npos || mark + 2 >= text.size() || text[mark + 2] != '?') return {};
+    const size_t content = mark + 3;
     const size_t end = text.find("?=", content);
     if (end == text.npos) return {};
-    const std::string_view charset = text.substr(2, encoding - 3);
+    const std::string_view charset = text.substr(2, mark - 2);
     if (charset.find_first_of(blanks) != charset.npos) return {};
-    const char letter = g_ascii_tolower(text[encoding]);
-    if (letter != 'b' && letter != 'q') return {};
-    return Word{text.substr(0, end + 2), charset, letter, text.substr(content, end - content)};
+    const char encoding = g_ascii_tolower(text[mark + 1]);
+    if (encoding != 'b' && encoding != 'q') return {};
+    return Word{text.substr(0, end + 2), charset, encoding, text.substr(content, end - content)};
   }
   std::string bytes() const {
     if (encoding != 'b') return from_quoted(content);
@@ -72,17 +73,17 @@ struct Word {
   }
 };
 
-// Makes one line of a header that was broken into several.
+// Makes one line of a header that was broken into several. Other blanks stay as they are.
 std::string unfolded(std::string_view header) {
   std::string line;
   size_t at = 0;
   while (at < header.size()) {
-    const size_t end = std::min(header.find_first_not_of(blanks, at), header.size());
-    const std::string_view gap = header.substr(at, end - at);
+    const size_t word = std::min(header.find_first_not_of(blanks, at), header.size());
+    const std::string_view gap = header.substr(at, word - at);
     if (gap.find_first_of("\r\n") != gap.npos) line += ' ';
     else line += gap;
-    at = std::min(header.find_first_of(blanks, end), header.size());
-    line += header.substr(end, at - end);
+    at = std::min(header.find_first_of(blanks, word), header.size());
+    line += header.substr(word, at - word);
   }
   return line;
 }
@@ -96,7 +97,7 @@ std::string with_joined_words(std::string_view header) {
   std::string result;
   std::string_view rest = line;
   while (!rest.empty()) {
-    const std::optional<Word> first = Word::in(rest);
+    const std::optional<Word> first = Word::at_start_of(rest);
     if (!first) {
       result += rest[0];
       rest.remove_prefix(1);
@@ -107,13 +108,13 @@ std::string with_joined_words(std::string_view header) {
     bool is_joined = false;
     while (true) {
       const size_t gap = std::min(rest.find_first_not_of(blanks), rest.size());
-      const std::optional<Word> next = Word::in(rest.substr(gap));
+      const std::optional<Word> next = Word::at_start_of(rest.substr(gap));
       if (!next || !same_letters(next->charset, first->charset)) break;
       bytes += next->bytes();
       rest.remove_prefix(gap + next->text.size());
       is_joined = true;
     }
-    if (!is_joined) {
+    if (!is_joined) {  // a single word stays as it was written
       result += first->text;
       continue;
     }

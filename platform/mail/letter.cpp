@@ -14,12 +14,17 @@ namespace {
 
 constexpr char type_header[] = "X-Message-Type";
 constexpr char receipt_header[] = "Disposition-Notification-To";
+
+// The `kind` and `position` of an attachment, which travel beside it and are found again by read_letter.
 constexpr char kind_parameter[] = "x-kind";
 constexpr char position_parameter[] = "x-position";
+
+// The headers that name recipients.
 constexpr std::pair<Recipient::Kind, GMimeAddressType> lists[] = {{Recipient::to, GMIME_ADDRESS_TYPE_TO},
                                                                   {Recipient::cc, GMIME_ADDRESS_TYPE_CC},
                                                                   {Recipient::bcc, GMIME_ADDRESS_TYPE_BCC}};
 
+// An object of GMime that is given up at the end of the block.
 template <class T>
 auto held(T* object) {
   return std::unique_ptr<T, void (*)(void*)>(object, g_object_unref);
@@ -29,14 +34,14 @@ std::string text_of(const char* text) { return text ? text : ""; }
 // For texts that GMime leaves to us to free.
 std::string taken(char* text) { return text_of(std::unique_ptr<char, void (*)(void*)>(text, g_free).get()); }
 
-void start() {
+void start_gmime() {
   static std::once_flag started;
   std::call_once(started, g_mime_init);
 }
 
 bool is_control(char c) { return uint8_t(c) < ' ' || c == 0x7F; }
 
-// A line break would begin a header of the sender's choosing.
+// A text for a header. With a line break in it, whatever follows the break would be read as another header.
 std::string one_line(std::string text) {
   std::ranges::replace_if(text, is_control, ' ');
   return text;
@@ -49,7 +54,8 @@ std::string bytes_in(GMimeStream* memory) {
 
 // ---- Writing
 
-// The type is guessed. What readers would take for a part of the letter travels as plain bytes.
+// The type is guessed. A file that is itself a letter travels as plain bytes, or readers would take it for a part of
+// this one.
 auto attachment_part(const Attachment& file) {
   const auto* bytes = reinterpret_cast<const guchar*>(file.bytes.data());
   const std::string guess = taken(g_content_type_guess(file.name.c_str(), bytes, file.bytes.size(), nullptr));
@@ -68,7 +74,7 @@ auto attachment_part(const Attachment& file) {
   const auto note = [&](const char* name, uint32_t value) {
     g_mime_object_set_content_disposition_parameter(GMIME_OBJECT(part.get()), name, std::to_string(value).c_str());
   };
-  if (file.kind) note(kind_parameter, file.kind);
+  if (file.kind != Attachment::file) note(kind_parameter, file.kind);
   if (file.position != Attachment::nowhere) note(position_parameter, file.position);
   return part;
 }
@@ -124,7 +130,7 @@ void add_people(InternetAddressList* list, Recipient::Kind kind, std::vector<Rec
 std::string bare_name(std::string name) {
   constexpr size_t longest = 200;
   name = one_line(name.substr(name.find_last_of("/\\") + 1));
-  if (name.size() > longest) {  // its end stays, from where a character begins: there is the extension
+  if (name.size() > longest) {  // only its end stays, which has the extension, and no half of a character
     const char* const last_part = &name[name.size() - longest];
     name.erase(0, size_t(g_utf8_find_next_char(last_part, nullptr) - name.data()));
   }
@@ -132,7 +138,7 @@ std::string bare_name(std::string name) {
   return name;
 }
 
-// Scripts have both characters at the end of a line.
+// In scripts, a line ends with a carriage return and a line feed.
 std::string with_crlf(std::string_view text) {
   std::string result;
   for (const char c : text) {
@@ -146,7 +152,7 @@ bool is_type(GMimeObject* part, const char* type, const char* subtype) {
   return g_mime_content_type_is_type(g_mime_object_get_content_type(part), type, subtype);
 }
 
-// Some senders name no character set, or the wrong one.
+// Some senders name no character set, or the wrong one. Then GMime looks for one that fits the bytes.
 std::string text_in(GMimeTextPart* part) {
   const std::string text = taken(g_mime_text_part_get_text(part));
   if (g_utf8_validate(text.c_str(), -1, nullptr)) return text;
@@ -168,7 +174,7 @@ Attachment message_in(GMimeObject* part) {
   return {name.empty() ? "message.eml" : bare_name(name), bytes_in(memory.get())};
 }
 
-// An attachment with what this program has noted beside it, if it was the sender.
+// An attachment, with the kind and position that `attachment_part` has noted if the letter is one of ours.
 Attachment file_in(GMimeObject* part, const std::string& name) {
   const auto memory = held(g_mime_stream_mem_new());
   g_mime_data_wrapper_write_to_stream(g_mime_part_get_content(GMIME_PART(part)), memory.get());
@@ -181,12 +187,13 @@ Attachment file_in(GMimeObject* part, const std::string& name) {
   Attachment file{bare_name(name), bytes_in(memory.get())};
   if (name.empty() && is_type(part, "text", "html")) file.name = "message.html";
   const uint32_t kind = noted(kind_parameter, Attachment::file);
-  if (kind <= Attachment::picture_of_ole) file.kind = Attachment::Kind(kind);
+  if (kind <= Attachment::picture_of_ole) file.kind = Attachment::Kind(kind);  // a letter may say anything
   file.position = noted(position_parameter, Attachment::nowhere);
   return file;
 }
 
-// The first plain text is the letter's. Its other forms are left out, and everything else is a file.
+// GMime calls this for each part of a letter; `target` is the Reading. The first plain text is the letter's. What
+// follows as another form of that text, such as HTML, is left out, and everything else is a file.
 void add_part(GMimeObject* parent, GMimeObject* part, void* target) {
   auto& [letter, around_text] = *static_cast<Reading*>(target);
   mend_headers(part);
@@ -209,7 +216,7 @@ void add_part(GMimeObject* parent, GMimeObject* part, void* target) {
   letter.attachments.push_back(file_in(part, name));
 }
 
-// The first letter that this one refers to, or else itself.
+// The id of the first letter that this one refers to, or else its own.
 std::string conversation_of(GMimeMessage* message) {
   for (const char* name : {"References", "In-Reply-To"}) {
     const std::string ids = text_of(g_mime_object_get_header(GMIME_OBJECT(message), name));
@@ -229,9 +236,9 @@ bool is_address(std::string_view text) {
   return std::ranges::none_of(text, is_control);
 }
 
-// The id is new, and the date is now.
+// The letter gets a new id and the present time.
 std::string write_letter(const Letter& letter, bool kept) {
-  start();
+  start_gmime();
   const auto message = held(g_mime_message_new(true));
   const auto add = [&](GMimeAddressType list, const Recipient& who) {
     const std::string name = who.name == who.address ? "" : one_line(who.name);
@@ -258,7 +265,8 @@ std::string write_letter(const Letter& letter, bool kept) {
   const std::string domain = letter.from.address.substr(letter.from.address.rfind('@') + 1);
   g_mime_message_set_message_id(message.get(), taken(g_mime_utils_generate_message_id(domain.c_str())).c_str());
   if (!letter.conversation.empty()) header("References", "<" + letter.conversation + ">");
-  if (!letter.type.empty()) header(type_header, "<" + letter.type + ">");  // so that a search finds only the whole word
+  // In brackets, so that a search for the type doesn't find longer words as well.
+  if (!letter.type.empty()) header(type_header, "<" + letter.type + ">");
   if (letter.wants_receipt) header(receipt_header, letter.from.address);
   set_body(message.get(), letter);
 
@@ -272,7 +280,7 @@ std::string write_letter(const Letter& letter, bool kept) {
 
 // What is no letter at all becomes the text of one.
 Letter read_letter(std::string_view bytes) {
-  start();
+  start_gmime();
   Letter letter;
   const auto stream = held(g_mime_stream_mem_new_with_buffer(bytes.data(), bytes.size()));
   const auto parser = held(g_mime_parser_new_with_stream(stream.get()));

@@ -10,14 +10,14 @@
 namespace kx::mail {
 
 struct Recipient {
-  enum Kind : uint8_t { to, cc, originator, bcc };  // as scripts number them
+  enum Kind : uint8_t { to, cc, originator, bcc };  // as scripts number them; `originator` is the sender
   Kind kind = to;
   std::string name;
   std::string address;  // may be empty in a draft, until somebody has looked up the name
 };
 
 struct Attachment {
-  enum Kind : uint8_t { file, ole, picture_of_ole };  // as scripts number them
+  enum Kind : uint8_t { file, ole, picture_of_ole };  // as scripts number them; `ole` is an embedded document
   static constexpr uint32_t nowhere = UINT32_MAX;
   std::string name;
   std::string bytes;
@@ -40,7 +40,7 @@ struct Letter {
 // Whether the text is something@somewhere, without a character that could end the line or the brackets in which an
 // address stands in a letter.
 bool is_address(std::string_view);
-// Blind copies are named only in a letter that is `kept`.
+// `kept`: the letter stays with its sender, as a draft. Only then does it name those who get blind copies.
 std::string write_letter(const Letter&, bool kept);
 // Reads damaged letters as far as possible. Names of attachments lose their folders.
 Letter read_letter(std::string_view bytes);
@@ -63,8 +63,9 @@ struct Stored {
   int64_t received = 0;  // seconds since 1970
 };
 
-// Connections stay open between calls, and are made again when the server has closed them. Beyond this machine they
-// need TLS. A letter's id stays the same for as long as the letter is there.
+// A person's account: a server that sends letters, and one with the inbox. Connections stay open between calls, and are
+// made again when the server has closed them. Beyond this machine they need TLS. A letter's id stays the same for as
+// long as the letter is there.
 class Account {
  public:
   explicit Account(Profile);
@@ -73,7 +74,7 @@ class Account {
   const Profile& profile() const { return profile_; }
   Outcome log_in();
   Outcome send(const Letter&);  // to all of its recipients, or to none
-  // The ids of the letters in the inbox, the oldest first.
+  // The ids of the letters in the inbox, the oldest first: only those of a type, unless that is "". Nothing on failure.
   std::optional<std::vector<std::string>> list(std::string_view type, bool unread_only);
   std::optional<Stored> fetch(std::string_view id, bool headers_only);  // doesn't mark the letter as read
   bool mark_read(std::string_view id);
@@ -81,7 +82,7 @@ class Account {
   bool remove(std::string_view id);
 
  private:
-  class Link;
+  class Link;  // the connection to one server
   bool open_inbox(bool writable);
   std::optional<std::string> find(std::string_view id, bool writable);
 

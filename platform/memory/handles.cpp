@@ -102,8 +102,9 @@ void* handle_free(HandleKind kind, uint32_t handle) noexcept {
   return object;
 }
 
-// Numbers for lent.h. They are multiples of 16, as the addresses of most objects are, but lie between all addresses
-// that a program can have and those of the kernel.
+// A number that a program in C gets in place of a pointer to one of our objects; see lent.h. Such numbers are multiples
+// of 16, as the addresses of most objects are, but lie between all addresses that a program can have and those of the
+// kernel.
 uintptr_t new_lent_number() {
   static std::atomic<uintptr_t> last = uintptr_t(1) << 62;
   return last += 16;

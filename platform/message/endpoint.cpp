@@ -33,10 +33,10 @@ void for_everybody(Message message, Each&& each) {
 
 }  // namespace
 
-Endpoint::Endpoint(Procedure procedure, bool top_level)
+Endpoint::Endpoint(Procedure procedure, bool gets_broadcasts)
     : procedure_(std::move(procedure)), handle_(handle_create(HandleKind::window, this)) {
   std::lock_guard lock(all().mutex);
-  if (top_level) all().handles.push_back(handle_);
+  if (gets_broadcasts) all().handles.push_back(handle_);
 }
 
 Endpoint::~Endpoint() {

@@ -11,9 +11,9 @@ namespace kx {
 class Endpoint {
  public:
   using Procedure = std::function<int32_t(const Message&)>;
-  static constexpr uint32_t everybody = 0xFFFF;  // as a message's window: all top-level windows of this program
+  static constexpr uint32_t everybody = 0xFFFF;  // as a message's window: a broadcast to all top-level windows
 
-  explicit Endpoint(Procedure, bool top_level = true);
+  explicit Endpoint(Procedure, bool gets_broadcasts = true);
   ~Endpoint();  // only in the thread that has made it; the window's own procedure may do it
   Endpoint(const Endpoint&) = delete;
   Endpoint& operator=(const Endpoint&) = delete;

@@ -1,4 +1,5 @@
-// Decimals: exact numbers of 28 digits with 0 to 30 of them behind the point, in 16 bytes.
+// Decimals: exact numbers in 16 bytes. They have up to 28 digits, not counting zeros in front, and 0 to 30 places
+// behind the point.
 #pragma once
 
 #include <cstdint>
@@ -10,6 +11,7 @@ namespace kx {
 using uint128 = unsigned __int128;
 
 inline constexpr int max_decimal_places = 30;
+// 28 nines, written as 19 and 9 since there are no literals of 128 bits.
 inline constexpr uint128 max_decimal_digits = uint128(9'999'999'999'999'999'999u) * 1'000'000'000 + 999'999'999;
 
 // Scripts, libraries and peers see these 16 bytes: u16 sign (bit 15) and bits 80 to 94 of the digits, u16 places, bits
@@ -22,6 +24,7 @@ struct Decimal {
   int places() const { return int(head >> 16 & 0xFFFF); }
   // The number without its sign and point: 1250 for 12.50.
   uint128 digits() const { return uint128(head & 0x7FFF) << 80 | uint128(tail & 0xFFFF'FFFF'FFFF) << 32 | head >> 32; }
+  // Whether there is no bit but those of the sign and the places.
   bool is_zero() const { return ((head & ~uint64_t(0xFFFF'8000)) | tail) == 0; }
 
   static Decimal make(bool negative, int places, uint128 digits) {
@@ -44,13 +47,14 @@ bool dec_mul_any(Decimal& result, const Decimal& a, const Decimal& b);
 int dec_compare_any(const Decimal& a, const Decimal& b);
 bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_up);
 
-// A decimal as one number: the digits above 32 bits that tell the sign and the places.
+// A decimal as one number: the digits lie above 32 bits that tell the sign and the places. That holds for digits below
+// 2^80, since further bits would lie among those 32.
 inline uint128 packed(const Decimal& value) { return uint128(value.tail) << 64 | value.head; }
 inline Decimal unpacked(uint128 value) { return {uint64_t(value), uint64_t(value >> 64)}; }
-constexpr uint128 packed_digits = ~uint128(0xFFFF'FFFF);
+constexpr uint128 packed_digits = ~uint128(0xFFFF'FFFF);  // where the digits are in a packed number
 
-// Whether both are below 2^62, with the same sign and places, as nearly all amounts are that somebody adds. Then the
-// sum of the packed numbers is the packed sum.
+// Whether the digits of both are below 2^62, and sign and places the same, as in nearly all amounts that somebody adds.
+// Then packed numbers can be added as they are, if one of them leaves out its sign and places.
 inline bool alike(const Decimal& a, const Decimal& b) {
   return uint32_t(a.head) == uint32_t(b.head) && (a.head & 0x7FFF) == 0 && (a.tail | b.tail) >> 30 == 0;
 }
@@ -61,14 +65,16 @@ inline bool add_alike(Decimal& result, const Decimal& a, const Decimal& b) {
   return true;
 }
 inline bool subtract_alike(Decimal& result, const Decimal& a, const Decimal& b) {
-  if (!alike(a, b) || packed(a) <= packed(b)) return false;  // 0 has no sign
+  // With a smaller `a` the sign changes, and with an equal one it goes, since 0 has none.
+  if (!alike(a, b) || packed(a) <= packed(b)) return false;
   result = unpacked(packed(a) - (packed(b) & packed_digits));
   return true;
 }
 }  // namespace detail
 
-// ---- Arithmetic. False when the result has more than 28 digits before the point; it is then 0. Digits behind the
-// point that don't fit are rounded away, halves away from zero. The result may be one of the operands.
+// ---- Arithmetic. The functions answer false, and the result is 0, when it would have more than 28 digits before the
+// point. Digits behind the point that don't fit are rounded away, halves away from zero. `result` may be one of the
+// operands.
 
 inline bool dec_add(Decimal& result, const Decimal& a, const Decimal& b) {
   return detail::add_alike(result, a, b) || detail::dec_add_any(result, a, b);
@@ -97,12 +103,12 @@ bool dec_pow(Decimal& result, const Decimal& a, const Decimal& b);
 // Rounds or cuts a number to exactly so many places. If it has fewer, zeros are appended as far as there is room. False
 // unless `places` is 0 to 30.
 inline bool dec_round(Decimal& result, const Decimal& value, int places) {
-  if (value.places() != places) return detail::dec_round_any(result, value, places, true);
+  if (value.places() != places) return detail::dec_round_any(result, value, places, /*half_up=*/true);
   result = value;
   return true;
 }
 inline bool dec_truncate(Decimal& result, const Decimal& value, int places) {
-  return detail::dec_round_any(result, value, places, false);
+  return detail::dec_round_any(result, value, places, /*half_up=*/false);
 }
 
 inline int dec_compare(const Decimal& a, const Decimal& b) {  // -1, 0, 1
@@ -122,7 +128,8 @@ inline Decimal dec_abs(const Decimal& value) { return {value.head & ~uint64_t(0x
 
 // For all types of whole numbers, since an int64_t can hold each of their values.
 inline Decimal dec_from_longlong(int64_t value) {
-  return Decimal::make(value < 0, 0, value < 0 ? 0 - uint64_t(value) : uint64_t(value));
+  const uint64_t digits = value < 0 ? 0 - uint64_t(value) : uint64_t(value);  // -value wouldn't do for the lowest one
+  return Decimal::make(value < 0, /*places=*/0, digits);
 }
 // The decimal that people would write for the number: 0.1, not 0.1000000000000000055. False when it doesn't fit.
 bool dec_from_double(Decimal& result, double value);

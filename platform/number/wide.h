@@ -30,7 +30,7 @@ inline uint64_t divide_word(uint64_t high, uint64_t low, uint64_t divisor, uint6
 #endif
 }
 
-// A whole division by a word, in two steps of the processor's instruction.
+// Divides two words by one, where the quotient may have two words as well: one division for each of them.
 inline uint128 divide(uint128 value, uint64_t divisor, uint64_t& rest) {
   const uint64_t high = uint64_t(value >> 64);
   const uint64_t quotient = high / divisor;
@@ -89,7 +89,7 @@ struct Wide {
     return result;
   }
 
-  // Divides this number, and answers the remainder.
+  // Changes this number into its quotient, and answers the remainder.
   uint64_t divide_by(uint64_t divisor) {
     uint64_t rest = 0;
     int i = 3;
@@ -98,10 +98,10 @@ struct Wide {
     return rest;
   }
 
-  // The quotient, which must be below 2^128, and the remainder. As on paper, with words for digits: the quotient has
-  // two of them.
+  // Answers the quotient, which must be below 2^128, and leaves this number as it is. As on paper, with words for
+  // digits: the quotient has two of them.
   uint128 divided_by(uint128 divisor, uint128& rest) const {
-    if (const uint64_t small = uint64_t(divisor); small == divisor) {
+    if (const uint64_t small = uint64_t(divisor); small == divisor) {  // a divisor of one word
       uint64_t left = words[2];  // the top word is 0, or the quotient would be too large
       const uint64_t quotient = divide_word(left, words[1], small, left);
       const uint64_t next = divide_word(left, words[0], small, left);
@@ -112,7 +112,7 @@ struct Wide {
     // same.
     const int shift = std::countl_zero(uint64_t(divisor >> 64));
     divisor <<= shift;
-    rest = shift ? high() << shift | low() >> (128 - shift) : high();
+    rest = shift ? high() << shift | low() >> (128 - shift) : high();  // C++ has no shift by all 128 bits
     const uint128 bottom = low() << shift;
     const uint64_t quotient = divide_step(rest, uint64_t(bottom >> 64), divisor);
     const uint64_t next = divide_step(rest, uint64_t(bottom), divisor);
@@ -129,7 +129,7 @@ struct Wide {
     const uint64_t bottom = uint64_t(divisor);
     uint64_t guess = ~uint64_t(0);         // the largest word, if the top words are equal
     uint64_t left = uint64_t(rest) + top;  // what the guess leaves of the top words
-    bool exact = left < top;               // that has grown beyond a word, so the guess can't be too large
+    bool exact = left < top;               // the sum has overflowed: so much is left that the guess can't be too large
     if (uint64_t(rest >> 64) < top) {
       guess = divide_word(uint64_t(rest >> 64), uint64_t(rest), top, left);
       exact = false;
@@ -139,7 +139,7 @@ struct Wide {
       left += top;
       exact = left < top;
     }
-    rest = (rest << 64 | next) - guess * divisor;
+    rest = (rest << 64 | next) - guess * divisor;  // modulo 2^128, as the difference is below the divisor
     return guess;
   }
 };

@@ -61,10 +61,11 @@ std::u16string name_of(const cups_dest_t& printer) {
   return format_text(u"%s/%s", printer.name, printer.instance);
 }
 
-constexpr double hundredths_of_mm = 2540 / 96.;  // to a pixel
+constexpr double hundredths_of_mm = 2540 / 96.;  // in a pixel, of which an inch has 96
 
+// The standard name of a size of paper. It goes by the upright sheet.
 std::string media_name(Paper paper) {
-  paper = paper.turned(false);
+  paper = paper.turned(/*landscape=*/false);
   const auto length = [](double pixels) { return int(std::lround(pixels * hundredths_of_mm)); };
   const pwg_media_t* const media = CUPS(pwgMediaForSize)(length(paper.width), length(paper.height));
   if (!media) return "iso_a4_210x297mm";
@@ -80,10 +81,10 @@ class Transfer {
   }
   Transfer(const Transfer&) = delete;
   ~Transfer() {
-    if (!complete_) CUPS(cupsCancelJob2)(CUPS_HTTP_DEFAULT, printer_, id_, 0);
+    if (!complete_) CUPS(cupsCancelJob2)(CUPS_HTTP_DEFAULT, printer_, id_, /*purge=*/0);
   }
 
-  // Sends a document in pieces. An empty piece ends it.
+  // Sends a document in pieces. An empty piece ends it. Throws when the server refuses it.
   void document(const char* format, bool last, const std::function<std::string_view()>& next_piece) {
     http_status_t status = CUPS(cupsStartDocument)(CUPS_HTTP_DEFAULT, printer_, id_, title_.c_str(), format, last);
     while (status == HTTP_STATUS_CONTINUE) {
@@ -92,7 +93,8 @@ class Transfer {
       status = CUPS(cupsWriteRequestData)(CUPS_HTTP_DEFAULT, piece.data(), piece.size());
     }
     const ipp_status_t end = CUPS(cupsFinishDocument)(CUPS_HTTP_DEFAULT, printer_);
-    require(end <= IPP_STATUS_OK_CONFLICTING && status == HTTP_STATUS_CONTINUE);
+    const bool is_accepted = end <= IPP_STATUS_OK_CONFLICTING;  // the last success that a job can have
+    require(is_accepted && status == HTTP_STATUS_CONTINUE);
     complete_ = last;
   }
 
@@ -111,7 +113,7 @@ class Transfer {
 
 }  // namespace
 
-// A printer of CUPS that has the name of our own could never be chosen, and is left out.
+// Those of CUPS, and our own for PDF files. One of CUPS with the same name could never be chosen, and is left out.
 std::vector<std::u16string> printers() {
   std::vector<std::u16string> names;
   if (cups_library()) {
@@ -128,7 +130,7 @@ std::vector<std::u16string> printers() {
 }
 
 std::u16string default_printer() {
-  const Destination printer({});
+  const Destination printer(/*name=*/{});
   if (!printer.get()) return std::u16string(pdf_printer);
   return name_of(*printer.get());
 }
@@ -140,7 +142,8 @@ Paper paper_of(std::u16string_view name) {
   cups_dinfo_t* about = printer.get() ? CUPS(cupsCopyDestInfo)(CUPS_HTTP_DEFAULT, printer.get()) : nullptr;
   if (!about) return usual_paper();
   cups_size_t size{};
-  const bool known = CUPS(cupsGetDestMediaDefault)(CUPS_HTTP_DEFAULT, printer.get(), about, 0, &size);
+  const bool known =
+      CUPS(cupsGetDestMediaDefault)(CUPS_HTTP_DEFAULT, printer.get(), about, CUPS_MEDIA_FLAGS_DEFAULT, &size);
   CUPS(cupsFreeDestInfo)(about);
   if (!known || size.width <= 0 || size.length <= 0) return usual_paper();
   return {size.width / hundredths_of_mm, size.length / hundredths_of_mm};
@@ -154,7 +157,8 @@ void spool(std::u16string_view name, const Settings& settings, Paper paper, std:
   const char* const copies = settings.collate ? "separate-documents-collated-copies"  // 1 2 3, 1 2 3
                                               : "separate-documents-uncollated-copies";
   printer.set("multiple-document-handling", copies);
-  if (pdf >= 0) printer.set(CUPS_MEDIA, media_name(paper));
+  const bool has_pdf = pdf >= 0;
+  if (has_pdf) printer.set(CUPS_MEDIA, media_name(paper));
 
   Transfer transfer(*printer.get(), to_utf8(name));
   const auto next_raw = [&] {  // all at once, then nothing
@@ -162,11 +166,11 @@ void spool(std::u16string_view name, const Settings& settings, Paper paper, std:
     raw = {};
     return piece;
   };
-  if (!raw.empty()) transfer.document(CUPS_FORMAT_RAW, pdf < 0, next_raw);
-  if (pdf < 0) return;
-  std::string buffer(64 * 1024, 0);
+  if (!raw.empty()) transfer.document(CUPS_FORMAT_RAW, /*last=*/!has_pdf, next_raw);
+  if (!has_pdf) return;
+  std::string buffer(64 * 1024, 0);  // for one piece
   uint64_t offset = 0;
-  transfer.document(CUPS_FORMAT_PDF, true, [&] {
+  transfer.document(CUPS_FORMAT_PDF, /*last=*/true, [&] {
     const size_t count = read_at(pdf, std::as_writable_bytes(std::span(buffer)), offset);
     offset += count;
     return std::string_view(buffer).substr(0, count);

@@ -1,5 +1,6 @@
 // The print engine: a job is a PDF in a temporary file, and goes to a printer or a named file when it is closed. It
-// needs no display. Lengths are pixels of 1/96 inch; texts want `for_paper`, so that they break as on the screen.
+// needs no display. Lengths are pixels of 1/96 inch; texts want `for_paper` (platform/draw), so that they break as on
+// the screen.
 #pragma once
 
 #include <functional>
@@ -8,12 +9,12 @@
 
 namespace kx::print {
 
-// In pixels at 96 to an inch.
+// A size of paper, in pixels.
 struct Paper {
-  double width = 210 * 96 / 25.4;  // A4
+  double width = 210 * 96 / 25.4;  // A4 has 210 x 297 mm, and an inch 25.4
   double height = 297 * 96 / 25.4;
 
-  // Upright or across, whichever it was.
+  // The same paper across if `landscape`, else upright, whichever it was before.
   Paper turned(bool landscape) const {
     const bool is_landscape = width > height;
     if (is_landscape == landscape) return *this;
@@ -44,7 +45,7 @@ class PageRange {
   bool has(int32_t page) const;
 
  private:
-  std::vector<std::pair<int32_t, int32_t>> parts_;
+  std::vector<std::pair<int32_t, int32_t>> parts_;  // the first and the last page of each
 };
 
 struct Settings {
@@ -55,12 +56,14 @@ struct Settings {
   bool collate = true;
 };
 
-// Nothing leaves a job before close(), so one that is dropped has printed nothing. It stays with one thread.
+// Pages that are being drawn, to be printed together. Nothing leaves a job before close(), so one that is dropped has
+// printed nothing. Only one thread may use a job.
 class Job {
  public:
   // Null when no temporary file can be made.
   static std::shared_ptr<Job> to_printer(std::u16string_view name, const Settings&);
-  static std::shared_ptr<Job> to_file(const std::string& path, std::u16string_view title = {});  // replaced whole
+  // Null as above. An older file of that name stays until close() replaces it.
+  static std::shared_ptr<Job> to_file(const std::string& path, std::u16string_view title = {});
   ~Job();
 
   Paper paper() const;  // of the settings, turned as they say
@@ -73,7 +76,7 @@ class Job {
   bool has_page() const;  // one is at hand
   int32_t pages() const;  // that were begun
 
-  void send(std::string_view bytes);  // they reach the printer as they are, in front of the pages
+  void send(std::string_view bytes);  // the printer gets them as they are, in front of the pages
 
   bool is_open() const;
   void cancel();
@@ -81,8 +84,8 @@ class Job {
   const std::u16string& error() const;
   const std::string& written() const;  // the PDF that the printer `PDF` has made; else empty
 
-  struct Inside;
-  explicit Job(std::unique_ptr<Inside>);
+  struct Inside;                          // the state of a job
+  explicit Job(std::unique_ptr<Inside>);  // for to_printer and to_file
 
  private:
   std::unique_ptr<Inside> inside_;

@@ -39,14 +39,15 @@ class IniText {
   std::string bytes() const;
 
  private:
-  struct Place {
-    size_t key;          // the line with the key, or npos
-    size_t section_end;  // behind the last line of the section that is not blank; npos without the section
-    std::u16string line;
-    std::u16string value;
-    size_t value_at;  // in the line
-  };
   static constexpr size_t npos = size_t(-1);
+  // Where a key stands, or would have to be added. Lines are counted from 0.
+  struct Place {
+    size_t key_line = npos;     // npos: there is no such key, nor what is told of its line below
+    size_t section_end = npos;  // behind the section's last line that isn't blank; npos: there is no such section
+    std::u16string line;        // the text of the key's line
+    std::u16string value;
+    size_t value_at = 0;  // where the value begins in that text
+  };
   size_t wide_line_end(std::string_view bytes, size_t at) const;
   Place find(std::u16string_view section, std::u16string_view key) const;
   bool may_begin_section(std::string_view line) const;
@@ -56,7 +57,7 @@ class IniText {
   Encoding encoding_ = Encoding::utf8;
   bool western_ = false;                 // read as western European, since it isn't in the user's code page either
   std::vector<std::string_view> lines_;  // with their ends; the first one with the byte order mark
-  std::deque<std::string> changed_;      // lines that are no longer those of the file
+  std::deque<std::string> changed_;      // those of `lines_` that aren't the file's; a deque, since it never moves them
 };
 
 // Finds out the encoding, and where the lines end.
@@ -114,16 +115,18 @@ std::optional<std::string> IniText::encoded(std::u16string_view line) const {
   return bytes;
 }
 
-// Whether a line can be "[SECTION]". Tells that without decoding the line, since most lines are in other sections.
+// Whether a line can be "[SECTION]". Tells that without decoding the line, since most lines are in other sections. A
+// first byte beyond ASCII may belong to a byte order mark, which decoding takes off.
 bool IniText::may_begin_section(std::string_view line) const {
   if (encoding_ == Encoding::utf16le || encoding_ == Encoding::utf16be) return true;
   const auto first = std::ranges::find_if(line, [](char c) { return !is_blank(char16_t(uint8_t(c))); });
   return first != line.end() && (*first == '[' || uint8_t(*first) >= 0x80);
 }
 
-// Looks in the first section of that name for the first line with that key.
+// Looks in the first section of that name for the first line with that key. Once that section has been found, each of
+// its lines that isn't blank moves `section_end` on.
 IniText::Place IniText::find(std::u16string_view section, std::u16string_view key) const {
-  Place place{npos, npos, {}, {}, 0};
+  Place place;
   for (size_t i = 0; i < lines_.size(); ++i) {
     const bool in_section = place.section_end != npos;
     if (!in_section && !may_begin_section(lines_[i])) continue;
@@ -131,7 +134,7 @@ IniText::Place IniText::find(std::u16string_view section, std::u16string_view ke
     const std::u16string_view text = trimmed(line);
     if (text.starts_with(u'[')) {
       if (in_section) return place;
-      const std::u16string_view name = text.substr(1, text.find(u']') - 1);
+      const std::u16string_view name = text.substr(1, text.find(u']') - 1);  // without a "]", all the rest
       if (same_name(trimmed(name), trimmed(section))) place.section_end = i + 1;
       continue;
     }
@@ -140,7 +143,7 @@ IniText::Place IniText::find(std::u16string_view section, std::u16string_view ke
     const size_t equals = line.find(u'=');
     if (text[0] == u';' || equals == line.npos) continue;
     if (!same_name(trimmed(line.substr(0, equals)), trimmed(key))) continue;
-    place.key = i;
+    place.key_line = i;
     place.value_at = equals + 1;
     place.value = unquote(line.substr(equals + 1));
     place.line = line;
@@ -151,7 +154,7 @@ IniText::Place IniText::find(std::u16string_view section, std::u16string_view ke
 
 std::optional<std::u16string> IniText::get(std::u16string_view section, std::u16string_view key) const {
   Place place = find(section, key);
-  if (place.key == npos) return std::nullopt;
+  if (place.key_line == npos) return std::nullopt;
   return std::move(place.value);
 }
 
@@ -175,34 +178,35 @@ std::vector<std::pair<std::u16string, std::u16string>> IniText::all_of(std::u16s
 // Changes the line with the key. Without one, a line is added at the end of the section, which is made if need be.
 // False when the value couldn't be read again; then this object is of no use any more.
 bool IniText::set(std::u16string_view section, std::u16string_view key, std::u16string_view value) {
-  std::u16string end = u"\n";
+  std::u16string line_end = u"\n";
   if (!lines_.empty()) {
-    if (decoded(lines_[0]).ends_with(u"\r\n")) end = u"\r\n";
+    if (decoded(lines_[0]).ends_with(u"\r\n")) line_end = u"\r\n";
     if (!decoded(lines_.back()).ends_with(u'\n'))
-      lines_.back() = changed_.emplace_back(std::string(lines_.back()) + *encoded(end));
+      lines_.back() = changed_.emplace_back(std::string(lines_.back()) + *encoded(line_end));
   }
   const Place place = find(section, key);
-  const bool has_key = place.key != npos;
+  const bool has_key = place.key_line != npos;
   const bool has_section = place.section_end != npos;
   std::u16string line;
   if (has_key) {
     line = place.line.substr(0, place.value_at);
   } else {
-    if (!has_section) line.append(u"[").append(section).append(u"]").append(end);
+    if (!has_section) line.append(u"[").append(section).append(u"]").append(line_end);
     line.append(key).append(u"=");
   }
-  const std::optional<std::string> encoded_line = encoded(line.append(value).append(end));
+  const std::optional<std::string> encoded_line = encoded(line.append(value).append(line_end));
   if (!encoded_line) return false;
   const std::string_view written = changed_.emplace_back(*encoded_line);
-  size_t lines = lines_.size();
-  if (!has_key) lines += has_section ? 1 : 2;  // the key's, and the new section's
-  if (has_key) lines_[place.key] = written;
+  size_t expected_lines = lines_.size();
+  if (!has_key) expected_lines += has_section ? 1 : 2;  // the key's, and the new section's
+  // A new section goes to the end of the file.
+  if (has_key) lines_[place.key_line] = written;
   else lines_.insert(lines_.begin() + ptrdiff_t(std::min(place.section_end, lines_.size())), written);
 
   // A name or value with a line end in it, or a name that reads as something else, wouldn't be read as it was written.
   const std::string all = bytes();
   const IniText changed(all);
-  return changed.get(section, key) == unquote(value) && changed.lines_.size() == lines;
+  return changed.get(section, key) == unquote(value) && changed.lines_.size() == expected_lines;
 }
 
 std::string IniText::bytes() const {
@@ -219,7 +223,8 @@ std::string read_all(int fd) {
 
 // Nothing when the file isn't there or can't be read.
 std::optional<std::string> contents(const std::string& path) {
-  const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));  // most users have no settings: no exception
+  // Most users have no such file, so a missing one is no reason for an exception.
+  const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
   if (!file) return std::nullopt;
   try {
     return read_all(file.get());
@@ -230,6 +235,7 @@ std::optional<std::string> contents(const std::string& path) {
 
 }  // namespace
 
+// Settings can be read even when the process has no file descriptor left: despite_shortage sees to that.
 std::optional<std::u16string> ini_get(const std::string& path, std::u16string_view section, std::u16string_view key) {
   const std::optional<std::string> bytes = despite_shortage([&] { return contents(path); });
   if (!bytes) return std::nullopt;

@@ -19,10 +19,11 @@ namespace {
 
 constexpr char32_t replacement = 0xFFFD;
 
+// The two halves of a surrogate pair, by which UTF-16 writes characters from U+10000 on.
 bool is_lead(char16_t c) { return (c & 0xFC00) == 0xD800; }
 bool is_trail(char16_t c) { return (c & 0xFC00) == 0xDC00; }
 
-// How many bytes follow the first one; 0 if it begins nothing.
+// How many bytes follow the first one of a character beyond ASCII; 0 if it begins nothing.
 int bytes_behind(uint8_t first) {
   if (first < 0xC2 || first >= 0xF5) return 0;
   if (first < 0xE0) return 1;
@@ -58,7 +59,7 @@ bool next_utf8(const char*& at, const char* end, char32_t& c) {
     if (next < low || next > high) return false;
     c = c << 6 | (next & 0x3F);
     ++at;
-    low = 0x80;
+    low = 0x80;  // the limits of all further bytes
     high = 0xBF;
   }
   return true;
@@ -76,7 +77,7 @@ char16_t* put_utf16(char16_t* out, char32_t c) {
   return out;
 }
 
-// Copies the ASCII bytes in front, eight at a time.
+// Copies the ASCII bytes in front, as far as there are eight together.
 void copy_ascii(const char*& at, const char* end, char16_t*& out) {
   while (end - at >= 8) {
     uint64_t word;
@@ -89,7 +90,8 @@ void copy_ascii(const char*& at, const char* end, char16_t*& out) {
   }
 }
 
-// Converts up to the end, or to the first fault unless faults are replaced.
+// Converts up to the end, or to the first fault unless faults are replaced. `used` may be null; it gets the number of
+// bytes converted.
 void convert_utf8(std::string_view bytes, bool replace, size_t* used, std::u16string& text) {
   text.resize(bytes.size());  // no character takes more units than bytes
   const char* at = bytes.data();
@@ -170,6 +172,10 @@ bool convert_utf16(std::u16string_view text, bool replace, std::string& bytes) {
 
 // ---- The ANSI code page
 
+// What we tell each conversion: not to note where in the source a character comes from, and that no more text follows.
+constexpr int32_t* no_offsets = nullptr;
+constexpr bool at_once = true;
+
 struct CloseConverter {
   void operator()(UConverter* converter) const { KX_ICU(ucnv_close)(converter); }
 };
@@ -181,6 +187,7 @@ Converter open_converter(const char* page) {
   UErrorCode status = U_ZERO_ERROR;
   Converter converter(KX_ICU(ucnv_open)(page, &status));
   if (U_FAILURE(status)) return nullptr;
+  // The null pointers: the callbacks need no context, and nobody asks for those that were set before.
   KX_ICU(ucnv_setToUCallBack)(converter.get(), KX_ICU(UCNV_TO_U_CALLBACK_STOP), nullptr, nullptr, nullptr, &status);
   KX_ICU(ucnv_setFromUCallBack)(converter.get(), KX_ICU(UCNV_FROM_U_CALLBACK_STOP), nullptr, nullptr, nullptr, &status);
   if (U_FAILURE(status)) return nullptr;
@@ -260,14 +267,16 @@ void drop_prefix(std::string_view& bytes, std::string_view prefix) {
 
 }  // namespace
 
-std::u16string to_utf16(std::string_view utf8) { return convert_utf8(utf8, true, nullptr); }
-void to_utf16(std::string_view utf8, std::u16string& text) { convert_utf8(utf8, true, nullptr, text); }
+std::u16string to_utf16(std::string_view utf8) { return convert_utf8(utf8, /*replace=*/true, /*used=*/nullptr); }
+void to_utf16(std::string_view utf8, std::u16string& text) {
+  convert_utf8(utf8, /*replace=*/true, /*used=*/nullptr, text);
+}
 std::string to_utf8(std::u16string_view text) {
   std::string bytes;
-  convert_utf16(text, true, bytes);
+  convert_utf16(text, /*replace=*/true, bytes);
   return bytes;
 }
-void to_utf8(std::u16string_view text, std::string& bytes) { convert_utf16(text, true, bytes); }
+void to_utf8(std::u16string_view text, std::string& bytes) { convert_utf16(text, /*replace=*/true, bytes); }
 
 bool is_utf8(std::string_view bytes) {
   const char* at = bytes.data();
@@ -310,7 +319,7 @@ std::optional<std::string> to_ansi(std::u16string_view text) {
   std::string page = current_page();
   if (page.empty()) {
     std::string bytes;
-    if (!convert_utf16(text, false, bytes)) return std::nullopt;
+    if (!convert_utf16(text, /*replace=*/false, bytes)) return std::nullopt;
     return bytes;
   }
   Converter converter = open_converter(page.c_str());
@@ -319,12 +328,14 @@ std::optional<std::string> to_ansi(std::u16string_view text) {
   UErrorCode status = U_ZERO_ERROR;
   char* out = bytes.data();
   const char16_t* at = text.data();
-  KX_ICU(ucnv_fromUnicode)(converter.get(), &out, out + bytes.size(), &at, at + text.size(), nullptr, true, &status);
+  const char16_t* const end = at + text.size();
+  KX_ICU(ucnv_fromUnicode)(converter.get(), &out, out + bytes.size(), &at, end, no_offsets, at_once, &status);
   if (U_FAILURE(status)) return std::nullopt;
   bytes.resize(out - bytes.data());
   return bytes;
 }
 
+// Bytes of an unknown page are read as ISO-8859-1.
 std::u16string from_code_page(std::string_view bytes, int page) {
   const std::optional<std::string> name = page_name(std::to_string(page));
   if (name && name->empty()) return to_utf16(bytes);
@@ -333,25 +344,27 @@ std::u16string from_code_page(std::string_view bytes, int page) {
   UErrorCode status = U_ZERO_ERROR;
   const Converter converter(KX_ICU(ucnv_open)(name.value_or("ISO-8859-1").c_str(), &status));
   if (U_FAILURE(status)) return to_utf16(bytes);
-  std::u16string text(bytes.size() * 2 + 2, u'\0');
+  std::u16string text(bytes.size() * 2 + 2, u'\0');  // a byte gives one surrogate pair at most
   char16_t* out = text.data();
   const char* at = bytes.data();
-  KX_ICU(ucnv_toUnicode)(converter.get(), &out, out + text.size(), &at, at + bytes.size(), nullptr, true, &status);
+  const char* const end = at + bytes.size();
+  KX_ICU(ucnv_toUnicode)(converter.get(), &out, out + text.size(), &at, end, no_offsets, at_once, &status);
   text.resize(out - text.data());
   return text;
 }
 
 std::u16string from_ansi(std::string_view bytes, size_t* used) {
   std::string page = current_page();
-  if (page.empty()) return convert_utf8(bytes, false, used);
+  if (page.empty()) return convert_utf8(bytes, /*replace=*/false, used);
   if (used) *used = 0;
   Converter converter = open_converter(page.c_str());
   if (!converter) return {};
-  std::u16string text(bytes.size() * 2 + 2, u'\0');
+  std::u16string text(bytes.size() * 2 + 2, u'\0');  // as in from_code_page
   UErrorCode status = U_ZERO_ERROR;
   char16_t* out = text.data();
   const char* at = bytes.data();
-  KX_ICU(ucnv_toUnicode)(converter.get(), &out, out + text.size(), &at, at + bytes.size(), nullptr, true, &status);
+  const char* const end = at + bytes.size();
+  KX_ICU(ucnv_toUnicode)(converter.get(), &out, out + text.size(), &at, end, no_offsets, at_once, &status);
 
   // The converter has stopped behind the bytes that it couldn't convert; `used` is to end before them.
   if (U_FAILURE(status)) {
@@ -384,12 +397,12 @@ std::u16string from_foreign_ansi(std::string_view bytes) {
 }
 
 std::optional<std::string> encode(std::u16string_view text, Encoding encoding) {
-  std::string_view units(reinterpret_cast<const char*>(text.data()), text.size() * 2);
+  const std::string_view same_bytes(reinterpret_cast<const char*>(text.data()), text.size() * 2);  // low ones first
   switch (encoding) {
     case Encoding::ansi: return to_ansi(text);
-    case Encoding::utf16le: return std::string(units);
+    case Encoding::utf16le: return std::string(same_bytes);
     case Encoding::utf8: return to_utf8(text);
-    case Encoding::utf16be: return swap_bytes(std::string(units));
+    case Encoding::utf16be: return swap_bytes(std::string(same_bytes));
   }
   return std::nullopt;
 }
@@ -397,9 +410,9 @@ std::optional<std::string> encode(std::u16string_view text, Encoding encoding) {
 std::u16string decode(std::string_view bytes, Encoding encoding) {
   switch (encoding) {
     case Encoding::ansi: return from_ansi(until_zero(bytes));
-    case Encoding::utf16le: drop_prefix(bytes, "\xFF\xFE"); return units_until_zero(bytes, false);
+    case Encoding::utf16le: drop_prefix(bytes, "\xFF\xFE"); return units_until_zero(bytes, /*swap=*/false);
     case Encoding::utf8: drop_prefix(bytes, "\xEF\xBB\xBF"); return to_utf16(until_zero(bytes));
-    case Encoding::utf16be: drop_prefix(bytes, "\xFE\xFF"); return units_until_zero(bytes, true);
+    case Encoding::utf16be: drop_prefix(bytes, "\xFE\xFF"); return units_until_zero(bytes, /*swap=*/true);
   }
   return {};
 }

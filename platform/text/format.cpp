@@ -1,4 +1,4 @@
-// Fills in message formats from typed values.
+// Fills in message formats such as u"%s has %d rows" from values that know their type.
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -18,8 +18,8 @@ struct Conversion {
   bool prefix = false;  // #
   size_t width = 0;
   int precision = -1;  // -1 when there is none
-  int bits = 32;
-  char16_t type = 0;  // 0 when the format ends too early
+  int bits = 32;       // how many of a whole number count
+  char16_t type = 0;   // 0 when the format ends too early
 };
 
 constexpr int most_characters = 4096;  // padding and digits beyond this are a broken format
@@ -70,7 +70,7 @@ class Reader {
     return value;
   }
 
-  // Takes the word for the value's size, if there is one. Words stand in front of those with which they begin.
+  // Takes the word for the value's size, if there is one. "I64" must be tried before "I", and "ll" before "l".
   int bits() {
     static constexpr struct {
       std::u16string_view word;
@@ -132,15 +132,16 @@ void put_whole(std::u16string& out, const Conversion& c, int64_t value) {
     default: break;
   }
 
-  char digits[24];
+  char digits[24];  // 64 bits have 22 octal ones
   size_t count = std::to_chars(digits, std::end(digits), number, base).ptr - digits;
   std::u16string body(c.precision > int(count) ? c.precision - count : 0, u'0');
   body.append(digits, digits + count);
   if (c.type == u'X') upper_in_place(body);
   std::u16string_view sign;
   if (is_signed) sign = sign_of(negative, c);
-  if (c.prefix && number != 0 && !prefix.empty()) sign = prefix;
-  put_padded(out, c, sign, body, c.zero && c.precision < 0);
+  if (c.prefix && number != 0 && !prefix.empty()) sign = prefix;  // only numbers without a sign have one
+  const bool zeros = c.zero && c.precision < 0;                   // a precision says itself how many there are
+  put_padded(out, c, sign, body, zeros);
 }
 
 // Appends a floating number, by default with 6 places or digits.
@@ -149,7 +150,7 @@ void put_real(std::u16string& out, const Conversion& c, double value) {
   auto style = std::chars_format::general;
   if (type == u'f') style = std::chars_format::fixed;
   if (type == u'e') style = std::chars_format::scientific;
-  char digits[512];  // the largest double has 309 before the point
+  char digits[512];  // the largest double has 309 before the point, and up to 100 follow
   const int precision = c.precision < 0 ? 6 : std::min(c.precision, 100);
   char* const end = std::to_chars(digits, std::end(digits), value, style, precision).ptr;
   const bool negative = digits[0] == '-';
@@ -183,12 +184,12 @@ void put_value(std::u16string& out, const Conversion& c, const FormatValue& valu
   std::u16string text = text_of(value);
   if (is_whole && wants(u"cC")) text.assign(1, char16_t(value.whole));
   if (c.precision >= 0 && wants(u"sS")) text.resize(std::min(text.size(), size_t(c.precision)));
-  put_padded(out, c, u"", text, false);
+  put_padded(out, c, /*sign=*/u"", text, /*zeros=*/false);
 }
 
 }  // namespace
 
-// Conversions take the values in their order.
+// Each conversion takes the next value.
 std::u16string format_values(std::u16string_view format, std::span<const FormatValue> values) {
   std::u16string out;
   Reader reader(format);

@@ -1,5 +1,5 @@
-// Text patterns. All ways in which a pattern can match are followed at once, so the time needed is never more than the
-// length of the text times that of the pattern.
+// Text patterns, whose signs text.h explains. All ways in which a pattern can match are followed at once, so the time
+// needed is never more than the length of the text times that of the pattern.
 #include <algorithm>
 
 #include "platform/text/text.h"
@@ -7,7 +7,7 @@
 namespace kx {
 namespace {
 
-// Takes a character that "\" may precede. False at the end of the pattern.
+// Takes a character, with the "\" in front if there is one. False at the end of the pattern.
 bool take(std::u16string_view pattern, size_t& at, char16_t& c) {
   if (at < pattern.size() && pattern[at] == u'\\') ++at;
   if (at >= pattern.size()) return false;
@@ -17,6 +17,7 @@ bool take(std::u16string_view pattern, size_t& at, char16_t& c) {
 }
 
 // Reads a set such as [a-z_], from behind its "[" to behind its "]". A "]" that comes first is a character of the set.
+// `ranges` gets the first and the last character of each range.
 bool take_set(std::u16string_view pattern, size_t& at, std::u16string& ranges) {
   do {
     char16_t first;
@@ -48,7 +49,7 @@ std::optional<TextPattern> TextPattern::compile(std::u16string_view pattern) {
       result.at_end_ = true;
       break;
     }
-    if (c == u'*' || c == u'+' || c == u'?') return std::nullopt;
+    if (c == u'*' || c == u'+' || c == u'?') return std::nullopt;  // there is nothing to repeat
     if (c == u'.') {
       ++at;
       item.exclude = true;  // with no ranges to exclude it takes every character

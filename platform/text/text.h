@@ -96,7 +96,7 @@ int compare_char(char16_t a, char16_t b);
 // A language such as "de_DE"; "" returns to the user's own.
 void set_text_language(std::string_view language);
 
-// ---- Patterns, as Match takes them: found anywhere in the text, letter case counts.
+// ---- Patterns, as the script function Match takes them: found anywhere in the text, letter case counts.
 //   ^ $   in front or at the end of the pattern: only where the text begins or ends
 //   .     any character         \c  the character c itself
 //   [abc] [a-z0-9] [^ab]  one of these characters, or none of them
@@ -111,15 +111,15 @@ class TextPattern {
  private:
   struct Item {
     std::u16string ranges;  // first and last character of each
-    bool exclude = false;
+    bool exclude = false;   // takes all characters but these
     bool repeat = false;
     bool optional = false;
     bool takes(char16_t c) const;
   };
 
   std::vector<Item> items_;
-  bool at_begin_ = false;
-  bool at_end_ = false;
+  bool at_begin_ = false;  // the pattern has a ^
+  bool at_end_ = false;    // and a $
 };
 
 // ---- Reading settings such as: Log='/tmp/my trace', Level=1
@@ -178,7 +178,7 @@ class FormatValue {
     const char16_t* text;
     const char* utf8;
   };
-  size_t size = 0;  // bytes of a whole number, units of a text
+  size_t size = 0;  // bytes of a whole number, units of a text, which are bytes in UTF-8
 };
 
 // Fills in a format with the conversions %d %i %u %x %X %o %c %s %g %f %e %%, flags, width and precision. %d and %ld

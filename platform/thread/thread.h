@@ -12,9 +12,10 @@
 
 namespace kx {
 
-// A wake-up call. It stays set until reset(), or, when made `automatic`, until one waiting thread has seen it.
-// An event takes nothing from the system that could run out: an application that has no file descriptors left must
-// still be able to say so.
+// Threads wait for an event until another thread sets it. The event stays set until reset(), or, when made `automatic`,
+// until one waiting thread has seen it.
+// It takes nothing from the system that could run out: an application that has no file descriptors left must still be
+// able to say so.
 class Event {
  public:
   explicit Event(bool automatic = false) : automatic_(automatic) {}
@@ -25,8 +26,8 @@ class Event {
 
  private:
   friend int wait_any(std::span<Event* const>, std::optional<std::chrono::milliseconds>);
-  class Waiter;
-  bool take();  // whether it was set; an automatic event no longer is
+  class Waiter;  // a thread that waits
+  bool take();   // whether it was set; an automatic event no longer is
   const bool automatic_;
   std::mutex mutex_;  // guards all that follows
   bool set_ = false;
@@ -36,7 +37,7 @@ class Event {
 // Waits for several events at once. Answers the index of the first one that is set, -1 when the time is over.
 int wait_any(std::span<Event* const> events, std::optional<std::chrono::milliseconds> time = {});
 
-// All times of the system come from here.
+// All parts of this program ask the current clock for the time, so a test can set it.
 class Clock {
  public:
   virtual ~Clock() = default;

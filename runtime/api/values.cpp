@@ -1,4 +1,9 @@
-// include/kx/values.h: values, objects and calls.
+// include/kx/values.h: values, objects and calls. A host only has pointers to values; the values themselves are in the
+// runtime's Host::values, where node_of() finds them.
+//
+// with() does the work of one call of the host. Within it, need(), given() and fail() end the call with an error for
+// the host. A Scripts stands wherever scripts may run, so that an exception of theirs doesn't end the application;
+// throw_pending() makes an error for the host of it.
 #include <charconv>
 
 #include "runtime/api/api.h"
@@ -175,7 +180,7 @@ const char* why_not_called(int32_t status) {
       {call_bad_reference, " needs a value of the very same type for a ref parameter"},
       {call_ambiguous, " is ambiguous with these arguments"}};
   for (const auto& [code, text] : reasons)
-    if (status == code || status == event_form(code)) return text;
+    if (status == code || status == event_form(code)) return text;  // events have codes of their own for the same
   if (status == call_stopped || status == call_was_stopping) return " didn't end, since the application has halted";
   if (status < 0) return " can't be called";
   return nullptr;
@@ -195,7 +200,7 @@ OBValue* new_value(ObThis* s, const OBDATA& from) {
   n.flags &= flag_null | places_mask | style_mask | flag_array;
   if (!n.is_object()) {
     own = ot_own_value(s, n);
-    ot_take_shape(s, own, node_null(type_any));  // a variable takes any number of places
+    ot_take_shape(s, own, node_null(type_any));  // a host's value takes decimals with any number of places
     return value;
   }
   const ClassPlace type = kx::ob_get_obinst_class_hndl(n.object);

@@ -1,3 +1,4 @@
+// Compiles sources together with all objects that depend on them, and writes the results into their libraries.
 #include "runtime/build/compile.h"
 
 #include <algorithm>
@@ -171,7 +172,7 @@ void Compilation::declare_ancestors_first() {
     if (first_left == open.begin()) break;
     open = std::span(first_left, open.end());
   }
-  compiler_.free_error_list(s_);
+  compiler_.free_error_list(s_);  // what is still wrong is found again when all is compiled in full
 }
 
 // Declares the members of all objects, now that all types are known. A constant can have its value from one of another
@@ -240,7 +241,7 @@ std::vector<LibraryObject> Compilation::with_new_constants() {
   return changed;
 }
 
-// The application's own classes for sqlca and the like; 0 where it has the usual one.
+// The application's own classes for sqlca and the like, each as a hash; 0 where it has the usual one.
 std::vector<uint32_t> classes_of_globals(const OB_GROUP_DATA& application) {
   std::vector<uint32_t> classes;
   for (const std::u16string_view name : globals_of_every_application) {
@@ -296,7 +297,9 @@ NameSet Compilation::new_names() {
 }
 
 // An object that was only compiled again keeps the time of its last change. Times count in seconds: the new ones are
-// later than those of whatever used the old objects, however fast one compile follows the other.
+// later than those of whatever used the old objects, however fast one compile follows the other. Each group also gets a
+// face, a hash of all that it declares, and notes the faces of the groups that it uses: so it can tell later whether
+// one of them has changed.
 void Compilation::stamp() {
   Shelves shelves;
   uint32_t now = uint32_t(std::time(nullptr));
@@ -347,6 +350,8 @@ void Compilation::save(std::span<const ObjectSource> definitions, const FinishLi
   ob_liblist_free_cached_lists(s_);
 }
 
+// An object can name a proxy class, for calling it from another process. That is written anew whenever the object has a
+// new text.
 bool Compilation::create_proxies() {
   bool all = true;
   for (const Object& object : objects_) {
@@ -404,8 +409,10 @@ std::vector<LibraryObject> objects_that_mention(ObThis* s, const NameSet& names)
   return found;
 }
 
-// `stored` have their sources in their libraries. With `follow`, so has whatever the changes concern, in the library
-// `only` or in all.
+// Compiles the objects `edited`, with their new texts, and `stored`, whose sources are in their libraries. With
+// `follow`, also whatever the changes concern, in the library `only` or in all. `definitions` are those of pipelines
+// and data stores: no scripts, so they are only checked and written. `finish` may change each library before it is
+// committed.
 bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<LibraryObject> stored, bool follow,
                  std::span<const ObjectSource> definitions = {}, std::u16string_view only = {},
                  const FinishLibrary& finish = {}) {

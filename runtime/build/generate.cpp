@@ -1,3 +1,5 @@
+// Writes the source of classes that stand in for others, with all their public members. An interface has the name and
+// ancestor of its class; a proxy passes the calls on to an object elsewhere.
 #include "runtime/build/generate.h"
 
 #include <algorithm>
@@ -8,7 +10,6 @@
 #include "runtime/build/compile.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/info.h"
-#include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/sysfuncs/format.h"
 #include "runtime/typedef/ids/types.h"
@@ -252,7 +253,7 @@ bool ob_create_nvo_proxy(ObThis* s, uint16_t group, const std::u16string& librar
 }
 
 bool ob_refresh_remote_proxy(ObThis* s, uint16_t group, const std::u16string& library) {
-  const auto [type, name] = with_proxy_name(s, group, kind_proxy);
+  const auto [type, name] = with_proxy_name(s, group, ids::type::remoteobject);
   if (name.empty()) return true;
   return ob_create_interface_class(s, type.handle(), std::u16string(type.name()), library, name);
 }

@@ -51,7 +51,8 @@ FieldPlace own_field(const ClassPlace& type, std::u16string_view name) {
   return place;
 }
 
-// The type of a field that `owner` declares, as `around` has it: perhaps in a version of its own.
+// The type of a field that `owner` declares, as `around` has it. A class within `owner` can be declared again in a
+// descendant, which then has its own version of it.
 OB_CLASS_HNDL field_type(ObThis* s, const ClassPlace& around, const ClassPlace& owner, uint16_t type) {
   if (type < first_class_type) return class_handle(no_group, type);
   const ClassPlace declared = ob_find_class(s, owner.group, type);
@@ -150,7 +151,7 @@ namespace {
 bool may_redeclare(ObThis* s, const ClassPlace& type, const FieldPlace& inherited, const FieldDeclaration& d) {
   const bool was_variable = inherited.entry->node.flags & flag_variable;
   if (inherited.is_array() != d.bounds.has_value()) return false;
-  if (d.variable && !was_variable) return false;  // the inherited one holds an inner object
+  if (d.variable && !was_variable) return false;  // it was made for an inner object, such as a button of the window
   if (d.type < first_class_type) return handle_class(inherited.type) == d.type;
   const ClassPlace wanted = ob_find_class(s, type.group, d.type);
   return wanted && wanted == ob_find_class(s, inherited.type);
@@ -182,7 +183,7 @@ uint16_t declare_variable(ObThis* s, OB_GROUP_DATA& group, SymbolTable& table, c
   uint64_t word = 0;
   // Decimals can have a fixed number of places, blobs a fixed length.
   if (d.type == type_decimal && d.places >= 0) flags = uint16_t((flags & ~places_mask) | d.places << places_shift);
-  if (d.type == type_blob && d.length) {
+  if (d.type == type_blob && d.length) {  // until there is a value, the length stands in the place of its address
     flags = uint16_t((flags & ~style_mask) | style_long << style_shift | 1 << places_shift);
     word = d.length;
   }
@@ -297,8 +298,9 @@ std::vector<FieldFunction> ob_field_get_indattr_funcs(const ClassPlace& type, ui
 
 namespace {
 
-// While one of these exists, new values belong to the group, since that outlives the session, and fields of structures
-// make no objects. No other group may be loaded meanwhile: this mode would also take one that is only partly built.
+// While one of these exists, new values belong to the group, since that outlives the session. The session is in a mode
+// in which fields of structures make no objects. No other group may be loaded meanwhile: in this mode, one that is only
+// partly built would be taken, too.
 class GroupValues {
  public:
   GroupValues(ObThis* s, OB_GROUP_DATA& group) : s_(s), pool_(s->lvalue_subpool), mode_(s->mode) {
@@ -321,6 +323,7 @@ OBDATA image_value(ObThis* s, OB_GROUP_DATA& value_group, OBDATA stored, uint16_
   stored.flags &= value_flags;
   stored.type = type;
   stored.group = type < first_class_type ? no_group : group;
+  // The value of an any, say, can belong to an enumeration of the group that declares the field.
   if (needs_declaring_group(stored)) stored.group = value_group.id;
   if (!stays_in_pool(stored)) stored = ot_resolve_const(s, value_group.constants, stored);
   stored = ot_own_value(s, stored);

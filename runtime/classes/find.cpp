@@ -1,4 +1,7 @@
 // From a class as somebody names it to the group that declares it, and what stands around and above it.
+//
+// A group has a symbol, a reference, for each class of another group that it uses. What it leads to depends on the
+// session's library list, so each session resolves its own copies of the symbols (session_symbol).
 #include <algorithm>
 
 #include "platform/text/text.h"
@@ -12,9 +15,9 @@ namespace kx {
 
 // ---- References of a group, as this session knows them
 
-// Of a symbol's flags: whether it is known what the symbol stands for.
-constexpr uint16_t resolved_bits = 0x60;
-constexpr uint16_t resolved_bit = 0x20;
+// Two bits of a symbol's flags say whether it is known what the symbol stands for.
+constexpr uint16_t resolution_mask = 0x60;
+constexpr uint16_t symbol_is_resolved = 0x20;
 
 GlobalSymbol* session_symbol(ObThis* s, OB_GROUP_DATA& group, uint32_t index) {
   if (index >= group.globals.size()) return nullptr;
@@ -22,7 +25,9 @@ GlobalSymbol* session_symbol(ObThis* s, OB_GROUP_DATA& group, uint32_t index) {
   std::vector<GlobalSymbol>& known = s->group_table[group.id].globals;
   while (known.size() < group.globals.size()) {  // more were declared
     GlobalSymbol& symbol = known.emplace_back(group.globals[known.size()]);
-    if (symbol.is_reference() && !ob_is_program_group(s, group.id)) symbol.flags &= uint16_t(~resolved_bits);
+    // Only within a built program do references lead where they led when the group was stored.
+    const bool must_be_resolved = symbol.is_reference() && !ob_is_program_group(s, group.id);
+    if (must_be_resolved) symbol.flags &= uint16_t(~resolution_mask);
   }
   return &known[index];
 }
@@ -189,6 +194,7 @@ ClassPlace ob_find_common_ancestor(ObThis* s, const ClassPlace& a, const ClassPl
   return climb(s, a, [&](const ClassPlace& c) { return ob_is_an_ancestor(s, above, c); });
 }
 
+// 1: `a` is the ancestor, or the same class; 2: `b` is; negative for two structures; 0: neither.
 int ob_find_type_ancestor(ObThis* s, OB_CLASS_HNDL a, OB_CLASS_HNDL b) {
   const ClassPlace first = ob_find_class(s, a);
   const ClassPlace second = ob_find_class(s, b);
@@ -298,7 +304,8 @@ constexpr uint16_t level_bits = 0x380;
 constexpr uint16_t symbol_reference = 0x1540;
 constexpr uint16_t inner_class_reference = 0x1580;
 
-// The lowest level at which the group uses a class counts.
+// References are ordered by a level: 0 for a class that is an ancestor, a higher one for others. The lowest at which
+// the group uses a class counts.
 void ob_update_class_ref(OB_GROUP_DATA& group, uint16_t id, int level) {
   if (class_kind(id) != ClassKind::group || !ob_is_class_indirect(group, id)) return;
   GlobalSymbol& symbol = group.globals[group.types.types.entries[class_index(id)].node.u];
@@ -360,7 +367,7 @@ uint16_t ob_add_external_class_ref(ObThis* s, OB_GROUP_DATA& group, std::u16stri
   if (group.id < s->group_table.size()) {  // what it stands for needs no search
     *symbol = group.globals[index];
     symbol->group = type.group->id;
-    symbol->flags |= resolved_bit;
+    symbol->flags |= symbol_is_resolved;
   }
   return ob_indirect_type_declare(group, name, index);
 }

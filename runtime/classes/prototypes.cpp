@@ -123,9 +123,7 @@ uint16_t ob_type_proto_decl(ObThis* s, const ClassPlace& type, const PrototypeDe
   p.bits = uint16_t(parameters.size() | d.event << 8 | d.kind << 9 | d.access << 12);  // see OB_PROTOTYPE's functions
   p.event_id = d.event_id;
   p.state = 0;
-  if (d.obsolete) p.state |= state_obsolete;
   if (d.local) p.state |= state_local;
-  if (d.external) p.state |= state_external;
   return index;
 }
 

@@ -226,7 +226,8 @@ uint16_t ob_array_declare(SymbolTable& table, std::u16string_view name, uint16_t
 
 void ob_free_symtab_values(ObThis* session, std::vector<LookupEntry>& entries) {
   for (LookupEntry& entry : entries) {
-    if (entry.in_use() && entry.reference_kind() == 0) ot_free_out_node(session, entry.node);
+    const bool is_reference = entry.reference_kind() != 0;  // to something of another group, which has the value
+    if (entry.in_use() && !is_reference) ot_free_out_node(session, entry.node);
   }
 }
 

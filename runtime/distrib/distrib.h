@@ -130,6 +130,7 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
   int32_t getField(uint32_t field, OBDATA& value) override;
   OBDATA* getFieldRef(uint32_t field) override;
   int32_t setField(uint32_t field, const OBDATA& value) override;
+  // Calls by slot ("static") or by name ("dynamic"); "async" ones are posted.
   CallResult invokeStatic(OB_RUNTIME_CLASS*, uint16_t, uint32_t, OBDATA*, OBDATA&) override;
   CallResult invokeDynamic(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t, OBDATA*, OBDATA&) override;
   CallResult invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t, uint32_t, OBDATA*) override;

@@ -60,6 +60,6 @@ inline uint32_t remote_failure(RemoteCall::Kind kind) {
   if (kind == RemoteCall::set_field || kind == RemoteCall::get_field) return err_ole_property;
   return err_ole_function;
 }
-constexpr std::u16string_view unknown_target = u"<unknown>";
+constexpr std::u16string_view unknown_member = u"<unknown>";
 
 }  // namespace kx

@@ -69,7 +69,7 @@ int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<
 
 // A failure without an exception becomes an error that names the kind of request.
 int32_t reported(ObThis* s, RemoteCall::Kind kind, int32_t status) {
-  if (status < 0 && !s->engine.pending_exception) rt_error(s, remote_failure(kind), unknown_target);
+  if (status < 0 && !s->engine.pending_exception) rt_error(s, remote_failure(kind), unknown_member);
   return status;
 }
 
@@ -95,7 +95,7 @@ class StackView {
   // Whether the stack points to the value or to any part of it.
   bool shows(const OBDATA& value) const {
     if (has(&value)) return true;
-    if (!value.u || !ot_type_loc(value)) return false;
+    if (!value.u || !ot_type_loc(value)) return false;  // the value is no address, so it has no other part
     if (has(value.p)) return true;
     if (value.is_array()) {
       for (uint32_t i = 0; i < value.array->count; ++i)
@@ -163,7 +163,8 @@ void free_replaced(ObThis* s, bool all) {
 
 // ---- Arguments
 
-// Whether another session can get the object: as a copy if it is a structure, else through a proxy.
+// Whether another session can get the object: as a copy if it is a structure, else through a proxy. Components also
+// take unions (corbaunion), of which they get the value.
 bool may_travel(ObThis* s, const OB_OBJECT_BASE& object) {
   const OB_RUNTIME_CLASS* type = object.getClassInfo();
   if (!type) return false;

@@ -20,7 +20,7 @@ namespace {
 ErrorStruct failure(ObThis* s, RemoteCall::Kind kind) {
   const uint32_t message = remote_failure(kind);
   ErrorStruct error;
-  rt_fill_error_location(s, error, format_message(int(message), unknown_target),
+  rt_fill_error_location(s, error, format_message(int(message), unknown_member),
                          int32_t(rt_normalize_error_id(message)));
   return error;
 }

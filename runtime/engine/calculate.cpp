@@ -1,3 +1,6 @@
+// What instructions do with decimals, and with some doubles and longs. Each NumberFunction gets two operands, a number
+// of places, which only those that round look at, and the slot for the result.
+//
 // All of this is measured: the usual cases are inline and come first, the others are in functions of their own. Most
 // numbers of a business are so short that their digits fit into one word, which detail:: asks and reads
 // (platform/number/wide.h).
@@ -238,7 +241,8 @@ bool round_quotient(Decimal& result, const Decimal& a, const Decimal& b, int pla
   const int scale = places + b.places() - a.places();
   uint64_t divisor = b.head >> 32;  // the digits of b and a, if both are small
   uint64_t dividend = a.tail << 32 | a.head >> 32;
-  // `a` has at most 40 bits and `b` 32: with up to six zeros behind, both still fit into a word.
+  // `a` has at most 40 bits and `b` 32: with up to six zeros behind, both still fit into a word. The lowest 15 bits of
+  // `head` are the highest digits, so these must be 0.
   const bool small = ((a.head | b.head) & 0x7FFF) == 0 && a.tail < 1 << 8 && b.tail == 0;
   if (!small || !divisor || size_t(std::abs(scale)) >= std::size(scales)) return false;
   const int most_places = scale < 0 ? 7 : 10;  // with more, a quotient could lie too close to an edge
@@ -407,7 +411,8 @@ static bool make_fitting(Decimal& result, const OBDATA& value, int places) {
   if (is_decimal(value)) {
     number = *value.dec;
   } else {
-    if (opcode != SM_ASSIGN_DEC && value.type != type_long) return false;  // a sum is rounded as a whole
+    // A double can't be rounded before it is added: the sum is rounded as a whole.
+    if (opcode != SM_ASSIGN_DEC && value.type != type_long) return false;
     if (!make_fitting(number, value, opcode == SM_ASSIGN_DEC ? place.places() : place.dec->places())) return false;
   }
   if (opcode == SM_ASSIGN_DEC) {
@@ -474,8 +479,8 @@ NumberFunction joined(NumberFunction first, NumberFunction second) {
   return nullptr;
 }
 
-// There is a case for each row of opcodes.def. A row that ends with CALCULATE(type, function) gives its Calculation,
-// and all others give an empty one.
+// There is a case for each row of opcodes.def. A row that ends with CALCULATE(type, function) gives its Calculation.
+// Where another word stands, opcodes.inc puts nothing, and the Calculation is empty.
 Calculation calculation_of(uint16_t opcode) {
   switch (opcode) {
 #define OP(number, name, operands, takes, leaves, family, how, ...) \

@@ -34,13 +34,13 @@ struct Operands {
   Decimal* room() const { return &slot_at(base, ip->a).payload; }  // for a decimal; an operand may lie there
 };
 
+// Frees what a temporary has of its own, such as a text, or lets go of its object.
 void release_operand(ObThis* s, Slot& slot) {
   if (slot.node.mark != mark_owned || !slot.node.u || !ot_type_loc(slot.node)) return;
   if (owns_payload(slot.node)) ot_free_val_ptr(slot.node);
-  else drop_temporary(s, slot, true);
+  else drop_temporary(s, slot, /*object_dies=*/true);
 }
 
-// The word behind the instruction has a bit for each operand that stays.
 [[gnu::noinline]] void release_operands(ObThis* s, const Ins* ip, Slot* base) {
   const uint16_t staying = ip[1].a;  // a bit for each operand that isn't released
   if (!(staying & 1)) release_operand(s, slot_at(base, ip->b));
@@ -74,6 +74,7 @@ bool are_related(std::u16string_view a, std::u16string_view b) {
   return holds(relation, compare_text(a, b));
 }
 
+// Here and below, an operand of another type counts as null: code from a damaged library may have anything there.
 template <Relation relation>
 OBDATA compare(ObThis*, const Operands& o) {
   if (!is_text(*o[0]) || !is_text(*o[1])) return node_null(type_boolean);
@@ -151,7 +152,7 @@ OBDATA is_number_text(ObThis*, const Operands& o) {
 template <OBDATA (*convert)(const OBDATA&)>
 OBDATA to_number(ObThis* s, const Operands& o) {
   const OBDATA result = convert(*o[0]);
-  if (is_largest(result)) rt_error(s, err_overflow);
+  if (is_largest(result)) rt_error(s, err_overflow);  // the largest real stands for all that are too large
   return result;
 }
 
@@ -178,6 +179,7 @@ OBDATA digits(ObThis* s, const Operands& o) {
 
 OBDATA class_name(ObThis* s, const Operands& o) { return ot_class_name_text(s, *o[0]); }
 
+// A view of an array's items, for code that only looks at them: they aren't copied.
 OBDATA lend_items(ObThis* s, const Operands& o) {
   const OBDATA& n = *o[0];
   if (!n.is_array() || !n.array) {
@@ -292,7 +294,8 @@ OBDATA decimal_digits(ObThis* s, const Operands& o) {
   return node_string(s, dec_to_string(decimal(*o[0])));
 }
 
-// ---- Values of type any, when they are numbers of the usual types
+// ---- Values of type any, when they are of the usual types. Else these functions answer false and do nothing, and the
+// instruction's handler does the work.
 
 bool is_plain(const OBDATA& n) { return !(n.flags & (flag_null | flag_array | mode_mask)); }
 bool is_long(const OBDATA& n) { return (n.type == type_long || n.type == type_integer) && is_plain(n); }
@@ -388,8 +391,9 @@ bool convert(const OBDATA& x, const OBDATA&, OBDATA& result) {
 
 }  // namespace
 
-// Here and below, the table of instructions becomes a `switch`: each of its rows is a case, whose answer is what stands
-// in its column `how` behind the word that is defined here. Rows with another word there give an empty answer.
+// Here and below, the table of instructions becomes a `switch` with a case for each row. The row of SM_CNV_ANY_TO_LONG,
+// for example, has ANY(convert<type_long>) in its column `how`, so here the answer is that function. Rows without the
+// word that is defined here give an empty answer.
 AnyFunction any_function_of(uint16_t opcode) {
   switch (opcode) {
 #define OP(number, name, operands, takes, leaves, family, how, ...) \

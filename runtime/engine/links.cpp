@@ -106,7 +106,7 @@ void* resolve_link(ObThis* s, uint32_t number) {
 }
 
 // Rebuilding is rare, and links may lead through other groups: all are looked up again.
-void forget_links(ObThis* s, const OB_GROUP_DATA*) {
+void forget_links(ObThis* s) {
   std::shared_lock lock(link_table().mutex);
   std::fill_n(s->engine.links, link_table().links.size(), nullptr);
   s->engine.calls->by_name.clear();

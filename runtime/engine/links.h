@@ -31,7 +31,7 @@ inline void* follow_link(ObThis* s, uint32_t number) {
   void* const known = s->engine.links[number];
   return known ? known : resolve_link(s, number);
 }
-// Has the session look up everything again: it has dropped or rebuilt the group, or (null) names may lead elsewhere.
-void forget_links(ObThis*, const OB_GROUP_DATA*);
+// Has the session look up everything again: it has dropped or rebuilt a group, or names may lead elsewhere.
+void forget_links(ObThis*);
 
 }  // namespace kx

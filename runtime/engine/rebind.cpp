@@ -1,4 +1,5 @@
-// Finding fields and functions by name in classes that have changed, and the groups of embedded code.
+// Finding fields and functions by name in classes that have changed since the code that uses them was compiled, and the
+// groups of embedded code. A group's face is a hash of all that it declares: another face is another version.
 #include <algorithm>
 #include <cstring>
 
@@ -15,14 +16,15 @@
 namespace kx {
 namespace {
 
-constexpr uint16_t no_field = found_by_name;
+constexpr uint16_t no_field = found_by_name;  // a number that no field has
 
 bool is_own_class(const OB_RUNTIME_CLASS* type) { return type && class_kind(type->id) == ClassKind::group; }
 
-// Whether the group's code was compiled for another version of the class. Without faces only times tell, and these say
-// nothing of the classes below those that the group names.
+// Whether the group's code was compiled for another version of the class. Groups without a face are told apart by their
+// times, and these say nothing of the classes below those that the group names.
 bool is_outdated(const OB_GROUP_DATA& user, const OB_RUNTIME_CLASS& type) {
-  if (!user.compile_time || user.types.stored || !changed_since(type, user)) return false;
+  const bool is_built_in = user.types.stored != nullptr;
+  if (!user.compile_time || is_built_in || !changed_since(type, user)) return false;
   if (user.face) return true;
   for (const OB_RUNTIME_CLASS* named = &type; is_own_class(named); named = named->parent) {
     const bool is_named = ob_type_reference(user, named->group->group_name()) != no_class;
@@ -68,14 +70,17 @@ ClassPlace asked_class(ObThis* s, OB_GROUP_DATA& user, uint16_t id, const OB_OBJ
   return {};
 }
 
-// Objects that live elsewhere always take the slow path. One of a changed class may have come from any script.
+// Whether a member of this object may have another number than in the running code. If the object lives in this
+// session, hide_members has told so. Objects that live elsewhere always take the slow path, so their class is compared
+// here.
 bool needs_binding(ObThis* s, const OB_OBJECT_BASE& object) {
   if (is_rebound(*object.type)) return true;
   const OB_RUNTIME_CLASS* const type = object.isNonLocal() ? object.getClassInfo() : nullptr;
   return type && changed_since(*type, *ob_running_group(s));
 }
 
-// The signature that the function would have if it took the numbers as they come, where it takes wider ones.
+// The function's signature, but with the types of the given numbers wherever it takes wider ones. If a call was
+// compiled for f(integer), and the function is f(long) today, this is still the signature that the call asks for.
 std::u16string signature_for(ObThis* s, const PrototypePlace& function, std::span<const Slot> arguments) {
   std::vector<Parameter> parameters;
   for (size_t i = 0; i < size_t(function.prototype->parameter_count()); ++i) {
@@ -111,6 +116,7 @@ std::optional<uint16_t> slot_by_name(ObThis* s, const ClassPlace& type, std::u16
 
 bool changed_since(const OB_RUNTIME_CLASS& type, const OB_GROUP_DATA& user) {
   for (const OB_RUNTIME_CLASS* own = &type; is_own_class(own); own = own->parent) {
+    // In a parted group, some routines have lost the slots that they had from built-in classes.
     if (own->group->parted || ob_has_changed_for(*own->group, user)) return true;
   }
   return false;
@@ -162,12 +168,13 @@ uint32_t referenced_field(ObThis* s, const ConstPool& pool, uint32_t reference, 
   std::memcpy(&field.name, data, sizeof field.name);
   std::memcpy(&field.index, data + offsetof(FieldRef, index), sizeof field.index);
   const bool by_name = field.index == found_by_name;
-  if (field.name == no_offset) return field.index;
+  if (field.name == no_offset) return field.index;  // there is only the number
   if (!by_name && !needs_binding(s, *object)) return field.index;
   OB_GROUP_DATA& user = *ob_running_group(s);
   const auto binding = long_record<FieldBinding>(pool, reference, user);
   const ClassPlace type = asked_class(s, user, binding ? binding->asked_class : no_class, object);
   if (!type) return no_field;
+  // The class may have changed only for the code of other groups.
   if (!by_name && !changed_since(*object->getClassInfo(), user)) return field.index;
   const std::u16string_view name = pool.text(field.name);
   const FieldPlace found = ob_type_field_ref(s, type, name);
@@ -204,6 +211,7 @@ std::optional<uint16_t> referenced_slot(ObThis* s, const uint16_t* op, const OB_
   const auto binding = long_record<CallBinding>(pool, reference, user);
   const ClassPlace type = asked_class(s, user, binding ? binding->asked_class : call.type, object);
   if (!type) return {};
+  // The class may have changed only for the code of other groups.
   if (!by_name && !changed_since(*object->getClassInfo(), user)) return call.slot;
   const std::u16string_view signature = binding ? pool.text(binding->signature) : u"";
   return slot_by_name(s, type, pool.text(call.name), signature, op[4] & call_event, {arguments, op[3]});
@@ -221,6 +229,7 @@ int32_t function_missing(ObThis* s, uint16_t slot) {
   const OB_GROUP_DATA& user = *ob_running_group(s);
   const auto used = std::ranges::find(user.built_in.functions, slot, &BuiltInUse::Function::slot);
   if (used == user.built_in.functions.end()) return rt_error(s, err_bad_routine);
+  // Looking for it by name raises the error that tells what is missing.
   const ClassPlace functions = ob_find_class(s, s->typedef_group, ids::type::systemfunctions);
   slot_by_name(s, functions, user.constants.text(used->name), user.constants.text(used->signature), false);
   return s->engine.pending_exception || s->engine.error_quiet;
@@ -237,9 +246,11 @@ std::vector<DecodedRoutine::Embedded> find_embedded(ObThis* s, OB_GROUP_DATA* ow
   for (uint32_t at = 0; at < code.size(); at = next) {
     next = at + 1 + rt_semfun_args_index(code[at]);
     if (code[at] == SM_ENTER_EMBEDDED && next <= code.size()) {
+      // The operand is what the group around calls the class. From here on, the group that declares it counts.
       OB_GROUP_DATA* group = nesting.back();
       uint16_t type = code[at + 1];
-      if (!ob_class_indirect(s, group, type)) throw BadCode("embedded code of a class that doesn't exist");
+      const bool found = ob_class_indirect(s, group, type);  // replaces both by those of the declaration
+      if (!found) throw BadCode("embedded code of a class that doesn't exist");
       nesting.push_back(group);
     } else if (code[at] == SM_EXIT_EMBEDDED) {
       nesting.pop_back();

@@ -27,9 +27,10 @@ bool FN_TriggerVtableEvent(ObThis*, OB_OBJECT_BASE*, uint16_t slot);  // an even
 bool FN_TriggerVtableEvent(ObThis*, OB_OBJECT_BASE*, uint16_t slot, CallArguments&,
                            const std::function<void(const OBDATA&)>& take = {});
 
-// Runs the object's script for the event, else its script for the event `other`, with the whole message in the message
-// object. Nothing unless the script has used the message up: it has returned something else than 0, or set `processed`.
-// `failed` tells that the script has ended in an error.
+// Runs the object's script for the event, with the whole message in the message object. Without one, it runs that for
+// the event `other`, by which scripts get all messages that have no script of their own. Nothing unless the script has
+// used the message up: it has returned something else than 0, or set `processed`. `failed` tells that the script has
+// ended in an error.
 std::optional<int32_t> FN_RunMessageEvent(ObThis*, OB_OBJECT_BASE*, const Message&, SystemEvent,
                                           bool* failed = nullptr);
 

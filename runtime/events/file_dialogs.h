@@ -18,11 +18,13 @@ struct FileQuestion {
   std::u16string start_folder;
   std::u16string extension;                                        // for names without one
   std::vector<std::pair<std::u16string, std::u16string>> filters;  // {"All Files (*.*)", "*.*"}
-  bool multiple = false;
-  uint32_t flags = 0;  // FileDialogFlag
+  bool multiple = false;                                           // several files may be chosen
+  uint32_t flags = 0;                                              // FileDialogFlag
 
   bool operator==(const FileQuestion&) const = default;
 };
+// What scripts can say about a dialog. A responder gets all of it; our own dialogs heed only `ask_overwrite`,
+// `path_must_exist`, `file_must_exist` and `ask_create`.
 // clang-format off
 enum FileDialogFlag : uint32_t {
   ask_read_only = 0x1, ask_overwrite = 0x2, hide_read_only = 0x4, keep_directory = 0x8, use_hook = 0x20,

@@ -17,9 +17,9 @@ namespace kx {
 struct ObThis;
 class OB_OBJECT_BASE;
 
-// The rows and the definition that a data store, a control or a child has at present. Rows (those of the primary
-// buffer) and columns count from 1. Scripts may replace or destroy it at any time: whoever holds one then finds it no
-// longer attached and without rows.
+// The rows and the definition that a data store, a control or a child (the rows behind a lookup column) has at present.
+// Rows (those of the primary buffer) and columns count from 1. Scripts may replace or destroy it at any time: whoever
+// holds one then finds it no longer attached and without rows.
 class RavelinObject {
  public:
   virtual ~RavelinObject() = default;

@@ -49,7 +49,8 @@ class StoredResultSet final : public IKX_NativeResultSet {
 
 // ---- Objects of the class resultset and its descendants
 
-// Null for an object without rows, or of another class. A number that a script has put into the field gives none.
+// Null for an object without rows, or of another class. Only attach_result_set gives an object rows: what scripts write
+// into its fields changes nothing.
 std::shared_ptr<IKX_NativeResultSet> result_set_of(ObThis*, OB_OBJECT_BASE*);
 // The object keeps the rows, in place of those it had, until it is destroyed. Null takes them away.
 void attach_result_set(ObThis*, OB_OBJECT_BASE*, std::shared_ptr<IKX_NativeResultSet>);

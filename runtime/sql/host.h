@@ -37,9 +37,9 @@ class Inputs {
 
 // ---- From the database to the script
 
-// As what a value for a variable of this type is fetched.
+// The type in which the database is to give a value for a script variable of that type.
 db::Type database_type(uint16_t type);
-// Makes a script value of what was fetched as that. It doesn't refer to the database's memory.
+// Makes a script value of that type from what the database has given. It doesn't refer to the database's memory.
 OBDATA script_value(ObThis*, const db::Value&, uint16_t type);
 
 // A variable that gets a value, perhaps with another one that tells whether it is null.
@@ -76,7 +76,7 @@ struct Compiled {
   explicit operator bool() const { return pool; }
   std::u16string_view text() const;
   std::u16string_view name() const;
-  bool dynamic() const { return record.staged == staged_text; }
+  bool dynamic() const { return record.staged == staged_text; }  // the script makes the text when it runs
   // The host variables with their indicators; false when they aren't what the record says.
   bool outputs(HostVariables, std::vector<OutputVariable>&) const;
 

@@ -91,8 +91,8 @@ bool write_back(ObThis* s, const Call& call) {
 
 }  // namespace
 
-bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group, uint16_t,
-                        const OB_PROTOTYPE& prototype, ArgumentList list, Slot& result) {
+bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype,
+                        ArgumentList list, Slot& result) {
   const std::u16string name(prototype_name(group, prototype));
   std::u16string_view called = name;  // in the database, which may know it by another name than scripts
   if (prototype.alias != no_offset) {

@@ -180,10 +180,11 @@ int32_t fnTypeOf(ObThis* s, uint32_t) {
 // Runs the application's event systemerror, as for an error of the runtime's own. What the event finds in the global
 // error object, the script has put there before.
 int32_t fnSignalError(ObThis* s, uint32_t) {
-  rt_call_error_handler(s, {.session = s}, /*may_halt=*/false);  // the host only hears that there is an error
+  // The host hears that there is an error, but not which one: this record says no more than the session.
+  rt_call_error_handler(s, {.session = s}, /*may_halt=*/false);
   const ErrorStruct error = _rt_get_current_error_struct(s).value_or(ErrorStruct());
   trace_error(s, error.number, error.text);
-  rt_report_unheard_signal(s, error);
+  rt_report_unheard_signal(s, error);  // to standard error, if there is no such host and no script for the event
   if (s->appl_object.object)
     rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::systemerror, {}, {.is_event = true});
   return Arguments(s).answer(node_integer(1));

@@ -38,7 +38,8 @@ bool is_sine(double x) { return x >= -1 && x <= 1; }
 // The low bits of the whole part, as everywhere when numbers become smaller types.
 int16_t to_integer(double x) { return ot_get_int_value(node_double(x)); }
 
-// For natives with two arguments, numbers: answers the one that `choose` gives back.
+// For natives with two arguments, numbers: answers the one that `choose` gives back. Arguments::answer answers null
+// instead if an argument was null, here and below.
 template <class Choose>
 int32_t answer_of_two(ObThis* s, Choose&& choose) {
   Arguments arguments(s);

@@ -1,3 +1,5 @@
+// Guarded calls: when foreign code faults, or what it points to can't be read, a signal handler jumps back to where the
+// call began, and the program goes on.
 #include "runtime/values/foreign.h"
 
 #include <csetjmp>

@@ -106,6 +106,11 @@ TEST_F(Embedding, AnOpenedFileIsPrivateAndItsChangesComeBack) {
   EXPECT_EQ(told->find(".."), told->npos);
   EXPECT_EQ(contents(object.get()), "edited\n");
   EXPECT_EQ(query<IPersistStorage>(object.get())->IsDirty(), S_OK);
+
+  // New contents also reach the copy that the program has open.
+  const Variant bytes(byte_array("from a script"));
+  ASSERT_EQ(query<IDataObject>(object.get())->SetData(text_type, bytes.parray), S_OK);
+  EXPECT_EQ(read_whole_file(file_of(object.get())), "from a script");
   object = {};
   EXPECT_NE(access(told->substr(4, told->size() - 5).c_str(), F_OK), 0);
 }

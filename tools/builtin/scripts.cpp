@@ -26,7 +26,7 @@ void compile_script(ObThis* s, const ClassPlace& type, uint16_t prototype, const
   Parser parser(names, errors, arena, text, /*first_line=*/1);
   CodeWriter code(model, names, arena, errors, routine, type.group->constants);
   const Target& target = *model.target({type, &p, prototype, p.slot});
-  if (p.is_event()) {
+  if (p.is_event()) {  // its text has no header, only statements
     code.body(parser.statements(), target.result);
   } else if (const Script* script = parser.script(/*with_body=*/true)) {
     code.script(*script, target.arguments, target.result, /*base_line=*/0);

@@ -9,7 +9,7 @@
 namespace kx {
 namespace {
 
-// What the runtime asks of a call's way: write the request, send it, read the answer.
+// One call on its way to a component and back. The runtime has it write the request, send it and read the answer.
 class VEK_MARSHALING final : public OB_MARSHALING {
  public:
   VEK_MARSHALING(RemoteCall call, std::shared_ptr<VekSession> session, std::shared_ptr<ObSession> caller)
@@ -21,7 +21,7 @@ class VEK_MARSHALING final : public OB_MARSHALING {
   int32_t receiveReply(ObThis*, int32_t status, const RequestPtr&, std::span<const OBDATA> arguments,
                        OBDATA& result) override;
 
-  // On the caller's thread, which waits here; a failure is in the stream then.
+  // Sends the request. The caller's thread does that, and waits here; a failure is in the stream then.
   int32_t send() {
     if (const std::shared_ptr<CallOwner> owner = link_->owner.lock()) owner->forgetError();
     if (!local_) {
@@ -29,7 +29,7 @@ class VEK_MARSHALING final : public OB_MARSHALING {
       orb::invoke(link_->target(call.target).reference, operation_, stream_, one_way, link_->transaction);
     }
     if (!call.reply_wanted) return stream_.status == orb::fine ? queue_done : queue_failed;
-    // The answer is here already; the caller's queue is told, where it looks for answers of any kind.
+    // The answer is here already. But the caller looks for answers of any kind in its queue, so the queue is told.
     return caller_->addRequest(std::make_shared<ObDataRequest>(sequence));
   }
 
@@ -55,9 +55,9 @@ class VEK_MARSHALING final : public OB_MARSHALING {
   std::string operation_;
   orb::Stream stream_;
   std::shared_ptr<const ComponentRoutine> routine_;  // null: a field is meant
-  ValueType result_{node_null(type_void), {}};
-  bool local_ = false;  // no request is needed
-  OBDATA local_result_;
+  ValueType result_{node_null(type_void), {}};       // the type that the answer has to have
+  bool local_ = false;                               // the call is answered here, without a request
+  OBDATA local_result_;                              // that answer
 };
 
 // "Bank/Account" and "IDL:Bank/Account:1.0" name the same interface.
@@ -77,14 +77,14 @@ const OBDATA* value_of(ObThis* s, const OBDATA& argument) {
 // ---- The request
 
 int32_t VEK_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> arguments) {
-  if (call.kind == RemoteCall::destroy) {  // only the reference ends, with its proxy
+  if (call.kind == RemoteCall::destroy) {  // the component isn't told: only the reference ends, with its proxy
     local_ = true;
     return call_done;
   }
   bool written = false;
   if (const ClassPlace type = ob_find_class(s, call.type)) {
     if (call.kind != RemoteCall::call) written = writePropertyRequest(s, type, arguments);
-    else if (!call.name.empty()) rt_error(s, err_dynamic_function);
+    else if (!call.name.empty()) rt_error(s, err_dynamic_function);  // to be found by its name when the script runs
     else written = writeInvokeRequest(s, type, arguments);
   }
   if (!written && !s->engine.pending_exception) rt_error(s, remote_failure(call.kind), to_utf16(operation_));
@@ -113,20 +113,22 @@ bool VEK_MARSHALING::writeInvokeRequest(ObThis* s, const ClassPlace& type, std::
 
 // Every component has a function that narrows a reference to a class, and one that asks for an interface. The ORB
 // answers both, perhaps with a request of its own. False: the call is for another function. Otherwise `local_` tells
-// whether there is an answer.
+// whether there is an answer. Both have the name of the wanted class or interface as their last argument; the first one
+// of "_narrow" is the variable for the reference.
 bool VEK_MARSHALING::answer_here(ObThis* s, std::span<const OBDATA> arguments) {
+  // Behind the two underlines is the function's signature.
   const bool narrow = operation_ == "_narrow__LRCfluxobject__CXS";
   if (!narrow && operation_ != "_is_a__BXS") return false;
   const OBDATA* const name = value_of(s, arguments.back());
   if (!name || name->is_null()) return true;
   const orb::Ref& target = link_->target(call.target).reference;
-  const bool is_one = orb::is_a(target, interface_id(text_of(*name)));
+  const bool has_interface = orb::is_a(target, interface_id(text_of(*name)));
   local_ = true;
   constexpr int32_t narrowed = 0;
   constexpr int32_t other_interface = 1;
-  if (narrow) local_result_ = node_long(is_one ? narrowed : other_interface);
-  else local_result_ = node_boolean(is_one);
-  if (!narrow || !is_one) return true;
+  if (narrow) local_result_ = node_long(has_interface ? narrowed : other_interface);
+  else local_result_ = node_boolean(has_interface);
+  if (!narrow || !has_interface) return true;
 
   // The script's variable gets a proxy of its own class for the same object.
   RefPackage* const variable = arguments[0].ref;
@@ -147,7 +149,7 @@ bool VEK_MARSHALING::answer_here(ObThis* s, std::span<const OBDATA> arguments) {
 bool VEK_MARSHALING::writePropertyRequest(ObThis* s, const ClassPlace& type, std::span<const OBDATA> arguments) {
   for (const FieldInfo& field : ob_get_type_field_info(s, type, true)) {
     if (field.slot != call.number) continue;
-    const ValueType declared = type_of_place(type.entry->image[field.slot]);
+    const ValueType declared = type_of_place(type.entry->image[field.slot]);  // of the field's first value
     const bool reads = call.kind == RemoteCall::get_field;
     operation_ = (reads ? "_get_" : "_set_") + to_utf8(field.name);
     const char16_t* const line =
@@ -167,7 +169,7 @@ bool VEK_MARSHALING::writePropertyRequest(ObThis* s, const ClassPlace& type, std
 
 int32_t VEK_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr&, std::span<const OBDATA> arguments,
                                      OBDATA& result) {
-  if (status < 0) return status;
+  if (status < 0) return status;  // sending has failed
   if (local_) {
     result = local_result_;
     return call_done;
@@ -178,7 +180,7 @@ int32_t VEK_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr
     return call_done;
   }
   if (s->engine.pending_exception) return call_failed;
-  if (stream_.status == orb::fine) stream_.status = orb::marshal;  // it was no answer to this call
+  if (stream_.status == orb::fine) stream_.status = orb::marshal;  // what has come was no answer to this call
   return failed(s, arrivals, result);
 }
 
@@ -215,23 +217,26 @@ bool VEK_MARSHALING::readInvokeReply(ObThis* s, Arrivals& arrivals, std::span<co
   return true;
 }
 
-// Scripts count on the function's type, whatever the event has put into its variable.
+// Converts what the event `error` gives in place of an answer. Scripts count on the function's type, whatever the event
+// has put into its variable.
 void VEK_MARSHALING::take_declared_type(ObThis* s, OBDATA& result) const {
   if (result_.array || result_.node.type == type_void) return;
   OT_EXPR_STACK_SLOT value;
   value.set(result);
+  const bool is_copied = value.node.mark == mark_borrowed;  // of a decimal, the slot has a copy
   ot_convert_any(s, value, class_handle(result_.node.group, result_.node.type));
   const OBDATA converted = ot_own_value(s, value.node);
-  if (value.node.mark == mark_borrowed) ot_free_out_node(s, result);
+  if (is_copied) ot_free_out_node(s, result);
   result = converted;
 }
 
 // The event `error` of the connection or orb decides what a failed call comes to; without one it raises an exception.
 int32_t VEK_MARSHALING::failed(ObThis* s, Arrivals& arrivals, OBDATA& result) {
   const std::shared_ptr<CallOwner> owner = link_->owner.lock();
-  const ReceivedException exception = read_exception(s, stream_, arrivals, link_, [&] {
+  const auto is_script_component = [&] {
     return !owner || owner->isScriptComponent(link_->target(call.target).component);
-  });
+  };
+  const ReceivedException exception = read_exception(s, stream_, arrivals, link_, is_script_component);
   if (s->engine.pending_exception) return call_failed;
   result = node_null(type_any);
   switch (ask_error_event(s, owner ? owner->script() : nullptr, exception.error, result)) {

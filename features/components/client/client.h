@@ -7,11 +7,13 @@
 
 namespace kx {
 
-// Whom a failed call is told to, and who knows more about the called component.
+// The connection or ORB object of a script through which calls go. A failed call is reported to it, and it knows more
+// about the called component.
 class CallOwner {
  public:
   virtual ~CallOwner() = default;
   virtual OB_OBJECT_BASE* script() const { return nullptr; }  // a connection or orb, whose event `error` decides
+  // Whether the component is written in scripts; PACKAGE/NAME, or empty when that isn't known.
   virtual bool isScriptComponent(std::u16string_view component) const { return !component.empty(); }
   virtual std::shared_ptr<SMI_TRACE> trace() const { return nullptr; }
   virtual void forgetError() {}  // a call begins, so the last error of the connection no longer counts
@@ -20,14 +22,14 @@ class CallOwner {
 // The way from one session to components. A call is made by the session's own thread, which waits within the ORB.
 class VekSession final : public ComponentLink {
  public:
-  // `server`: what a login has given, a SessionManager::Session. Without one only references that come otherwise are of
-  // use here.
+  // `server`: the object SessionManager::Session that the server has given for a login. Without one, a session can only
+  // call components to which it has got references in another way.
   explicit VekSession(orb::Ref server = {}, std::weak_ptr<CallOwner> owner = {})
       : server(std::move(server)), owner(std::move(owner)) {}
   ~VekSession() override { endLogin(); }
 
-  // Makes the login end with this session at the latest, and its objects with it. `kx host` listens to that; other
-  // servers know no such call, and keep everything until they are tired of waiting.
+  // Makes this session end the login when it ends itself, if endLogin() hasn't been called before. Then `kx host` also
+  // ends the login's objects. Other servers know no such call, and keep everything until they are tired of waiting.
   void ownLogin() { owns_login_ = server != nullptr; }
   void endLogin();
 
@@ -59,7 +61,8 @@ std::u16string_view vek_component_of_home(std::u16string_view class_name);
 // Interfaces are named after a component and the last of its packages: "b/name" of "a/b/name".
 std::u16string_view vek_with_last_package(std::u16string_view component);
 
-// "iiop://HOST:PORT", "iiops://..." with TLS, "iiop://0:0" for this process, or a reference as text.
+// The object at which clients of a server log in. The address is "iiop://HOST:PORT", "iiops://..." with TLS,
+// "iiop://0:0" for this process, or a reference as text. Null when it is none of these.
 orb::Ref vek_session_manager(const std::string& address);
 // Null unless the server lets this user in. `why` gets the status of the call that has failed.
 orb::Ref vek_log_in(const orb::Ref& manager, std::u16string_view user, std::u16string_view password,

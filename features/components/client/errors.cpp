@@ -12,7 +12,7 @@ namespace kx {
 // Runs the event `error` of the ORB or connection that the failed call went through. The event gets the error, and a
 // variable for what the call is to return instead.
 ErrorAction ask_error_event(ObThis* s, OB_OBJECT_BASE* script, const ErrorStruct& error, OBDATA& substitute) {
-  using namespace ids::exceptionaction;
+  using namespace ids::exceptionaction;  // what the event can answer: exceptionfail, exceptionignore ...
   if (!script) return ErrorAction::fail;
   const bool of_orb = object_is_a(s, script, class_handle(s->typedef_group_id, ids::type::orb));
   const uint16_t slot = of_orb ? ids::orb::event::error : ids::connection::event::error;

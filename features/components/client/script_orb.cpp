@@ -29,12 +29,14 @@ class TamrixOrbObject final : public CallOwner {
   OB_OBJECT_BASE* const script_;
 };
 
-// Each object has a number, which only counts in the very object that it was given to: a script may copy the field.
+// The objects of these classes in a session. Each has a number, which its field `handle` holds. The number only counts
+// in the very object that it was given to, since a script may copy the field.
 struct Orbs : FeatureState {
   std::map<uint32_t, std::shared_ptr<TamrixOrbObject>> all;
   uint32_t last = 0;
 };
 
+// What belongs to the object whose function runs; null when nobody has made it as DKXORB_Create does.
 std::shared_ptr<TamrixOrbObject> orb_object(ObThis* s) {
   OB_OBJECT_BASE* const script = ot_get_curr_obinst_expr(s);
   const auto& all = state_of<Orbs>(s).all;
@@ -43,7 +45,7 @@ std::shared_ptr<TamrixOrbObject> orb_object(ObThis* s) {
   return found->second;
 }
 
-// The variable gets a proxy of its own class.
+// Stores a proxy for the reference in the variable, of the variable's own class. Answers what the function answers.
 int32_t make_proxy(ObThis* s, const std::shared_ptr<TamrixOrbObject>& object, orb::Ref reference,
                    RefPackage* variable) {
   if (!reference) return no_reference;
@@ -57,11 +59,12 @@ int32_t make_proxy(ObThis* s, const std::shared_ptr<TamrixOrbObject>& object, or
   return stored ? done : no_proxy;
 }
 
-// The frame of a function (text, variable): `find` makes a reference of the text.
+// Carries out a function with the arguments (text, variable): `find` makes a reference of the text, and the variable
+// gets a proxy for that.
 template <class Find>
 int32_t answer_with_proxy(ObThis* s, Find&& find) {
   const auto object = orb_object(s);
-  if (!object) return 0;  // an object that nobody has made: the call fails
+  if (!object) return 0;  // the call fails
   Arguments arguments(s);
   const std::string text = to_utf8(arguments.text());
   RefPackage* const variable = arguments.place();
@@ -95,8 +98,8 @@ int32_t DKXORB_Init(ObThis* s, uint32_t) {
   if (!object) return 0;
   Arguments arguments(s);
   SmiProperties options;
-  options.setList(u"__RawInitString", arguments.text());
-  arguments.null = false;  // no options are as good as empty ones
+  options.setList(u"__RawInitString", arguments.text());  // such as "ORBTraceLevel=1, ...": each becomes a property
+  arguments.null = false;                                 // no options are as good as empty ones
   const bool started = vek_start_orb(options.getOrbArguments());
   if (started && !object->link) object->link = std::make_shared<VekSession>(nullptr, object);
   return arguments.answer(node_long(started ? done : no_orb));

@@ -20,7 +20,8 @@
 namespace kx::components {
 namespace {
 
-// Names of scripts and letters of signatures differ in more than their case.
+// Clients may write an operation's name in any case. No two names of scripts, nor letters of signatures, differ in that
+// alone.
 std::string lower_case(std::string_view name) { return to_utf8(to_lower(to_utf16(name))); }
 
 // Clients may not call built-in functions, which every object inherits and some of which lead to the server's files and
@@ -60,21 +61,23 @@ void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& m
   // Public fields, some of which are read and written by functions.
   for (const FieldInfo& field : ob_get_type_field_info(s, place)) {
     if (field.owner.is_system() || field.access() != access_public) continue;
-    const FieldPlace access = ob_type_field_ref(s, field.owner, field.name);
+    const FieldPlace found = ob_type_field_ref(s, field.owner, field.name);
     const std::string name = lower_case(to_utf8(field.name));
     const auto add = [&](const char* operation, Method::Kind kind, FieldFunction::Kind function) {
       uint16_t slot = field.slot;
-      if (field.indirect()) slot = ob_find_field_function(s, access, function).slot;
+      if (field.indirect()) slot = ob_find_field_function(s, found, function).slot;
       if (slot != no_entry) methods.emplace(operation + name, Method{kind, slot, field.indirect()});
     };
-    if (access && !access.read_access()) add("_get_", Method::get_field, FieldFunction::get);
-    if (access && !access.write_access() && !field.constant()) add("_set_", Method::set_field, FieldFunction::set);
+    if (!found) continue;
+    if (found.read_access() == access_public) add("_get_", Method::get_field, FieldFunction::get);
+    const bool can_be_set = found.write_access() == access_public && !field.constant();
+    if (can_be_set) add("_set_", Method::set_field, FieldFunction::set);
   }
 }
 
 std::optional<Method> Instance::find(std::string_view operation) const {
   std::string wanted = lower_case(operation);
-  // There have been clients that wrote something else for the "t_" of "_get_NAME" and "_set_NAME".
+  // There have been clients that wrote something else for the "t_" of "_get_NAME" and "_set_NAME". Puts that right.
   const bool is_field = wanted.starts_with("_ge") || wanted.starts_with("_se");
   if (is_field && wanted.size() > 5) wanted.replace(3, 2, "t_");
   const auto found = methods_->find(wanted);
@@ -90,14 +93,15 @@ class ClientArguments {
   ClientArguments(ObThis* s, const ComponentRoutine& routine)
       : list(s), marks(routine.arguments.size() + 1), s_(s), routine_(routine) {}
 
-  // False when the request doesn't fit the declaration.
+  // False when the request doesn't fit the declaration. `null_marks`: behind the arguments, the request says of each
+  // whether it is null.
   bool read(ComponentValueReader& reader, bool null_marks) {
     for (const ComponentRoutine::Argument& declared : routine_.arguments) {
       OBDATA value = node_empty(type_any);
-      bool known;
-      if (declared.out) known = make_empty(declared.type, value);
-      else known = reader.read(declared.type, value);
-      if (!known) return false;
+      bool has_value;
+      if (declared.out) has_value = make_empty(declared.type, value);  // the client has sent none
+      else has_value = reader.read(declared.type, value);
+      if (!has_value) return false;
       if (declared.mode == Parameter::readonly) {
         list.add_readonly(value);
       } else if (declared.mode == Parameter::by_reference) {
@@ -131,6 +135,7 @@ class ClientArguments {
   std::vector<bool> marks;  // the result's, then one for each argument: whether it is null
 
  private:
+  // The first value of a variable of that type; false when an array or structure can't be made.
   bool make_empty(const ValueType& type, OBDATA& value) {
     value = type.node;
     const OB_CLASS_HNDL handle = class_handle(type.node.group, type.node.type);
@@ -159,16 +164,15 @@ class ClientArguments {
 }  // namespace
 
 void Instance::call(orb::Stream& stream, const Method& method, std::u16string_view operation) {
-  // No script runs for a request that can't be read whole.
-  Arrivals arrivals(s_);
+  Arrivals arrivals(s_);  // keeps the objects that come with the request
   ComponentValueReader reader(s_, stream, arrivals, link_);
   ComponentValueWriter writer(s_, stream);
   bool done = true;
   if (method.by_function) {
-    done = call_routine(stream, reader, writer, method.place, false);
+    done = call_routine(stream, reader, writer, method.place, /*null_marks=*/false);
     // Setting a field has no answer, even if the function behind the field returns something.
     if (done && method.kind == Method::set_field) stream.out.clear();
-    ob_send_changed_values(s_);
+    ob_send_changed_values(s_);  // to objects of other sessions, whose fields the script has set
     return answer_failure(stream, done, operation);
   }
   switch (method.kind) {
@@ -178,7 +182,7 @@ void Instance::call(orb::Stream& stream, const Method& method, std::u16string_vi
       break;
     }
     case Method::get_field: {
-      OBDATA value;
+      OBDATA value;  // a bit copy: what it points to stays the field's
       done = object_.object->getField(method.place, value) >= 0;
       if (done && !s_->engine.pending_exception) done = writer.write(value, type_of_place(value));
       break;
@@ -203,16 +207,17 @@ bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, C
     stream.fail(orb::no_implement);
     return false;
   }
+  // No script runs for a request that can't be read whole.
   ClientArguments arguments(s_, *routine);
   if (!arguments.read(reader, null_marks)) {
     stream.fail(orb::marshal);
     return false;
   }
 
-  const ReturnedResultSets returned(s_);
+  const ReturnedResultSets returned(s_);  // collects rows that the script hands to the caller as an answer
   OBDATA result;
-  const int32_t status =
-      object_.object->invokeStatic(nullptr, slot, uint32_t(arguments.list.size()), arguments.list.begin(), result);
+  const int32_t status = object_.object->invokeStatic(/*type=*/nullptr, slot, uint32_t(arguments.list.size()),
+                                                      arguments.list.begin(), result);
   const KeptValue kept(s_, result);  // nothing else holds its objects until they are sent
   bool done = status >= 0 && !s_->engine.pending_exception && !signalled_;
   if (done) {
@@ -224,6 +229,7 @@ bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, C
     const bool has_reason = stream.status || s_->engine.pending_exception;
     if (!done && !has_reason) stream.fail(orb::marshal);
     arguments.marks[0] = has_result && returned.all.empty() && result.is_null();
+    // The client gets null marks for fields and items only if it has sent some itself.
     if (!reader.had_nested_marks()) writer.leave_out_nested_marks();
     if (done && null_marks) writer.write_null_marks(arguments.marks);
   }
@@ -261,7 +267,7 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
   } else if (signalled_ || (!done && !stream.status)) {
     error = true;
     ErrorStruct met;
-    if (signalled_) met = *signalled_;
+    if (signalled_) met = *signalled_;  // an error that was raised without an exception
     else met = _rt_build_error_struct(s_, err_ole_function, operation);
     why = met.text;
     write_runtime_error(stream, met);
@@ -276,19 +282,19 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
              component->settings.package, component->settings.name, why);
     failed_ = true;
   }
-  if (!errors_roll_back()) return;
+  if (!errors_roll_back()) return;  // a setting of the host
   if (current_transaction()) current_transaction()->mark_rollback();
   else if (vote_ == set_complete) vote_ = set_abort;
   if (!failed_in_script) return;
 
-  // An object that can serve one client after the other keeps nothing for this one, so it can end at once.
-  if (find_event(u"kxm_component_canbepooled")) done_ = true;
+  // An object that can serve one client after the other keeps nothing for this one, so its work for him is done.
+  if (find_event(u"kxm_component_canbepooled")) work_is_done_ = true;
 
   // The client may try again if the database has only failed for a time and nothing remains of the work. If nobody
   // knows whether the work was kept, the client hears that the connection has failed.
   const WorkFate fate = rtdb_fate(s_);
   bool is_undone = fate == WorkFate::undone;
-  if (fate == WorkFate::later && component->has_had_database()) is_undone = current_transaction() || done_;
+  if (fate == WorkFate::later && component->has_had_database()) is_undone = current_transaction() || work_is_done_;
   if (is_undone) stream.fail(orb::transaction_rolledback);
   if (fate == WorkFate::unknown) stream.fail(orb::comm_failure);
 }

@@ -14,13 +14,13 @@ void ClientTransactions::serve(orb::Stream& stream, std::string_view operation) 
   const uint32_t given = stream.get<uint32_t>();
   if (stream.status) return;
   if (operation == "begin") {
-    constexpr size_t most = 1000;
+    constexpr size_t most = 1000;  // transactions of one client
     const std::lock_guard lock(mutex_);
     if (closed_ || all_.size() >= most) return stream.fail(orb::no_resources);
     do {  // 0 stands for no transaction
       ++last_;
     } while (last_ == 0 || all_.contains(last_));
-    all_[last_] = std::make_shared<Transaction>(nullptr, std::chrono::seconds(given));
+    all_[last_] = std::make_shared<Transaction>(/*begun_by=*/nullptr, std::chrono::seconds(given));
     return stream.put(last_);
   }
 

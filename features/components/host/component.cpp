@@ -151,7 +151,7 @@ bool Component::is_worth_waiting() const {
   return away_ && Clock::now() - away_since_.load() < std::chrono::seconds(30);
 }
 
-bool Component::is_database_away(bool lacks_it) {
+bool Component::note_database(bool lacks_it) {
   if (!lacks_it && has_had_database_ && !away_) return false;  // as nearly always; this way no call needs the lock
   const std::lock_guard lock(mutex_);
   has_had_database_ = has_had_database_ || !lacks_it;
@@ -165,6 +165,8 @@ bool Component::is_database_away(bool lacks_it) {
   return is_worth_waiting();
 }
 
+// Returns when this call may try to make an object. While it is worth waiting for the database, that is one call in
+// each 200 milliseconds.
 void Component::await_database(const std::atomic<bool>& ended) {
   constexpr std::chrono::milliseconds between_tries{200};
   while (!ended && is_worth_waiting()) {
@@ -266,7 +268,7 @@ bool Instance::initialize(const Client& client) {
     // This pointer holds nothing: the session mustn't keep its owner alive.
     ob_set_session_icontext(s_, std::shared_ptr<HostContext>(std::shared_ptr<void>(), this));
     if (settings.debug) api::prepare_debugging(s_);
-    link_ = std::make_shared<VekSession>();
+    link_ = std::make_shared<VekSession>();  // to components that its scripts get references to
     client_ = &client;
 
     const Visit visit(*this);
@@ -350,9 +352,9 @@ std::optional<int32_t> Instance::trigger(std::u16string_view event) {
   return answer;
 }
 
-// Prepares the object for its client, unless it is active already; `served` means that it can take the call. Without a
-// database that other objects have had, no call would get far. A database that has never been there is the scripts'
-// affair: its address may be wrong.
+// Prepares the object for its client, unless it is active already. The answer `served` means that it can take the call,
+// and `no_database` that the call had better wait: objects of this component have had a database, which is away now. If
+// none has ever had one, its address may be wrong, and the scripts have to see to it.
 Instance::Answer Instance::activate() {
   if (active_) return served;
   guarded(*component, u"activate KX Component", [this] {
@@ -362,7 +364,8 @@ Instance::Answer Instance::activate() {
   });
   log_step(u"activate", active_);
   lacks_database_ |= !rtdb_is_connected(s_, /*ask=*/false);
-  if (component->is_database_away(lacks_database_)) {
+  const bool should_wait = component->note_database(lacks_database_);
+  if (should_wait) {
     forget_error();
     active_ = false;
     return no_database;
@@ -383,9 +386,10 @@ void Instance::deactivate() {
     tell_debugger(KX_OBJECT_CHANGED);
   });
   forget_error();
-  done_ = false;
-  // Transactions that still hold this object end, since nobody can go on with them.
-  const std::shared_ptr<Transaction> others = waits_for();
+  work_is_done_ = false;
+  // All transactions that still hold this object end, since nobody can go on with them: that of a caller, the one that
+  // the last call has left open, and those that scripts have set aside.
+  const std::shared_ptr<Transaction> others = transaction_of_others();
   if (others) others->rollback();
   const std::shared_ptr<Transaction> open = std::exchange(transaction_, {});
   if (open) open->rollback();
@@ -438,7 +442,7 @@ static Function* of_debugger(const char* name) {
 void Instance::offer_to_debugger() {
   if (!component->settings.debug) return;
   if (!debugged_) {
-    api::adopt(s_);
+    api::give_handle(s_);
     debugged_ = api::new_value(s_, object_);
   }
   const ComponentSettings& c = component->settings;
@@ -480,7 +484,7 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
   const Client* const outer_client = std::exchange(client_, &client);
   if (!outer_client) {
     if (!transaction_) vote_.reset();  // a vote to keep a transaction open counts until the next vote
-    done_ = false;
+    work_is_done_ = false;
   }
 
   // The call works in its caller's transaction. Without one it works in that which the last call has left open, or in a
@@ -527,7 +531,7 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
   const bool works_alone = !ours && !outer_client;
   if (has_own) {
     end_transaction(stream);
-  } else if (works_alone && done_) {
+  } else if (works_alone && work_is_done_) {
     const bool keeps = vote_ == set_complete;
     const bool ended = endWork(keeps);
     if (keeps && !ended) {
@@ -584,7 +588,7 @@ void Instance::end_transaction(orb::Stream& stream) {
   stream.fail(outcome == Transaction::mixed ? orb::comm_failure : orb::transaction_rolledback);
 }
 
-std::shared_ptr<Transaction> Instance::waits_for() const {
+std::shared_ptr<Transaction> Instance::transaction_of_others() const {
   std::shared_ptr<Transaction> joined = joined_.lock();
   if (!joined || joined == transaction_) return nullptr;  // none, or its own
   if (joined->has_ended()) return nullptr;
@@ -593,7 +597,7 @@ std::shared_ptr<Transaction> Instance::waits_for() const {
 
 bool Instance::can_leave() const {
   const std::shared_ptr<Transaction> joined = joined_.lock();
-  return done_ && (!joined || joined->has_ended());
+  return work_is_done_ && (!joined || joined->has_ended());
 }
 
 // ---- What the scripts learn
@@ -624,7 +628,7 @@ void Instance::log(ObThis*, std::u16string_view text) {
 bool Instance::vote(ObThis*, Vote vote) {
   if (!client_) return false;  // no call is running
   vote_ = vote;
-  done_ = vote == set_complete || vote == set_abort;
+  work_is_done_ = vote == set_complete || vote == set_abort;
   if (const auto& current = current_transaction()) {
     if (vote == set_abort) current->mark_rollback();
     current->set_veto(*this, vote == disable_commit);

@@ -53,7 +53,7 @@ class Component : public std::enable_shared_from_this<Component> {
   // restart. Now and then one of them is let through, to make an object and see. `ended` ends the waiting.
   void await_database(const std::atomic<bool>& ended);
   // An object tells whether it lacks its database. True when calls should wait for that.
-  bool is_database_away(bool lacks_it);
+  bool note_database(bool lacks_it);
   // An object has lost its database, so take() asks the servers of the free objects before it gives them out.
   void database_lost();
   bool has_had_database() const { return has_had_database_; }
@@ -102,11 +102,11 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   bool can_be_reused();
   bool has_databases();  // asks their servers
   bool has_served() const { return has_served_; }
-  bool has_done_its_work() const { return done_; }  // for its client, as the last call has voted
-  bool can_leave() const;                           // the same, and the call's transaction has ended
+  bool has_done_its_work() const { return work_is_done_; }  // for its client, as the last call has voted
+  bool can_leave() const;                                   // the same, and the call's transaction has ended
   // The transaction of others in which it has worked, as long as that hasn't ended. Until then it works in no other
   // one.
-  std::shared_ptr<Transaction> waits_for() const;
+  std::shared_ptr<Transaction> transaction_of_others() const;
   // Commits or rolls back what its database connections have changed; false when that failed.
   bool endWork(bool keep);
   bool may_have_kept() const;  // after such a failure: nobody knows what the database has done
@@ -143,6 +143,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   Answer activate();
   std::optional<Method> find(std::string_view operation) const;
   void call(orb::Stream&, const Method&, std::u16string_view operation);
+  // `null_marks`: the client sends and expects marks that say which values are null.
   bool call_routine(orb::Stream&, ComponentValueReader&, ComponentValueWriter&, uint16_t slot, bool null_marks);
   bool write_returned(orb::Stream&, const ComponentRoutine&,
                       const std::vector<std::shared_ptr<IKX_NativeResultSet>>&) const;
@@ -162,7 +163,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   std::shared_ptr<const Methods> methods_;
   std::shared_ptr<ComponentLink> link_;       // to the components to which it gets references
   bool active_ = false;                       // it works for a client
-  bool done_ = false;                         // its work for that client is done, as the last call has voted
+  bool work_is_done_ = false;                 // its work for that client is done, as the last call has voted
   bool has_served_ = false;                   // any call
   bool lacks_database_ = false;               // once its database was missing, it works for nobody else
   bool failed_ = false;                       // after a runtime error its state isn't trusted: it works for nobody else

@@ -1,3 +1,5 @@
+// A component host: clients log in over CORBA, and then create and call objects of components, which are classes of an
+// application. The ORB is the library that carries the calls; orb::serve() makes an object that clients can call.
 #include "features/components/host/server.h"
 
 #include <algorithm>
@@ -124,14 +126,15 @@ struct Server::Seat {
   // work for the client is done, it makes way for another object; otherwise it keeps something for the client, and the
   // answer is false.
   bool prepare_for(const std::shared_ptr<Transaction>& current) {
-    const std::shared_ptr<Transaction> old = instance ? instance->waits_for() : nullptr;
+    const std::shared_ptr<Transaction> old = instance ? instance->transaction_of_others() : nullptr;
     if (old && old != current) {
       if (!instance->has_done_its_work()) return false;
       waiting.push_back(replace(nullptr));
     }
     if (instance || !current) return true;
     // The object that has worked in the transaction before goes on with it.
-    const auto known = std::ranges::find(waiting, current, [](const auto& one) { return one->waits_for(); });
+    const auto known =
+        std::ranges::find(waiting, current, [](const auto& one) { return one->transaction_of_others(); });
     if (known == waiting.end()) return true;
     replace(*known);
     waiting.erase(known);
@@ -153,7 +156,7 @@ struct Server::Seat {
       if (one->can_be_reused()) component->keep(one);
     }
   }
-  bool is_in_transaction() const { return !waiting.empty() || (instance && instance->waits_for()); }
+  bool is_in_transaction() const { return !waiting.empty() || (instance && instance->transaction_of_others()); }
   bool has_leaving_ones() const {
     if (instance && instance->can_leave()) return true;
     return std::ranges::any_of(waiting, [](auto& one) { return one->can_leave(); });
@@ -319,7 +322,7 @@ void Server::manage(orb::Stream& stream, std::string_view operation, const orb::
                                        serve_session(login, s, wanted);
                                      });
   if (login->client.session && add(login)) {
-    orb::admit_caller();
+    orb::admit_caller();  // until now the connection could only send short messages
     return stream.put(login->client.session);
   }
   orb::withdraw(login->client.session);

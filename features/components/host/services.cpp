@@ -9,8 +9,9 @@
 namespace kx {
 namespace {
 
+// The program that hosts the session's component; null when the application is no component.
 ComponentHost* host_of(ObThis* s) {
-  const std::shared_ptr<HostContext> context = ob_get_session_icontext(s);  // which the session keeps
+  const std::shared_ptr<HostContext> context = ob_get_session_icontext(s);  // the session keeps it, and so the answer
   return context ? context->componentHost() : nullptr;
 }
 
@@ -20,7 +21,8 @@ constexpr int16_t done = 0;
 constexpr int16_t failed = -1;
 constexpr int16_t no_host = 0;
 
-// These pass on a vote, a question or a wish to the host, and end the native with what it answers.
+// These end a native: they pass on a vote, a question or a wish to the host, and make its answer the native's result. A
+// vote says what is to become of the running call's transaction.
 int32_t vote(ObThis* s, ComponentHost::Vote vote) {
   ComponentHost* const host = host_of(s);
   const bool counts = host && host->vote(s, vote);
@@ -39,9 +41,10 @@ int32_t act(ObThis* s, int16_t (ComponentHost::*action)(ObThis*)) {
   return Arguments(s).answer(node_integer(result));
 }
 
+// Ends a native without a result.
 int32_t nothing(ObThis* s) {
   ot_no_return_val(s);
-  return 1;
+  return 1;  // it has done its work
 }
 
 // The declared class of the script's variable.
@@ -60,8 +63,8 @@ int32_t store(ObThis* s, RefPackage* place, int32_t status, OB_OBJECT_BASE* obje
   return stored ? done : failed;
 }
 
-// A host of the kind `mts` has its components as automation objects, so the new one is an oleobject that is connected
-// to the component of that name.
+// Makes another component for a host of the kind `mts`. Such a host has its components as automation objects, so the
+// new one is an oleobject that is connected to the component of that name.
 int32_t connect_automation(ObThis* s, std::u16string_view name, OB_OBJECT_BASE*& object) {
   const KeptValue made(s, rt_create_obinst(s, u"oleobject"));
   if (!made.value.object) return failed;

@@ -14,18 +14,18 @@ static std::string next_name() {
 
 Transaction::Transaction(Instance* begun_by, std::chrono::seconds limit)
     : name(next_name()), begun_by(begun_by),
-      ends_(limit.count() ? std::chrono::steady_clock::now() + limit : std::chrono::steady_clock::time_point::max()) {}
+      due_(limit.count() ? std::chrono::steady_clock::now() + limit : std::chrono::steady_clock::time_point::max()) {}
 
 Transaction::Status Transaction::status() const {
   const std::lock_guard lock(mutex_);
-  const bool is_past = std::chrono::steady_clock::now() > ends_;
+  const bool is_past = std::chrono::steady_clock::now() > due_;
   if (status_ == active && is_past) return marked_rollback;
   return status_;
 }
 
 bool Transaction::is_late() const {
   const std::lock_guard lock(mutex_);
-  return !ends_now_ && std::chrono::steady_clock::now() > ends_;
+  return !closed_ && std::chrono::steady_clock::now() > due_;
 }
 
 void Transaction::mark_rollback() {
@@ -36,7 +36,7 @@ void Transaction::mark_rollback() {
 // Each member is listed once, however often it is called.
 bool Transaction::join(std::shared_ptr<Instance> one) {
   const std::lock_guard lock(mutex_);
-  if (ends_now_) return false;
+  if (closed_) return false;
   if (std::ranges::find(members_, one, &Member::instance) == members_.end()) members_.push_back({std::move(one)});
   return true;
 }
@@ -65,7 +65,7 @@ Transaction::Outcome Transaction::end(bool keep) {
   std::vector<Member> members;
   {
     const std::lock_guard lock(mutex_);
-    ends_now_ = true;
+    closed_ = true;
     members.swap(members_);
     keep = keep && std::ranges::none_of(members, &Member::vetoes);
     status_ = keep ? prepared : marked_rollback;

@@ -15,6 +15,7 @@ namespace kx::components {
 
 class Instance;
 
+// One transaction. Its members are the objects of components that work in it.
 class Transaction {
  public:
   enum Status : uint8_t { active, marked_rollback, prepared, committed, rolled_back, unknown, none };
@@ -26,10 +27,10 @@ class Transaction {
   bool is_late() const;                                   // it is past its time, and still holds what it has changed
   void mark_rollback();
   bool join(std::shared_ptr<Instance>);         // false: the transaction is about to end
-  void leave(const Instance&);                  // for one that has changed nothing
+  void leave(const Instance&);                  // for a member that has changed nothing
   void set_veto(const Instance&, bool vetoes);  // as long as a member has a veto, nothing can be committed
 
-  // mixed: some have kept their work, or may have; hopeless: it could only be rolled back
+  // mixed: some members have kept their work, or may have; hopeless: the transaction could only be rolled back
   enum Outcome { all_done, all_dropped, mixed, hopeless };
   Outcome commit();
   Outcome rollback();
@@ -43,10 +44,10 @@ class Transaction {
     bool vetoes = false;
   };
   Outcome end(bool keep);
-  const std::chrono::steady_clock::time_point ends_;
-  mutable std::mutex mutex_;
+  const std::chrono::steady_clock::time_point due_;  // from then on the transaction can only be rolled back
+  mutable std::mutex mutex_;                         // guards all that follows
   Status status_ = active;
-  bool ends_now_ = false;
+  bool closed_ = false;  // commit or rollback has begun, so nobody can join any more
   std::vector<Member> members_;
 };
 

@@ -7,7 +7,8 @@ namespace kx {
 
 ValueType declared_type(ObThis* s, OB_GROUP_DATA& declaring, uint16_t type, bool array, uint32_t bounds) {
   OB_GROUP_DATA* group = &declaring;
-  const bool is_class = type >= first_class_type;  // perhaps of another group, which this changes to
+  const bool is_class = type >= first_class_type;
+  // The class may belong to another group. Then `group` and `type` become that group and the class's number there.
   if (is_class && !ob_class_indirect(s, group, type)) return {node_null(type_void), {}};
   ValueType result{ot_init_node_for_type(s, class_handle(is_class ? group->id : no_group, type)), {}};
   if (array) result.array = get_array_bounds(declaring.types.names, bounds).value_or(ArrayBounds());
@@ -16,15 +17,17 @@ ValueType declared_type(ObThis* s, OB_GROUP_DATA& declaring, uint16_t type, bool
 
 ValueType type_of_place(const OBDATA& place) {
   if (!place.is_array()) return {place, {}};
+  // An array that is null tells the type of its items, but no bounds.
   if (!place.array) return {make_node(0, uint16_t(place.flags & ~flag_array), place.type, place.group), ArrayBounds()};
-  const std::span<const ArrayBound> bounds = std::as_const(*place.array).bounds();
-  return {place.array->empty,
-          ArrayBounds{place.array->unbounded, place.array->empty.flags, {bounds.begin(), bounds.end()}}};
+  const ScriptArray& array = *place.array;
+  ArrayBounds declared{.unbounded = array.unbounded, .item_flags = array.empty.flags};
+  declared.bounds.assign(array.bounds().begin(), array.bounds().end());
+  return {array.empty, std::move(declared)};
 }
 
 namespace {
 
-// Brackets, dots and commas can't be part of an operation's name.
+// The signature as a part of an operation's name, in which brackets, dots and commas can't be.
 std::string mangled(std::u16string_view signature) {
   std::string name;
   for (const char c : to_utf8(signature)) {
@@ -36,7 +39,8 @@ std::string mangled(std::u16string_view signature) {
   return name;
 }
 
-// A routine goes by its alias, or else by its name and signature, since scripts can have several of one name.
+// The name by which clients call a routine: its alias, or else its name and signature, since scripts can have several
+// routines of one name.
 std::string operation_of(const PrototypePlace& routine) {
   const ConstPool& names = routine.owner.group->types.names;
   const OB_PROTOTYPE& prototype = *routine.prototype;

@@ -11,13 +11,14 @@
 
 namespace kx {
 
-namespace types = ids::type;
+namespace types = ids::type;  // the numbers of built-in classes
 
 namespace {
 
 // A runtime error travels as an exception with this name, which clients know.
 constexpr char runtime_error_id[] = "IDL:NYX/KXUserException:1.0";
 
+// A failure of the call itself: the ORB's status, CORBA's name, and the built-in class that scripts catch.
 struct SystemException {
   orb::Status status;
   std::u16string_view name;
@@ -55,7 +56,7 @@ constexpr SystemException system_exceptions[] = {
     {orb::unknown, u"UNKNOWN", u"corbaunknown"},  // and all others
 };
 
-// The exception with that status or class name; the last one when there is none.
+// The exception whose `field`, its status or class name, is the wanted one; the last of the table when there is none.
 template <class Wanted, class Field>
 const SystemException& find_system_exception(const Wanted& wanted, Field SystemException::*field) {
   for (const SystemException& one : system_exceptions)
@@ -109,9 +110,11 @@ ClassPlace exception_class(ObThis* s, std::u16string_view name) {
   return type;
 }
 
-// The field with which the members begin: foreign exceptions have none for the text that all exceptions have here.
+// The number of the field that the first member of an arriving exception belongs to. All exceptions here begin with a
+// text, which those of scripts send, too; those of other interfaces have none, so their members begin behind it.
+// Whether the called component is written in scripts may have to be looked up, so this is a function.
 uint32_t first_member(ObThis* s, const ClassPlace& type, std::u16string_view path,
-                      const std::function<bool()>& is_script) {
+                      const std::function<bool()>& is_script_component) {
   constexpr uint32_t with_text = ids::throwable::text;
   constexpr uint32_t without_text = with_text + 1;
   // An application's class can settle it by declaring a field of one of these names.
@@ -122,7 +125,7 @@ uint32_t first_member(ObThis* s, const ClassPlace& type, std::u16string_view pat
   if (!ob_is_an_ancestor(s, type, foreign)) return with_text;
   // Components in scripts have a package and a name, and no packages within packages.
   const bool is_nested = std::ranges::count(path, u'/') > 1;
-  if (is_nested || !is_script()) return without_text;
+  if (is_nested || !is_script_component()) return without_text;
   return with_text;
 }
 
@@ -160,7 +163,8 @@ void write_exception(ObThis* s, orb::Stream& to, OB_OBJECT_BASE& exception, std:
 }
 
 ReceivedException read_exception(ObThis* s, orb::Stream& from, Arrivals& arrivals,
-                                 const std::shared_ptr<ComponentLink>& link, const std::function<bool()>& is_script) {
+                                 const std::shared_ptr<ComponentLink>& link,
+                                 const std::function<bool()>& is_script_component) {
   if (from.status != orb::user_exception) {
     const SystemException& known = find_system_exception(orb::Status(from.status), &SystemException::status);
     const std::u16string name = u"CORBA_" + std::u16string(known.name);
@@ -180,7 +184,7 @@ ReceivedException read_exception(ObThis* s, orb::Stream& from, Arrivals& arrival
   OB_OBJECT_BASE* const object = arrivals.keep(ob_create_object(s, type.handle()));
   if (!object) return received;
   ComponentValueReader reader(s, from, arrivals, link);
-  const bool complete = reader.read_fields(*object, first_member(s, type, path, is_script));
+  const bool complete = reader.read_fields(*object, first_member(s, type, path, is_script_component));
   if (complete) received.object = object;
   return received;
 }
@@ -191,7 +195,7 @@ void ReceivedException::raise(ObThis* s) const {
     rt_error_using_struct(s, error, class_name);
     return;
   }
-  object->stacked = true;
+  object->stacked = true;  // a temporary slot may hold it next, so the runtime looks there before it ends the object
   s->engine.pending_exception = object;
 }
 

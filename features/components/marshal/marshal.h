@@ -153,9 +153,9 @@ struct ReceivedException {
   OB_OBJECT_BASE* object = nullptr;  // or the exception of the application that it throws; the arrivals keep it
   void raise(ObThis*) const;
 };
-// From a stream whose status is a failure. `is_script` tells whether the called component is written in scripts; it is
-// asked only when the exception doesn't show it.
+// From a stream whose status is a failure. `is_script_component` tells whether the called component is written in
+// scripts; it is asked only when the exception doesn't show it.
 ReceivedException read_exception(ObThis*, orb::Stream&, Arrivals&, const std::shared_ptr<ComponentLink>&,
-                                 const std::function<bool()>& is_script);
+                                 const std::function<bool()>& is_script_component);
 
 }  // namespace kx

@@ -1,4 +1,5 @@
-// Values on their way out.
+// Values on their way out. A union is an object of a class that descends from corbaunion: it has one value, of one of
+// several types, and a tag that tells which. items.h lists its functions.
 #include <algorithm>
 
 #include "features/components/marshal/items.h"
@@ -33,6 +34,7 @@ bool is_union_member(uint16_t type) {
   return type != type_decimal && type != type_objhandle;
 }
 
+// The type of a union's value comes as a letter, the character with the type's number.
 uint16_t union_member_type(const OBDATA& letter) {
   const std::u16string_view text = text_of(letter);
   if (text.size() != 1 || !is_union_member(text[0])) return type_void;

@@ -2,7 +2,7 @@
 // memory as the message claims to need, however slowly it arrives, so strangers could use up both. Here the port's one
 // thread gathers the message of a stranger until it is whole, and the message may neither be long nor take long.
 // Whoever has logged in, or names an object that only clients know, is a known client: the ORB reads his messages as
-// they come.
+// they come. All others are strangers.
 #include "features/components/orb/internal.h"
 
 #include <netdb.h>
@@ -43,9 +43,9 @@ using Clock = std::chrono::steady_clock;
 constexpr size_t header_size = 12;                // of a message: GIOP, version, flags, kind, size
 constexpr size_t longest_of_stranger = 64 << 10;  // bytes behind the header
 constexpr size_t key_is_within = 1024;            // a message names its object within so many bytes from its start
-constexpr size_t most_strangers = 1000;           // fewer when the process may open few files
+constexpr size_t most_strangers = 1000;           // who are silent; fewer when the process may open few files
 constexpr size_t most_heard = 200;                // strangers whose messages have a thread
-constexpr std::chrono::seconds to_send{10};       // a stranger's message
+constexpr std::chrono::seconds to_send{10};       // the time that a stranger has for his first message
 constexpr int patience = 60'000;  // milliseconds, with a client who neither sends on nor takes his answer
 
 // A connection's socket, with or without TLS. Nothing here waits for the other side.
@@ -55,9 +55,11 @@ class Socket {
     if (!encrypted) return;
     tls_.reset(SSL_new(shared_context()));
     if (!tls_) throw std::bad_alloc();
+    // A write for which the socket has no room is tried again, perhaps with a part of the bytes or from another
+    // address.
     SSL_set_mode(tls_.get(), SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
     SSL_set_fd(tls_.get(), descriptor_.get());
-    SSL_set_accept_state(tls_.get());  // the first one who reads shakes hands
+    SSL_set_accept_state(tls_.get());  // the handshake is a part of the first SSL_read()
   }
   int descriptor() const { return descriptor_.get(); }
 
@@ -134,6 +136,7 @@ class Port;
 // One client's connection. A stranger's message is gathered here, by the port's thread; then the ORB reads it.
 class Connection final : public giopConnection {
  public:
+  // `mine` and `peer`: the addresses of both sides, as uri() writes them.
   Connection(Port&, FileDescriptor, bool encrypted, std::string mine, std::string peer);
   ~Connection() override;
 
@@ -160,19 +163,21 @@ class Connection final : public giopConnection {
 
   // ---- For the port
 
+  // Reads what has arrived of a stranger's message, and tells how far that is. over: the connection has to end.
   enum Progress : uint8_t { unfinished, whole, over };
   Progress gather();
   int descriptor() const { return socket_.descriptor(); }
   bool is_known() const { return known_; }
   void admit() { known_ = true; }
-  std::u16string who() const { return to_utf16(peer_.substr(peer_.find(':', 5) + 1)); }  // giop:tcp:HOST:PORT
+  // HOST:PORT of the client, whose address is giop:tcp:HOST:PORT.
+  std::u16string who() const { return to_utf16(peer_.substr(peer_.find(':', std::strlen("giop:")) + 1)); }
 
   // Where the client stands with the port, whose lock guards it. A stranger is silent until his message is whole, waits
-  // for a thread, and then is heard.
+  // for a thread, and then is heard: the thread reads and answers the message. Who is leaving has been sent away.
   enum Standing : uint8_t { silent, leaving, waiting, heard, known };
   Standing standing = silent;
-  Clock::time_point since = Clock::now();
-  bool has_been_heard = false;
+  Clock::time_point since = Clock::now();  // when a silent stranger became silent
+  bool has_been_heard = false;             // he has sent a whole message before
 
  private:
   template <class Move>
@@ -184,16 +189,18 @@ class Connection final : public giopConnection {
   const std::string mine_;
   const std::string peer_;
   std::string certificate_;
-  std::string gathered_;  // a stranger's message, until the ORB has read it
-  size_t taken_ = 0;      // how many bytes of that the ORB has read
-  std::atomic<bool> known_ = false;
-  std::atomic<bool> over_ = false;
-  bool begun_ = false;
-  bool orb_has_more_ = false;
+  std::string gathered_;             // a stranger's message, until the ORB has read it
+  size_t taken_ = 0;                 // how many bytes of that the ORB has read
+  std::atomic<bool> known_ = false;  // the client is no stranger
+  std::atomic<bool> over_ = false;   // the connection has been shut down
+  bool begun_ = false;               // the ORB has called setSelectable() before
+  bool orb_has_more_ = false;        // the ORB has read a part of the next message already
 };
 
+// The port with all its connections.
 class Port final : public giopEndpoint {
  public:
+  // `address`: tcp:HOST:PORT or ssl:HOST:PORT.
   explicit Port(const std::string& address) : type_("giop:" + address.substr(0, 3)), address_(address.substr(4)) {}
 
   // ---- For the ORB
@@ -210,6 +217,7 @@ class Port final : public giopEndpoint {
 
   // ---- For the connections
 
+  // Makes a new connection known to epoll, which looks at it only after watch().
   void add(Connection& c) {
     epoll_event event{.events = EPOLLONESHOT, .data = {.ptr = &c}};
     ::epoll_ctl(watched_.get(), EPOLL_CTL_ADD, c.descriptor(), &event);
@@ -225,9 +233,9 @@ class Port final : public giopEndpoint {
   void remove(Connection&);
 
  private:
-  void notice(Connection&);
-  bool hear(Connection&);
-  void end_hearing(Connection&);
+  void notice(Connection&);       // something has arrived, or the connection has ended
+  bool hear(Connection&);         // false: no thread is free for this stranger, so he waits
+  void end_hearing(Connection&);  // the thread of a stranger is free for the next one
   FileDescriptor accept(sockaddr_storage& peer, socklen_t& size);
   void make_room(size_t for_strangers);
   void end_late_ones();
@@ -236,11 +244,11 @@ class Port final : public giopEndpoint {
   const std::string type_;     // giop:tcp
   const std::string address_;  // HOST:PORT
   orbServer::EndpointList addresses_;
-  FileDescriptor listening_;
-  FileDescriptor watched_;
-  giopConnection::notifyReadable_t notify_ = nullptr;
-  void* cookie_ = nullptr;
-  Clock::time_point looked_ = Clock::now();
+  FileDescriptor listening_;                           // the socket to which clients connect
+  FileDescriptor watched_;                             // epoll's list of that socket and all connections
+  giopConnection::notifyReadable_t notify_ = nullptr;  // the ORB's function that gives a connection a thread
+  void* cookie_ = nullptr;                             // what the ORB wants that function to get
+  Clock::time_point looked_ = Clock::now();            // when end_late_ones() last looked
   size_t most_silent_ = most_strangers;
   std::mutex mutex_;               // guards all that follows
   std::list<Connection*> silent_;  // strangers whose messages aren't whole; who has been silent for longest comes first
@@ -338,8 +346,9 @@ int Connection::Recv(void* to, size_t size, const omni_time_t& deadline) {
   return move(POLLIN, deadline, [&] { return socket_.read(to, size); });
 }
 
-// The ORB begins with 1, says 0 or 1 before each call, and 2 when the thread has answered and leaves. Each connection
-// has one thread at a time, so that there is nothing to look for meanwhile.
+// The ORB asks for the next message to be watched for. It does so with `now` 1 in the beginning, with 0 or 1 before
+// each call, and with 2 when the thread has answered and leaves. Each connection has one thread at a time, which reads
+// everything that comes, so the port watches only when there is none.
 void Connection::setSelectable(int now, CORBA::Boolean data_in_buffer) {
   orb_has_more_ |= data_in_buffer;
   const bool begins = !begun_;
@@ -514,7 +523,7 @@ void Port::notice(Connection& c) {
     notify_(cookie_, &c);
   } catch (...) {  // there is no memory for a thread, so try again in 10 milliseconds
     ::poll(nullptr, 0, 10);
-    watch(c, true);
+    watch(c, /*at_once=*/true);
   }
 }
 
@@ -546,7 +555,7 @@ void Port::end_hearing(Connection& c) {
   waiting_.pop_front();
   next.standing = Connection::heard;
   ++heard_;
-  watch(next, true);
+  watch(next, /*at_once=*/true);
 }
 
 void Port::expect(Connection& c) {
@@ -571,7 +580,7 @@ void Port::remove(Connection& c) {
 struct PortMaker final : giopTransportImpl {
   PortMaker() : giopTransportImpl("giop:port") {}
   giopEndpoint* toEndpoint(const char* address) override {
-    static Port* const only = new Port(address);  // some connections end with the process
+    static Port* const only = new Port(address);  // never destroyed: some connections last until the process ends
     return only;
   }
   giopAddress* toAddress(const char*) override { return nullptr; }
@@ -580,7 +589,7 @@ struct PortMaker final : giopTransportImpl {
   const omnivector<const char*>* getInterfaceAddress() override { return nullptr; }
 };
 
-thread_local Connection* calling = nullptr;
+thread_local Connection* calling = nullptr;  // the connection whose request this thread handles
 
 // The ORB calls this on the thread that handles a request, before the object gets it.
 CORBA::Boolean note_caller(omniInterceptors::serverReceiveRequest_T::info_T& info) {

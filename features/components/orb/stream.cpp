@@ -29,7 +29,7 @@ uint32_t status_of(const CORBA::SystemException& e) {
   return unknown;
 }
 
-// Whether the call has been carried out isn't known here.
+// COMPLETED_MAYBE: whether the call has been carried out isn't known here.
 void throw_system(uint32_t status) {
 #define X(code, name) \
   if (status == code) throw CORBA::name(0, CORBA::COMPLETED_MAYBE);
@@ -83,10 +83,13 @@ struct Buffered : cdrStream {
   static size_t in(cdrStream& s) { return size_t((char*)(s.*&Buffered::pd_inb_end) - (char*)s.inPtr()); }
 };
 
-// Without a local function the ORB encodes a call within the process like any other.
+// A call as the ORB wants it: it asks for the arguments, and gives the results or an exception. Without a local
+// function the ORB encodes a call within the process like any other.
 struct Call : omniCallDescriptor {
   Call(const std::string& operation, Stream& s, bool one_way)
-      : omniCallDescriptor(nullptr, operation.c_str(), operation.size() + 1, one_way, nullptr, 0, false), stream(s) {}
+      : omniCallDescriptor(/*local_function=*/nullptr, operation.c_str(), operation.size() + 1, one_way,
+                           /*user_exceptions=*/nullptr, /*exception_count=*/0, /*is_upcall=*/false),
+        stream(s) {}
   void marshalArguments(cdrStream& to) override { StreamAccess::send(stream, to); }
   void unmarshalReturnedValues(cdrStream& from) override { StreamAccess::take(stream, from); }
   void userException(cdrStream& from, omni::IOP_C* client, const char* id) override {
@@ -101,7 +104,7 @@ struct Call : omniCallDescriptor {
 }  // namespace
 
 void StreamAccess::send(const Stream& stream, cdrStream& to) {
-  for (const Item& any : stream.out) std::visit([&](const auto& item) { encode(to, item); }, any);
+  for (const Item& item : stream.out) std::visit([&](const auto& value) { encode(to, value); }, item);
 }
 
 // Copies what is left of a message, fragment by fragment. Numbers are padded to multiples of their size, counted from
@@ -110,11 +113,11 @@ void StreamAccess::send(const Stream& stream, cdrStream& to) {
 void StreamAccess::take(Stream& stream, cdrStream& from) {
   if (!stream.in_) stream.in_ = std::make_shared<cdrMemoryStream>();
   cdrMemoryStream& in = *stream.in_;
-  const auto phase = [&] { return uintptr_t(from.inPtr()) % 8; };
+  const auto phase = [&] { return uintptr_t(from.inPtr()) % 8; };  // how far behind a multiple of 8 the next byte lies
   in.rewindPtrs();
   in.setByteSwapFlag(from.unmarshal_byte_swap() != omni::myByteOrder);
   in.TCS_C(from.TCS_C());
-  size_t lead = 0;
+  size_t lead = 0;  // bytes in front of the copy that only keep its place
   for (bool first = true; from.checkInputOverrun(1, 1); first = false) {
     CORBA::Octet octet;
     try {
@@ -174,7 +177,7 @@ void Stream::begin_user_exception(std::string id) {
   status = user_exception;
 }
 
-// What the handler or the ORB throws becomes a status.
+// What the called object or the ORB throws becomes a status.
 uint32_t invoke(const Ref& target, const std::string& operation, Stream& stream, bool one_way, uint32_t transaction) {
   stream.status = fine;
   const CarriedNumber carried(transaction);

@@ -1,4 +1,4 @@
-// Values and arguments.
+// The values of the script language and the arguments of calls, as native code gets them through kx/object_model.h.
 #include "features/extension/model/model.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/typedef/ids/types.h"
@@ -6,7 +6,7 @@
 namespace kx::model {
 namespace {
 
-// The script type of each kind (KXI_ANY and so on), in the order of their numbers.
+// The script type of each KXIKind, in the order of their numbers: KXI_UNKNOWN, KXI_ANY, KXI_HANDLE and so on.
 constexpr uint16_t kind_types[] = {type_any,     type_any,      type_objhandle, type_character, type_integer,
                                    type_uint,    type_integer,  type_uint,      type_long,      type_ulong,
                                    type_decimal, type_real,     type_double,    type_boolean,   type_date,
@@ -23,7 +23,7 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   }
   KXRESULT SetNull(int32_t null) override {
     if (!s) return fail;
-    const bool has_no_array = node.is_array() && !node.array;
+    const bool has_no_array = node.is_array() && !node.array;  // so there is nothing but null that it could be
     if (!null && has_no_array) return fail;
     if (node.is_object()) ob_clear_instance_ref(s, &node);
     node.flags &= uint16_t(~flag_null);
@@ -100,7 +100,7 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     if (inner->IsInRuntime(outside(s), &here) < 0 || !here) return fail;
     KXIRuntimeInstance* given = nullptr;
     if (inner->GetRuntimeInstance(&given) < 0) return fail;
-    OB_OBJECT_BASE* const object = from(given);
+    OB_OBJECT_BASE* const object = from(given);  // null: the value becomes a null object of the topmost class
     const OB_RUNTIME_CLASS* const type = object ? object->getClassInfo() : nullptr;
     if (type) take(node_object(object, type->id, type->group->id));
     else take(node_object(object, ids::type::fluxobject, s->typedef_group_id));
@@ -118,7 +118,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     const OBDATA* const given = node_of(other, s);
     const int32_t own_kind = kind();
     if (!given || own_kind == KXI_HANDLE) return fail;
-    if (own_kind <= KXI_ANY) {
+    const bool has_no_kind = own_kind == KXI_UNKNOWN || own_kind == KXI_ANY;
+    if (has_no_kind) {
       take(node_null(type_any));
       return fail;
     }
@@ -159,12 +160,13 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     if (node.is_null()) return answer(out, if_null);
     return answer(out, value);
   }
-  // An object of its own around the value's record; one without a record for a null value.
+  // Answers an object around a copy of the value's record: a decimal, a blob, a date or time. For a null value it has
+  // no record.
   template <class Record, class Access, class Main>
   KXRESULT get_record(uint16_t type, KXRESULT (*make)(const Record*, Access**), Main** out) {
-    alignas(16) static constexpr uint8_t zeros[16] = {};  // the record of an empty value
+    alignas(16) static constexpr uint8_t zeros[16] = {};  // the record of a decimal 0, and of an empty blob
     if (!is(type)) return fail;
-    const bool is_date = type >= type_date;
+    const bool is_date = type == type_date || type == type_time || type == type_datetime;
     const DateTime date = is_date ? datetime_normal(date_of(node)) : DateTime();
     const void* record = zeros;
     if (node.is_null()) record = nullptr;
@@ -261,7 +263,8 @@ bool assign(ObThis* s, OBDATA& target, const OBDATA& value) {
   if (copy.is_array() != target.is_array()) return false;
   if (copy.is_enumerated() != target.is_enumerated()) return false;
   if (copy.type == type_any) return false;
-  if (ot_check_types(s, DeclaredType(target), DeclaredType(copy))) return false;
+  const bool types_differ = ot_check_types(s, DeclaredType(target), DeclaredType(copy)) != 0;
+  if (types_differ) return false;
 
   if (target.is_array()) {
     if (!copy.array) return false;

@@ -33,7 +33,7 @@ bool convert(ObThis* s, OBDATA& value, const OB_GROUP_DATA& group, const Paramet
   const OBDATA declared = empty_value(s, group, parameter.type);
   if (value.is_array() && parameter.is_array()) return true;
   if (value.is_null()) {
-    value = parameter.is_array() ? node_array(nullptr, parameter.type, declared.group) : declared;
+    value = parameter.is_array() ? node_array(/*array=*/nullptr, parameter.type, declared.group) : declared;
     value.flags |= flag_null;
     return true;
   }
@@ -57,6 +57,7 @@ CallInfo::CallInfo(Context& context, const ExtensionRoutine& routine)
       parameters_(routine.group->types.arguments.at(routine.prototype->parameters,
                                                     routine.prototype->parameter_count() * sizeof(Parameter))) {
   const uint16_t type = routine.prototype->return_type;
+  // For these numbers empty_value() answers the same, but costs a call.
   if (is_numeric(type) && type != type_decimal) list_.result.own = node_empty(type);
   else list_.result.own = empty_value(context.s, *routine.group, type);
   args = &list_;
@@ -71,9 +72,10 @@ bool CallInfo::add(const OBDATA& argument) {
   Parameter parameter;
   if (declared) std::memcpy(static_cast<void*>(&parameter), parameters_ + index * sizeof parameter, sizeof parameter);
   // Most arguments are numbers of the declared type that are passed by value. They are added as they are.
-  const bool same_type = !parameter.bits && argument.type == parameter.type;
+  const bool wants_single_value = !parameter.bits;  // no array, and not by reference
   const bool by_value = !(argument.flags & (mode_mask | flag_any));
-  const bool is_plain = same_type && by_value && !ot_type_loc(argument);
+  const bool lies_elsewhere = ot_type_loc(argument);  // as texts, objects and arrays do
+  const bool is_plain = wants_single_value && argument.type == parameter.type && by_value && !lies_elsewhere;
   if (is_plain) {
     list_.add().own = make_node(argument.u, argument.flags, argument.type, argument.group);
     return true;
@@ -144,11 +146,11 @@ void CallInfo::take_result(Slot& slot) {
   OBDATA value = own;
   value.flags &= uint16_t(~flag_any);
   if (value.is_object() && value.object) {
-    value.object->stacked = true;
+    value.object->stacked = true;  // only the slot will have it
     ob_clear_instance_ref_no_del(context_.s, &own);
   }
   slot.set(value);
-  const bool is_copied = value.type == type_decimal && !value.is_array();
+  const bool is_copied = value.type == type_decimal && !value.is_array();  // only a decimal lies in the slot itself
   if (!is_copied) own.u = 0;
 }
 
@@ -183,16 +185,16 @@ bool runs_life_event(const ExtensionRoutine& routine) {
   return symbol < symbols.size() && symbols[symbol].a & symbol_runs_life_event;
 }
 
-// Has the module make its object for the instance, and ties the two together.
+// Has the module make its native object for the script's object, the instance, and ties the two together.
 void create_native(Context& context, const ExtensionRoutine& routine, OB_OBJECT_BASE& object) {
   Context::ModuleInUse* const used = module_of(context, routine);
   if (!used) return;
   if (!introduce_session(context, *used, routine.group->types.names.text(routine.prototype->library))) return;
-  destroy_orphans(context, false);
+  destroy_orphans(context, /*all=*/false);
   OBExtensionModule& module = *used->module;
   const bool visual = object_is_a(context.s, &object, class_handle(no_group, ids::type::userobject));
   const ModuleText name(type_name(*routine.group, *routine.type), module.wide);
-  KXObject* const self = context.handle(&object);
+  KXObject* const self = context.handle(&object);  // the instance, as the module knows it
   IKX_Object* made = nullptr;
   int32_t status = KXR_INVOKE_FAILED;
   NativeCall call(context, module.wide, routine.group);
@@ -207,7 +209,7 @@ void create_native(Context& context, const ExtensionRoutine& routine, OB_OBJECT_
   const bool has_owner = entry && entry->watcher.object;
   if (exists && has_owner) {
     entry->native = {made, &module};
-    object.underlying = Handles::number_of(token(self));
+    object.underlying = Handles::number_of(token(self));  // by which context.native() finds it
   } else if (exists) {
     call.run([made] { made->Destroy(); });
   }
@@ -237,10 +239,10 @@ void run_life_event(Context& context, const ExtensionRoutine& routine, OB_OBJECT
   if (routine.prototype->slot == create_slot) {
     if (!context.native(&object)) create_native(context, routine, object);
     run_event(context.s, ancestor, kept, create_slot);
-    if (runs_life_event(routine)) run_event(context.s, nullptr, kept, event::constructor);
+    if (runs_life_event(routine)) run_event(context.s, /*type=*/nullptr, kept, event::constructor);
     return;
   }
-  if (runs_life_event(routine)) run_event(context.s, nullptr, kept, event::destructor);
+  if (runs_life_event(routine)) run_event(context.s, /*type=*/nullptr, kept, event::destructor);
   run_event(context.s, ancestor, kept, destroy_slot);
   if (!kept.value.object) return;
   NativeObject* const native = context.native(&object);
@@ -311,6 +313,7 @@ extern "C" bool kx_call_extension(ObThis* s, const ExtensionRoutine& routine, OB
 using namespace kx;
 using namespace kx::extension;
 
+// Has the module of a visual class draw a picture of it, for which there is no object.
 int32_t DrawZorvObject(KXSession* session, IKX_Canvas* canvas, intptr_t x, intptr_t y, intptr_t width, intptr_t height,
                        KXGroup* handle, uint16_t class_id, intptr_t name, intptr_t tag, intptr_t back_color,
                        intptr_t enabled, intptr_t visible, intptr_t border) {

@@ -64,7 +64,8 @@ OBExtensionModule::OBExtensionModule(std::shared_ptr<Module> library) : library_
   bind(draw, "KXX_DrawVisualObject");
   bind(notify, "KXX_Notify");
   decltype(&KXX_GetVersion) version = nullptr;
-  bind(version, "KXX_GetVersion", false);
+  // The runtime has a function of this name, too, so it doesn't show which library is meant.
+  bind(version, "KXX_GetVersion", /*may_be_first=*/false);
   if (version) run_without_session([&] { wide = version() > 0xFFFF; });  // those for UTF-16 have a higher number
 }
 
@@ -88,7 +89,8 @@ std::shared_ptr<OBExtensionModule> module_at(const void* address) {
   return found == registry().by_base.end() ? nullptr : found->second.lock();
 }
 
-// A module that can't be loaded is tried again the next time.
+// Finds the module among those that the session uses, or loads it. One that can't be loaded is tried again the next
+// time.
 Context::ModuleInUse* module_of(Context& context, const ExtensionRoutine& routine) {
   const std::u16string_view name = routine.group->types.names.text(routine.prototype->library);
   if (context.s->restrictions) {
@@ -135,7 +137,7 @@ void destroy_orphans(Context& context, bool all) {
 
 // Tells all modules that the session ends. No script is left that could hear of a failure, so it is printed.
 void leave_modules(Context& context) {
-  destroy_orphans(context, true);
+  destroy_orphans(context, /*all=*/true);
   for (auto& [name, used] : context.modules) {
     if (!used.told) continue;
     used.told = false;

@@ -1,5 +1,6 @@
-// Proxies: script objects of any class whose functions and events are carried out by an extension. It gets their names
-// and arguments through its marshaler.
+// Proxies: script objects of any class whose functions and events are carried out by an extension. Each call goes to
+// its marshaler (IKX_Marshaler), with the function's name and the arguments: an object that may send them on to another
+// process or machine.
 #include "features/extension/modules/module.h"
 #include "features/extension/session/places.h"
 #include "runtime/classes/info.h"
@@ -20,12 +21,11 @@ struct Marshaler {
   IKX_Marshaler* const native;
   const std::shared_ptr<OBExtensionModule> module;
   ~Marshaler() {
-    NativeCall(context, module->wide, nullptr).run([this] { native->Destroy(); });
+    NativeCall(context, module->wide, /*group=*/nullptr).run([this] { native->Destroy(); });
   }
 };
 
-// Whether an argument can be sent to another process or machine, which is what marshalers are for. Windows and the like
-// can't.
+// Whether an argument can be sent to another process or machine. Windows and the like can't.
 bool can_travel(ObThis* s, const OBDATA& argument) {
   if (!argument.is_object() || !argument.object) return true;
   if (ob_is_rtinst_autoinstantiate(*argument.object)) return true;  // a structure
@@ -42,7 +42,7 @@ bool can_travel(ObThis* s, const OBDATA& argument) {
 
 }  // namespace
 
-// The memory of a proxy that has ended stays with the session, and is used for the next one.
+// A proxy. When it has ended, its memory stays with the session, and is used for the next one.
 class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
  public:
   explicit OB_OBJECT_PROXY(Context& context) : OB_OBJECT_BASE(context.s), context_(context) {}
@@ -74,16 +74,18 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
 
   CallResult invokeStatic(OB_RUNTIME_CLASS*, uint16_t slot, uint32_t count, OBDATA* arguments,
                           OBDATA& result) override {
-    return finish(call(slot, {arguments, count}, result, false), {arguments, count});
+    return finish(call(slot, {arguments, count}, result, /*posted=*/false), {arguments, count});
   }
   // A posted call goes to the marshaler at once, which decides whether anybody waits for its end.
   CallResult invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t slot, uint32_t count, OBDATA* arguments) override {
     OBDATA result;
-    const CallResult status = finish(call(slot, {arguments, count}, result, true), {arguments, count});
+    const CallResult status = finish(call(slot, {arguments, count}, result, /*posted=*/true), {arguments, count});
+    // Nobody wants the result. drop() leaves objects alone.
     if (result.is_object() && result.object) ob_let_go(session, result.object);
     else drop(context_, result);
     return status;
   }
+  // Dynamic calls name a function that the class needn't declare. Proxies refuse them.
   CallResult invokeDynamic(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t count, OBDATA* arguments,
                            OBDATA& result) override {
     result = node_null(type_any);
@@ -121,14 +123,14 @@ OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& context, OB_RUNTIME_CLASS& typ
   OB_OBJECT_PROXY* const proxy = context.spare_proxies.back();
   context.spare_proxies.pop_back();
   proxy->live = true;
-  proxy->stacked = true;
+  proxy->stacked = true;  // a temporary of the script may be all that has it
   proxy->class_ = &type;
   proxy->group_ = context.s->group_table[type.group->id].share;
   if (proxy->group_) ob_lock_group_readwrite(context.s, type.group->id);  // or the collector would unload it
   const TraceSpan traced(Activity::create, *proxy);
   proxy->fields.assign(type.image(), type.image() + type.field_count());
   for (OBDATA& field : proxy->fields) ot_copy_data_node(context.s, field);
-  // Scripts run when fields begin, and would end a proxy that nobody holds.
+  // Making the structures among the fields may run scripts, which would end a proxy that nobody holds.
   ++proxy->holder_count;
   for (OBDATA& field : proxy->fields)
     if (!field.is_array()) ot_init_var_node(context.s, field);
@@ -158,13 +160,13 @@ CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBD
   result = node_null(type_any);
   const PrototypePlace method = ob_type_vtable_module_srch(s, {class_->group, class_->entry}, slot);
   if (!method) return refuse(err_bad_routine);
-  // Built-in functions run in this session, unless they are posted.
+  // Built-in functions run in this session. Posted ones go to the marshaler, as all posted calls do.
   if (method.owner.is_system() && !posted) {
     const CallResult status = class_->invokeStatic(s, this, slot, arguments, result);
     return rt_report_call(s, status, err_bad_routine);
   }
 
-  // The call may end this proxy.
+  // The call may end this proxy, which lets go of both.
   const std::shared_ptr<OB_GROUP_DATA> keep = group_;
   const std::shared_ptr<Marshaler> target = marshaler;
   const ExtensionRoutine routine{method.owner.group, method.owner.entry, method.prototype};
@@ -180,21 +182,22 @@ CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBD
   const std::u16string_view type = class_->name;
   const uint32_t alias = routine.prototype->alias;
   const std::u16string_view called_name = alias == no_offset ? own_name : routine.group->types.names.text(alias);
-  NativeCall call(context_, !target || target->module->wide, routine.group);
+  // Without a marshaler nobody is called, and all that comes of this is the report.
+  NativeCall call(context_, /*wide=*/!target || target->module->wide, routine.group);
   const ModuleText name(called_name, call.wide);
   KXObject* const self = context_.handle(this);
   int32_t status = KXR_INVOKE_FAILED;
   if (target) call.run([&] { status = target->native->Invoke(call.session(), self, name, &info); });
-  if (status || !call.mistake.empty()) report(s, err_extension_method, call, {}, type, own_name);
-  call.release();
+  if (status || !call.mistake.empty()) report(s, err_extension_method, call, /*module=*/{}, type, own_name);
+  call.release();  // while the result still holds its object
   Slot value;
   info.take_result(value);
   if (value.node.type != type_void) result = take_result(s, value);
-  return call_done;
+  return call_done;  // also after a failure, which is the pending exception now
 }
 
 // Makes a proxy. The collector doesn't end proxies, so those that nobody ever came to hold are ended here, whenever the
-// number of proxies has doubled.
+// number of proxies has doubled: then it is a power of two.
 OB_OBJECT_BASE* new_proxy(Context& context, const ClassPlace& type) {
   const bool has_doubled = context.spare_proxies.empty() && std::has_single_bit(context.proxies.size());
   if (has_doubled) {
@@ -210,6 +213,7 @@ void set_marshaler(Context& context, OB_OBJECT_BASE* object, IKX_Marshaler* nati
   auto* const proxy = dynamic_cast<OB_OBJECT_PROXY*>(object);
   if (object && !proxy) return context.refuse(u"it has taken another object for a proxy");
   if (!proxy || !native || native == marshaler_of(proxy)) return;
+  // The module keeps the marshaler's code loaded, and knows its text mode. A marshaler without one is ignored.
   std::shared_ptr<OBExtensionModule> module = module_at(native->GetModuleHandle());
   if (module) proxy->marshaler.reset(new Marshaler{context, native, std::move(module)});
 }
@@ -225,8 +229,9 @@ void mark_proxies(Context& context) {
     for (const OBDATA& field : proxy->fields) ob_mark_value_references(context.s, field);
 }
 
+// Goes by number, as new_proxy() does.
 void discard_proxies(Context& context) {
-  for (size_t i = 0; i < context.proxies.size(); ++i) context.proxies[i]->destroy(true);
+  for (size_t i = 0; i < context.proxies.size(); ++i) context.proxies[i]->destroy(/*even_on_failure=*/true);
 }
 
 }  // namespace kx::extension

@@ -1,7 +1,10 @@
 // What extensions and hosts have of one session: handles, values, frames and the calls in progress.
 //
-// Foreign code never gets an address of the machine's data. A handle is a number that is looked up at each use, and
-// value objects are used again but never freed, so that whatever it keeps for too long leads to an error, not a crash.
+// Foreign code (extensions and hosts) never gets an address of the machine's data. A handle is a number that is looked
+// up at each use, and value objects (Value) are used again but never freed, so that whatever foreign code keeps for too
+// long leads to an error, not a crash. A frame is a set of value objects that end together: each call of an extension
+// has one, and may push further ones. Texts are UTF-16 ("wide") or multibyte; each module and host has one of these
+// text modes.
 #pragma once
 #include <deque>
 #include <map>
@@ -39,32 +42,33 @@ struct Place {
   OBDATA* node = nullptr;  // null: there is none
   Value* value = nullptr;  // the value object through which it is reached; without one, `part` says where it lies
   Part part = {};
-  RefPackage* ref = nullptr;  // when it is the caller's variable
+  RefPackage* ref = nullptr;  // the caller's variable, if that is the place; assigning goes through it
   bool readonly = false;
   explicit operator bool() const { return node; }
 };
 
-// An argument, a result, or what an extension keeps of a script's values. Its class is the one that extensions know.
+// An argument, a result, or what an extension keeps of a script's values. Extensions know it as an IKX_Value.
 class Value final : public IKX_Value {
  public:
-  // Who ends it. Without an owner it waits to be used again, and whoever still has it is refused.
+  // Who ends it: the frame, the list of arguments, the extension that has acquired it, or the reference to an object.
+  // Without an owner it waits to be used again, and foreign code that still has it is refused.
   enum Owner : uint8_t { nobody, frame, list, extension, reference };
 
   explicit Value(Context& context) : context_(context) {}
   ~Value() override = default;
 
-  // A value is one of these three.
+  // It stands for the caller's variable `ref` if there is one, else for `part` if that has a whole, else for `own`.
   OBDATA own;
-  RefPackage* ref = nullptr;  // the caller's variable
+  RefPackage* ref = nullptr;
   Part part;
 
   Owner owner = nobody;
   bool readonly = false;
-  bool by_reference = false;
-  Token handle = 0;  // made when somebody asks for its string, array and so on
+  bool by_reference = false;  // the argument of a `ref` parameter
+  Token handle = 0;           // made when somebody asks for its string, array and so on
 
   Place place();
-  void take(OBDATA);  // in place of `own`, with its type; an object is held
+  void take(OBDATA);  // `own` becomes a copy, of the same type; an object is shared and held
   // Gets the value ready for its next use. Numbers, which are most of the values, have nothing to be freed.
   void clear() {
     if (handle || ref || part.whole || ot_type_loc(own)) clear_slowly();
@@ -105,6 +109,8 @@ class Value final : public IKX_Value {
 // Arguments and the result of one call.
 class ValueList final : public IKX_ValueList {
  public:
+  // Incoming: a script calls the extension. Outgoing: the extension calls a script. None: the list waits for its next
+  // use.
   enum Use : uint8_t { none, incoming, outgoing };
   explicit ValueList(Context&);
   ~ValueList() override = default;
@@ -137,12 +143,12 @@ class ValueList final : public IKX_ValueList {
   uint32_t count_ = 0;
 };
 
-// An extension's own object behind an instance.
+// What an extension has made for a script object of one of its classes.
 struct NativeObject {
   IKX_Object* object = nullptr;
   OBExtensionModule* module = nullptr;
-  uint32_t calls = 0;   // in progress; it isn't destroyed under them
-  bool doomed = false;  // but when the last one returns
+  uint32_t calls = 0;   // calls of the object that haven't returned; until then it isn't destroyed
+  bool doomed = false;  // it is to be destroyed when the last of them returns
 };
 
 // ---- Handles
@@ -152,10 +158,13 @@ struct NativeObject {
 // place.
 class Handles {
  public:
+  // The lowest two bits of a handle say what it is. Groups and classes need no entry: their numbers stay the same.
+  enum Tag : Token { tag_entry = 1, tag_group = 2, tag_class = 3, tag_mask = 3 };
+
   struct Entry {
     enum Kind : uint8_t { unused, an_object, a_part, a_value } kind = unused;
     Token token = 0;
-    OBDATA watcher;  // its object becomes null when that is destroyed
+    OBDATA watcher;  // refers to the object without holding it; null once the object is destroyed
     NativeObject native;
     Part part;
     Value* value = nullptr;
@@ -170,18 +179,16 @@ class Handles {
   }
   // Numbers count from 1. For 0 the subtraction gives the largest number, which is beyond the end, too.
   Entry* at(uint32_t number) { return number - 1 < entries_.size() ? &entries_[number - 1] : nullptr; }
-  static uint32_t number_of(Token token) { return uint32_t(token) >> 2; }  // the lowest bits are the Tag
+  static uint32_t number_of(Token token) { return uint32_t(token) >> 2; }  // without the Tag
 
+  // The handle of a thing, which is made when it has none.
   Entry& of(OB_OBJECT_BASE&);
   Token of(const Part&);
   Token of(Value&);
   void drop(Entry&);
 
-  // Native objects whose instances have gone without their destroy event; with `all`, the others too.
+  // Native objects whose script objects have gone without their event `destroy`; with `all`, the others too.
   std::vector<NativeObject> take_orphans(bool all);
-
-  // Groups and classes need no entry: their numbers stay the same.
-  enum Tag : Token { tag_entry = 1, tag_group = 2, tag_class = 3, tag_mask = 3 };
 
  private:
   struct HashPart {
@@ -196,15 +203,16 @@ class Handles {
   std::unordered_map<const OB_OBJECT_BASE*, Token> objects_;
   std::unordered_map<Part, Token, HashPart> parts_;
   std::vector<NativeObject> orphans_;
-  size_t sweep_at_ = 64;  // entries
+  size_t sweep_at_ = 64;  // with so many entries, those of objects that have died are looked for
   uint32_t generation_;   // the upper half of the last token
 };
 
 // ---- Calls into extensions
 
-using References = std::map<Token, std::pair<Value*, uint32_t>>;  // with their counts
+// By the handle of the object: the value that holds it, and how often the extension has asked for that.
+using References = std::map<Token, std::pair<Value*, uint32_t>>;
 
-// While it lives, foreign code of one text mode runs, and has a frame of its own.
+// A call into foreign code. While this object lives, that code runs, and has a frame of its own.
 class NativeCall {
  public:
   NativeCall(Context&, bool wide, OB_GROUP_DATA* group);
@@ -212,17 +220,17 @@ class NativeCall {
   NativeCall(const NativeCall&) = delete;
   NativeCall& operator=(const NativeCall&) = delete;
 
-  // False after a fault or a C++ exception.
+  // False after a fault or a C++ exception. The code to be run goes on as a plain function with its argument.
   template <class Run>
   bool run(Run&& foreign) {
     return guarded([](void* p) { (*static_cast<std::remove_reference_t<Run>*>(p))(); }, &foreign);
   }
-  IKX_Session* session() const;  // the one of its text mode
-  void release();                // its frames and local references
+  IKX_Session* session() const;  // as code of this text mode knows it
+  void release();                // ends its frames and local references
 
-  const bool wide;  // its texts have 16-bit characters, not bytes
-  OB_GROUP_DATA* const group;
-  std::u16string mistake;  // the first thing that it has done wrong, or what it has thrown
+  const bool wide;             // its texts have 16-bit characters, not bytes
+  OB_GROUP_DATA* const group;  // of the class whose method is called; null: the call is about something else
+  std::u16string mistake;      // the first thing that the foreign code has done wrong, or what it has thrown
 
  private:
   friend class Context;
@@ -230,9 +238,9 @@ class NativeCall {
 
   Context& context_;
   NativeCall* const outer_;
-  const size_t first_framed_;
-  const size_t first_frame_;
-  std::unique_ptr<References> references_;
+  const size_t first_framed_;               // where its values begin in Context::framed_
+  const size_t first_frame_;                // and its frames in Context::frames_
+  std::unique_ptr<References> references_;  // the local ones, as soon as there are any
 };
 
 // ---- The session
@@ -272,6 +280,7 @@ class Context final : public FeatureState {
   Place place(const Part&);
   Value* value(IKX_Value*);
   ValueList* list(const KXCallInfo*);
+  // An object that has a native one knows the number of its entry, as `underlying`.
   NativeObject* native(const OB_OBJECT_BASE* object) {
     Handles::Entry* const entry = handles.at(object->underlying);
     if (!entry || entry->watcher.object != object || !entry->native.object) return nullptr;
@@ -280,8 +289,9 @@ class Context final : public FeatureState {
 
   // ---- Values and frames
 
-  Value& new_value(Value::Owner);  // one of a frame ends with the innermost
+  Value& new_value(Value::Owner);  // for Value::frame, that is the innermost one
   void end_value(Value&);
+  // Gives the innermost frame a value or an object, which lives at least as long as that.
   Value& framed(OBDATA);
   KXObject* framed(OB_OBJECT_BASE*);
   ValueList& new_list(ValueList::Use);
@@ -289,7 +299,7 @@ class Context final : public FeatureState {
 
   int32_t push_frame();
   void pop_frame();
-  void renew_frame();  // its values end, and it stays
+  void renew_frame();  // ends the values of the innermost frame, which itself stays
   // A local reference ends with the call in which it was made, a global one with the session.
   void add_reference(KXObject*, bool global);
   void remove_reference(KXObject*, bool global);
@@ -298,9 +308,10 @@ class Context final : public FeatureState {
   // ---- What is kept until the session ends
 
   std::map<std::u16string, void*, std::less<>> properties;
+  // Texts whose address an extension has got: of classes, fields and the like, and in multibyte also of strings.
   std::unordered_set<std::string> multibyte_texts;
   std::unordered_set<std::u16string> names;
-  std::unordered_map<const void*, std::unique_ptr<std::byte[]>> lent;  // or until the extension gives it back
+  std::unordered_map<const void*, std::unique_ptr<std::byte[]>> lent;  // unless the extension gives it back earlier
   void* lend(const void* data, size_t size);
   void give_back(const void*);
 
@@ -312,7 +323,7 @@ class Context final : public FeatureState {
   // The groups of routines that have run: the collector doesn't see such a call, and might unload its class meanwhile.
   std::unordered_set<std::shared_ptr<OB_GROUP_DATA>> groups;
   std::vector<std::shared_ptr<OB_OBJECT_PROXY>> proxies;
-  std::vector<OB_OBJECT_PROXY*> spare_proxies;
+  std::vector<OB_OBJECT_PROXY*> spare_proxies;  // those that have ended, for the next ones
 
  private:
   friend class NativeCall;
@@ -325,10 +336,10 @@ class Context final : public FeatureState {
   std::unordered_set<const IKX_Value*> all_values_;
   std::unordered_map<const IKX_ValueList*, std::unique_ptr<ValueList>> lists_;
   std::vector<ValueList*> spare_lists_;
-  std::vector<Value*> framed_;
-  std::vector<size_t> frames_;  // where those that were pushed begin
+  std::vector<Value*> framed_;  // the values of all frames, the innermost frame's last
+  std::vector<size_t> frames_;  // for each frame that was pushed: where its values begin in framed_
   References global_;
-  References of_host_;
+  References of_host_;  // the local references of a host, which works outside of all calls
   NativeCall* call_ = nullptr;
 };
 
@@ -360,10 +371,12 @@ class ModuleText {
 IKX_Session* new_wide_session(Context&);
 IKX_SessionAnsi* new_ansi_session(Context&);
 void end_sessions(Context&);
-Context& context_of(IKX_Session*);  // of either mode
+Context& context_of(IKX_Session*);  // also that of an IKX_SessionAnsi
 
 // ---- ended.cpp
 
+// The objects that extensions have as their session, live or ended, fit into places of one size: the address of the
+// virtual functions, and a reference to the Context.
 constexpr size_t session_size = 2 * sizeof(void*);
 void* place_for_session();
 template <class Char>

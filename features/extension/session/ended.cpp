@@ -137,6 +137,7 @@ class EndedSession final : public KXSessionOf<Char> {
   int32_t ReleaseTime(KXTime*) override { return KXR_NO_RUNTIME; }
   int32_t ReleaseDateTime(KXDateTime*) override { return KXR_NO_RUNTIME; }
 
+  // The typed families: a function for each type of value. The lists of types are in kx/extension.h.
 #define KX_ADD(Name, Type) \
   int32_t Add##Name##Argument(KXCallInfo*, Type, KXBool) override { return KXR_NO_RUNTIME; }
   KX_SETTERS(KX_ADD)

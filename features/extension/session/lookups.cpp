@@ -59,7 +59,7 @@ class TypeList {
     argument.assignable = name == u"ref";
     if (argument.assignable || name == u"readonly") name = take_word();
     argument.type = ot_type_srch(name);
-    if (argument.type == 0xFFFF) {  // no simple type
+    if (argument.type == no_entry) {  // no simple type, so it should be a class
       const ClassPlace type = name.empty() ? ClassPlace() : ob_find_class(s_, group_, name);
       if (!type) return false;
       argument.type = type.id();
@@ -81,7 +81,7 @@ class TypeList {
     int32_t first = 0;
     if (!read_number(first)) return false;
     const std::u16string_view next = take_word();
-    if (next.empty()) {
+    if (next.empty()) {  // a comma or bracket follows
       bound.lower = 1;
       bound.upper = first;
       return true;
@@ -93,7 +93,7 @@ class TypeList {
   ObThis* const s_;
   OB_GROUP_DATA& group_;
   std::u16string_view rest_;
-  std::deque<std::vector<ArrayBound>> bounds_;  // to which the arguments refer
+  std::deque<std::vector<ArrayBound>> bounds_;  // the arguments refer to these vectors, so none may move
 };
 
 // No class when there is no enumeration of that name.
@@ -127,23 +127,23 @@ KXId find_method_by_types(Context& context, KXClass* handle, std::u16string_view
   const ClassPlace type = context.type(handle);
   if (!type) return KX_NO_ID;
   const std::u16string text = to_lower(types);
-  TypeList list(context.s, *type.group, text);
+  TypeList list(context.s, *type.group, text);  // has the bounds of the arguments, so it must outlive them
   const auto arguments = list.read();
   if (!arguments) return KX_NO_ID;
-  CallMatch match;
+  CallMatch match;  // why there is none, which extensions don't ask
   return ob_type_proto_search(context.s, type, to_lower(name), event, MemberAccess::open, *arguments, match).slot;
 }
 
 // The event that the system's event runs. Also one without a script in this class is found: a descendant may have one.
 KXId find_event(Context& context, KXClass* handle, std::u16string_view system_event) {
   const ClassPlace type = context.type(handle);
-  const uint16_t id = FN_SysEvtSrch(system_event);
-  if (!type || id == no_system_event) return KX_NO_ID;
-  const uint16_t scripted = ob_get_event_id_from_token(*type.entry, id);
-  if (scripted != KX_NO_ID) return scripted;
+  const uint16_t event_id = FN_SysEvtSrch(system_event);
+  if (!type || event_id == no_system_event) return KX_NO_ID;
+  const uint16_t scripted_slot = ob_get_event_id_from_token(*type.entry, event_id);
+  if (scripted_slot != KX_NO_ID) return scripted_slot;
   for (const PrototypePlace& event :
        ob_get_type_proto_names(context.s, type, RoutineFilter::events, /*ancestors=*/true))
-    if (event.prototype->event_id == id) return event.prototype->slot;
+    if (event.prototype->event_id == event_id) return event.prototype->slot;
   return KX_NO_ID;
 }
 

@@ -1,4 +1,5 @@
-// Reading and writing places, and the value objects that do it for extensions.
+// Reading and writing places, and the value objects that do it for extensions. What an extension does wrong is noted by
+// Context::refuse, as the end of a sentence about it.
 #include <algorithm>
 
 #include "features/extension/session/operations.h"
@@ -9,6 +10,9 @@ namespace kx::extension {
 namespace {
 
 constexpr char16_t other_type[] = u"it has read a value as one of another type";
+
+// Flags that say how a place was declared or passed. A value that is copied from there leaves them behind.
+constexpr uint16_t flags_of_place = flag_any | mode_mask;
 
 bool is_date(uint16_t type) { return type >= type_date && type <= type_datetime; }
 
@@ -67,7 +71,9 @@ Place typed_place(Context& context, const void* handle, uint16_t type) {
 // Values that don't fit into a number go out as handles, through which extensions read and change them.
 Token read_handle(Context& context, const Place& place, uint16_t type) {
   if (!has_type(*place.node, type)) {
-    if (place.node->type != type_any || place.node->is_array()) context.refuse(other_type);
+    // A variable of type any that holds nothing has no handle to give. Asking for one is no mistake.
+    const bool is_empty_any = place.node->type == type_any && !place.node->is_array();
+    if (!is_empty_any) context.refuse(other_type);
     return 0;
   }
   if (type == code::Object) return token(context.handle(place.node->object));
@@ -115,13 +121,14 @@ std::optional<OBDATA> given_handle(Context& context, const void* handle, uint16_
   const Place place = typed_place(context, handle, type);
   if (!place) return {};
   OBDATA value = node_borrowed(*place.node);
-  value.flags &= uint16_t(~(flag_any | mode_mask));
+  value.flags &= uint16_t(~flags_of_place);
   const bool is_other_date = is_date(type) && value.type != type;
   if (!is_other_date) return value;
   if (value.is_null()) return node_null(type);
   return node_date(context.s, date_as(value, type), type);
 }
 
+// The value owns its text, array and so on, but only refers to an object, which stays.
 void drop(Context& context, OBDATA value) {
   if (!value.is_object()) ot_free_out_node(context.s, value);
 }
@@ -131,6 +138,7 @@ bool fits(Context& context, const OBDATA& target, const OBDATA& value) {
   if (is_declared_any(target)) return true;
   if (target.is_array() != value.is_array()) return false;
   if (target.is_array()) return !ot_check_types(context.s, DeclaredType(target), DeclaredType(value));
+  // Extensions may give an enumerated value as its number.
   const bool is_number = value.type == type_long || value.type == type_integer;
   if (target.is_enumerated() && !value.is_class()) return is_number;
   if (!target.is_object()) return ot_is_same_type(context.s, DeclaredType(target), DeclaredType(value));
@@ -157,13 +165,13 @@ int32_t store(Context& context, const Place& place, std::optional<OBDATA> given)
     return KXR_READ_ONLY;
   }
   if (keeps_type && value.is_null()) return store_null(context, place);
-  if (value.is_array() && !value.array) value = node_null(type_any);
+  if (value.is_array() && !value.array) value = node_null(type_any);  // a missing array is a plain null
 
   // An array of structures may get new items, whose constructors are scripts.
   const WatchedPlace watched(context.s, target);
   const bool had_exception = context.s->engine.pending_exception;
   if (keeps_type && target.is_array() && !reshape(context.s, target, value)) {
-    if (!had_exception) set_exception(context, nullptr);  // the extension learns of it by the answer
+    if (!had_exception) set_exception(context, /*exception=*/nullptr);  // the answer tells of the error
     return KXR_TYPE_MISMATCH;
   }
   if (!watched.exists()) {
@@ -228,7 +236,7 @@ IKX_Value* acquire(Context& context, const Place& place) {
   } else {
     value.take(node_borrowed(source));
   }
-  value.own.flags |= flag_any;
+  value.own.flags |= flag_any;  // SetValue may give it another type, which its own setters don't (Value::set)
   if (moves && ot_type_loc(source)) ot_free_out_node(context.s, source);
   return &value;
 }
@@ -237,8 +245,8 @@ IKX_Value* acquire(Context& context, const Place& place) {
 void copy_value(Context& context, const Place& to, const Place& from) {
   if (!to || !from || to.node == from.node) return;
   OBDATA value = node_borrowed(*from.node);
-  value.flags &= uint16_t(~(flag_any | mode_mask));
-  const bool plain_null = value.is_null() && !takes_any(to);
+  value.flags &= uint16_t(~flags_of_place);
+  const bool plain_null = value.is_null() && !takes_any(to);  // fits into any variable, whatever the type of `from`
   const int32_t status = plain_null ? store_null(context, to) : store(context, to, value);
   if (status == KXR_READ_ONLY) context.refuse(u"it has written to a readonly argument");
   else if (status != KXR_OK) context.refuse(u"it has stored a value of another type");
@@ -270,21 +278,21 @@ Place Value::place() {
     context_.refuse(u"it has used a value that doesn't exist");
     return Place();
   }
-  if (ref) return {ot_ref_place(context_.s, *ref), this, {}, ref};
+  if (ref) return {.node = ot_ref_place(context_.s, *ref), .value = this, .ref = ref};
   if (part.whole) return context_.place(part);
-  return Place{&own, this, {}, nullptr, readonly};
+  return {.node = &own, .value = this, .readonly = readonly};
 }
 
-// The value is made its own before the old one goes, which may be the same or run a script.
+// The new value is copied before the old one goes: the two may be the same, and the end of the old one may run a
+// script.
 void Value::take(OBDATA value) {
   const KeptValue kept(context_.s, ot_own_value(context_.s, value));
   ot_free_out_node(context_.s, own);
   own = kept.value;
-  own.flags &= uint16_t(~(flag_any | mode_mask));
+  own.flags &= uint16_t(~flags_of_place);
   const bool is_object = own.is_class() && !own.is_array() && !own.is_enumerated();
-  constexpr bool counted = true;
-  constexpr bool inside = true;
-  if (is_object && own.object) own.object->addHolder(&own, counted, inside);
+  // `inside`, since the collector finds the object through Context::mark.
+  if (is_object && own.object) own.object->addHolder(&own, /*counted=*/true, /*inside=*/true);
 }
 
 // For values that have a handle, or own something.

@@ -6,7 +6,8 @@
 
 namespace kx::extension {
 
-// The types by the names that those functions have (KX_VALUE_TYPES).
+// The types by the names that those functions have: code::Long is for GetLong, GetLongField and so on. Object stands
+// for an object of any class, Array for an array with items of any type.
 namespace code {
 // clang-format off
 constexpr uint16_t Int = type_integer, Long = type_long, Real = type_real, Double = type_double, Decimal = type_decimal,
@@ -18,6 +19,7 @@ constexpr uint16_t Int = type_integer, Long = type_long, Real = type_real, Doubl
 
 // The place behind a handle, if it has a value of that type.
 Place typed_place(Context&, const void* handle, uint16_t type);
+// For read() below, by what it answers: a handle, a whole number or a real one.
 Token read_handle(Context&, const Place&, uint16_t type);
 int64_t read_whole(Context&, const OBDATA&);
 double read_real(Context&, const OBDATA&);
@@ -44,6 +46,7 @@ T read(Context& context, const Place& place, uint16_t type, KXBool* null = nullp
 std::optional<OBDATA> given_handle(Context&, const void* handle, uint16_t type);
 OBDATA node_of(OB_OBJECT_BASE*);
 
+// A whole number goes into the value word without its sign, which would fill the upper bits.
 template <class T>
 OBDATA number_node(T value, uint16_t type) {
   if constexpr (std::is_same_v<T, float>) return node_real(value);
@@ -51,6 +54,7 @@ OBDATA number_node(T value, uint16_t type) {
   else return make_node(type == type_boolean ? value != 0 : std::make_unsigned_t<T>(value), flags_of_type(type), type);
 }
 
+// What a setter was given, ready for `store`: a text, a handle or a number.
 template <class T>
 std::optional<OBDATA> given(Context& context, T value, uint16_t type) {
   constexpr bool is_text = std::is_same_v<T, const char16_t*> || std::is_same_v<T, const char*>;

@@ -1,4 +1,5 @@
-// The session as extensions see it, once for UTF-16 and once for multibyte text. It only converts texts and hands on.
+// The session as extensions see it, once for UTF-16 and once for multibyte text. It only converts texts and hands on:
+// operations.h and places.h have the functions that do the work.
 #include "features/extension/modules/module.h"
 #include "features/extension/session/operations.h"
 #include "runtime/engine/engine.h"
@@ -70,10 +71,10 @@ class CKX_Session final : public KXSessionOf<Char> {
   // ---- Objects and frames
 
   KXObject* NewObject(KXClass* type) override { return new_object(c, type); }
-  void AddLocalRef(KXObject* object) override { c.add_reference(object, false); }
-  void RemoveLocalRef(KXObject* object) override { c.remove_reference(object, false); }
-  void AddGlobalRef(KXObject* object) override { c.add_reference(object, true); }
-  void RemoveGlobalRef(KXObject* object) override { c.remove_reference(object, true); }
+  void AddLocalRef(KXObject* object) override { c.add_reference(object, /*global=*/false); }
+  void RemoveLocalRef(KXObject* object) override { c.remove_reference(object, /*global=*/false); }
+  void AddGlobalRef(KXObject* object) override { c.add_reference(object, /*global=*/true); }
+  void RemoveGlobalRef(KXObject* object) override { c.remove_reference(object, /*global=*/true); }
   int32_t PushLocalFrame() override { return c.push_frame(); }
   void PopLocalFrame() override { c.pop_frame(); }
   KXBool IsNativeObject(KXObject* object) override { return GetNativeInterface(object) != nullptr; }
@@ -96,7 +97,7 @@ class CKX_Session final : public KXSessionOf<Char> {
   }
   void FreeCallInfo(KXCallInfo* info) override { free_call(c, info); }
   int32_t InvokeClassFunction(KXClass* type, KXId method, KXCallInfo* info) override {
-    return invoke(c, c.type(type), nullptr, method, c.list(info));
+    return invoke(c, c.type(type), /*object=*/nullptr, method, c.list(info));
   }
   int32_t InvokeObjectFunction(KXObject* handle, KXId method, KXCallInfo* info) override {
     OB_OBJECT_BASE* const object = c.object(handle);
@@ -167,7 +168,7 @@ class CKX_Session final : public KXSessionOf<Char> {
     return uint32_t(type.entry->image.size());
   }
   const Char* GetFieldName(KXClass* type, KXId id) override { return lasting(field_name(c, type, id)); }
-  // An indirect field is never null, and isn't asked for it.
+  // Functions of the class get and set an indirect field. They aren't called for this: the field counts as never null.
   KXBool IsFieldNull(KXObject* object, KXId id) override {
     const bool is_indirect = id != KX_NO_ID && id & indirect_field;
     return !is_indirect && is_null(field_place(c, object, id));
@@ -212,12 +213,16 @@ class CKX_Session final : public KXSessionOf<Char> {
     if (count == 0 || !bounds) return nullptr;
     return new_array(c, class_handle(no_group, type), {bounds, count});
   }
-  KXArray* NewUnboundedSimpleArray(uint16_t type) override { return new_array(c, class_handle(no_group, type), {}); }
+  KXArray* NewUnboundedSimpleArray(uint16_t type) override {
+    return new_array(c, class_handle(no_group, type), /*bounds=*/{});
+  }
   KXArray* NewBoundedObjectArray(KXClass* type, uint16_t count, const KXArrayBound* bounds) override {
     if (count == 0 || !bounds) return nullptr;
     return new_array(c, c.type(type).handle(), {bounds, count});
   }
-  KXArray* NewUnboundedObjectArray(KXClass* type) override { return new_array(c, c.type(type).handle(), {}); }
+  KXArray* NewUnboundedObjectArray(KXClass* type) override {
+    return new_array(c, c.type(type).handle(), /*bounds=*/{});
+  }
   int32_t GetArrayLength(KXArray* handle) override {
     const ScriptArray* const array = array_of(c, handle);
     if (!array) return 0;
@@ -227,7 +232,7 @@ class CKX_Session final : public KXSessionOf<Char> {
   void ReleaseArrayInfo(KXArrayInfo* info) override { c.give_back(info); }
   KXBool IsArrayItemNull(KXArray* array, const int32_t* index) override { return is_null(item_place(c, array, index)); }
   void SetArrayItemToNull(KXArray* array, const int32_t* index) override {
-    store_null(c, item_place(c, array, index, true));
+    store_null(c, item_place(c, array, index, /*grow=*/true));
   }
   uint16_t GetArrayItemType(KXArray* array, const int32_t* index) override {
     const Place item = item_place(c, array, index);
@@ -247,7 +252,7 @@ class CKX_Session final : public KXSessionOf<Char> {
     copy_value(c, place_of(c.value(to)), place_of(c.value(from)));
   }
   void SetArrayItemValue(KXArray* array, const int32_t* index, IKX_Value* value) override {
-    const Place item = item_place(c, array, index, true);
+    const Place item = item_place(c, array, index, /*grow=*/true);
     copy_value(c, item, place_of(c.value(value)));
   }
   void ReleaseValue(IKX_Value* given) override {
@@ -287,7 +292,7 @@ class CKX_Session final : public KXSessionOf<Char> {
   }
   // The bytes of a text, blob, date or decimal as they lie in memory, for extensions that know their form.
   const void* GetHandleData(const void* handle) override {
-    alignas(16) static constexpr uint8_t empty[16] = {};
+    alignas(16) static constexpr uint8_t empty[16] = {};  // what a null or empty value reads as
     const Place place = c.place(token(handle));
     if (!place || place.node->is_array() || !held_by_pointer(place.node->type)) return nullptr;
     return place.node->p ? place.node->p : empty;
@@ -301,10 +306,10 @@ class CKX_Session final : public KXSessionOf<Char> {
   KXTime* NewTime() override { return made<KXTime>(first_day(type_time)); }
   KXDateTime* NewDateTime() override { return made<KXDateTime>(first_day(type_datetime)); }
   int32_t SetDate(KXDate* date, int16_t year, int16_t month, int16_t day) override {
-    return set_date(c, date, type_date, year, month, day, 0, 0, 0);
+    return set_date(c, date, type_date, year, month, day, /*hour=*/0, /*minute=*/0, /*second=*/0);
   }
   int32_t SetTime(KXTime* time, int16_t hour, int16_t minute, double second) override {
-    return set_date(c, time, type_time, 1900, 1, 1, hour, minute, second);
+    return set_date(c, time, type_time, /*year=*/1900, /*month=*/1, /*day=*/1, hour, minute, second);
   }
   int32_t SetDateTime(KXDateTime* both, int16_t year, int16_t month, int16_t day, int16_t hour, int16_t minute,
                       double second) override {
@@ -316,10 +321,10 @@ class CKX_Session final : public KXSessionOf<Char> {
     return store(c, place, given_handle(c, from, place.node->type));
   }
   int32_t SplitDate(KXDate* date, int16_t* year, int16_t* month, int16_t* day) override {
-    return split_date(c, date, {year, month, day, nullptr, nullptr, nullptr});
+    return split_date(c, date, {.year = year, .month = month, .day = day});
   }
   int32_t SplitTime(KXTime* time, int16_t* hour, int16_t* minute, double* second) override {
-    return split_date(c, time, {nullptr, nullptr, nullptr, hour, minute, second});
+    return split_date(c, time, {.hour = hour, .minute = minute, .second = second});
   }
   int32_t SplitDateTime(KXDateTime* both, int16_t* year, int16_t* month, int16_t* day, int16_t* hour, int16_t* minute,
                         double* second) override {
@@ -376,10 +381,12 @@ class CKX_Session final : public KXSessionOf<Char> {
   }
   static bool is_null(const Place& place) { return !place || place.node->is_null(); }
 
+  // The handle of a new value, which belongs to the innermost frame.
   template <class Handle>
   Handle* made(OBDATA value) {
     return as<Handle>(c.handles.of(c.framed(value)));
   }
+  // What the handle stands for: an empty value for null, and type_void when there is nothing of that type.
   OBDATA content(const void* handle, uint16_t type) {
     const Place place = typed_place(c, handle, type);
     if (!place) return {};
@@ -436,7 +443,7 @@ void end_sessions(Context& c) {
 }
 
 [[gnu::no_sanitize("undefined")]] Context& context_of(IKX_Session* session) {
-  // It may be the session for multibyte texts. Both have the same members, so the context is found all the same.
+  // `session` may be the one for multibyte texts. Both have the same members, so the context is found all the same.
   return static_cast<CKX_Session<char16_t>*>(session)->c;
 }
 

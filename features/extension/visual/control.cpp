@@ -1,5 +1,6 @@
-// A user object that an extension paints and works. Its widget is always an Adapter, which passes on to the extension
-// what happens in the window.
+// A user object that an extension paints and works. On the screen it is an Adapter, a widget that only has the
+// extension paint. Its record, ExtensionControl, passes on messages, and is the "site" through which the extension
+// answers.
 #include "features/extension/modules/module.h"
 #include "features/windows/containers/containers.h"
 #include "features/windows/painter.h"
@@ -40,14 +41,14 @@ bool is_for_extension(uint32_t message) {
   return is_key || is_mouse || message >= WM_USER;
 }
 
-// The native object stays as long as the control, even if a script destroys the instance first: the control counts as
-// one of its running calls.
+// The native object (what the extension has made for the script object) stays as long as the control, even if a script
+// destroys the script object first: the control counts as one of the native object's running calls.
 class ExtensionControl final : public UserObject, private IKX_WindowSite {
  public:
   void created() override {
     native_ = obj() ? context().native(obj()) : nullptr;
     if (!native_) return;
-    ++native_->calls;
+    ++native_->calls;  // until ended()
     std::u16string name;
     call([&] {
       const char16_t* const given = visual().GetWindowClassName();
@@ -56,7 +57,7 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
     });
     store_text(ids::userobject::classname, name);
     const bool made = ObZorvCreateControl() != 0;
-    if (!made) {
+    if (!made) {  // though the extension may have attached a window before it failed
       window_ = nullptr;
       widget->takes_focus = false;
     }
@@ -76,14 +77,15 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
 
   // The extension says which event of its class belongs to what has happened in its window.
   int32_t notified(const ui::Notice& notice, const Message& m) override {
-    if (!window_ || !notifying_) return UserObject::notified(notice, m);  // dragging has codes of its own
+    // Other notices than the extension's come from dragging, and have codes that the class userobject knows.
+    if (!window_ || !notifying_) return UserObject::notified(notice, m);
     const int32_t slot = ObZorvGetEventID(m);
-    const PrototypePlace event = ob_type_vtable_module_srch(runtime, ob_get_obinst_class_hndl(obj()), uint16_t(slot));
     const bool is_slot = slot >= 0 && slot <= UINT16_MAX;
+    const PrototypePlace event = ob_type_vtable_module_srch(runtime, ob_get_obinst_class_hndl(obj()), uint16_t(slot));
     if (!is_slot || !event || !event.prototype->is_event()) return 0;
     const uint16_t system_event = event.prototype->event_id;
     if (system_event != no_system_event) return trigger(SystemEvent(system_event), m).value_or(0);
-    if (event.prototype->parameter_count()) return 0;  // nobody knows the arguments
+    if (event.prototype->parameter_count()) return 0;  // the extension names no arguments
     return FN_TriggerVtableEvent(runtime, obj(), uint16_t(slot));
   }
 
@@ -94,7 +96,7 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
 
   void ended() override {
     const Ref<CtlData> keep = self();
-    IKX_Window* const last_window = std::exchange(window_, nullptr);
+    IKX_Window* const last_window = std::exchange(window_, nullptr);  // nothing else reaches it while it closes
     if (last_window) call([last_window] { last_window->OnClose(); });
     NativeObject* const last_native = std::exchange(native_, nullptr);
     if (last_native) end_call(context(), *last_native);
@@ -114,24 +116,25 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
     const Ref<CtlData> keep = self();
     NativeObject& native = *native_;
     ++native.calls;
-    const bool returned = NativeCall(context(), native.module->wide, nullptr).run(foreign);
+    const bool returned = NativeCall(context(), native.module->wide, /*group=*/nullptr).run(foreign);
     end_call(context(), native);
     return returned;
   }
 
-  // Has the extension make its window, which calls Attach before this returns. 0: it has made none.
+  // Has the extension make its window, for which it calls Attach before this returns. 0: it has made none.
   uint32_t ObZorvCreateControl() {
     const ModuleText title(text(ids::userobject::text), native_->module->wide);
     const ui::Rect place = widget->bounds();
     const uint32_t style = uint32_t(number(ids::userobject::style));
     uint32_t made = 0;
     call([&] {
-      made =
-          visual().CreateControl(0, title, style, place.x, place.y, place.width, place.height, parent_handle(), this);
+      made = visual().CreateControl(/*extendedStyle=*/0, title, style, place.x, place.y, place.width, place.height,
+                                    parent_handle(), this);
     });
     return made;
   }
 
+  // The slot of the event that the extension wants for a notice; -1: none.
   int32_t ObZorvGetEventID(const Message& m) {
     int32_t id = -1;
     call([&] { id = visual().GetEventID(parent_handle(), m.message, m.wparam, m.lparam); });
@@ -141,7 +144,7 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
   // ---- What the extension does with its window
 
   uint32_t Attach(IKX_Window* window, bool takes_focus) override {
-    window_ = widget->ended() ? nullptr : window;
+    window_ = widget->ended() ? nullptr : window;  // a script may have closed the window meanwhile
     widget->takes_focus = takes_focus;
     return widget->handle();
   }
@@ -155,7 +158,7 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
 
   NativeObject* native_ = nullptr;
   IKX_Window* window_ = nullptr;  // null when the extension has made none, and after the end
-  bool notifying_ = false;
+  bool notifying_ = false;        // the extension is telling the parent something (Notify)
 };
 
 }  // namespace

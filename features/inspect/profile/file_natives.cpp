@@ -1,4 +1,5 @@
-// The class tracefile, which hands out the activities one by one, and the function tracedump.
+// The class tracefile, which hands out the activities of a trace one by one (a function began, a line ran, an object
+// was created ...), and the function tracedump, which lists them as text.
 #include <sys/stat.h>
 
 #include "features/inspect/profile/model.h"
@@ -16,11 +17,12 @@ using namespace inspect;
 
 namespace {
 
-// Behind a script object of the class tracefile.
+// Behind a script object of the class tracefile: the trace that it reads, and how its last call has ended.
 struct Reader : TraceSource {
   TraceResult last_error = TraceResult::success;
 };
 
+// The script class that shows such an activity; creations and destructions share traceobject.
 uint16_t class_of(Activity kind) {
   switch (kind) {
     case Activity::routine: return ids::type::traceroutine;
@@ -35,31 +37,32 @@ uint16_t class_of(Activity kind) {
 }
 
 // Each kind of activity has fields beyond those that all share. What the words of each kind are, TraceActivity tells.
-void fill_own_fields(OB_OBJECT_BASE* o, const TraceActivity& a, TraceGroupMap& names) {
-  const auto [first, second, third] = a.words;
-  switch (a.kind) {
+void fill_own_fields(OB_OBJECT_BASE* object, const TraceActivity& activity, TraceGroupMap& names) {
+  const auto [first, second, third] = activity.words;
+  switch (activity.kind) {
     case Activity::routine:
-      ob_set_string_field(o, ids::traceroutine::libraryname, names.library_name(first));
-      ob_set_string_field(o, ids::traceroutine::classname, is_global_functions(first) ? u"" : names.class_name(first));
-      ob_set_string_field(o, ids::traceroutine::name, names.routine_signature(first, second));
-      ob_set_field(o, ids::traceroutine::isevent, node_boolean(names.is_event(first, second)));
-      ob_set_ulong_field(o, ids::traceroutine::objectid, third);
+      ob_set_string_field(object, ids::traceroutine::libraryname, names.library_name(first));
+      ob_set_string_field(object, ids::traceroutine::classname,
+                          is_global_functions(first) ? u"" : names.class_name(first));
+      ob_set_string_field(object, ids::traceroutine::name, names.routine_signature(first, second));
+      ob_set_field(object, ids::traceroutine::isevent, node_boolean(names.is_event(first, second)));
+      ob_set_ulong_field(object, ids::traceroutine::objectid, third);
       break;
     case Activity::create:
     case Activity::destroy:
-      ob_set_string_field(o, ids::traceobject::libraryname, names.library_name(first));
-      ob_set_string_field(o, ids::traceobject::classname, names.class_name(first));
-      ob_set_ulong_field(o, ids::traceobject::objectid, second);
-      ob_set_field(o, ids::traceobject::iscreate, node_boolean(a.kind == Activity::create));
+      ob_set_string_field(object, ids::traceobject::libraryname, names.library_name(first));
+      ob_set_string_field(object, ids::traceobject::classname, names.class_name(first));
+      ob_set_ulong_field(object, ids::traceobject::objectid, second);
+      ob_set_field(object, ids::traceobject::iscreate, node_boolean(activity.kind == Activity::create));
       break;
     case Activity::user:
     case Activity::error:  // the fields of traceerror have the same numbers
-      ob_set_string_field(o, ids::traceuser::message, a.text);
-      ob_set_long_field(o, ids::traceuser::argument, int32_t(first));
+      ob_set_string_field(object, ids::traceuser::message, activity.text);
+      ob_set_long_field(object, ids::traceuser::argument, int32_t(first));
       break;
-    case Activity::line: ob_set_ulong_field(o, ids::traceline::linenumber, first); break;
-    case Activity::esql: ob_set_string_field(o, ids::traceesql::name, statement_name(first)); break;
-    case Activity::begin: ob_set_string_field(o, ids::tracebeginend::message, a.text); break;
+    case Activity::line: ob_set_ulong_field(object, ids::traceline::linenumber, first); break;
+    case Activity::esql: ob_set_string_field(object, ids::traceesql::name, statement_name(first)); break;
+    case Activity::begin: ob_set_string_field(object, ids::tracebeginend::message, activity.text); break;
     default: break;
   }
 }
@@ -100,10 +103,10 @@ TraceResult ob_dump_trace(ObThis* s, std::u16string_view from, std::u16string_vi
   const std::string output = native_path(to);
   if (is_same_file(input, output)) return TraceResult::open_error;  // writing would destroy what is to be read
   TraceFile file;
-  const TraceResult opened = file.open_unchecked(input);
+  const TraceResult opened = file.open_unchecked(input);  // a damaged trace is listed as far as it goes
   if (opened == TraceResult::open_error) return opened;
   if (opened != TraceResult::success) return TraceResult::read_error;
-  std::FILE* const text = std::fopen(output.c_str(), "we");
+  std::FILE* const text = std::fopen(output.c_str(), "we");  // "e": programs that we start don't get it
   if (!text) return TraceResult::open_error;
   const TraceResult result = dump_trace(file, text);
   const bool written = std::fclose(text) == 0;

@@ -1,4 +1,5 @@
-// The class profiling and the classes of its nodes.
+// The class profiling and the classes of its nodes: classes, routines, lines and calls. The statements of SQL belong to
+// a class of their own, root_class.
 #include "features/inspect/profile/model.h"
 #include "features/inspect/profile/profile.h"
 
@@ -114,6 +115,7 @@ int32_t prof_GetTraceApplicationName(ObThis* s, uint32_t) {
   return source_text(s, TraceText::application_name, WithoutTrace::null);
 }
 int32_t prof_BuildModel(ObThis* s, uint32_t count) { return model_build(s, count); }
+// Answers an error without a finished model, which DeleteModel doesn't mind.
 int32_t prof_DestroyModel(ObThis* s, uint32_t) { return model_destroy(s, WhichModel::only_built); }
 int32_t prof_DeleteModel(ObThis* s, uint32_t) { return model_destroy(s, WhichModel::any); }
 

@@ -1,4 +1,5 @@
-// The class tracetree and the classes of its nodes.
+// The class tracetree and the classes of its nodes. A node is an activity of the trace, and what happened between its
+// beginning and its end lies below it.
 #include "features/inspect/profile/model.h"
 #include "features/inspect/profile/tree.h"
 
@@ -70,7 +71,7 @@ int32_t treeComposite_EntryList(ObThis* s, uint32_t) {
 
 int32_t treeNode_GetActivityType(ObThis* s, uint32_t) {
   const ThisNode self(s);
-  if (!self.node) return answer(s, as_null(enumerated(s, ids::type::traceactivity, 0)));
+  if (!self.node) return answer(s, as_null(enumerated(s, ids::type::traceactivity, /*value=*/0)));
   return answer(s, enumerated(s, ids::type::traceactivity, uint16_t(self.node->kind)));
 }
 

@@ -19,21 +19,21 @@ namespace {
 struct Contexts : FeatureState {
   std::map<std::vector<std::u16string>, std::shared_ptr<TypeInfoContext>> by_libraries;
 
-  ~Contexts() override { run_ends(nullptr); }
+  ~Contexts() override { run_ends(/*session=*/nullptr); }
   void run_ends(ObThis*) override {
     const auto ended = std::exchange(by_libraries, {});
     for (const auto& [libraries, context] : ended) context->close();
   }
 };
 
-// Finds a class by its name, or by OUTER`INNER if it is within the file of another one.
+// Finds a class by its name, or by OUTER`INNER if it is within the file of another one. A missing class is no error.
 ClassPlace find_named(ObThis* s, std::u16string_view name) {
   const QuietErrors quiet(s);
   const size_t quote = name.find(u'`');
   const ClassPlace outer = ob_find_class(s, to_lower(name.substr(0, quote)));
   if (!outer || quote == name.npos) return outer;
   const ClassPlace inner = ob_find_class(s, outer.group, ob_type_reference(*outer.group, name.substr(quote + 1)));
-  if (inner.group != outer.group) return {};
+  if (inner.group != outer.group) return {};  // the file only uses a class of that name
   return inner;
 }
 
@@ -82,7 +82,7 @@ std::shared_ptr<TypeDefinition> TypeInfoContext::describe_type(const ClassPlace&
 }
 
 std::shared_ptr<TypeDefinition> TypeInfoContext::describe_declared(OB_GROUP_DATA& group, uint16_t type) {
-  if (type >= no_class) type = type_void;
+  if (type >= no_class) type = type_void;  // the lack of a type has a description, too
   if (class_kind(type) == ClassKind::simple) return std::make_shared<SimpleTypeDefinition>(session_, type, group.id);
   const QuietErrors quiet(session_);
   return describe_type(ob_find_class(session_, &group, type));
@@ -135,7 +135,7 @@ PropertySet ClassReference::properties(PropertyOwner owner) const {
 OB_OBJECT_BASE* ClassDefinitionObject::getInstance(ObThis* s) {
   const bool is_live = instance_ && instance_->live;
   if (is_live && NativeObject_Get(s, instance_).get() == this) return instance_;
-  unbound(s);
+  unbound(s);  // the old object, if there was one, no longer stands for this definition
   const ClassPlace type = where_.place();
   if (type && type.group != where_.session()->typedef_group) {
     if (!ob_lock_group_readwrite(where_.session(), type.group->id)) {
@@ -150,6 +150,7 @@ OB_OBJECT_BASE* ClassDefinitionObject::getInstance(ObThis* s) {
   return instance_;
 }
 
+// Forgets the script object, and unlocks the file.
 void ClassDefinitionObject::unbound(ObThis*) {
   instance_ = nullptr;
   const uint16_t group = std::exchange(locked_group_, no_group);

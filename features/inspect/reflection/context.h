@@ -18,21 +18,22 @@ struct ClassLists {
   std::optional<List<ClassDefinition>> nested;
 };
 
+// A context. It makes the definitions of its classes and types.
 class TypeInfoContext : public std::enable_shared_from_this<TypeInfoContext> {
  public:
   TypeInfoContext(ObThis* owner, Libraries);
 
-  ObThis* session() const { return session_; }
+  ObThis* session() const { return session_; }  // which has the classes; null when there is none, or after close()
   std::shared_ptr<ClassLists> lists_of(const ClassPlace&);
   std::shared_ptr<ClassDefinition> describe_class(const ClassPlace&);  // null unless it is a class or structure
   std::shared_ptr<TypeDefinition> describe_type(const ClassPlace&);
-  std::shared_ptr<TypeDefinition> describe_declared(OB_GROUP_DATA&, uint16_t type);
+  std::shared_ptr<TypeDefinition> describe_declared(OB_GROUP_DATA&, uint16_t type);  // by its number in the group
   // Definitions refer to each other in rings, which this breaks.
   void close();
 
  private:
   ObThis* session_;
-  std::optional<PrivateSession> own_;
+  std::optional<PrivateSession> own_;  // only for libraries other than the owner's
   std::map<const OB_CLASS_ENTRY*, std::shared_ptr<ClassLists>> classes_;
 };
 

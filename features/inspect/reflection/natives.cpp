@@ -4,6 +4,7 @@
 
 #include "features/inspect/reflection/definitions.h"
 #include "runtime/sysfuncs/arguments.h"
+#include "runtime/typedef/ids/enums.h"
 #include "runtime/typedef/ids/types.h"
 
 namespace kx {
@@ -32,6 +33,7 @@ OBDATA value_of(ObThis* s, const std::optional<Value>& value) {
   return value_of(s, *value);
 }
 
+// The script class that shows a kind of definition. Those of types share one, except for classes.
 template <class Definition>
 constexpr uint16_t script_class = ids::type::typedefinition;
 template <>
@@ -62,6 +64,7 @@ OBDATA value_of(ObThis* s, const List<Definition>& list) {
   return node_array(array, script_class<Definition>, s->typedef_group_id);
 }
 
+// Null of the script's type for a Value, or an empty list. The pointer only chooses between the two functions.
 template <class Value>
 OBDATA null_of(ObThis* s, const Value*) {
   return as_null(value_of(s, Value()));
@@ -96,6 +99,8 @@ int32_t tell_item(ObThis* s, uint32_t count, Member Definition::*member, Beyond 
   const OBDATA subscripts = in.any();
   const ScriptArray* const given = subscripts.is_array() ? subscripts.array : nullptr;
   const bool has_subscript = given && given->count;
+  // Subscripts count from 1; 0 becomes the largest number, which no list has. A wrong count of them gives the first
+  // item.
   uint32_t index = 0;
   if (dimensions == 1 && has_subscript) index = ot_get_ulong_value(*given->at(0)) - 1;
 
@@ -105,7 +110,7 @@ int32_t tell_item(ObThis* s, uint32_t count, Member Definition::*member, Beyond 
   return answer(s, nothing);
 }
 
-// Answers a bound of a list. Lists have one dimension; `of_other` is the answer for any other dimension.
+// Answers a bound of a list, or null without one. Lists have one dimension; `of_other` is the answer for any other.
 int32_t tell_bound(ObThis* s, uint32_t count, std::optional<int32_t> bound, int32_t of_other = -1) {
   Arguments in(s, count);
   int32_t dimension = 1;
@@ -115,6 +120,7 @@ int32_t tell_bound(ObThis* s, uint32_t count, std::optional<int32_t> bound, int3
   return in.answer(node_long(bound.value_or(0)));
 }
 
+// How many items the list has; nothing when the script object has no definition.
 template <class Definition, class Member>
 std::optional<int32_t> length(ObThis* s, Member Definition::*member) {
   const auto self = native_of_this<Definition>(s);
@@ -252,14 +258,14 @@ TELLS(EnumerationItemDefinition_getName,   EnumerationItemDefinition::name)
 TELLS(EnumerationItemDefinition_getValue,  EnumerationItemDefinition::value)
 // clang-format on
 
-int32_t fn1DLowerBound(ObThis* s, uint32_t count) { return tell_bound(s, count, 1); }
+int32_t fn1DLowerBound(ObThis* s, uint32_t count) { return tell_bound(s, count, /*bound=*/1); }
 
 int32_t ClassDef_GetNumScripts(ObThis* s, uint32_t count) {
   return tell_bound(s, count, length(s, &ClassDefinition::scripts).value_or(-1));
 }
 
 int32_t ClassDef_GetNumVariables(ObThis* s, uint32_t count) {
-  return tell_bound(s, count, length(s, &ClassDefinition::variables), 0);
+  return tell_bound(s, count, length(s, &ClassDefinition::variables), /*of_other=*/0);
 }
 
 int32_t VariableCardinalityDef_UpperBound(ObThis* s, uint32_t count) {
@@ -268,9 +274,10 @@ int32_t VariableCardinalityDef_UpperBound(ObThis* s, uint32_t count) {
 }
 
 int32_t ScriptDef_GetKind(ObThis* s, uint32_t) {
+  using namespace ids::scriptkind;
   const auto self = native_of_this<ScriptDefinition>(s);
-  if (!self) return answer(s, as_null(enumerated(s, ids::type::scriptkind, 0)));
-  return answer(s, enumerated(s, ids::type::scriptkind, self->is_event ? 0 : 1));
+  if (!self) return answer(s, as_null(enumerated(s, ids::type::scriptkind, scriptevent)));
+  return answer(s, enumerated(s, ids::type::scriptkind, self->is_event ? scriptevent : scriptfunction));
 }
 
 int32_t ScriptDef_GetReturnType(ObThis* s, uint32_t) {

@@ -194,6 +194,7 @@ EnumerationDefinition::EnumerationDefinition(ClassReference where)
 
 ClassDefinition::ClassDefinition(ClassReference where) : TypeDefinition(ids::type::classdefinition, std::move(where)) {
   const ClassPlace type = where_.place();
+  // The lists of its variables, scripts and so on are made at first use, and shared by all definitions of the class.
   lists_ = type ? where_.context()->lists_of(type) : std::make_shared<ClassLists>();
   is_autoinstantiate = type && type.entry->descriptor.autoinstantiate();
 }
@@ -222,11 +223,13 @@ const List<VariableDefinition>& ClassDefinition::variables() const {
   const QuietErrors quiet(where_.session());
   for (const FieldInfo& field : ob_get_type_field_info(where_.session(), type)) {
     if (is_internal(field.name) || field.entry->node.type == no_class) continue;
-    const bool is_private_object = field.access() == access_private && !(field.entry->node.flags & flag_variable);
+    const bool is_variable = field.entry->node.flags & flag_variable;  // else an object within, such as a control
+    const bool is_private_object = !is_variable && field.access() == access_private;
     if (is_private_object && field.owner != type) continue;
     list.push_back(std::make_shared<VariableDefinition>(ClassReference(where_.context(), field.owner),
                                                         VariableKind::instance, field.owner.entry->fields,
                                                         *field.entry));
+    // A descendant may have declared the field again, with another first value.
     if (field.value != field.entry) list.back()->redeclare({where_.context(), field.value_owner}, *field.value);
   }
   if (is_primary(type)) add_group_variables(where_, type, list);

@@ -75,6 +75,7 @@ class Dialogs final : public MailDialogs {
     return to_utf8(password->text());
   }
 
+  // `chosen` are the recipients so far. Without it the address book is only shown.
   std::optional<std::vector<Recipient>> choose_recipients(const std::vector<Recipient>& book,
                                                           const std::vector<Recipient>* chosen) override {
     const auto dialog = std::make_shared<Dialog>(u"Address book");
@@ -98,7 +99,7 @@ class Dialogs final : public MailDialogs {
     dialog->on_command = [&](ui::Widget& field, int32_t code) {
       if (&field == list.get() && code == ui::ListBox::double_clicked) add_current(to);
     };
-    dialog->may_finish = [&](int32_t) {  // "OK" leaves the dialog open until all names are known
+    dialog->may_finish = [&](int32_t) {  // asked for "OK" alone, which leaves the dialog open until all names are known
       result.clear();
       return to.read(result) && cc.read(result);
     };
@@ -133,6 +134,7 @@ class Dialogs final : public MailDialogs {
 
 }  // namespace
 
+// mail_dialogs() finds this by its name, since it loads the library of the dialogs only when they are needed.
 extern "C" MailDialogs* kx_mail_dialogs() {
   static Dialogs dialogs;
   return &dialogs;

@@ -1,4 +1,5 @@
-// DKX_ClientConnection: a script's connection to a server.
+// DKX_ClientConnection: a script's connection to a server. It logs in, which gives it a session there, and sends
+// requests over its transport, the link between the two.
 #pragma once
 #include "features/network/connection/connection.h"
 #include "features/network/session/messages.h"
@@ -34,19 +35,20 @@ class DKX_ClientConnection final : public ObConnection,
   using Write = std::function<void(SMIMSG&)>;
   using Read = std::function<SmiError(const MessagePtr&)>;
 
-  // client.cpp tells what these do.
+  // Repeats some work for as long as it fails and the script's event `error` wants another attempt.
   SmiError attempt(ObThis*, const std::function<SmiError()>&);
-  SmiError call(const SMIMSG&, const Read&);
-  SmiError request(ObThis*, Needs, const Write&, const Read&);
+  SmiError call(const SMIMSG&, const Read&);                    // sends a request once, and reads the reply
+  SmiError request(ObThis*, Needs, const Write&, const Read&);  // both together, if check() allows it
   SmiError check(Needs) const;
   SmiError createRemote(ObThis*, std::u16string_view name, std::u16string_view proxy, OB_OBJECT_BASE*& made);
-  void finish(ObThis*);
+  void finish(ObThis*);  // ends the proxies, and gives up what the server has of our objects
   // Whether a request or a call waits for its answer.
   bool isBusy() const {
     if (waits_ > 0) return true;
     return remote_ && remote_->calls > 0;
   }
-  bool postpone();
+  // A script that runs while an answer is awaited may disconnect. That is postponed until nothing is awaited any more.
+  bool postpone();  // false: it can be done at once
   void disconnectAtLast(ObThis*);
 
   const std::weak_ptr<ObConnectObject> object_;
@@ -56,7 +58,7 @@ class DKX_ClientConnection final : public ObConnection,
   std::shared_ptr<DKX_RemoteSession> remote_;  // null unless connected
   DKX_Privilege privilege_ = noconnectprivilege;
   int waits_ = 0;                                  // requests of this object, within each other
-  std::shared_ptr<DKX_ClientConnection> leaving_;  // this connection, while it waits until it can disconnect
+  std::shared_ptr<DKX_ClientConnection> leaving_;  // this connection, kept alive until a postponed end is done
 };
 
 }  // namespace kx

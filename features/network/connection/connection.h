@@ -20,14 +20,15 @@ class ObConnection {
   virtual bool isConnected() const = 0;
   virtual void close(ObThis*) = 0;  // the script's object has gone
 
-  // An object of the server's class `name` (nothing: the same as here). Here it looks like one of the class `proxy`.
-  // Nobody holds it yet.
+  // Has the server make an object of its class `name` (nothing: that is called `proxy`, too). `made` is the proxy for
+  // it, an object of our class `proxy`, which nobody holds yet.
   virtual SmiError createInstance(ObThis*, std::optional<std::u16string_view> name, std::u16string_view proxy,
                                   OB_OBJECT_BASE*& made) = 0;
   // `proxy` is an object of a class that was made for clients, and names one of the server's. The server makes an
   // object of that, and whatever holds `proxy` holds the new object from then on.
   virtual SmiError createInstanceFromProxy(ObThis*, OB_OBJECT_BASE& proxy) = 0;
-  // A component by its name (nothing: that of the class).
+  // Finds a component, an object that an application server has already, by its name (nothing: that of the class).
+  // Other servers have none.
   virtual SmiError lookup(ObThis*, [[maybe_unused]] std::optional<std::u16string_view> name,
                           [[maybe_unused]] std::u16string_view proxy, OB_OBJECT_BASE*& made) {
     made = nullptr;
@@ -39,8 +40,8 @@ class ObConnection {
 struct ObConnectObject {
   const std::shared_ptr<SmiProperties> properties = std::make_shared<SmiProperties>();
   const std::shared_ptr<SMI_TRACE> trace = std::make_shared<SMI_TRACE>();
-  SmiError error = {};  // of the last operation
-  OB_OBJECT_BASE* script = nullptr;
+  SmiError error = {};                            // of the last operation
+  OB_OBJECT_BASE* script = nullptr;               // the script's object itself
   std::shared_ptr<ObConnection> connection = {};  // null until the script has connected
 };
 
@@ -51,7 +52,7 @@ std::shared_ptr<ObConnectObject> connect_object_of(ObThis*, const OB_OBJECT_BASE
 using TamrixEntry = std::shared_ptr<ObConnection> (*)(ObThis*, const std::shared_ptr<ObConnectObject>&);
 extern "C" std::shared_ptr<ObConnection> kx_tamrix_connection(ObThis*, const std::shared_ptr<ObConnectObject>&);
 
-// Runs the script's event `error` for a failure, and answers what becomes of the request:
+// Runs the event `error` of the connection object `script` for a failure, and answers what becomes of the request:
 // - smi_done: `substitute` has the result or, with `retry`, the request is to be sent again;
 // - smi_ignored: the request has no result;
 // - else the failure stands. If `raise` is set, or the event has answered, it is a runtime error now.
@@ -60,8 +61,10 @@ uint32_t handle_connection_error(ObThis*, OB_OBJECT_BASE* script, const SmiError
 // Finds the class that a new proxy gets, or tells that there is none.
 OB_RUNTIME_CLASS* proxy_class(ObThis*, std::u16string_view name, SmiError&);
 
-// ---- Both ends of a connection, as the session service and the calls see them. Only the session's thread calls these.
+// ---- What both ends of a connection have. Each makes requests of the other, and calls the objects that it was given.
+// Only the session's thread calls these functions.
 
+// Whom a connection tells what has become of it and of its calls: a client's DKX_ClientConnection.
 class DKX_Connection {
  public:
   virtual ~DKX_Connection() = default;

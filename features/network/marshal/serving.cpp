@@ -3,6 +3,9 @@
 // The peer names what it wants, and gets what the application's own classes declare as public. Of what these inherit
 // from built-in classes it gets no function that leads out of the object, and no event that makes or ends one.
 // Functions of other libraries aren't served either: they take numbers for addresses.
+//
+// dkx_serve_call(), at the end, has the steps: a CallReader reads the request, ObInprocRequest carries it out, and a
+// DKX_ServedCall sends the answer.
 #include <algorithm>
 
 #include "features/network/marshal/serving.h"
@@ -18,7 +21,7 @@
 namespace kx {
 
 // Public routines that scripts or extensions have written, or that are built in, except for a few.
-bool dkx_may_call(const PrototypePlace& p) {
+bool dkx_may_call(const PrototypePlace& routine) {
   namespace event = ids::nonvisualobject::event;
   namespace function = ids::nonvisualobject::function;
   constexpr uint16_t refused[] = {event::create,
@@ -27,10 +30,11 @@ bool dkx_may_call(const PrototypePlace& p) {
                                   event::destructor,
                                   function::getcontextservice,
                                   function::getclassdefinition};
-  const OB_PROTOTYPE::Kind kind = p.prototype->kind();
-  const bool served = kind <= OB_PROTOTYPE::script1 || kind == OB_PROTOTYPE::extension || p.owner.is_system();
-  if (!served || p.prototype->access() != access_public) return false;
-  return std::ranges::find(refused, p.slot) == std::end(refused);
+  const OB_PROTOTYPE::Kind kind = routine.prototype->kind();
+  const bool is_script = kind <= OB_PROTOTYPE::script1;  // the first two kinds
+  const bool served = is_script || kind == OB_PROTOTYPE::extension || routine.owner.is_system();
+  if (!served || routine.prototype->access() != access_public) return false;
+  return std::ranges::find(refused, routine.slot) == std::end(refused);
 }
 
 namespace {
@@ -63,14 +67,14 @@ class CallReader {
       : arrivals(std::make_unique<Arrivals>(s)), arguments(s), s_(s), service_(service), in_(in),
         reader_(s, *service.remote(), service.exports, in, *arrivals) {}
 
-  // False when it can't be done, for the reason in `error` or one that is the pending exception.
+  // False when the call can't be made. `error` says why, or else the pending exception.
   bool read(DKX_Request);
 
   RemoteCall call;
-  std::unique_ptr<Arrivals> arrivals;
+  std::unique_ptr<Arrivals> arrivals;  // keep the objects and variables that came with the call
   CallArguments arguments;
-  std::vector<Variable> variables;
-  std::u16string_view declared;  // the class of the result
+  std::vector<Variable> variables;  // which the answer tells anew, since the call may change them
+  std::u16string_view declared;     // the class of the result
   bool has_result = false;
   SmiError error;
 
@@ -111,7 +115,7 @@ bool CallReader::read(DKX_Request kind) {
   switch (kind) {
     case delete_instance:
       call.kind = RemoteCall::destroy;
-      SmiTraceBlock(trace(), u"Read Destroy Request: %u\r\n", call.target);
+      SmiTraceBlock(trace(), u"Read Destroy Request: %u\r\n", call.target);  // only the heading: there are no values
       trace().traceMessage(SMI_TRACE::object_life, line_destroy, service_.connection()->id, call.target);
       return true;
     case get_property: call.kind = RemoteCall::get_field; break;
@@ -165,10 +169,10 @@ bool CallReader::signedRoutine(std::u16string_view name, std::u16string_view sig
     Parameter parameter;
     if (known) parameter = get_parameter(group, *found.prototype, i);
     const auto owner = parameter.type < first_class_type ? no_group : group.id;
-    VariableType variable{{parameter.type, owner, parameter.is_array()}, {}};
+    VariableType variable{.type = {parameter.type, owner, parameter.is_array()}, .bounds = {}};
     if (parameter.is_array()) variable.bounds = get_array_bounds(group.types.names, parameter.bounds);
     const bool by_reference = known && parameter.mode() == Parameter::by_reference;
-    OBDATA& argument = arguments.add({});
+    OBDATA& argument = arguments.add(/*value=*/{});
     if (!reader_.readArgument(argument, by_reference ? &variable : nullptr)) return fail(reader_.error);
     if (argument.is_reference()) variables.push_back({argument.ref->target.place, class_name(parameter.type)});
   }
@@ -180,9 +184,9 @@ bool CallReader::namedRoutine(std::u16string_view name, uint16_t count) {
   const bool event = name.starts_with(u'+');  // the sign by which the peer marks one
   if (event) name.remove_prefix(1);
   for (int i = 0; i < count; ++i) {
-    OBDATA& argument = arguments.add({});
-    if (!reader_.readArgument(argument, nullptr)) return fail(reader_.error);
-    if (argument.is_reference()) variables.push_back({argument.ref->target.place, {}});
+    OBDATA& argument = arguments.add(/*value=*/{});
+    if (!reader_.readArgument(argument, /*wanted=*/nullptr)) return fail(reader_.error);
+    if (argument.is_reference()) variables.push_back({argument.ref->target.place, /*declared=*/{}});
   }
   PrototypePlace found;
   CallResult status = rtRoutineFindProto(s_, *type_, event, name, arguments, found);
@@ -235,6 +239,7 @@ bool CallReader::field(bool to_write) {
   const auto is_served = [&] {
     if (!place || place.owner.is_system()) return false;
     if (!function && place.slot >= type_->field_count()) return false;
+    // The field has an access of its own, and may have a narrower one for reading or writing.
     const int access = to_write ? place.write_access() : place.read_access();
     const bool is_public = place.entry->node.flags >> access_shift == access_public;
     if (!is_public || access != access_public) return false;
@@ -245,7 +250,7 @@ bool CallReader::field(bool to_write) {
   const DeclaredType type_of_field(handle_class(place.type), handle_group(place.type), place.is_array());
   if (type_of_field.type >= first_class_type) declared = ob_class_name(s_, place.type);
   if (to_write) {
-    OBDATA& value = arguments.add({});
+    OBDATA& value = arguments.add(/*value=*/{});
     if (!reader_.read(value)) return fail(reader_.error);
     if (!fits_place(s_, type_of_field, value)) return fail(smi_error(smi_bad_format, uint32_t(smi_bad_value)));
   }
@@ -261,7 +266,8 @@ bool CallReader::field(bool to_write) {
 
 // ---- The answer
 
-// The call while it runs, and then its answer.
+// The call while it runs, and then its answer. Without `readable`, reading the request has raised an exception, and
+// that is the answer. `answered` is the sequence number of the request.
 class DKX_ServedCall final : public OB_MARSHALING {
  public:
   DKX_ServedCall(CallReader& request, bool readable, std::shared_ptr<DKX_SESSION_SERVICE> service, uint32_t answered)
@@ -274,7 +280,7 @@ class DKX_ServedCall final : public OB_MARSHALING {
 
   // Writes the answer while the variables of the call still exist. False when it holds something that can't travel.
   bool setResult(ObThis* s, const OBDATA& result) override {
-    trace().traceMessage(SMI_TRACE::object_life, line_succeeded, 0);
+    trace().traceMessage(SMI_TRACE::object_life, line_succeeded, /*code=*/0);
     dkx_write_reply_header(reply_, has_result_ ? reply_result : reply_done, answered_);
     if (!has_result_) return true;
     const SmiTraceBlock traced(trace(), u"Write Invoke Reply:\r\n");
@@ -295,7 +301,7 @@ class DKX_ServedCall final : public OB_MARSHALING {
   void sendReply(ObThis*) override {
     giveUp();
     if (call.kind == RemoteCall::destroy) service_->exports.takeBack(call.target);
-    if (!call.reply_wanted) return trace().traceMessage(SMI_TRACE::object_life, line_succeeded, 0);
+    if (!call.reply_wanted) return trace().traceMessage(SMI_TRACE::object_life, line_succeeded, /*code=*/0);
     const SmiError error = service_->connection()->send(reply_);
     trace().traceMessage(SMI_TRACE::object_life, line_result, service_->connection()->id, smi_outcome(error.code),
                          error.code);
@@ -343,7 +349,7 @@ class DKX_ServedCall final : public OB_MARSHALING {
 // that, as if its routine had thrown it.
 void dkx_serve_call(ObThis* s, const std::shared_ptr<DKX_SESSION_SERVICE>& service, DKX_Request kind, uint32_t sequence,
                     SMIMSG_READER& in) {
-  const RtLevelGuard level(s);
+  const RtLevelGuard level(s);  // settles an exception that is left at the end, unless this runs within another call
   CallReader request(s, *service, in);
   const bool readable = request.read(kind);
   if (!readable && !s->engine.pending_exception) {

@@ -1,4 +1,6 @@
-// What a client may ask about the server's connections, and what an administrator may end.
+// What a client may ask about the server's connections, and what an administrator may end. In each function `answer` is
+// the sequence number of the request, which the answer repeats. If it returns an error, the connection answers with
+// that.
 #include "features/network/session/requests.h"
 
 namespace kx {
@@ -41,7 +43,8 @@ SmiError DKX_SESSION_SERVICE::sendConnections(uint32_t answer, SMIMSG_READER& in
   const bool all = in.readBoolean();
   SmiError error;
   if (in.failed()) error = smi_read_error(in.error());
-  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_connections, connection_.id, truth(all), smi_begins, 0);
+  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_connections, connection_.id, truth(all), smi_begins,
+                                  /*code=*/0);
   std::vector<DKX_ConnectionInfo> found;
   addInfo(found);
   if (all && privilege_ == connectwithadminprivilege) {
@@ -76,7 +79,8 @@ SmiError DKX_SESSION_SERVICE::sendSessions(uint32_t answer, SMIMSG_READER& in) {
 SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in) {
   const std::u16string requester = in.readText();
   const std::u16string client = in.readText();
-  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_stop_client, connection_.id, client, smi_begins, 0);
+  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_stop_client, connection_.id, client, smi_begins,
+                                  /*code=*/0);
   SmiError error;
   if (privilege_ != connectwithadminprivilege) {
     error = smi_error(smi_administrators_only);
@@ -98,7 +102,8 @@ SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in)
 SmiError DKX_SESSION_SERVICE::stopServer(uint32_t answer, SMIMSG_READER& in) {
   in.readText();  // who asks
   const bool force = in.readBoolean();
-  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_stop_server, connection_.id, truth(force), smi_begins, 0);
+  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_stop_server, connection_.id, truth(force), smi_begins,
+                                  /*code=*/0);
   SmiError error;
   if (in.failed()) error = smi_read_error(in.error());
   else if (privilege_ != connectwithadminprivilege) error = smi_error(smi_administrators_only);

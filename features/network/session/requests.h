@@ -37,7 +37,7 @@ class DKX_ConnectionLostRequest final : public ObRequest {
                             uint32_t reason)
       : connection_(std::move(connection)), lost_(std::move(lost)), reason_(reason) {}
   int32_t execute(ObThis*) override;
-  bool isLocal() const override { return true; }
+  bool isLocal() const override { return true; }  // it comes from this process, not from the peer
 
  private:
   const std::shared_ptr<SMI_CONNECTION> connection_;

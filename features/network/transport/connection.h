@@ -3,6 +3,9 @@
 //
 // A connection sends requests and replies (message.h). Its reading thread hands replies to whoever waits for them, and
 // requests to the service that they name; the service number 0 is the session service (features/network/session).
+//
+// The bytes are carried by a driver (include/kx/transport.h), one for each transport, such as TCP. A server's peer is a
+// stranger, who may do little, until it has asked for a session. Once it has logged in it is "admitted".
 #pragma once
 #include <atomic>
 #include <condition_variable>
@@ -54,7 +57,7 @@ class SMI_REPLY_WAITER {
  public:
   virtual ~SMI_REPLY_WAITER() = default;
   virtual void expectReply(uint32_t sequence) = 0;  // before the request is sent
-  virtual void dropReply(uint32_t sequence) = 0;    // which couldn't be sent
+  virtual void dropReply(uint32_t sequence) = 0;    // the request couldn't be sent, so none will come
   // On the reading thread. A reply that nobody expects is dropped. `more` says that further replies to the same request
   // will come.
   virtual void deliverReply(uint32_t sequence, bool more, const MessagePtr&) = 0;
@@ -98,7 +101,9 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   const std::shared_ptr<SMI_TRACE> trace;
   const std::shared_ptr<SMI_LISTENER> listener;  // null: this is the end that has connected
   SmiStatistics statistics;
-  std::weak_ptr<DKX_Connection> user;  // to be locked on its session's thread only
+  // What stands behind the connection object of a client's script, and hears what becomes of this link and its calls.
+  // To be locked on its session's thread only.
+  std::weak_ptr<DKX_Connection> user;
 
   // Connects to where the properties __DriverName, __Location and __ApplicationName point.
   SmiError connect();
@@ -110,18 +115,19 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   // Traces a failure, and answers it.
   SmiError failed(SmiError) const;
 
-  // For a client's session that waits for a reply, and so can read in place of the reading thread: see ObReceiver.
+  // For a client's session that waits for a reply, and so can read in place of the reading thread. The first answers
+  // the descriptor to wait for; -1: the reading thread has to read.
   int beginReading();
   void endReading(bool arrived);
 
-  // Somebody has sent a request and waits for the reply by other means than waitForReply().
+  // Somebody waits for a reply, which may stand behind many requests: so the reading thread takes in more of them than
+  // usual. send() does this for waitForReply(); whoever waits by other means calls it.
   void expectReply();
 
   // The peer asks for a session, and takes one of the listener's places; smi_busy: there is none. Who it is goes into
   // the log. At services that know no login, the first request does this.
   SmiError enter(std::u16string_view user = {});
-  // Whom the session has refused: it gives its place back.
-  void turnAway();
+  void turnAway();  // the peer gets no session after all, and gives its place back
   // The peer has logged in: its messages may now be as long as MaxMessage says.
   void admit() { admitted_ = true; }
   void stopAccepting() { accepting_ = false; }  // refuses requests; replies still come through
@@ -130,14 +136,14 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   std::shared_ptr<SMI_SERVICE> getService(uint8_t number = session_service_id) const;
   void setService(uint8_t number, std::shared_ptr<SMI_SERVICE>);
 
-  // The peer takes leave, and has answered all that it has carried out. `unanswered` says what
-  // becomes of the other requests.
+  // The peer takes leave, and has answered all that it has carried out. `unanswered` is the failure of the requests
+  // that get no answer any more.
   void noteLeave() { peer_has_left_ = true; }
   SmiError unanswered() const {
     if (peer_has_left_) return shuttingDown();
     return smi_error(smi_aborted);
   }
-  SmiError shuttingDown() const;
+  SmiError shuttingDown() const;  // the failure that says so
 
   // The peer ends the link now, and everybody knows why: no service has to hear of it.
   void expectEnd() { ending_ = true; }
@@ -158,7 +164,9 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   bool isIdle() const;  // every service is
   uint32_t idleMilliseconds() const;
   uint32_t ageMilliseconds() const;
-  enum Standing : uint8_t { stranger, client, leaving };    // a client has asked for a session
+  // A peer is a client once it has asked for a session. One that is leaving has been too slow, and can't log in any
+  // more.
+  enum Standing : uint8_t { stranger, client, leaving };
   std::atomic<Standing> standing{stranger};                 // changed by the listener
   std::u16string who(std::u16string_view user = {}) const;  // for the log
   void forceDisconnect(std::u16string_view requester = {});
@@ -171,8 +179,8 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   SmiError processMessage(const MessagePtr&);
   void replyWithError(uint32_t sequence, const SmiError&);
   void linkIsDown(const Driver&);
-  void end(bool wait);
-  void traceBlock(bool sent, std::span<const uint8_t>, bool secret);
+  void end(bool wait);                                                // `wait`: also for the reading thread
+  void traceBlock(bool sent, std::span<const uint8_t>, bool secret);  // secret: only its length is traced
   Driver driver() const;
   std::shared_ptr<SmiBacklog> backlog() const;
   std::shared_ptr<SMI_REPLY_WAITER> replyWaiter() const;
@@ -180,7 +188,7 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
 
   mutable std::mutex mutex_;  // guards the next six
   Driver driver_;
-  std::shared_ptr<SmiBacklog> backlog_;                 // of this link
+  std::shared_ptr<SmiBacklog> backlog_;                 // the requests that aren't done with: see connection.cpp
   std::vector<std::shared_ptr<SMI_SERVICE>> services_;  // by number
   std::shared_ptr<SMI_REPLY_WAITER> waiter_;
   std::jthread reader_;
@@ -193,8 +201,8 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   std::atomic<bool> ending_{false};
   std::atomic<bool> peer_has_left_{false};
   std::atomic<uint32_t> last_activity_;
-  const uint32_t begun_;
-  std::u16string peer_;
+  const uint32_t begun_;  // these two as tick_count() has them, in milliseconds
+  std::u16string peer_;   // the address, for the log
   uint32_t longest_message_ = SmiLimits::default_message;
 };
 
@@ -242,7 +250,7 @@ class SMI_LISTENER : public std::enable_shared_from_this<SMI_LISTENER> {
   std::shared_ptr<SMI_DRIVER_LISTENER> driver_;
   std::condition_variable_any changed_;
   size_t most_connections_ = 0;
-  uint32_t idle_time_ = 0;  // milliseconds; 0: any
+  uint32_t idle_time_ = 0;  // milliseconds after which an idle client has to go; 0: never
   std::jthread accepting_;
   std::jthread watching_;
 };
@@ -251,7 +259,7 @@ class SMI_LISTENER : public std::enable_shared_from_this<SMI_LISTENER> {
 class SMI_SERVICE_MANAGER {
  public:
   SMI_SERVICE_MANAGER();
-  // False: the name was known, and now means this.
+  // Both answer false when the name was known. It then stands for the new transport.
   bool registerTransport(std::u16string_view name, SMI_CONNECTION_ENTRY, SMI_LISTENER_ENTRY);
   bool registerDriverDll(std::u16string_view name, std::u16string_view library);
   // Each new connection gets one of each service. Only the first factory for a number counts.
@@ -270,6 +278,7 @@ class SMI_SERVICE_MANAGER {
     SMI_LISTENER_ENTRY listener = nullptr;
   };
   Transport* find(std::u16string_view name);
+  // The function that makes drivers of the transport. A library has it under the name `prefix` + NAME.
   template <class Entry>
   Entry entry(std::u16string name, Entry Transport::*member, const char* prefix);
 

@@ -13,8 +13,8 @@ namespace {
 struct MeetingPlace {
   std::mutex mutex;  // guards all members
   std::condition_variable changed;
-  const void* listener = nullptr;
-  std::deque<FileDescriptor> waiting;  // the listener's ends of new connections
+  const void* listener = nullptr;      // who gets new connections; null: nobody listens
+  std::deque<FileDescriptor> waiting;  // the listener's ends of connections that it hasn't accepted yet
 };
 
 MeetingPlace& meeting_place() {
@@ -31,7 +31,7 @@ class InprocConnection final : public SocketConnection {
     if (!place.listener) return set_error(error, SMI_DRIVER_ERROR::not_found, u"Inproc");
     int ends[2];
     if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return set_system_error(error, errno);
-    for (const int end : ends) limit_waiting(end);
+    for (const int end : ends) limit_waiting(end);  // so neither side waits for ever until the other one reads
     socket_ = FileDescriptor(ends[0]);
     place.waiting.emplace_back(ends[1]);
     place.changed.notify_all();

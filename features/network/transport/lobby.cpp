@@ -54,7 +54,7 @@ FileDescriptor Lobby::next(int listening) {
   }
 }
 
-// Guests take at most a quarter of the files that the process may open.
+// Guests take at most a quarter of the files that the process may open, but there is always room for ten.
 void Lobby::open(int listening) {
   rlimit files{};
   ::getrlimit(RLIMIT_NOFILE, &files);
@@ -89,13 +89,13 @@ bool Lobby::letIn(int listening) {
   return !is_shut_down;
 }
 
-// How much of a guest's first message is there. One that is too long for a stranger counts as whole: whoever reads it
-// will refuse it.
+// How much of a guest's first message is there. A message that is longer than strangers may send counts as whole: the
+// connection that reads it will refuse it.
 Lobby::FirstMessage Lobby::lookAt(Guest& guest) {
   uint32_t length = 0;
   const int socket = guest.socket.get();
   const ssize_t got = ::recv(socket, &length, sizeof length, MSG_PEEK | MSG_DONTWAIT);
-  if (got < ssize_t(sizeof length)) return FirstMessage::guest_has_left;  // nothing less would have woken us
+  if (got < ssize_t(sizeof length)) return FirstMessage::guest_has_left;  // fewer bytes wake us only at the link's end
   length = __builtin_bswap32(length);                                     // the highest byte comes first
   if (length > SmiLimits::before_login) return FirstMessage::whole;
 
@@ -113,7 +113,8 @@ Lobby::FirstMessage Lobby::lookAt(Guest& guest) {
 }
 
 void Lobby::sendAway(std::list<Guest>::iterator guest, std::u16string_view why) {
-  write_log_sparingly(SocketConnection(std::move(guest->socket)).peer().append(why), why);
+  const SocketConnection leaving(std::move(guest->socket));  // knows who it is, and closes the socket
+  write_log_sparingly(leaving.peer().append(why), /*kind=*/why);
   waiting_.erase(guest);
 }
 

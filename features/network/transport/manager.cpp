@@ -12,7 +12,8 @@ SMI_SERVICE_MANAGER& smi_get_service_manager() {
   return manager;
 }
 
-// The transport "Local" needs no driver: what is sent comes back at once.
+// The transports that every process has. Another one, "Local", needs no driver and so isn't here: such a connection
+// gets back at once what it sends.
 SMI_SERVICE_MANAGER::SMI_SERVICE_MANAGER() {
   registerTransport(u"Winsock", get_tcp_connection, get_tcp_listener);
   registerTransport(u"NamedPipes", get_pipe_connection, get_pipe_listener);
@@ -32,19 +33,20 @@ bool SMI_SERVICE_MANAGER::registerTransport(std::u16string_view name, SMI_CONNEC
   Transport* known = find(name);
   const bool is_new = !known;
   if (is_new) known = &transports_.emplace_back();
-  *known = {std::u16string(name), u"", connection, listener};
+  *known = {.name = std::u16string(name), .library = u"", .connection = connection, .listener = listener};
   return is_new;
 }
 
 bool SMI_SERVICE_MANAGER::registerDriverDll(std::u16string_view name, std::u16string_view library) {
   const std::lock_guard lock(mutex_);
-  const bool is_new = registerTransport(name, nullptr, nullptr);
+  const bool is_new = registerTransport(name, /*connection=*/nullptr, /*listener=*/nullptr);
   find(name)->library = library;
   return is_new;
 }
 
-// The function that makes a transport's drivers; null if there is none. "NAME@LIBRARY" makes the name known. The
-// library is loaded when its function is first needed.
+// The function that makes a transport's drivers, for connections or for listeners as `member` says; null if there is
+// none. "NAME@LIBRARY" makes the name known. The library is loaded when its function, `prefix` with the name behind it,
+// is first needed.
 template <class Entry>
 Entry SMI_SERVICE_MANAGER::entry(std::u16string name, Entry Transport::*member, const char* prefix) {
   const std::lock_guard lock(mutex_);
@@ -61,13 +63,14 @@ Entry SMI_SERVICE_MANAGER::entry(std::u16string name, Entry Transport::*member, 
   return known->*member;
 }
 
+// Has the function `entry` make a driver. Without it, the failure is `unknown`.
 template <class Driver, class Entry>
 static SmiError make_driver(Entry entry, const SmiProperties& properties, SmiPlace unknown,
                             std::shared_ptr<Driver>& made) {
   if (!entry) return smi_error(unknown, properties.getString(u"__DriverName"));
-  const SmiProperties own(
-      properties);  // a copy, since other threads may change the others while the driver reads a text
-  made.reset(entry(own));
+  // The driver gets a copy, since other threads may change the properties while it reads a text.
+  const SmiProperties copy(properties);
+  made.reset(entry(copy));
   if (!made) return smi_error(smi_failed);
   return {};
 }
@@ -87,7 +90,7 @@ SmiError SMI_SERVICE_MANAGER::getListenerDriver(const SmiProperties& properties,
 void SMI_SERVICE_MANAGER::setServiceFactory(uint8_t id, SMI_SERVICE_FACTORY factory) {
   const std::lock_guard lock(mutex_);
   factories_.resize(std::max<size_t>(factories_.size(), id + 1u));
-  if (!factories_[id]) factories_[id] = std::move(factory);
+  if (!factories_[id]) factories_[id] = std::move(factory);  // the first one for a number counts
 }
 
 std::shared_ptr<SMI_CONNECTION> SMI_SERVICE_MANAGER::createConnection(std::shared_ptr<SmiProperties> properties,

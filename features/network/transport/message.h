@@ -5,7 +5,7 @@
 //
 //   0  u16  18, the length of the header        9  u8   the service that a request is for
 //   2       "SMIMSG"                           10  u32  sequence number; a reply repeats that of its request
-//   8  u8   1 reply, 2 success, 4 more follow  14  u32  when it was written, in milliseconds
+//   8  u8   bits: 1 reply, 2 success, 4 more   14  u32  when it was written, in milliseconds
 #pragma once
 #include <bit>
 #include <cstdint>
@@ -34,7 +34,7 @@ class SMIMSG {
   struct Header {
     bool reply = false;
     bool success = false;
-    bool more = false;
+    bool more = false;  // further replies to the same request follow
     uint8_t service = 0;
     uint32_t sequence = 0;
     uint32_t time = 0;  // when it was written, in milliseconds
@@ -117,9 +117,8 @@ class SMIMSG_READER {
   double readDouble() { return std::bit_cast<double>(take_number<uint64_t>()); }
   char16_t readChar() { return readUShort(); }
   std::optional<std::u16string> readString();  // nothing: a null string
-  std::u16string readText() {
-    return readString().value_or(u"");
-  }                                            // for texts that mean the same when null and when empty
+  // For texts that mean the same when null and when empty.
+  std::u16string readText() { return readString().value_or(u""); }
   Decimal readDecimal();                       // fails unless the bytes are a decimal
   std::span<const uint8_t> readBlob();         // points into the message
   DateTime readDateTime();                     // fails unless each field is in its range

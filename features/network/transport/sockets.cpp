@@ -45,7 +45,8 @@ void tune(int socket) {
   set_option(socket, IPPROTO_TCP, TCP_KEEPCNT, alive_tries);
 }
 
-// What the system knows by an address: a list, since a host may have several.
+// What the system finds for a host and port: a list, since a host may have several addresses. `flags` are those of
+// getaddrinfo().
 struct Addresses {
   Addresses(const SMI_ADDRESS& address, int flags) {
     std::string host = to_utf8(address.location);
@@ -56,14 +57,14 @@ struct Addresses {
     // Of a larger number than a port can have, the system would take the low 16 bits.
     if (parse_longlong(address.service) <= UINT16_MAX)
       failure = ::getaddrinfo(host.c_str(), to_utf8(address.service).c_str(), &hints, &list);
-    if (failure) list = nullptr;
+    if (failure) list = nullptr;  // the call may have left anything there
   }
   ~Addresses() {
     if (list) ::freeaddrinfo(list);
   }
   Addresses(const Addresses&) = delete;
-  addrinfo* list = nullptr;
-  int failure = EAI_SERVICE;
+  addrinfo* list = nullptr;   // null: nothing was found
+  int failure = EAI_SERVICE;  // of getaddrinfo(), or of a port that doesn't exist
 };
 
 std::u16string server_name(const SMI_ADDRESS& address) {
@@ -167,7 +168,7 @@ SMI_DRIVER_CONNECTION* get_tcp_connection(const SMI_SETTINGS&) { return new Shar
 SMI_DRIVER_LISTENER* get_tcp_listener(const SMI_SETTINGS&) { return new TcpListener; }
 
 bool has_service(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) {
-  constexpr int no_information = 21009;
+  constexpr int no_information = 21009;  // the number of a message
   if (*address.service) return true;
   return set_error(error, SMI_DRIVER_ERROR::other, message_text(no_information));
 }
@@ -177,7 +178,7 @@ bool has_service(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) {
 // Tries all addresses of the host. The last failure tells why none has worked.
 bool SocketConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) {
   if (!has_service(address, error)) return false;
-  const Addresses found(address, 0);
+  const Addresses found(address, /*flags=*/0);
   int failure = 0;
   for (const addrinfo* a = found.list; a; a = a->ai_next) {
     FileDescriptor socket(::socket(a->ai_family, a->ai_socktype | SOCK_CLOEXEC, a->ai_protocol));
@@ -197,6 +198,7 @@ bool SocketConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& err
     failure = errno;
   }
 
+  // The first one is how a connect() ends whose time, set by tune(), is over.
   const bool took_too_long = failure == EINPROGRESS || failure == ETIMEDOUT;
   const bool nobody_there = !found.list || failure == ECONNREFUSED;
   if (took_too_long) set_error(error, SMI_DRIVER_ERROR::busy, server_name(address));
@@ -221,9 +223,11 @@ bool SocketConnection::write(std::initializer_list<std::pair<const void*, size_t
     ssize_t sent = ::sendmsg(socket_.get(), &message, MSG_NOSIGNAL);
     if (sent < 0 && errno == EINTR) continue;
     if (sent < 0) {
-      const bool slow = errno == EAGAIN;  // and what has been sent can't be taken back
+      const bool peer_is_stuck = errno == EAGAIN;  // it has taken nothing for as long as limit_waiting() allows
+      // A part of the message may be on its way, and nothing could follow that. Not the virtual disconnect(), since
+      // that of a pipe writes to say goodbye.
       SocketConnection::disconnect();
-      return set_error(error, slow ? SMI_DRIVER_ERROR::cut_short : SMI_DRIVER_ERROR::not_connected, u"");
+      return set_error(error, peer_is_stuck ? SMI_DRIVER_ERROR::cut_short : SMI_DRIVER_ERROR::not_connected, u"");
     }
 
     // Leaves out the parts that have gone, and the beginning of the next one.
@@ -245,7 +249,7 @@ bool SocketConnection::send(const uint8_t* message, size_t size, SMI_DRIVER_ERRO
 
 // Takes up to so many bytes, and waits if none are there. 0: the link has ended.
 size_t SocketConnection::take(void* to, size_t most) {
-  const auto receive = [this](void* buffer, size_t size) {
+  const auto take_from_socket = [this](void* buffer, size_t size) {
     ssize_t got;
     do got = ::recv(socket_.get(), buffer, size, 0);
     while (got < 0 && errno == EINTR);
@@ -258,10 +262,10 @@ size_t SocketConnection::take(void* to, size_t most) {
 
   // Long parts go where they belong at once, short ones are read ahead.
   if (taken_ == held_) {
-    if (most >= read_ahead) return receive(to, most);
+    if (most >= read_ahead) return take_from_socket(to, most);
     ahead_.resize(read_ahead);
     taken_ = 0;
-    held_ = receive(ahead_.data(), read_ahead);
+    held_ = take_from_socket(ahead_.data(), read_ahead);
   }
   const size_t size = std::min(most, held_ - taken_);
   std::memcpy(to, ahead_.data() + taken_, size);
@@ -320,6 +324,9 @@ std::u16string SocketConnection::peer() const {
 }
 
 // ---- Connections that two threads read
+//
+// While a client's session waits for an answer, its own thread reads. All else is read by a second one, the reading
+// thread. The two take turns.
 
 // The epoll set takes a second descriptor. If the process can't have that, the reading thread does all the reading.
 bool SharedConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) {
@@ -350,31 +357,31 @@ void SharedConnection::free() {
 bool SharedConnection::awaitTurn() {
   const auto has_input = [this] {
     pollfd now{.fd = socket_.get(), .events = POLLIN, .revents = 0};
-    return ::poll(&now, 1, 0) > 0;
+    return ::poll(&now, 1, /*timeout=*/0) > 0;
   };
   do {
     free();
     epoll_event event;
-    while (::epoll_wait(readable_.get(), &event, 1, -1) < 0 && errno == EINTR) {}
+    while (::epoll_wait(readable_.get(), &event, 1, /*timeout=*/-1) < 0 && errno == EINTR) {}
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [this] { return turn_ == nobody || over_; });
     if (over_) return false;
     turn_ = reading_thread;
     if (incomplete_) {  // the session's thread has left a message to this one
       incomplete_ = false;
-      wakeReader(EPOLLIN);
+      wakeReader(EPOLLIN);  // and no longer on EPOLLOUT, by which endTurn() has woken it
       return true;
     }
   } while (!has_input());
   return true;
 }
 
-// The reading thread keeps its turn until it comes for the next message. The first answer is its own, since it waits
-// for that no longer than the socket allows.
+// For the reading thread. It has to wait for a new turn, unless it has read something ahead in the last one. It doesn't
+// do so for the first answer, either, but waits at the socket itself: only there is the time limited.
 bool SharedConnection::receive(SMI_INCOMING& message, SMI_DRIVER_ERROR& error) {
   std::unique_lock lock(mutex_);
   const bool has_turn = turn_ == reading_thread;
-  const bool is_first = limited_;
+  const bool is_first = limited_;  // see limitFirstAnswer()
   const bool turn_is_over = readable_ && has_turn && !is_first && held().empty();
   lock.unlock();
   if (turn_is_over && !awaitTurn()) return false;
@@ -386,7 +393,7 @@ int SharedConnection::beginTurn() {
   if (!readable_ || over_) return -1;
   if (incomplete_ || turn_ != nobody) return -1;
   turn_ = session;
-  wakeReader(0);
+  wakeReader(/*on=*/0);
   return socket_.get();
 }
 

@@ -29,7 +29,6 @@ constexpr struct {
     {u"RecvCount", SMI_TRACE::recv_count}, {u"SendData", SMI_TRACE::send_data}, {u"RecvData", SMI_TRACE::recv_data},
     {u"Log", SMI_TRACE::log}, {u"ActivityLog", SMI_TRACE::activity_log}, {u"Console", SMI_TRACE::console},
     {u"Level", usual_lines}};
-static_assert(all_lines == 0xFFF8FFFF && usual_lines == 0x1001E);
 // clang-format on
 
 FileDescriptor new_file(std::u16string_view path) {
@@ -46,8 +45,8 @@ void write_whole(int fd, std::string_view bytes) {
 
 }  // namespace
 
-// Answers what is wrong with the options, or "". The option ActivityLog makes its file, but nothing is ever written
-// there.
+// The values of the options Log and ActivityLog are the names of files, those of all others are numbers. ActivityLog
+// makes its file, but nothing is ever written there.
 std::u16string SMI_TRACE::setOptions(std::u16string_view text) {
   uint32_t flags = 0;
   std::u16string file;
@@ -57,7 +56,7 @@ std::u16string SMI_TRACE::setOptions(std::u16string_view text) {
       if (!same_name(known.name, name)) continue;
       if (known.flags == log) file = value.text;
       else if (known.flags == activity_log) activity_file = value.text;
-      else if (parse_longlong(value.text)) flags |= known.flags;
+      else if (parse_longlong(value.text)) flags |= known.flags;  // "NAME=1" turns it on, "NAME=0" doesn't
     }
   });
   const std::lock_guard lock(mutex_);
@@ -66,7 +65,7 @@ std::u16string SMI_TRACE::setOptions(std::u16string_view text) {
   if (!file.empty()) log_ = new_file(file);
   const bool has_activity_file = activity_file.empty() || new_file(activity_file);
   flags_ = flags;
-  if (!good) return std::u16string(text);
+  if (!good) return std::u16string(text);  // all of it, since nobody has told which part is wrong
   if (!file.empty() && !log_) return file + u" can't be written";
   if (!has_activity_file) return activity_file + u" can't be written";
   return {};

@@ -23,23 +23,29 @@ Outcome outcome_of(HRESULT result) {
   return failed;
 }
 
-// How components name themselves in their errors, by the numbers of messages.
+// Numbers of messages. The first two are how components name themselves in their errors, the others stand in for texts
+// that a component hasn't given.
 constexpr int word_processor = 8084;
 constexpr int our_automation = 8087;
+constexpr int component_died = 8088;
+constexpr int no_error_information = 8089;
 
-// Whether a script has run and failed. Applications may throw any number, so the source counts, too.
+// Whether the component was a script class whose script has run and failed. Applications may throw errors with any
+// number, so the source of the error counts, too.
 bool is_script_error(HRESULT result) {
   // The texts can only be looked at by taking them, so they are put back for others.
   const std::optional<com::ErrorTexts> error = com::take_error_texts();
   if (error) com::set_error_texts(*error);
-  const bool has_number = result > KX_E_SCRIPT_ERROR && result <= KX_E_SCRIPT_ERROR + 109;
+  constexpr int32_t last_error = 109;  // that scripts get from the runtime
+  const bool has_number = result > KX_E_SCRIPT_ERROR && result <= KX_E_SCRIPT_ERROR + last_error;
   const bool has_source = error && error->source == message_text(our_automation);
   return has_number || has_source;
 }
 
 // One server raises an exception when a function that has no result is asked for one.
 bool refuses_to_give_result(const EXCEPINFO& raised) {
-  return raised.wCode == 5007 && same_name(com::text_of(raised.bstrSource), message_text(word_processor));
+  constexpr uint16_t no_result = 5007;
+  return raised.wCode == no_result && same_name(com::text_of(raised.bstrSource), message_text(word_processor));
 }
 
 // The arguments of one call. Those by reference point to their values here.
@@ -53,7 +59,7 @@ class Parameters {
     std::optional<Variant> value = KXOLE_ObDataToVariant(s, argument);
     if (!value) return false;
     values_[i] = std::move(*value);
-    Variant& home = values_[i];
+    Variant& home = values_[i];  // a parameter by reference points here
     RefPackage* const variable = argument.is_reference() ? argument.ref : nullptr;
     variables_[i] = variable;
     bool by_reference = variable != nullptr;
@@ -62,6 +68,7 @@ class Parameters {
     if (described) {
       const TYPEDESC& type = described->tdesc;
       const VARTYPE wanted = type.vt == VT_PTR ? type.inner : type.vt & ~VT_BYREF;
+      // Of a text for a single character, the first one goes.
       const bool is_character = type.vt == VT_UI1 || type.vt == VT_I1;
       if (is_character && home.vt == VT_BSTR) {
         const char16_t first = SysStringLen(home.bstrVal) ? home.bstrVal[0] : u'\0';
@@ -70,7 +77,7 @@ class Parameters {
       if (com::size_of(wanted)) VariantChangeType(&home, &home, wanted);  // if it fails, the component decides
       by_reference = type.vt == VT_PTR || type.vt & VT_BYREF || described->wParamFlags & PARAMFLAG_FOUT;
       may_change_type = wanted == VT_VARIANT;
-      if (!by_reference) variables_[i] = nullptr;
+      if (!by_reference) variables_[i] = nullptr;  // the component can't change the variable
     }
 
     VARIANT& passed = passed_[passed_.size() - 1 - i];  // the last argument comes first
@@ -85,7 +92,13 @@ class Parameters {
     return true;
   }
 
-  DISPPARAMS list(bool put) { return {passed_.data(), put ? &put_ : nullptr, uint32_t(passed_.size()), put}; }
+  // With `put`, the last one is the new value of a property: COM wants that as an argument with a name, the only one.
+  DISPPARAMS list(bool put) {
+    return {.rgvarg = passed_.data(),
+            .rgdispidNamedArgs = put ? &put_ : nullptr,
+            .cArgs = uint32_t(passed_.size()),
+            .cNamedArgs = put};
+  }
   bool ends_with_object() const { return !values_.empty() && values_.back().vt == VT_DISPATCH; }
 
   // What the component has changed goes into the script's variables. False when one of them can't have it.
@@ -112,16 +125,16 @@ class Parameters {
       if (dispatcher) return true;
     }
     if (v.vt == VT_NULL && place->is_object()) return true;  // an object that components can't see goes out as null
-    const bool is_array = place->is_array() && !(place->flags & flag_any);
+    const bool is_array = place->is_array() && !(place->flags & flag_any);  // declared as one, not as any
     const DeclaredType declared(variable.type, variable.group, is_array);
     const auto value = value_for_place(s, v, declared, is_array ? place->array : nullptr);
     return value && ot_assign_ref_any(s, &variable, *value);
   }
 
-  std::vector<Variant> values_;
-  std::vector<VARIANT> passed_;
+  std::vector<Variant> values_;         // in the order of the script
+  std::vector<VARIANT> passed_;         // what the component gets, in reverse; it refers to `values_`
   std::vector<RefPackage*> variables_;  // the script's, for arguments by reference
-  DISPID put_ = DISPID_PROPERTYPUT;
+  DISPID put_ = DISPID_PROPERTYPUT;     // the name of a new value
 };
 
 // One use of a member by a script, up to its result or its error. Events that run on a failure may have it tried again.
@@ -130,7 +143,8 @@ class Call {
   Call(ObThis* s, Access access, std::u16string_view name)
       : s_(s), access_(access), name_(name), self_(s, ot_get_curr_obinst_expr(s)), result_(s, node_empty(type_any)) {}
 
-  // An argument of this enumeration isn't for the component: the script says that it wants no result.
+  // An argument of the enumeration olefunctioncalltype isn't for the component: by it, the script says that it wants no
+  // result.
   void add(const OBDATA& argument) {
     if (argument.is_enumerated() && argument.type == ids::type::olefunctioncalltype) asks_result_ = false;
     else arguments_.push_back(argument);
@@ -162,6 +176,7 @@ class Call {
 
  private:
   bool interrupted() const { return s_->engine.pending_exception || s_->engine.halt_flag(); }
+  // Answers what a native does: 1 with an exception, which goes on by itself, and 0 when the application halts.
   int32_t leave_without_result() {
     ot_no_return_val(s_);
     return s_->engine.pending_exception != nullptr;
@@ -169,7 +184,7 @@ class Call {
   void set_result(const OBDATA& value) { ot_assign_lvalue_any(s_, result_.value, value); }
 
   // In `a.b.c`, the object that `a.b` has given ends with the call, or its component would have to wait for the
-  // collector. One use is that by this call itself, on the stack.
+  // collector. This call has the object on the stack itself, which is the one use that doesn't count.
   void DestroyIfUnreferenced() {
     OB_OBJECT_BASE* const self = self_.value.object;
     if (!self || self->holder_count) return;
@@ -188,14 +203,14 @@ class Call {
       return 1;
     }
     OBDATA value = result_.value;
-    value.flags &= ~flag_any;
-    if (value.is_object()) result_.take();  // it is on its way, and held by nobody
+    value.flags &= ~flag_any;               // only our variable was declared any
+    if (value.is_object()) result_.take();  // the variable no longer holds the object, which goes to the expression
     ot_set_return_val(s_, node_borrowed(value));
     return 1;
   }
 
-  // Runs an event of the object, or of the control to which it belongs. What the script has left in the event's last
-  // argument, `returnvalue`, is the result, if it says so.
+  // Runs an event of the object, or of the control to which it belongs. The event's last two arguments are variables:
+  // in `action` the script says what it wants, and with `substitute`, what it leaves in `returnvalue` is the result.
   Action fire(std::u16string_view event, CallArguments arguments) {
     const OBDATA first = node_enumerated(fail, ids::type::exceptionaction, s_->typedef_group_id);
     const NativeVariable& action = arguments.add_variable(first);
@@ -204,7 +219,7 @@ class Call {
     const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s_, self_.value.object);
     OB_OBJECT_BASE* const control = dispatcher ? dispatcher->control() : nullptr;
     OB_OBJECT_BASE* const listener = control ? control : self_.value.object;
-    if (listener) call_by_name(s_, listener, true, event, arguments);
+    if (listener) call_by_name(s_, listener, /*event=*/true, event, arguments);
     if (uint16_t(action.value.u) != substitute) set_result(node_null(type_any));
     return Action(action.value.u);
   }
@@ -219,17 +234,20 @@ class Call {
   // Messages stand in for texts that the component hasn't given. Scripts may know which one stands where, though each
   // would suit the other place.
   Action fire_exception(const EXCEPINFO& raised) {
+    constexpr int no_message = 0;  // an empty text
     const auto text = [this](BSTR given, int message_instead) {
       if (!given) return node_string(s_, message_text(message_instead));
       return node_string(s_, given);
     };
     return fire(u"externalexception",
                 {s_,
-                 {node_ulong(uint16_t(raised.scode)), node_ulong(raised.wCode), text(raised.bstrSource, 8089),
-                  text(raised.bstrDescription, 8088), text(raised.bstrHelpFile, 0), node_ulong(raised.dwHelpContext)}});
+                 {node_ulong(uint16_t(raised.scode)), node_ulong(raised.wCode),
+                  text(raised.bstrSource, no_error_information), text(raised.bstrDescription, component_died),
+                  text(raised.bstrHelpFile, no_message), node_ulong(raised.dwHelpContext)}});
   }
 
-  // Scripts don't say whether a name is that of a function or of a property, so the ways are tried in turn.
+  // Scripts don't say whether a name is that of a function or of a property, so the ways are tried in turn: `o.f(x)` as
+  // a function, as a property that is read, and as one that is set to `x`.
   std::vector<uint16_t> ways(const Parameters& parameters) const {
     constexpr uint16_t either = DISPATCH_METHOD | DISPATCH_PROPERTYGET;
     if (access_ == Access::get) return {either};
@@ -247,13 +265,15 @@ class Call {
     VARIANT* result = nullptr;
     if (asks_result_ && access_ != Access::put) result = &value;
     for (const uint16_t way : ways(parameters)) {
-      DISPPARAMS list = parameters.list(way >= DISPATCH_PROPERTYPUT);
+      const bool sets_property = way == DISPATCH_PROPERTYPUT || way == DISPATCH_PROPERTYPUTREF;
+      DISPPARAMS list = parameters.list(sets_property);
       HRESULT answer;
-      uint32_t wrong = 0;
-      SetErrorInfo(nullptr);
-      const bool returned =
-          guarded(s_, [&] { answer = object->Invoke(id, &IID_NULL, locale, way, &list, result, &raised, &wrong); });
+      uint32_t wrong_argument = 0;  // the component fills it in, but nobody needs it
+      SetErrorInfo(nullptr);        // so that texts found afterwards belong to this call
+      const bool returned = guarded(
+          s_, [&] { answer = object->Invoke(id, &IID_NULL, locale, way, &list, result, &raised, &wrong_argument); });
       if (!returned) {
+        // The component has faulted. What it has left in the two may be half written, so it is forgotten, not freed.
         raised = {.wCode = 0xFFFF, .scode = E_UNEXPECTED};
         value.take();
         return DISP_E_EXCEPTION;
@@ -273,7 +293,7 @@ class Call {
       const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s_, self_.value.object);
       const Ref<IDispatch> object = dispatcher ? dispatcher->object() : nullptr;
       std::optional<Dispatcher::Member> member;
-      const size_t with_one_subscript = access_ == Access::put ? 2 : 1;
+      const size_t with_one_subscript = access_ == Access::put ? 2 : 1;  // the new value is an argument, too
       const bool has_subscripts = access_ != Access::method && arguments_.size() > with_one_subscript;
       const auto look_up = [&] {
         if (has_subscripts) member = dispatcher->LookUpItems(access_, name_);
@@ -305,14 +325,14 @@ class Call {
       if (action == ignore) return done;
       if (action == substitute && access_ == Access::method) return done;
       if (interrupted()) return failed;
-      if (action != retry && action != substitute) return failed;
+      if (action != retry && action != substitute) return failed;  // for a property, `substitute` repeats the call, too
     }
   }
 
   // What a control's component gives belongs to the control, too.
   Outcome take(const VARIANT& given, OB_OBJECT_BASE* control) {
     std::optional<OBDATA> value = node_null(type_integer);
-    if (asks_result_) value = KXOLE_VariantToObData(s_, given, true);
+    if (asks_result_) value = KXOLE_VariantToObData(s_, given, /*bytes_as_blob=*/true);
     if (value) set_result(*value);
     const OBDATA& result = result_.value;
     if (control && result.is_object()) {
@@ -325,13 +345,13 @@ class Call {
   ObThis* const s_;
   const Access access_;
   const std::u16string name_;
-  const KeptValue self_;
+  const KeptValue self_;  // the oleobject
   NativeVariable result_;
   std::vector<OBDATA> arguments_;  // the caller's
   bool asks_result_ = true;
 };
 
-// Compiled scripts call these functions with (name [, count, list] [, new value]).
+// The work of the natives below. Compiled scripts call them with (name [, count, list] [, new value]).
 int32_t access_member(ObThis* s, Access access, bool with_list) {
   Arguments arguments(s);
   Call call(s, access, arguments.text());
@@ -352,10 +372,16 @@ int32_t access_member(ObThis* s, Access access, bool with_list) {
 }  // namespace
 }  // namespace ole
 
-int32_t KXROI_Invoke_Method(ObThis* s, uint32_t) { return ole::access_member(s, ole::Access::method, true); }
-int32_t KXROI_Get_Property(ObThis* s, uint32_t) { return ole::access_member(s, ole::Access::get, false); }
-int32_t KXROI_Get_Property_Item(ObThis* s, uint32_t) { return ole::access_member(s, ole::Access::get, true); }
-int32_t KXROI_Set_Property(ObThis* s, uint32_t) { return ole::access_member(s, ole::Access::put, false); }
-int32_t KXROI_Set_Property_Item(ObThis* s, uint32_t) { return ole::access_member(s, ole::Access::put, true); }
+int32_t KXROI_Invoke_Method(ObThis* s, uint32_t) {
+  return ole::access_member(s, ole::Access::method, /*with_list=*/true);
+}
+int32_t KXROI_Get_Property(ObThis* s, uint32_t) { return ole::access_member(s, ole::Access::get, /*with_list=*/false); }
+int32_t KXROI_Get_Property_Item(ObThis* s, uint32_t) {
+  return ole::access_member(s, ole::Access::get, /*with_list=*/true);
+}
+int32_t KXROI_Set_Property(ObThis* s, uint32_t) { return ole::access_member(s, ole::Access::put, /*with_list=*/false); }
+int32_t KXROI_Set_Property_Item(ObThis* s, uint32_t) {
+  return ole::access_member(s, ole::Access::put, /*with_list=*/true);
+}
 
 }  // namespace kx

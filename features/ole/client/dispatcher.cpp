@@ -8,10 +8,12 @@ namespace {
 
 // Finds a class by its name, by its identifier in braces, or by "clsid:" and the identifier without braces.
 std::optional<CLSID> class_named(std::u16string_view given) {
+  constexpr std::u16string_view prefix = u"clsid:";
+  constexpr size_t id_length = 36;  // without braces
   std::u16string name(given);
   CLSID id;
   if (SUCCEEDED(CLSIDFromProgID(name.c_str(), &id))) return id;
-  if (same_name(given.substr(0, 6), u"clsid:")) name = u"{" + name.substr(6, 36) + u"}";
+  if (same_name(given.substr(0, prefix.size()), prefix)) name = u"{" + name.substr(prefix.size(), id_length) + u"}";
   if (FAILED(CLSIDFromString(name.c_str(), &id))) return {};
   return id;
 }
@@ -23,7 +25,7 @@ std::optional<CLSID> class_named(std::u16string_view given) {
 void Dispatcher::Attach(Ref<IDispatch> object) {
   if (object_) --thread_counts().connections;
   if (object) ++thread_counts().connections;
-  std::swap(object, object_);
+  std::swap(object, object_);  // the old one is released when this function returns
   for (auto& known : members_) known.clear();
   foreign_items_.clear();
 }
@@ -31,7 +33,7 @@ void Dispatcher::Attach(Ref<IDispatch> object) {
 void Dispatcher::belong_to(OB_OBJECT_BASE* control) {
   ob_stop_watching(control_);
   if (control) ob_watch_object(control_, *control);
-  fixed_ = control;
+  fixed_ = control != nullptr;
 }
 
 Connected Dispatcher::connect(IUnknown* object) {
@@ -59,13 +61,14 @@ Connected Dispatcher::OpenNew(std::u16string_view type, bool in_transaction) {
   return connect(made.get());
 }
 
-// Makes an object of the class and has it read the file.
-Connected Dispatcher::load(const CLSID& id, std::u16string_view file, Connected without_object) {
+// Makes an object of the class, has it read the file, and connects with it. `if_not_made` is the answer when there
+// can't be such an object.
+Connected Dispatcher::load(const CLSID& id, std::u16string_view file, Connected if_not_made) {
   Ref<IUnknown> made;
-  if (FAILED(CoCreateInstance(&id, CLSCTX_SERVER, &IID_IUnknown, made.out_any()))) return without_object;
+  if (FAILED(CoCreateInstance(&id, CLSCTX_SERVER, &IID_IUnknown, made.out_any()))) return if_not_made;
   const Ref<IPersistFile> persistent = com::query<IPersistFile>(made.get());
   if (!persistent) return takes_no_files;
-  const HRESULT loaded = persistent->Load(to_utf16(native_path(file)).c_str(), 0);
+  const HRESULT loaded = persistent->Load(to_utf16(native_path(file)).c_str(), /*mode=*/0);
   if (FAILED(loaded)) return other_connect_failure;
   return connect(made.get());
 }
@@ -82,7 +85,7 @@ Connected Dispatcher::Open(std::u16string_view file, std::u16string_view type) {
     if (FAILED(result)) return file_without_object;
     const Connected outcome = load(of_file, file, file_without_object);
     if (outcome == connected || outcome == not_callable) return outcome;
-    return file_without_object;
+    return file_without_object;  // whatever else has failed: the script hasn't chosen the class
   }
   const std::optional<CLSID> id = class_named(type);
   if (!id) return no_such_class;
@@ -100,8 +103,10 @@ std::optional<Dispatcher::Member> Dispatcher::LookUpMember(Access access, std::u
   const Ref<IDispatch> object = object_;
   const std::u16string name(given);
   const OLECHAR* const names[] = {name.c_str()};
+  constexpr LCID no_language = 0;
+  constexpr LCID english = 9;
   std::vector<LCID> locales = {locale};
-  for (const LCID other : {2048, 0, 9})  // the system's, none, English
+  for (const LCID other : {system_locale, no_language, english})
     if (other != locale) locales.push_back(other);
   for (const LCID tried : locales) {
     Member member{DISPID_UNKNOWN};

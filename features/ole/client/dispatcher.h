@@ -52,7 +52,7 @@ class Dispatcher {
 
  private:
   Connected connect(IUnknown*);
-  Connected load(const CLSID&, std::u16string_view file, Connected without_object);
+  Connected load(const CLSID&, std::u16string_view file, Connected if_not_made);
 
   Ref<IDispatch> object_;
   OBDATA control_;  // watched, so it is null once the control has gone

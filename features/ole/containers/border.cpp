@@ -1,4 +1,7 @@
-// Bars that an active component has at the edges of its frame: the room for them, their painting, and the mouse.
+// Bars that an active component has at the edges of its frame: the room for them, their painting, and the mouse. The
+// frame is the window around the control; if that is a sheet, the window that has the sheets within it.
+//
+// Whatever runs code of the component goes through `ask`, also getting an interface and letting go of one.
 #include "features/ole/containers/sites.h"
 #include "features/windows/painter.h"
 #include "features/windows/sheets.h"
@@ -17,11 +20,11 @@ class Strip final : public ui::Widget {
   }
 
  private:
-  // In front of the widget, since a component gets messages as they are.
+  // Gets the strip's messages before the widget does, and hands those of the mouse to the component unchanged.
   struct Input final : ui::Filter {
     explicit Input(Strip& strip) : strip(strip) {}
     int32_t procedure(const Message& m) override {
-      const auto keep = strip.ref();
+      const auto keep = strip.ref();  // the component may give its bars up meanwhile
       const auto component = strip.component_.lock();
       const bool is_input = is_mouse(m.message) || m.message == WM_MOUSELEAVE;
       if (!component || !is_input) return strip.behave(m);
@@ -43,6 +46,7 @@ class Strip final : public ui::Widget {
 
 }  // namespace
 
+// The area at whose edges the bars are.
 ui::Size Component::BorderArea() const {
   const ui::Ref<WindowRecord> window = menu_window(site());
   if (!window) return {};
@@ -53,7 +57,7 @@ ui::Size Component::BorderArea() const {
 // over what is beside the control.
 bool Component::RequestBorderSpace(ui::Insets wanted) const {
   const ui::Ref<WindowRecord> window = menu_window(site());
-  constexpr int32_t widest = 10'000;
+  constexpr int32_t widest = 10'000;  // pixels
   const auto [least, most] = std::minmax({wanted.left, wanted.top, wanted.right, wanted.bottom});
   if (!window || least < 0 || most > widest) return false;
   const ui::Ref<WindowRecord> frame = frame_of(*window);
@@ -61,17 +65,18 @@ bool Component::RequestBorderSpace(ui::Insets wanted) const {
   if (frame == window) {
     const ui::Rect room = FN_FrameRoom(*window);
     const ui::Point corner = window->widget->from_screen(control.origin());
-    const int32_t right = room.width - corner.x - control.width;
-    const int32_t below = room.height - corner.y - control.height;
+    const int32_t free_right = room.width - corner.x - control.width;
+    const int32_t free_below = room.height - corner.y - control.height;
     if (corner.x < wanted.left || corner.y < wanted.top) return false;
-    return right >= wanted.right && below >= wanted.bottom;
+    return free_right >= wanted.right && free_below >= wanted.bottom;
   }
-  // The room of the sheets is what the present bars leave, and new ones take their place.
+  // The room of the sheets (`client`) is what the present bars leave, and new ones take their place. A bar at the left
+  // or top moves the sheets along, so what counts is how much is free at the right and below.
   const ui::Ref<ui::MdiClient> client = frame->frame().mdi_client();
   const ui::Point corner = client->from_screen(control.origin());
-  const int32_t right = client->client().width - corner.x - control.width + border_.left + border_.right;
-  const int32_t below = client->client().height - corner.y - control.height + border_.top + border_.bottom;
-  return right >= wanted.left + wanted.right && below >= wanted.top + wanted.bottom;
+  const int32_t free_right = client->client().width - corner.x - control.width + border_.left + border_.right;
+  const int32_t free_below = client->client().height - corner.y - control.height + border_.top + border_.bottom;
+  return free_right >= wanted.left + wanted.right && free_below >= wanted.top + wanted.bottom;
 }
 
 // Without widths, the component gives back its room, and no longer paints its bars.
@@ -92,7 +97,7 @@ HRESULT Component::SetBorderSpace(ui::Insets wanted) {
   const ui::Ref<WindowRecord> frame = window ? frame_of(*window) : nullptr;
   if (frame && frame != window) FN_FrameSetBorder(*frame, wanted);  // which may run scripts
   place_bars();
-  if (border_ == ui::Insets()) {
+  if (border_ == ui::Insets()) {  // which a script may have brought about, too
     ask([this] {
       bars_ = {};
       return S_OK;
@@ -101,7 +106,7 @@ HRESULT Component::SetBorderSpace(ui::Insets wanted) {
   return border_ == wanted ? S_OK : E_FAIL;
 }
 
-// Takes the bar's place out of the room that is left.
+// Takes the place of one bar out of the room that is left, and answers it.
 static ui::Rect cut_strip(ui::Rect& from, uint32_t border, const ui::Insets& widths) {
   switch (border) {
     case BORDER_TOP: return from.cut_top(widths.top);
@@ -114,7 +119,7 @@ static ui::Rect cut_strip(ui::Rect& from, uint32_t border, const ui::Insets& wid
 // The bars at the top and the bottom are as wide as the frame, and those at the sides lie between them.
 void Component::place_bars() {
   const ui::Ref<WindowRecord> window = menu_window(site());
-  if (!window) border_ = {};
+  if (!window) border_ = {};  // the control has gone, and all bars with it
   ui::Rect rest = window ? FN_FrameRoom(*frame_of(*window)) : ui::Rect();
   for (const uint32_t border : {BORDER_TOP, BORDER_BOTTOM, BORDER_LEFT, BORDER_RIGHT}) {
     const ui::Rect place = cut_strip(rest, border, border_);
@@ -138,7 +143,7 @@ void Component::ResizeBorder() {
   if (border_ == ui::Insets()) return;
   place_bars();
   const ui::Size area = BorderArea();
-  ask(bars_, [&](auto& it) { return it.ResizeBorder({area.width, area.height}); });
+  ask(bars_, [&](auto& bars) { return bars.ResizeBorder({area.width, area.height}); });
 }
 
 void Component::InvalidateBars() {
@@ -148,7 +153,7 @@ void Component::InvalidateBars() {
 
 void Component::DrawBar(uint32_t border, ui::Canvas& canvas, SIZE size, const ui::Font& font) {
   Painter painter(canvas, font);
-  const HRESULT result = paint(bars_, [&](auto& it) { return it.DrawBar(border, &painter, size); });
+  const HRESULT result = paint(bars_, [&](auto& bars) { return bars.DrawBar(border, &painter, size); });
   if (result != E_UNEXPECTED) return;
   // The component has faulted, and isn't asked again.
   ask([this] {
@@ -158,7 +163,7 @@ void Component::DrawBar(uint32_t border, ui::Canvas& canvas, SIZE size, const ui
 }
 
 void Component::OnBarMessage(uint32_t border, const Message& m) {
-  ask(bars_, [&](auto& it) { return it.OnBarMessage(border, m.message, m.wparam, m.lparam); });
+  ask(bars_, [&](auto& bars) { return bars.OnBarMessage(border, m.message, m.wparam, m.lparam); });
 }
 
 }  // namespace kx::ole

@@ -8,8 +8,9 @@
 namespace kx::ole {
 namespace {
 
-// The platform calls components through this function, which is set when the library is loaded.
-[[maybe_unused]] const bool guards_links = [] {
+// The platform, which knows no scripts, calls components through a function that is set here when the library is
+// loaded.
+[[maybe_unused]] const bool platform_guards_calls = [] {
   com::run_component = [](const std::function<void()>& work) { return guarded(rt_get_current_this(), work); };
   return true;
 }();
@@ -46,7 +47,7 @@ HRESULT Component::Open(const KXOLEIP::Make& make) {
   });
   if (control) {
     CLSID id{};
-    ask(object, [&](auto& it) { return it.GetUserClassID(&id); });
+    ask(object, [&](auto& target) { return target.GetUserClassID(&id); });
     keeps_size = com::class_value(com::class_key(id) + u"\\DisplayMode", u"SizeMode").value_or(u"").starts_with(u'1');
     ask([this] {
       InitOCX();
@@ -73,7 +74,7 @@ void Component::unadvise(const IID& events, uint32_t& cookie) {
 void Component::CloseOleObject() {
   const auto self = shared_from_this();
   if (!owner_) return;
-  in_place_locks = 0;
+  in_place_locks = 0;  // or the component would stay active
   InPlaceDeactivate();
   leave_frame(*this);
   if (!owner_) return;  // a script has closed it meanwhile
@@ -82,9 +83,9 @@ void Component::CloseOleObject() {
   unadvise(IPropertyNotifySink::iid, properties_advised_);
   unadvise(event_interface_, events_advised_);
   const uint32_t given = std::exchange(advised_, 0);
-  if (given) ask(object, [&](auto& it) { return it.Unadvise(given); });
-  ask(object, [](auto& it) { return it.Close(OLECLOSE_NOSAVE); });
-  ask(object, [](auto& it) { return it.SetClientSite(nullptr); });
+  if (given) ask(object, [&](auto& target) { return target.Unadvise(given); });
+  ask(object, [](auto& target) { return target.Close(OLECLOSE_NOSAVE); });
+  ask(object, [](auto& target) { return target.SetClientSite(nullptr); });
   ask([this] {
     ui_object = {};
     bars_ = {};
@@ -107,7 +108,7 @@ void Component::CloseOleObject() {
 void Component::ReadControlInfo() {
   if (!control) return;
   CONTROLINFO info{};
-  const HRESULT answer = ask(control, [&](auto& it) { return it.GetControlInfo(&info); });
+  const HRESULT answer = ask(control, [&](auto& target) { return target.GetControlInfo(&info); });
   if (SUCCEEDED(answer)) control_info = info;
 }
 
@@ -120,7 +121,7 @@ bool Component::InPlaceDeactivate() {
     deactivation_waits = true;
     return false;
   }
-  const HRESULT result = ask(in_place, [](auto& it) { return it.InPlaceDeactivate(); });
+  const HRESULT result = ask(in_place, [](auto& target) { return target.InPlaceDeactivate(); });
   if (FAILED(result) && result != E_UNEXPECTED) return false;  // one that faults has no say
   UIDeactivate();
   ask([this] {
@@ -129,25 +130,25 @@ bool Component::InPlaceDeactivate() {
   });
   // A document that fills the control saves itself when it is left, unless the control lets go of it.
   const bool stays = owner_ && owner_->component().get() == this;
-  if (pages && stays) ask(object, [](auto& it) { return it.Close(OLECLOSE_SAVEIFDIRTY); });
+  if (pages && stays) ask(object, [](auto& target) { return target.Close(OLECLOSE_SAVEIFDIRTY); });
   return true;
 }
 
 void Component::UIDeactivate() {
-  if (ui_active) ask(in_place, [](auto& it) { return it.UIDeactivate(); });
+  if (ui_active) ask(in_place, [](auto& target) { return target.UIDeactivate(); });
   ui_active = false;
   leave_frame(*this);
 }
 
 bool Component::OnMessage(uint32_t message, uint32_t wparam, int32_t lparam) {
-  return ask(in_place, [&](auto& it) { return it.OnMessage(message, wparam, lparam); }) == S_OK;
+  return ask(in_place, [&](auto& target) { return target.OnMessage(message, wparam, lparam); }) == S_OK;
 }
 
 void Component::SizeChanged(SIZE size) {
   const RECT whole{0, 0, size.width, size.height};
-  ask(object, [&](auto& it) { return it.SetExtent(size); });
-  ask(pages, [&](auto& it) { return it.SetRect(&whole); });
-  ask(in_place, [&](auto& it) { return it.SetObjectRects(&whole, &whole); });
+  ask(object, [&](auto& target) { return target.SetExtent(size); });
+  ask(pages, [&](auto& target) { return target.SetRect(&whole); });
+  ask(in_place, [&](auto& target) { return target.SetObjectRects(&whole, &whole); });
 }
 
 // A component that can't paint itself, or has faulted over it, is shown by the name of its class.
@@ -155,10 +156,11 @@ void Component::Show(ui::Canvas& canvas, SIZE size, const ui::Font& font) {
   Painter painter(canvas, font);
   HRESULT result = E_FAIL;
   if (view && !faulty_view_) {
-    result = paint(view, [&](auto& it) { return it.Draw(&painter, size); });
+    result = paint(view, [&](auto& target) { return target.Draw(&painter, size); });
     faulty_view_ = result == E_UNEXPECTED;
   }
-  if (FAILED(result) && owner_) com::draw_labelled(painter, size, owner_->UserClassName(USERCLASSTYPE_FULL), false);
+  if (FAILED(result) && owner_)
+    com::draw_labelled(painter, size, owner_->UserClassName(USERCLASSTYPE_FULL), /*paper=*/false);
 }
 
 }  // namespace kx::ole

@@ -1,7 +1,7 @@
 // What stands behind an olecontrol or olecustomcontrol: a component, and what the script wants done with it.
 //
 //   ControlSite  who shows it: the control's record (record.h), or a grid for one of its cells
-//   KXOLEIP      what scripts work: putting a component in, its verbs, saving it
+//   KXOLEIP      what scripts work: putting a component in, its verbs (what it can do, such as "open"), saving it
 //   Component    one component with its interfaces, and the sites through which it reaches us (component.h)
 //
 // A component can do anything in any call: close the window, put another one in its place, fault. So each call into it
@@ -87,7 +87,7 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
   uint16_t size_mode() const { return size_mode_; }
   void SetSizeMode(uint16_t);
   void SetDisplayName(const std::u16string&);
-  void SizeChanged();
+  void SizeChanged();  // tells the component the size of the widget that shows it
   void Show(ui::Canvas&, ui::Size, const ui::Font&);
   void DoVerb(int32_t verb);  // for the window's own purposes: nobody hears of a failure
   HRESULT ShowPropertyFrame();
@@ -103,10 +103,11 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
     std::shared_ptr<KXROISTORAGE> storage;
     std::u16string name;
   };
+  // What the storage calls in which the component is saved (StoredControl)
   void save_in_storage() override { Save(); }
   void move_to(com::Element& storage) override;
   void storage_cleared() override;
-  void settle(Home);
+  void settle(Home);  // from now on Save goes there
   bool is_at_home_in(const std::u16string& file) const;
   bool put_into(com::Element& storage, const std::u16string& member);
   void take_with_it(const com::Element& tree);  // reads what SaveToStorage has put beside the component

@@ -1,6 +1,8 @@
 // Dragging components from control to control and to other programs. Without a key the component is moved, with Ctrl it
 // is copied, with Ctrl and Shift linked. The script of the control under the pointer follows the drag by events and can
 // refuse the component.
+//
+// An OleRecord stands between a control's widget, its script and the component in it (record.h).
 #include "features/ole/containers/component.h"
 #include "features/ole/containers/transfer.h"
 #include "features/windows/resources.h"
@@ -20,8 +22,8 @@ const std::string object_type = to_utf8(com::object_type);
 const std::string link_type = to_utf8(com::link_type);
 const std::string files_type = to_utf8(com::files_type);
 
-// What a drop does with the component or the files that are dragged, when the keys ask for `by_keys`. Files are never
-// moved: nobody who drops one into a document wants to lose it.
+// What a drop does with the cargo, that is the component or the files that are dragged, when the keys ask for
+// `by_keys`. Files are never moved: nobody who drops one into a document wants to lose it.
 Drop effect_of(const ui::Cargo& cargo, Drop by_keys) {
   const bool is_component = cargo.has(object_type);
   if (by_keys == Drop::link) {
@@ -88,7 +90,7 @@ bool OleRecord::tell_of_drag(SystemEvent event, const ui::Cargo& cargo) {
   const auto source = std::dynamic_pointer_cast<CtlData>(cargo.source);
   const bool is_ours = source && source->live && source->runtime == runtime;
   const OBDATA from = is_ours ? source->value() : node_reference_to(runtime, nullptr, ids::type::dragobject);
-  const int32_t answer = trigger(event, {from}).value_or(0);
+  const int32_t answer = trigger(event, {from}).value_or(0);  // without a script, nobody refuses
   return answer >= 0;
 }
 
@@ -97,7 +99,7 @@ bool OleRecord::wants(const ui::Cargo& cargo) const {
   const bool comes_from_here = cargo.source.get() == this;
   if (comes_from_here) return false;
   const bool comes_from_outside = !cargo.source;
-  if (comes_from_outside && runtime->restrictions) return false;
+  if (comes_from_outside && runtime->restrictions) return false;  // a secured session takes nothing from other programs
   return cargo.has(object_type) || cargo.has(files_type);
 }
 
@@ -122,7 +124,7 @@ void OleRecord::dropped(const ui::Cargo& cargo, Drop by_keys, const std::functio
   is_willing_ = false;       // the drag is over
   const Drop effect = effect_of(cargo, by_keys);
   const bool as_link = effect == Drop::link;
-  const Ref<IDataObject> data = offered_data(cargo.types, cargo.read);
+  const Ref<IDataObject> data = offered_data(cargo.types, cargo.read);  // read from the source as it is needed
   const bool is_usable = effect != Drop::none && OleQueryCreateFromData(data.get(), as_link) == S_OK;
   if (!is_usable || FAILED(put_in(*control, data.get(), as_link))) {
     tell_of_drag(kxm_omndragleave, cargo);

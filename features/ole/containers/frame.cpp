@@ -1,5 +1,5 @@
 // What a component sees of the window around its control while it is active in place. The window shows the component's
-// menus among its own.
+// menus among its own, and knows the component as its Guest (features/windows/window.h).
 #include "features/ole/containers/sites.h"
 #include "features/windows/menus/menus.h"
 #include "platform/toolkit/menus/menu.h"
@@ -7,8 +7,8 @@
 namespace kx::ole {
 namespace {
 
-constexpr int deepest = 8;  // menus within menus
-constexpr size_t most_items = 1000;
+constexpr int deepest = 8;           // menus within menus
+constexpr size_t most_items = 1000;  // of a menu, and of those that can be chosen in all
 
 // Makes the frame's menus of those that a component gives. Choosing an item calls the component with the item's own
 // number, whatever command stands for it here.
@@ -17,20 +17,20 @@ class Menus {
   explicit Menus(std::span<const OLEMENUITEM> given) {
     for (const OLEMENUITEM& title : given) {
       auto item = std::make_shared<ui::MenuItem>();
-      fill(*item, title, 0);
-      menus_->titles.emplace_back(int32_t(title.id), std::move(item));
+      fill(*item, title, /*depth=*/0);
+      guest_->titles.emplace_back(int32_t(title.id), std::move(item));
     }
   }
 
-  // The menus, which call the component from now on. They may outlive it for a while, and then do nothing.
+  // Hands the menus out, which call the component from now on. They may outlive it for a while, and then do nothing.
   ui::Ref<const Guest> ready(const std::shared_ptr<Component>& component) {
-    menus_->chosen = [ids = std::move(ids_), weak = std::weak_ptr(component)](uint16_t command) {
+    guest_->chosen = [ids = std::move(ids_), weak = std::weak_ptr(component)](uint16_t command) {
       const auto component = weak.lock();
       const size_t index = size_t(command - Guest::first_command);
       if (!component || index >= ids.size()) return;
       component->ask(component->ui_object, [&](auto& object) { return object.OnCommand(ids[index]); });
     };
-    menus_->activated = [weak = std::weak_ptr(component)](bool frame, bool active) {
+    guest_->activated = [weak = std::weak_ptr(component)](bool frame, bool active) {
       const auto component = weak.lock();
       if (!component) return;
       component->ask(component->ui_object, [&](auto& object) {
@@ -38,17 +38,17 @@ class Menus {
         return object.OnDocWindowActivate(active);
       });
     };
-    menus_->resized = [weak = std::weak_ptr(component)] {
+    guest_->resized = [weak = std::weak_ptr(component)] {
       const auto component = weak.lock();
       if (component) component->ResizeBorder();
     };
-    return menus_;
+    return guest_;
   }
 
  private:
   // An item without a text is a line between others.
   void fill(ui::MenuItem& item, const OLEMENUITEM& from, int depth) {
-    item.text = from.text ? from.text : u"-";
+    item.text = from.text ? from.text : u"-";  // by which the toolkit knows such a line
     item.enabled = !(from.flags & MF_GRAYED);
     item.checked = from.flags & MF_CHECKED;
     const bool can_be_chosen = from.count == 0 && from.text;
@@ -64,7 +64,7 @@ class Menus {
     }
   }
 
-  const std::shared_ptr<Guest> menus_ = std::make_shared<Guest>();
+  const std::shared_ptr<Guest> guest_ = std::make_shared<Guest>();
   std::vector<uint32_t> ids_;  // by command
 };
 
@@ -87,7 +87,7 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
   }
   HRESULT SetMenu(const OLEMENUITEM* menus, uint32_t count) override {
     const auto component = link_.lock();
-    if (!component || component->drawing) return E_FAIL;
+    if (!component || component->drawing) return E_FAIL;  // new menus can run scripts, which must not happen now
     if (!menus) count = 0;
     if (count == 0 && !component->guest) return S_OK;  // the component has no menus there, and wants none
     return enter_frame(component, {menus, count}) ? S_OK : E_FAIL;
@@ -103,7 +103,7 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
   HRESULT EnableModeless(int32_t enable) override {
     const auto component = link_.lock();
     if (!component) return E_FAIL;
-    component->blocks_window = !enable;
+    component->blocks_window = !enable;  // so that leave_frame() enables the window if the component forgets to
     if (enable) Windows::of(component->session()).enable_script_windows();
     else component->site()->shown_on().top_level()->set_enabled(false);
     return S_OK;
@@ -136,6 +136,7 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
 
 }  // namespace
 
+// The window that shows the component's menus: the sheet with the control, else the top-level window.
 ui::Ref<WindowRecord> menu_window(ControlSite* site) {
   if (!site) return nullptr;
   const ui::Ref<CtlData> record = FN_FindRecordOfWindowOrParent(&site->shown_on());

@@ -7,7 +7,8 @@
 
 namespace kx::ole {
 
-// The way from a site to its Component, which may end first. Null then, and on any thread but the control's.
+// The way from a site to its Component. It leads nowhere (null) once the Component or its control has ended, and on any
+// thread but the control's.
 class ComponentLink {
  public:
   explicit ComponentLink(const std::shared_ptr<Component>& component) : component_(component) {}
@@ -98,7 +99,8 @@ class EventSink final : public com::Object<com::UntypedDispatch> {
   const ComponentLink link_;
 };
 
-// The window whose bar shows a component's menus: the sheet, else the one without a parent. Null without a site.
+// The window whose menu bar shows a component's menus: the sheet that the control is on, else the top-level window.
+// Null without a site.
 ui::Ref<WindowRecord> menu_window(ControlSite*);
 Ref<IOleInPlaceFrame> in_place_frame(const std::shared_ptr<Component>&);
 // The frame shows these menus in place of those that the component had in it before.

@@ -12,7 +12,18 @@ namespace {
 
 using Text = std::u16string;
 
-// What both functions answer when they can't write their file.
+// Numbers of the messages that are the parts of a registration file which are always the same.
+constexpr int file_begin = 8045;  // up to the name of the class
+constexpr int before_id = 8046;
+constexpr int behind_id = 8047;
+constexpr int version_heading = 8048;
+constexpr int class_heading = 8049;
+constexpr int key_begin = 8050;  // up to the path
+constexpr int library_heading = 8065;
+constexpr int library_for = 8067;  // "Type Library for "
+constexpr int platform_key = 8068;
+
+// What GenerateRegFile and GenerateTypeLib answer when they can't write their file.
 enum Failure {
   no_file_name = -2,
   not_written = -3,
@@ -41,20 +52,20 @@ Text in_quotes(std::u16string_view text) {
   return result + u"\"\r\n";
 }
 
-// A key with its unnamed value. The message is the beginning of such a line, up to the path.
+// A key with its unnamed value.
 Text key(const Text& path, std::u16string_view value) {
-  return Text(message_text(8050)) + path + u"]\r\n@=" + in_quotes(value);
+  return Text(message_text(key_begin)) + path + u"]\r\n@=" + in_quotes(value);
 }
 Text heading(int message) { return u"\r\n" + Text(message_text(message)) + u"\r\n"; }
 // The file is in UTF-16.
 std::string stored(const Text& text) { return {reinterpret_cast<const char*>(text.data()), text.size() * 2}; }
 
-// The functions of a class's interface. The tables point into the lists here.
+// The functions of a script class, described as a type library has them. The descriptions point into the lists here.
 class Interface {
  public:
   Interface(ObThis* s, std::vector<Symbol> symbols) : s_(s), symbols_(std::move(symbols)) {
     for (Symbol& symbol : symbols_) {
-      const DISPID id = DISPID(&symbol - symbols_.data());
+      const DISPID id = DISPID(&symbol - symbols_.data());  // the place in the list, by which clients call
       if (symbol.kind == Symbol::function) add_function(symbol, id);
       if (symbol.kind == Symbol::get && symbol.field.readable) add_property(symbol, id);
       if (symbol.kind == Symbol::put && symbol.field.writable) add_property(symbol, id);
@@ -63,6 +74,7 @@ class Interface {
   std::vector<FUNCDESC> functions;
 
  private:
+  // The type of a value outside. For an array it is that of the items, except for blobs, which are arrays themselves.
   VARTYPE variant_type(const OBDATA& declared) const {
     if (declared.type == type_void) return VT_VOID;
     if (declared.type == type_blob) return declared.is_array() ? VT_VARIANT : VT_ARRAY | VT_UI1;
@@ -78,13 +90,20 @@ class Interface {
       std::vector<SAFEARRAYBOUND>& bounds = bounds_.emplace_back();
       for (const ArrayBound& bound : symbol.field.bounds->bounds)
         bounds.push_back({uint32_t(bound.extent()), bound.lower});
-      if (symbol.field.bounds->unbounded) bounds = {{0, 1}};
-      type = {VT_CARRAY, type.vt, 0, uint32_t(bounds.size()), bounds.data()};
+      if (symbol.field.bounds->unbounded) bounds = {{.cElements = 0, .lLbound = 1}};
+      type = {.vt = VT_CARRAY, .inner = type.vt, .cDims = uint32_t(bounds.size()), .rgbounds = bounds.data()};
     }
-    if (symbol.kind == Symbol::get)
-      return functions.push_back({symbol.name.c_str(), id, INVOKE_PROPERTYGET, 0, nullptr, {u"", type}});
-    const ELEMDESC* const value = parameters_.emplace_back(1, ELEMDESC{u"", type, PARAMFLAG_FIN}).data();
-    functions.push_back({symbol.name.c_str(), id, INVOKE_PROPERTYPUT, 1, value, {u"", {VT_VOID}}});
+    FUNCDESC function{.name = symbol.name.c_str(), .memid = id};
+    if (symbol.kind == Symbol::get) {
+      function.invkind = INVOKE_PROPERTYGET;
+      function.result = {.name = u"", .tdesc = type};
+    } else {
+      function.invkind = INVOKE_PROPERTYPUT;
+      function.cParams = 1;
+      function.rgParams = parameters_.emplace_back(1, ELEMDESC{u"", type, PARAMFLAG_FIN}).data();
+      function.result = {.name = u"", .tdesc = {.vt = VT_VOID}};
+    }
+    functions.push_back(function);
   }
 
   // A `ref` parameter is a pointer, through which the client gets the value back.
@@ -101,55 +120,58 @@ class Interface {
     // A library has each name once, so further functions of one name get their number behind it.
     const auto has_name = [&](const FUNCDESC& other) { return same_name(other.name, symbol.name); };
     if (std::ranges::any_of(functions, has_name)) symbol.name += u"@" + longlong_text(id);
-    const TYPEDESC result{variant_type(make_node(0, 0, routine.return_type, routine.group_id))};
-    functions.push_back({symbol.name.c_str(),
-                         id,
-                         INVOKE_FUNC,
-                         uint32_t(parameters.size()),
-                         parameters.data(),
-                         {u"", result, PARAMFLAG_FRETVAL}});
+    const OBDATA returned = make_node(/*word=*/0, /*flags=*/0, routine.return_type, routine.group_id);
+    functions.push_back({.name = symbol.name.c_str(),
+                         .memid = id,
+                         .invkind = INVOKE_FUNC,
+                         .cParams = uint32_t(parameters.size()),
+                         .rgParams = parameters.data(),
+                         .result = {u"", {variant_type(returned)}, PARAMFLAG_FRETVAL}});
   }
 
   ObThis* const s_;
   std::vector<Symbol> symbols_;
-  // In deques, which don't move what is in them.
+  // In deques, since these don't move what is in them when they grow.
   std::deque<std::vector<ELEMDESC>> parameters_;
   std::deque<std::vector<SAFEARRAYBOUND>> bounds_;
 };
 
 }  // namespace
 
-// The arguments have the order that session.cpp declares under `reg_file`.
+// The arguments: clsid, classname, progid, major, minor, description, file (`reg_file` in session.cpp).
 int32_t Session::GenerateRegFile(std::span<const Variant> given) const {
   const Text id = text_in(given[0]);
   const Text class_name = text_in(given[1]);
-  const Text name = text_in(given[2]);
+  const Text prog_id = text_in(given[2]);
   const Text description = text_in(given[5]);
   GUID class_guid;
   const Text file = text_in(given[6]);
-  const Text versioned = name + u"." + longlong_text(given[3].iVal);
-  const Text own = u"CLSID\\" + id;
+  const Text versioned = prog_id + u"." + longlong_text(given[3].iVal);
+  const Text class_path = u"CLSID\\" + id;
   if (file.empty()) return no_file_name;
-  if (breaks_line(id + class_name + name + description + libraries_)) return wrong_text;
+  if (breaks_line(id + class_name + prog_id + description + libraries_)) return wrong_text;
   if (FAILED(CLSIDFromString(id.c_str(), &class_guid))) return wrong_class_id;
-  Text text = u"\uFEFF";  // the messages from 8045 on are the parts of the file that are always the same
-  text.append(message_text(8045)).append(name).append(message_text(8046)).append(id).append(message_text(8047));
-  text += key(name, description) + key(name + u"\\CLSID", id) + key(name + u"\\CurVer", versioned);
-  text += key(name + u"\\NotInsertable", u"");
-  text += heading(8048) + key(u"AppID\\" + id, description) + key(versioned, description);
+  Text text = u"\uFEFF";  // says that the file is in UTF-16
+  text.append(message_text(file_begin)).append(prog_id);
+  text.append(message_text(before_id)).append(id).append(message_text(behind_id));
+  text += key(prog_id, description) + key(prog_id + u"\\CLSID", id) + key(prog_id + u"\\CurVer", versioned);
+  text += key(prog_id + u"\\NotInsertable", u"");
+  text += heading(version_heading) + key(u"AppID\\" + id, description) + key(versioned, description);
   text += key(versioned + u"\\CLSID", id) + key(versioned + u"\\NotInsertable", u"");
-  text += heading(8049) + key(own, description) + u"\"AppID\"=" + in_quotes(id);
-  text += key(own + u"\\ProgID", versioned) + key(own + u"\\VersionIndependentProgID", name);
-  text += key(own + u"\\InProcServer32", u"kxvm100.dll") + u"\"ThreadingModel\"=" + in_quotes(u"Apartment");
-  text += key(own + u"\\NotInsertable", u"") + key(own + u"\\Programmable", u"");
-  text += key(own + u"\\Quarvelstone\\ClassName", class_name) + key(own + u"\\Quarvelstone\\LibraryList", libraries_);
-  text += key(own + u"\\Quarvelstone\\BinaryType", machine_code_ ? u"MCODE" : u"PCODE");
+  text += heading(class_heading) + key(class_path, description) + u"\"AppID\"=" + in_quotes(id);
+  text += key(class_path + u"\\ProgID", versioned) + key(class_path + u"\\VersionIndependentProgID", prog_id);
+  text += key(class_path + u"\\InProcServer32", u"kxvm100.dll") + u"\"ThreadingModel\"=" + in_quotes(u"Apartment");
+  text += key(class_path + u"\\NotInsertable", u"") + key(class_path + u"\\Programmable", u"");
+  text += key(class_path + u"\\Quarvelstone\\ClassName", class_name) +
+          key(class_path + u"\\Quarvelstone\\LibraryList", libraries_);
+  text += key(class_path + u"\\Quarvelstone\\BinaryType", machine_code_ ? u"MCODE" : u"PCODE");
   if (!replace_file(native_path(file), stored(text))) return not_written;
   return 0;
 }
 
-// The arguments have the order that session.cpp declares under `type_lib`. The registration file exists already, and
-// gets the lines for the library.
+// The arguments: clsid, classname, progid, locale, major, minor, description, helpcontext, helpfile, libid, file,
+// regfile
+// (`type_lib` in session.cpp). The registration file exists already, and gets the lines for the library.
 int32_t Session::GenerateTypeLib(std::span<const Variant> given) {
   const Text id = text_in(given[0]);
   const Text name = text_in(given[1]);
@@ -175,34 +197,60 @@ int32_t Session::GenerateTypeLib(std::span<const Variant> given) {
       const KeptValue sample(runtime_, create(name));
       if (!sample.value.object) return S_OK;
       interface.emplace(runtime_, BuildSymbolTable(runtime_, sample.value.object));
-      if (!sample.value.object) return S_OK;
+      if (!sample.value.object) return S_OK;  // a script has destroyed it
       return sample.value.object->destroy(true);
     });
   }
   if (!interface) return no_instance;
 
   // Three types: the functions as an interface that nobody sees, the one for scripts that is based on it, and the
-  // class. What a type is based on has a name of the system's, or its number in this list.
+  // class. What a type is based on is known by a number of the system's, or by its own place among the three.
+  constexpr uint16_t hidden_place = 0;
+  constexpr uint16_t shown_place = 1;
   const Text hidden = u"I" + name;
   const Text shown = u"D" + name;
-  const IMPLDESC of_hidden[] = {{HREF_IUNKNOWN, 0}};
-  const IMPLDESC of_shown[] = {{HREF_IDISPATCH, 0}, {0, 0}};
-  const IMPLDESC of_class[] = {{1, IMPLTYPEFLAG_FDEFAULT}, {0, 0}};
-  const TYPEATTR types[] = {
-      {hidden.c_str(), u"", com::new_id(), TKIND_INTERFACE, TYPEFLAG_FHIDDEN, uint32_t(interface->functions.size()),
-       interface->functions.data(), 0, nullptr, 1, of_hidden},
-      {shown.c_str(), description.c_str(), com::new_id(), TKIND_DISPATCH, 0, 0, nullptr, 0, nullptr, 2, of_shown},
-      {name.c_str(), description.c_str(), class_guid, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 2, of_class}};
-  const TLIBATTR library{name.c_str(), description.c_str(), library_guid, major_version, 0, locale, 3,
-                         types,        help.c_str(),        help_context};
+  const IMPLDESC of_hidden[] = {{.hreftype = HREF_IUNKNOWN}};
+  const IMPLDESC of_shown[] = {{.hreftype = HREF_IDISPATCH}, {.hreftype = hidden_place}};
+  const IMPLDESC of_class[] = {{.hreftype = shown_place, .flags = IMPLTYPEFLAG_FDEFAULT}, {.hreftype = hidden_place}};
+  const TYPEATTR types[] = {{.name = hidden.c_str(),
+                             .documentation = u"",
+                             .guid = com::new_id(),
+                             .typekind = TKIND_INTERFACE,
+                             .wTypeFlags = TYPEFLAG_FHIDDEN,
+                             .cFuncs = uint32_t(interface->functions.size()),
+                             .rgFuncs = interface->functions.data(),
+                             .cImplTypes = std::size(of_hidden),
+                             .rgImplTypes = of_hidden},
+                            {.name = shown.c_str(),
+                             .documentation = description.c_str(),
+                             .guid = com::new_id(),
+                             .typekind = TKIND_DISPATCH,
+                             .cImplTypes = std::size(of_shown),
+                             .rgImplTypes = of_shown},
+                            {.name = name.c_str(),
+                             .documentation = description.c_str(),
+                             .guid = class_guid,
+                             .typekind = TKIND_COCLASS,
+                             .cImplTypes = std::size(of_class),
+                             .rgImplTypes = of_class}};
+  const TLIBATTR library{.name = name.c_str(),
+                         .documentation = description.c_str(),
+                         .guid = library_guid,
+                         .wMajorVerNum = major_version,
+                         .wMinorVerNum = 0,
+                         .lcid = locale,
+                         .cTypes = std::size(types),
+                         .rgTypes = types,
+                         .helpfile = help.c_str(),
+                         .helpcontext = help_context};
   if (!replace_file(native_path(file), com::type_library_bytes(library))) return not_saved;
 
   const Text version = longlong_text(given[4].iVal) + u".0";
-  const Text own = u"TypeLib\\" + library_id + u"\\" + version;
-  Text text = heading(8065) + key(u"CLSID\\" + id + u"\\TypeLib", library_id);
+  const Text library_path = u"TypeLib\\" + library_id + u"\\" + version;
+  Text text = heading(library_heading) + key(u"CLSID\\" + id + u"\\TypeLib", library_id);
   if (major_version != 1) text += key(u"CLSID\\" + id + u"\\Version", version);  // without it, clients look for 1.0
-  text += key(own, Text(message_text(8067)) + description);
-  text += key(own + format_text(u"\\%X", locale) + Text(message_text(8068)), file);
+  text += key(library_path, Text(message_text(library_for)) + description);
+  text += key(library_path + format_text(u"\\%X", locale) + Text(message_text(platform_key)), file);
   const std::optional<std::string> before = read_whole_file(registry_file);
   if (!before || !replace_file(registry_file, *before + stored(text))) return no_registry_file;
   return 0;

@@ -25,6 +25,8 @@ HRESULT KXOLE_InvokeKXFunction(ObThis* s, OB_OBJECT_BASE* object, void*, int32_t
     elements = static_cast<VARIANT*>(given->parray->pvData);
   }
 
+  // During the call, the thread works for this session, whose scripts run even if the application is ending. When the
+  // outermost of such calls is over, a pending exception is dealt with.
   const ThreadBinding binding(s);
   const RunsAllTheSame runs(s);
   const RtLevelGuard level(s);
@@ -34,14 +36,14 @@ HRESULT KXOLE_InvokeKXFunction(ObThis* s, OB_OBJECT_BASE* object, void*, int32_t
   CallArguments arguments(s);
   for (uint32_t i = 0; i < used; ++i) {
     const OBDATA* const declared = routine ? &routine->arguments[i] : nullptr;
-    if (!add_variant(s, arguments, elements[i], declared, true)) return DISP_E_EXCEPTION;
+    if (!add_variant(s, arguments, elements[i], declared, /*by_reference=*/true)) return DISP_E_EXCEPTION;
   }
   const CallOutcome called = call_by_name(s, object, is_event, name, arguments);
   if (called.status != call_done) return S_OK;
 
   if (result && called.succeeded()) *result = KXOLE_ObDataToVariant(s, called.value()).value_or(Variant()).take();
   for (uint32_t i = 0; i < used; ++i) {
-    std::optional<Variant> changed = KXOLE_ObDataToVariant(s, arguments[i], true);
+    std::optional<Variant> changed = KXOLE_ObDataToVariant(s, arguments[i], /*wrap=*/true);
     if (!changed) continue;
     if (elements[i].vt & VT_BYREF) com::store_through(elements[i], std::move(*changed));
     else com::set_element(*given->parray, i, std::move(*changed));
@@ -55,11 +57,12 @@ int32_t KXOLE_InvokeKXTimer(ObThis* s, OB_OBJECT_BASE* window, void*, int32_t in
   const ThreadBinding binding(s);
   const RtLevelGuard level(s);
   CallArguments arguments(s, {node_long(interval), node_of(window)});
-  const CallReceiver functions{nullptr, class_handle(s->typedef_group_id, ids::type::systemfunctions)};
-  const CallOutcome called = rtRoutineExecByName(s, functions, u"Timer", arguments);
+  const CallReceiver global_functions{nullptr, class_handle(s->typedef_group_id, ids::type::systemfunctions)};
+  const CallOutcome called = rtRoutineExecByName(s, global_functions, u"Timer", arguments);
   return called.status == call_done ? 1 : -1;
 }
 
+// Whether the library has an application of one of these names.
 int32_t KXOLE_ObGlobalRefInLib(ObThis* s, const OLECHAR* library, const OLECHAR* const* names, int32_t count) {
   if (!is_usable(s) || !library || !names) return 0;
   for (int32_t i = 0; i < count; ++i)
@@ -67,6 +70,7 @@ int32_t KXOLE_ObGlobalRefInLib(ObThis* s, const OLECHAR* library, const OLECHAR*
   return 0;
 }
 
+// Makes an oleobject for an object of the host's own.
 HRESULT KXOLE_CreateHostObject(ObThis* s, OB_OBJECT_BASE** out, IDispatch* given) {
   if (!is_usable(s) || !out) return E_FAIL;
   const ThreadBinding binding(s);
@@ -75,6 +79,7 @@ HRESULT KXOLE_CreateHostObject(ObThis* s, OB_OBJECT_BASE** out, IDispatch* given
   return *out ? S_OK : E_FAIL;
 }
 
+// Sets the function that the host has for errors, or answers the one that is set.
 KXOleErrorCallback KXOLE_AccessErrCallBack(ObThis* s, KXOleErrorCallback callback, int32_t set) {
   if (!is_usable(s)) return nullptr;
   if (!set) return s->host_error_callback;
@@ -83,7 +88,7 @@ KXOleErrorCallback KXOLE_AccessErrCallBack(ObThis* s, KXOleErrorCallback callbac
 }
 
 int32_t KXOLE_SetSecureMode(ObThis* s, int32_t on) {
-  constexpr uint32_t secured = 0xFFFFFF9F;  // all restrictions but two
+  constexpr uint32_t secured = 0xFFFFFF9F;  // all bits of runtime/h/rights.h but no_printing, and one without a name
   if (!is_usable(s)) return 0;
   s->restrictions = on ? secured : 0;
   return int32_t(s->restrictions);
@@ -100,12 +105,13 @@ int32_t KXOLE_CheckFuncConvertToBlob(ObThis* s, OB_OBJECT_BASE* object, const OL
   for (int32_t i = 0; i < count; ++i) {
     const bool is_bytes = com::plain(arguments[i]).vt == (VT_ARRAY | VT_UI1);
     const int32_t place = count - 1 - i;  // the arguments come in reverse
-    flags[i] = false;
+    flags[i] = 0;
     if (routine && is_bytes) flags[i] = routine->arguments[size_t(place)].type == type_blob;
   }
   return 0;
 }
 
+// Fills in an object of class contextinformation. Those of the two other classes can't be filled by hosts.
 HRESULT KXOLE_InitContextInfo(ObThis* s, void*, OB_OBJECT_BASE** object, int16_t error_code, uint32_t handle) {
   if (!object || !is_usable(s, *object)) return E_INVALIDARG;
   if (!is_a(s, *object, ids::type::contextinformation)) return E_INVALIDARG;

@@ -1,13 +1,16 @@
-// A property page for components that a painter handles: the attributes by which it knows them, and whether they may be
-// changed. It edits the members `attributes` and `readonly` of the objects that it is given, as far as they have them.
+// A property page that painters, the tools in which people design windows, show for a component: the attributes by
+// which the painter knows it, and whether it may be changed. The page edits the members `attributes` and `readonly` of
+// the objects that it is given, as far as they have them.
 #include "features/ole/server/server.h"
 #include "include/kx/controls.h"
 
 namespace kx::ole {
 namespace {
 
+// The fields of the page, and the members that they show.
+constexpr PROPPAGEFIELD fields[] = {{.label = u"KX Attributes:", .vt = VT_BSTR, .choices = nullptr},
+                                    {.label = u"&Read Only", .vt = VT_BOOL, .choices = nullptr}};
 constexpr const OLECHAR* members[] = {u"attributes", u"readonly"};
-constexpr PROPPAGEFIELD fields[] = {{u"KX Attributes:", VT_BSTR, nullptr}, {u"&Read Only", VT_BOOL, nullptr}};
 
 // Shows the values of the first object, and changes those of all.
 class PainterPropertyPage final : public com::Object<IPropertyPage> {
@@ -18,11 +21,12 @@ class PainterPropertyPage final : public com::Object<IPropertyPage> {
       Ref<IDispatch> object = com::query<IDispatch>(objects[i]);
       if (object) objects_.push_back(std::move(object));
     }
-    for (Variant& value : changed_) value = Variant();
+    for (Variant& value : changed_) value = Variant();  // what was entered for other objects is forgotten
     return S_OK;
   }
   HRESULT GetPageInfo(PROPPAGEINFO* out) override {
-    *out = {message_text(8009).data(), std::size(fields), fields};
+    constexpr int title = 8009;  // the number of a message
+    *out = {.pszTitle = message_text(title).data(), .cFields = std::size(fields), .rgFields = fields};
     return S_OK;
   }
   HRESULT GetField(uint32_t field, VARIANT* out) override {

@@ -5,12 +5,15 @@ namespace kx::ravelin {
 namespace {
 
 // In pixels.
-constexpr int32_t swatch_room = 15;
-constexpr int32_t entry_gap = 14;
+constexpr int32_t swatch_room = 15;      // for the swatch, a bit of line or a little square, in front of a name
+constexpr int32_t entry_gap = 14;        // between entries of the legend that share a row
+constexpr int32_t row_gap = 3;           // between its rows
+constexpr int32_t gap_beside_data = 10;  // between the data and a legend to their left or right
+constexpr int32_t gap_above_data = 6;    // the same for a title, and a legend above or below
 
 bool is_pie(GraphType type) { return type == GraphType::pie || type == GraphType::pie_3d; }
 
-// How much of the spare room lies to the left of something with that alignment.
+// How much of the spare room lies to the left of a text or box with that alignment.
 int32_t aligned(draw::Align align, int32_t spare) {
   if (align == draw::Align::left) return 0;
   if (align == draw::Align::center) return spare / 2;
@@ -23,7 +26,7 @@ void add_title(Scene& scene, const GraphLook& look, Rect& room) {
   const draw::Size size = title.extent();
   if (title.text.empty() || size.height > room.height / 2) return;
   title.middle = {room.x + aligned(title.align, room.width - size.width) + size.width / 2., room.y + size.height / 2.};
-  if (scene.add_if_free(std::move(title))) room.cut_top(size.height + 6);
+  if (scene.add_if_free(std::move(title))) room.cut_top(size.height + gap_above_data);
 }
 
 // Shows which colour belongs to which series or, in pies, to which category. If there isn't room for all, the last
@@ -32,11 +35,11 @@ class Legend {
  public:
   Legend(Scene& scene, const GraphModel& model, const GraphLook& look) : scene_(scene), model_(model), look_(look) {}
 
-  // Takes its room from one side of the graph.
+  // Adds the legend, which takes its room from one side of the graph.
   void add(Rect& room) {
     const bool beside = look_.legend == GraphLook::left || look_.legend == GraphLook::right;
     if (beside) fill_beside(room);
-    else fill_rows({room.width, room.height / 4}, false);
+    else fill_rows({room.width, room.height / 4}, /*own_rows=*/false);
     if (rows_.empty()) return;
 
     draw::Size size;
@@ -45,11 +48,12 @@ class Legend {
       size.height += row.height;
     }
     const Rect strip = cut_strip(room, size);
-    const int32_t spare = strip.width - size.width;
+    const int32_t spare = strip.width - size.width;  // beside the data, only the gap
     int32_t x = spare / 2;
     if (!beside) x = aligned(look_.legend_text.align, spare);
     const Rect box{strip.x + x, strip.y + (strip.height - size.height) / 2, size.width, size.height};
-    scene_.shapes.push_back({outline_of(box), true, {}, {}, {GraphPart::legend}});
+    // An unseen shape, by which the pointer finds the legend between its texts, too.
+    scene_.shapes.push_back({.points = outline_of(box), .hit = {GraphPart::legend}});
     int32_t y = box.y;
     for (Row& row : rows_) {
       int32_t indent = 0;
@@ -73,13 +77,14 @@ class Legend {
 
   Rect cut_strip(Rect& room, draw::Size size) const {
     switch (look_.legend) {
-      case GraphLook::left: return room.cut_left(size.width + 10);
-      case GraphLook::right: return room.cut_right(size.width + 10);
-      case GraphLook::top: return room.cut_top(size.height + 6);
-      default: return room.cut_bottom(size.height + 6);
+      case GraphLook::left: return room.cut_left(size.width + gap_beside_data);
+      case GraphLook::right: return room.cut_right(size.width + gap_beside_data);
+      case GraphLook::top: return room.cut_top(size.height + gap_above_data);
+      default: return room.cut_bottom(size.height + gap_above_data);
     }
   }
 
+  // How many entries there are to show.
   size_t count() const {
     const bool by_category = is_pie(look_.type) && !model_.series().empty();
     if (by_category) return model_.categories().size();
@@ -92,7 +97,7 @@ class Legend {
     const Datum& label = pie ? model_.categories()[index] : model_.series()[index].label;
     const std::u16string name = look_.legend_text.formatted(label);
     TextAbout about;
-    GraphHit hit{GraphPart::legend};
+    GraphHit hit{GraphPart::legend};  // what scripts hear when the pointer is there; they count from 1
     if (pie) {
       about.category = name;
       hit.point = int32_t(index) + 1;
@@ -106,7 +111,7 @@ class Legend {
 
   // Sets an entry behind the last one, or into a new row. False when there is no room for it.
   bool append(Entry entry, draw::Size most, bool own_row) {
-    const int32_t height = entry.caption.extent().height + 3;
+    const int32_t height = entry.caption.extent().height + row_gap;
     const bool fits_behind = !rows_.empty() && rows_.back().width + entry_gap + entry.width() <= most.width;
     if (own_row || !fits_behind) {
       int32_t used = height;
@@ -123,15 +128,16 @@ class Legend {
 
   void drop_last() {
     Row& row = rows_.back();
-    row.width -= row.entries.back().width() + entry_gap;
+    row.width -= row.entries.back().width() + entry_gap;  // a lone entry has no gap, but its row goes with it
     row.entries.pop_back();
     if (row.entries.empty()) rows_.pop_back();
   }
 
   // As many entries as fit into that room, with a row for each or several beside each other.
   void fill_rows(draw::Size most, bool own_rows) {
+    // An entry without a swatch.
     const auto plain = [&](std::u16string text, const TextLook& how, GraphPart part) {
-      return Entry{scene_.caption(std::move(text), how, most.width, {part}), {}};
+      return Entry{.caption = scene_.caption(std::move(text), how, most.width, {part}), .index = {}};
     };
     // The label of the series stands here unless they have an axis, as in graphs with depth.
     const AxisLook& series = look_.series;
@@ -158,17 +164,18 @@ class Legend {
   // to be enough.
   void fill_beside(Rect room) {
     const int32_t half = room.width / 2;
-    fill_rows({half, room.height}, true);
+    fill_rows({half, room.height}, /*own_rows=*/true);
     if (std::ranges::none_of(rows_, [&](const Row& row) { return row.width >= half; })) return;
     rows_.clear();
-    fill_rows({room.width / 3, room.height}, true);
+    fill_rows({room.width / 3, room.height}, /*own_rows=*/true);
   }
 
+  // Adds the entries of a row to the scene, from `x` to the right. `y` is the middle of their height.
   void place(Row& row, int32_t x, double y) {
     for (Entry& each : row.entries) {
       if (each.index) add_swatch(*each.index, {x + 5., y}, each.caption.hit);
       x += each.width();
-      each.caption.middle = {x - each.caption.extent().width / 2., y};
+      each.caption.middle = {x - each.caption.extent().width / 2., y};  // the name ends where its entry does
       scene_.add_if_free(std::move(each.caption));
       x += entry_gap;
     }
@@ -177,16 +184,18 @@ class Legend {
   // A piece of the line with its symbol, or a little square.
   void add_swatch(size_t index, ScenePoint at, GraphHit hit) {
     const bool pie = is_pie(look_.type);
-    const Paint paint = pie ? Paint(model_, 0, index) : Paint(model_, index, {});
+    const Paint paint = pie ? Paint(model_, /*series=*/0, /*point=*/index) : Paint(model_, index, /*point=*/{});
     const bool is_overlay = !pie && model_.style(index, {}, Style::overlay);
     const bool is_line = look_.type == GraphType::line || look_.type == GraphType::scatter || is_overlay;
     if (is_line) {
       // The line is a hair off the horizontal: add_line would move a horizontal one away from the symbol's middle.
-      scene_.add_line(at - ScenePoint{6, .01}, at + ScenePoint{6, 0}, {paint.line.dashes, paint.color, 2}, hit);
-      return scene_.add_symbol(at, paint.symbol, paint.color, 3, hit);
+      const Stroke line{.dashes = paint.line.dashes, .color = paint.color, .width = 2};
+      scene_.add_line(at - ScenePoint{6, .01}, at + ScenePoint{6, 0}, line, hit);
+      return scene_.add_symbol(at, paint.symbol, paint.color, /*radius=*/3, hit);
     }
-    const Stroke edge{paint.edge.dashes, paint.edge.color};
-    scene_.shapes.push_back({outline_of({int32_t(at.x) - 4, int32_t(at.y) - 4, 9, 9}), true, paint.fill, edge, hit});
+    const Rect square{int32_t(at.x) - 4, int32_t(at.y) - 4, 9, 9};
+    const Stroke edge{.dashes = paint.edge.dashes, .color = paint.edge.color};
+    scene_.shapes.push_back({.points = outline_of(square), .fill = paint.fill, .stroke = edge, .hit = hit});
   }
 
   Scene& scene_;
@@ -200,11 +209,14 @@ class Legend {
 // Lists of points have categories only in a scatter graph; for all other types they are made into a table first.
 Scene compose(const GraphModel& model, const GraphLook& look, draw::Size size) {
   if (model.is_lists() && look.type != GraphType::scatter) return compose(model.as_table(), look, size);
-  Scene scene{{0, 0, std::min(size.width, 30'000), std::min(size.height, 30'000)}, look.back, look.for_paper};
+  constexpr int32_t longest_side = 30'000;  // in pixels
+  const Rect area{0, 0, std::min(size.width, longest_side), std::min(size.height, longest_side)};
+  Scene scene{.area = area, .back = look.back, .for_paper = look.for_paper};
+  // A margin of 1 to 10 pixels, as the size allows.
   Rect room = scene.area.inset(std::clamp(std::min(size.width, size.height) / 25, 1, 10));
   add_title(scene, look, room);
   if (look.legend != GraphLook::no_legend) Legend(scene, model, look).add(room);
-  if (room.width < 8 || room.height < 8) return scene;
+  if (room.width < 8 || room.height < 8) return scene;  // too small for any data
   if (is_pie(look.type)) add_pies(scene, model, look, room);
   else add_plot(scene, model, look, room);
   return scene;

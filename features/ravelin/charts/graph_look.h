@@ -1,5 +1,5 @@
-// How a graph shall look. That is read from the fields of a control or from the attributes of an element, which have
-// the same names.
+// How a graph shall look. That is read from the fields of a graph control, or from the attributes of a graph that is an
+// element of a data store's definition. Both have the same names.
 #pragma once
 #include <functional>
 
@@ -11,7 +11,8 @@ namespace kx::ravelin {
 using draw::Color;
 using draw::Rect;
 
-// What a `displayexpression` sees besides the text.
+// Each text of a graph can have a `displayexpression`, which gives what is shown in its place. This is what such an
+// expression sees besides the text: whatever the text is about.
 struct TextAbout {
   Text series = {};
   Text category = {};
@@ -26,8 +27,9 @@ class Properties {
   virtual double number(Text path) = 0;
   virtual std::u16string text(Text path) = 0;
   virtual Datum moment(Text path) = 0;
-  virtual draw::Font font(const std::u16string& part) = 0;  // of "titledispattr." and so on; 0 and "": not chosen
-  virtual Display display(Text path) = 0;                   // empty without an expression
+  // Of "titledispattr." and so on. A height of 0 or a face of "" wasn't chosen.
+  virtual draw::Font font(const std::u16string& part) = 0;
+  virtual Display display(Text path) = 0;  // empty without an expression
 
  protected:
   ~Properties() = default;
@@ -48,18 +50,19 @@ struct TextLook {
     if (display) return display(text, about);
     return std::u16string(text);
   }
+  // A value as text, by `format` or else by the usual one.
   std::u16string formatted(const Datum&, Text usual_format = {}) const;
 };
 
-// Scripts know lines and patterns by numbers; another number stands for none.
+// Scripts know lines and patterns by their numbers in draw::Dashes and draw::Hatch. Any other number stands for none.
 using Line = std::optional<draw::Dashes>;
 constexpr Line line_of(int linestyle) {
-  const bool exists = linestyle >= 0 && linestyle < 5;
+  const bool exists = linestyle >= 0 && linestyle <= int(draw::Dashes::dash_dot_dot);
   return exists ? Line(draw::Dashes(linestyle)) : Line();
 }
 constexpr draw::Hatch hatch_of(int pattern) {
-  const bool exists = pattern >= 0 && pattern < 7;
-  return exists ? draw::Hatch(pattern) : draw::Hatch(0);
+  const bool exists = pattern >= 0 && pattern <= int(draw::Hatch::diagonal_cross);
+  return exists ? draw::Hatch(pattern) : draw::Hatch::none;
 }
 
 // How an axis is divided, labelled and drawn.
@@ -67,45 +70,46 @@ struct AxisLook {
   enum Ticks { no_ticks, inside, outside, across };
   enum Unit { automatic, years, months, days, hours, minutes, seconds, microseconds };
 
-  std::u16string label;
-  TextLook text;
+  std::u16string label;  // the title of the axis
+  TextLook text;         // of what stands at its marks
   TextLook label_text;
-  bool autoscale = true;
-  bool shaded = false;
-  bool cumulative = false;
-  bool percent = false;
-  double least = 0;
+  bool autoscale = true;    // else the script has chosen the ends
+  bool shaded = false;      // the wall of the axis has the colour GraphLook::shade
+  bool cumulative = false;  // each value is shown as the sum of all up to there
+  bool percent = false;     // each value is shown as its percentage of all
+  double least = 0;         // the chosen ends, for numbers
   double most = 0;
-  double round_to = 0;
-  Datum first_moment;
+  Datum first_moment;  // the same for moments
   Datum last_moment;
+  double round_to = 0;  // the ends lie at multiples of so many `round_unit`; 0: wherever they look best
   Unit round_unit = automatic;
   double base = 0;          // of a logarithmic scale; 0: a linear one
   int major_divisions = 0;  // 0: chosen by the room there is
   int minor_divisions = 0;
-  int every = 0;  // which marks have a label: 1 all, 2 every second
-  Line frame;
-  Line primary;
-  Line secondary;
+  int every = 0;   // which marks have a label: 1 all, 2 every second
+  Line frame;      // around the wall
+  Line primary;    // the axis itself
+  Line secondary;  // the edge opposite
   Line major_grid;
   Line minor_grid;
-  Line drop;
-  Line origin;
+  Line drop;    // from a point to the axis
+  Line origin;  // through zero
   Ticks major_ticks = no_ticks;
   Ticks minor_ticks = no_ticks;
 };
 
+// The look of a whole graph.
 struct GraphLook {
-  enum Legend { no_legend, left, right, top, bottom };
-  static constexpr double usual_gap = .705;  // no whole percentage, so none that a script has chosen
+  enum Legend { no_legend, left, right, top, bottom };  // where it stands
+  static constexpr double usual_gap = .705;  // for `gap`; no whole percentage, so none that a script has chosen
 
   // `font` and `ink` hold where the properties choose none; texts with `autosize` follow the size.
-  GraphLook(Properties&, draw::Size, const draw::Font&, Color ink);
+  GraphLook(Properties&, draw::Size, const draw::Font& font, Color ink);
 
   GraphType type;
   Color ink;
   Color back;
-  Color shade;
+  Color shade;       // of walls that are `shaded`
   double overlap;    // of neighbouring bars, in widths of a bar
   double gap;        // between categories, likewise
   double elevation;  // from where a graph with depth is seen: angles in radians
@@ -123,8 +127,8 @@ struct GraphLook {
   AxisLook values;
   bool for_paper = false;
 
-  bool is_3d() const { return type >= GraphType::area_3d; }
-  // A colour between the ground (0) and the ink (1).
+  bool is_3d() const { return type >= GraphType::area_3d; }  // the first of those with depth
+  // A colour between the ground (0) and the ink (1). A ground that isn't painted counts as white.
   Color faint(double part) const { return mix(back.alpha ? back : Color::hex(0xFFFFFF), ink, part); }
 };
 

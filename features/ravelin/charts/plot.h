@@ -6,9 +6,9 @@
 
 namespace kx::ravelin {
 
-// How that box lies in the picture.
+// How the box of a graph lies in the picture.
 struct Projection {
-  Rect front;
+  Rect front;          // the side of the box that one looks at
   bool lying = false;  // the categories run down and the values across
   ScenePoint shift;    // by which the back lies off the front
   double shrink = 0;   // by which part the back is smaller than the front
@@ -18,6 +18,7 @@ struct Projection {
     if (lying) return in_box(v, 1 - u, z);
     return in_box(u, v, z);
   }
+  // The same by how far a place is from the left and from below, whichever axis runs there.
   ScenePoint in_box(double across, double up, double z) const;
   ScenePoint vanishing_point() const;  // one sees the sides that face this point
 };
@@ -27,12 +28,13 @@ struct Plotted {
   Plotted(const GraphModel&, const GraphLook&);
 
   enum Form { area, bar, line, scatter } form;
-  bool lying;
-  bool stacked;
+  bool lying;    // as in Projection
+  bool stacked;  // the series of a category are piled up
   bool in_rows;  // each series has a row of its own in the depth
 
+  // Nothing is shown of a point whose x or value is NAN.
   struct Point {
-    double x;  // NAN, here or as the value: nothing is shown
+    double x;  // the number of the category from 0, or in a scatter graph where the point lies
     double value;
     double foot = NAN;  // where a part of a stack begins; NAN: at the origin
   };
@@ -41,8 +43,8 @@ struct Plotted {
     std::vector<Point> points;
   };
   std::vector<Series> series;
-  std::vector<Series> overlays;
-  Extent xs;
+  std::vector<Series> overlays;  // drawn as lines over the others
+  Extent xs;                     // what the axes have to show
   Extent values;
 };
 

@@ -13,7 +13,7 @@ constexpr double vast = 1e300;         // differences of vast numbers don't over
 constexpr double hair = 1e-9;          // what calculating may have added to a whole number
 constexpr double second = 1 / 86400.;  // moments are counted in days
 
-// The next of 1, 2, 5, 10, 20 ...
+// The next of 1, 2, 5, 10, 20 ... that is no smaller.
 double round_step(double wanted) {
   const double power = std::pow(10, std::floor(std::log10(wanted)));
   for (const double factor : {1, 2, 5})
@@ -28,7 +28,7 @@ constexpr int last_month = 9999 * 12 + 11;
 int month_of(double day) {
   const Datum date = Datum::on_scale(day, type_date);
   if (date.null()) return day < 0 ? first_month : last_month;  // beyond the calendar
-  return (date.moment.year + 1900) * 12 + date.moment.month;
+  return (date.moment.year + 1900) * 12 + date.moment.month;   // a DateTime counts months from 0
 }
 
 double start_of_month(int month) {
@@ -38,13 +38,16 @@ double start_of_month(int month) {
   return Datum(date, type_date).number;
 }
 
-// The first and last month of an axis that has both moments. Both are multiples of `step`: the first is rounded down,
-// the last one up.
+// The first and last month of an axis on which both moments lie. Both are multiples of `step`: the first is rounded
+// down, the last one up.
 std::pair<int, int> months_around(double least, double most, int step) {
   int last = month_of(most);
   if (start_of_month(last) < most) ++last;
   return {month_of(least) / step * step, (last + step - 1) / step * step};
 }
+
+// Whether an axis can run between these ends: they differ by more than calculating may have added. With a NAN it can't.
+bool has_length(double least, double most) { return most - least > std::max(std::abs(most) * 1e-12, 1 / vast); }
 
 }  // namespace
 
@@ -67,6 +70,7 @@ void Extent::include(double number) {
   if (number > 0) least_positive = std::min(least_positive, number);
 }
 
+// The categories lie at 0, 1, 2 ..., with half a step free before the first and behind the last.
 Scale::Scale(const std::vector<Datum>& categories)
     : least_(-.5), most_(double(std::max<size_t>(categories.size(), 1)) - .5), type_(type_string),
       marks_(categories.size()), categories_(&categories) {
@@ -77,7 +81,7 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
     : type_(extent.type ? extent.type : uint16_t(type_double)), percent_(look.percent), texts_(&extent.texts) {
   steps = std::clamp(steps, 1, 12);
   if (type_ == type_string) {
-    least_ = from_zero ? 0 : .5;
+    least_ = from_zero ? 0 : .5;  // the first text lies at 1, and its bar has to be seen
     most_ = std::max(double(extent.texts.size()), 1.) + .5;
     for (size_t i = 1; i <= extent.texts.size(); ++i) marks_.push_back(double(i));
     return;
@@ -90,7 +94,7 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
     most_ = std::min(extent.most, vast);
   }
   if (base_) {
-    least_ = 1;
+    least_ = 1;  // stays if the data have no positive number: others have no logarithm
     if (extent.least_positive <= most_) {
       least_ = extent.least_positive;
       if (from_zero) least_ *= .99;  // so that also the smallest number has a bar
@@ -104,13 +108,12 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
   }
 
   // Around a single number or moment there has to be some room.
-  const bool same_ends = most_ - least_ <= std::max(std::abs(most_) * 1e-12, 1 / vast);
-  if (!base_ && same_ends) {
+  if (!base_ && !has_length(least_, most_)) {
     const bool at_zero = std::abs(most_) < 1 / vast;
     double room = std::abs(most_) / 10;
     if (type_ == type_time) room = 1 / 24.;  // an hour
     else if (is_moment(type_) || at_zero) room = 1;
-    if (!at_zero) least_ -= room;
+    if (!at_zero) least_ -= room;  // a lone 0 stands at the axis' end
     most_ += room;
   }
   if (type_ == type_time) least_ = std::max(least_, 0.);
@@ -120,7 +123,7 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
   const bool rounded = !given && look.round_to > 0 && !base_;
   if (rounded) round_bounds(look);
   const bool free = !given && !rounded;
-  const int parts = look.major_divisions;
+  const int parts = look.major_divisions;  // 0 unless the script has chosen a number
   if (base_) mark_powers(steps, !given);
   else if (is_moment(type_)) mark_moments(steps, free);
   else mark_numbers(parts ? parts : steps, free);
@@ -149,8 +152,7 @@ bool Scale::take_bounds(const AxisLook& look) {
     least = look.first_moment.as(type).value_or(Datum()).number;
     most = look.last_moment.as(type).value_or(Datum()).number;
   }
-  const bool has_room = most - least > std::max(std::abs(most) * 1e-12, 1 / vast);  // false if a moment isn't set
-  if (!has_room) return false;
+  if (!has_length(least, most)) return false;  // also if a moment isn't set, whose number is NAN
   if (base_ && least <= 0) return false;
   least_ = least;
   most_ = most;
@@ -192,7 +194,8 @@ void Scale::mark_evenly(double step, double offset, bool widen) {
     first = std::floor(from + hair);
     last = std::ceil(to - hair);
   }
-  for (int i = 0; i <= last - first && i <= 1000; ++i) marks_.push_back((first + i) * step + offset);
+  constexpr int most_marks = 1000;  // never reached, since steps are chosen for at most 200
+  for (int i = 0; i <= last - first && i <= most_marks; ++i) marks_.push_back((first + i) * step + offset);
   if (widen && marks_.size() > 1) {
     least_ = marks_.front();
     most_ = marks_.back();
@@ -200,7 +203,9 @@ void Scale::mark_evenly(double step, double offset, bool widen) {
   if (marks_.size() < 2) marks_ = {least_, most_};
 }
 
-void Scale::mark_numbers(int steps, bool widen) { mark_evenly(round_step((most_ - least_) / steps), 0, widen); }
+void Scale::mark_numbers(int steps, bool widen) {
+  mark_evenly(round_step((most_ - least_) / steps), /*offset=*/0, widen);
+}
 
 // Marks powers of the base: 1, 10, 100 ...
 void Scale::mark_powers(int steps, bool widen) {
@@ -239,6 +244,7 @@ void Scale::mark_moments(int steps, bool widen) {
     return mark_evenly(seconds * second, by_weeks ? monday : 0, widen);
   }
 
+  // A month has 30.4 days on average, and the calendar 120,000 months.
   const double months = std::min(wanted / day / 30.4, 120'000.);
   int step = 12 * int(round_step(std::max(months / 12, 1.)));
   for (const int part_of_year : {6, 3, 1})
@@ -257,7 +263,7 @@ void Scale::mark_moments(int steps, bool widen) {
 
 // Labels have as many decimals as the marks need, the same number for all. Vast and tiny numbers have an exponent.
 void Scale::choose_number_format() {
-  double smallest = least_;
+  double smallest = least_;  // what the labels have to show at least: the first mark, or the step between marks
   if (!base_) smallest = marks_[1] - marks_[0];
   const double largest = std::max(std::abs(least_), std::abs(most_));
   if (largest >= 1e15 || smallest < 1e-7) {
@@ -270,7 +276,7 @@ void Scale::choose_number_format() {
     const double factor = std::pow(10, places);
     for (const double mark : marks_) {
       const bool is_whole = std::abs(std::remainder(mark * factor, 1)) < 1e-4;
-      const bool vanishes = mark && std::abs(mark * factor) <= .5;
+      const bool vanishes = mark && std::abs(mark * factor) <= .5;  // it would be written as 0
       if (!is_whole || vanishes) return false;
     }
     return true;
@@ -278,6 +284,7 @@ void Scale::choose_number_format() {
   int places = 0;
   while (places < most_places && !is_exact(places)) ++places;
   format_ = u"#,##0";
+  // On a logarithmic scale only the small marks need their decimals: `#` leaves out zeros at the end.
   if (places) format_ += u'.' + std::u16string(size_t(places), base_ ? u'#' : u'0');
 }
 
@@ -294,11 +301,10 @@ double Scale::origin() const {
   return std::clamp(at(0), 0., 1.);
 }
 
-// Where the minor marks lie; 0 divisions: the usual number.
 std::vector<double> Scale::places_between(int divisions) const {
   std::vector<double> places;
   if (!divisions) divisions = base_ == 10 ? 9 : 2;  // from 10 to 100, the marks lie at 20, 30 ...
-  if (marks_.size() > 500) return places;
+  if (marks_.size() > 500) return places;           // these are close enough
   for (size_t i = 1; i < marks_.size(); ++i)
     for (int part = 1; part < divisions; ++part)
       places.push_back(at(std::lerp(marks_[i - 1], marks_[i], double(part) / divisions)));
@@ -311,10 +317,11 @@ std::u16string Scale::label(double mark, const TextLook& look) const {
     const auto index = size_t(mark);
     std::u16string text;
     if (categories_) text = look.formatted((*categories_)[index]);
-    else text = look.formatted(Datum(Text((*texts_)[index - 1])));
+    else text = look.formatted(Datum(Text((*texts_)[index - 1])));  // the first one lies at 1
     return look.shown(text, {.category = text});
   }
   std::u16string text;
+  // A format with a % takes 1 for 100%, while marks are percentages.
   if (percent_ && look.format.find(u'%') != Text::npos) text = look.formatted(mark / 100);
   else text = look.formatted(Datum::on_scale(mark, type_), format_);
   // The format "0.##" leaves the point of a whole number.

@@ -4,24 +4,23 @@
 
 namespace kx::ravelin {
 
-// The range of data that an axis has to show. Texts have no numbers: they lie at 0, 1, 2 and so on, in the order in
-// which they come.
+// The range of data that an axis has to show. Texts lie at 1, 2, 3 and so on, in the order in which they come.
 struct Extent {
   double least = INFINITY;
   double most = -INFINITY;
   double least_positive = INFINITY;
   uint16_t type = type_void;
   std::vector<std::u16string> texts;
-  std::unordered_map<std::u16string, size_t> text_places;
+  std::unordered_map<std::u16string, size_t> text_places;  // where each text lies
 
   double number_of(const Datum&);  // where the datum lies; NAN for null
-  void include(double);
+  void include(double);            // widens the range; NAN changes nothing
 };
 
 // The two ends of an axis, with the marks between them.
 class Scale {
  public:
-  // `steps`: how many labels there is room for.
+  // `from_zero`: bars or areas stand on the axis' zero. `steps`: how many labels there is room for.
   Scale(const Extent&, const AxisLook&, bool from_zero, int steps);
   explicit Scale(const std::vector<Datum>& categories);  // each has an equal share of the axis, and lies in its middle
 
@@ -32,6 +31,7 @@ class Scale {
     return least_ <= 0 && most_ >= 0;
   }
   const std::vector<double>& marks() const { return marks_; }  // the numbers that are worth a label
+  // Where minor marks lie, from 0 to 1, if they divide the way from mark to mark so often; 0: as usual.
   std::vector<double> places_between(int divisions) const;
   std::u16string label(double mark, const TextLook&) const;
   bool of_categories() const { return categories_; }
@@ -39,6 +39,7 @@ class Scale {
  private:
   bool take_bounds(const AxisLook&);
   void round_bounds(const AxisLook&);
+  // These set the marks. With `widen`, the ends of the axis move out to marks.
   void mark_evenly(double step, double offset, bool widen);
   void mark_numbers(int steps, bool widen);
   void mark_powers(int steps, bool widen);
@@ -51,9 +52,9 @@ class Scale {
   uint16_t type_ = type_double;
   bool percent_ = false;
   std::vector<double> marks_;
-  std::u16string format_;  // for labels, unless the script has chosen one
-  const std::vector<std::u16string>* texts_ = nullptr;
-  const std::vector<Datum>* categories_ = nullptr;
+  std::u16string format_;                               // for labels, unless the script has chosen one
+  const std::vector<std::u16string>* texts_ = nullptr;  // of an Extent
+  const std::vector<Datum>* categories_ = nullptr;      // null unless it is an axis of categories
 };
 
 }  // namespace kx::ravelin

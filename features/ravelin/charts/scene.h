@@ -1,5 +1,5 @@
-// A graph laid out: shapes and texts at their places, each knowing what it stands for. The screen, paper and the
-// pointer all use the same one.
+// A graph laid out: shapes and texts at their places, each with the part of the graph that it stands for. The same
+// scene is painted on the screen or on paper, and tells what the pointer is on.
 #pragma once
 #include "features/ravelin/charts/graph_look.h"
 #include "features/ravelin/graphs/graphs.h"
@@ -25,19 +25,19 @@ struct Stroke {
   double width = 1;
 };
 
-// An area, or a line that is open.
+// An area, or a line that leads through the points.
 struct Shape {
   Outline points;
-  bool closed = true;
+  bool closed = true;  // an area
   draw::Fill fill = {};
   Stroke stroke = {};
-  GraphHit hit = {};  // `itself`: the pointer looks through it
+  GraphHit hit = {};  // what scripts hear when the pointer is there; `itself`: they hear of the shapes behind
 };
 
 // A text at its place.
 struct Caption {
   std::u16string text;
-  draw::Size size;  // a longer text is cut short
+  draw::Size size;  // before it is turned; a text that is longer is cut short
   ScenePoint middle;
   double degrees;  // by which the text is turned against the clock
   draw::Font font;
@@ -57,18 +57,20 @@ struct Scene {
   std::vector<Shape> shapes = {};  // from the back
   std::vector<Caption> captions = {};
 
-  // A text with its size, still to be placed and added. Lines end only where the text has a line end.
+  // A text with its size, still to be placed and added. Lines end only where the text has a line end. `widest` is in
+  // pixels.
   Caption caption(std::u16string, const TextLook&, int32_t widest, GraphHit) const;
   bool add_if_free(Caption);  // false where another text lies already, and beyond the area
-  void add_line(ScenePoint from, ScenePoint to, Stroke, GraphHit = {});
+  void add_line(ScenePoint from, ScenePoint to, Stroke, GraphHit = {});  // nothing if the stroke has no dashes
   void add_symbol(ScenePoint, int symbol, Color, double radius, GraphHit);
 
   void paint(draw::Canvas&) const;
-  GraphHit at(ScenePoint) const;
+  GraphHit at(ScenePoint) const;  // what one sees there
 };
 
-Scene compose(const GraphModel&, const GraphLook&, draw::Size);
+Scene compose(const GraphModel&, const GraphLook&, draw::Size);  // lays out the whole graph
 std::vector<uint8_t> png_of(draw::Size, const std::function<void(draw::Canvas&)>& paint);
+// Answers "", or why the file can't be written.
 std::u16string write_pdf(const std::string& path, draw::Size, const std::function<void(draw::Canvas&)>& paint);
 
 // ---- For the parts that compose
@@ -76,14 +78,14 @@ std::u16string write_pdf(const std::string& path, draw::Size, const std::functio
 void add_plot(Scene&, const GraphModel&, const GraphLook&, Rect room);
 void add_pies(Scene&, const GraphModel&, const GraphLook&, Rect room);
 
-// The style of a series or a point, as paint.
+// The style of a series, or of one of its points, as paint.
 struct Paint {
-  Paint(const GraphModel&, size_t series, GraphModel::Place point);
+  Paint(const GraphModel&, size_t series, GraphModel::Place point);  // no point: the series itself
   Color color;
-  Color shade;
-  draw::Fill fill;
-  Stroke line;  // that joins the points
-  Stroke edge;  // around an area, in the shade
+  Color shade;      // for edges and the sides of solids
+  draw::Fill fill;  // the colour, perhaps as a pattern
+  Stroke line;      // that joins the points
+  Stroke edge;      // around an area, in the shade
   int symbol;
   GraphHit hit;
 };

@@ -1,4 +1,5 @@
-// The blocks of a definition and the attributes that each can have. This one table serves reading, writing, describe,
+// The definition of a data store consists of blocks, such as "COLUMN(name=city type=varchar)". Here are the kinds of
+// blocks, and the attributes that each can have. This one table serves reading and writing definitions, describe,
 // modify and the object notation.
 #pragma once
 #include <optional>
@@ -11,38 +12,40 @@
 namespace kx::ravelin {
 
 enum class Kind : uint8_t {
-  ravelin,
-  source,
+  ravelin,  // the definition as a whole
+  source,   // the table that is written, and the columns
   column,
-  choice,
-  retrieve,
+  choice,    // a value that a column can have, with its label
+  retrieve,  // the statement that reads the rows, and its arguments
   argument,
-  header,
-  detail,
+  header,  // from here to the totals: bands, the strips of the layout
+  detail,  // is repeated for each row
   footer,
   totals,
-  group,
-  label,
+  group,  // of rows that have something in common; it has bands of its own
+  label,  // from here to the cross table: elements, which lie in bands
   formula,
   picture,
   line,
   button,
   graph,
   crosstab,
-  page,
-  document
+  page,     // the paper
+  document  // a text into which the values of rows are put
 };
 constexpr bool is_band(Kind kind) { return kind >= Kind::header && kind <= Kind::totals; }
 constexpr bool is_element(Kind kind) { return kind >= Kind::label && kind <= Kind::crosstab; }
 Text word_of(Kind);  // "COLUMN"
 std::optional<Kind> kind_of(Text word);
 
-// Attributes that take one of some words, as numbers. Those that scripts know too have the numbers of their
-// enumerations: alignment, border, graphtype and the like.
-enum class Processing { grid = 1, form, document };
-enum class Units { pixels, mm, mils };
-enum class Guard { changed, all, key };
+// The words that some attributes take, as numbers. Others, such as alignment, border and graphtype, have the numbers of
+// the enumerations that scripts know.
+enum class Processing { grid = 1, form, document };  // how the rows are laid out
+enum class Units { pixels, mm, mils };               // 96 or 1,000 to the inch
+enum class Guard { changed, all, key };              // which columns an update compares before it writes a row
+// With what people change the items of a column.
 enum class Editor { text, lines, mask, check, radio, list, lookup, ole };
+// What a button does.
 enum class Action {
   none,
   retrieve,
@@ -75,7 +78,7 @@ enum class ColumnType {
   timestamp,
   blob
 };
-uint16_t item_type(ColumnType);
+uint16_t item_type(ColumnType);  // the type code of a column's values
 ColumnType column_type(db::Type);
 
 // An attribute that a kind of block can have.
@@ -84,11 +87,11 @@ struct Attribute {
     text,
     name,
     number,
-    whole,
-    length,
+    whole,   // from 0
+    length,  // in the definition's units
     yes_no,
     color,
-    word,
+    word,        // one of Attribute::words
     expression,  // of any type
     condition,
     sort
@@ -100,7 +103,7 @@ struct Attribute {
     of_window = 8    // no definition has it: the store answers it, and modify passes it on to the window
   };
 
-  std::u16string path;
+  std::u16string path;  // its name, which may have points: "background.color"
   Form form;
   Text standard;  // what holds when it isn't set; some depend on the block: see Definition::standard_text
   Text words;  // those that it can be, with blanks between. They count from 0; "-" stands for a number without a word
@@ -108,7 +111,8 @@ struct Attribute {
 
   bool is_numeric() const { return form >= number && form <= word; }
   bool is_expression() const { return form >= expression; }
-  // Checks a value and gives it the one spelling that describe answers. Answers why it can't be taken, or nothing.
+  // Checks a value and gives it the one spelling that describe answers. `as_number` gets that of a numeric attribute.
+  // Answers why the value can't be taken, or nothing.
   std::optional<std::u16string> read(std::u16string& value, double& as_number) const;
 };
 
@@ -118,11 +122,11 @@ bool begins_attribute(Kind, Text path);
 
 bool is_name(Text);
 constexpr bool is_name_character(char16_t c) {
-  const bool is_letter = unsigned((c | 0x20) - u'a') < 26;  // of either case
-  return is_letter || is_digit(c) || c == u'_' || c >= 0xC0;
+  const bool is_letter = unsigned((c | 0x20) - u'a') < 26;    // of either case
+  return is_letter || is_digit(c) || c == u'_' || c >= 0xC0;  // from there on, most are letters of other languages
 }
-// In a list as Attribute::words: the word with a number, "" when there is none, and the number of a word.
-Text nth_word(Text words, int64_t number);
+// These look into a list like Attribute::words, whose words count from 0.
+Text nth_word(Text words, int64_t number);  // "" when there is none
 std::optional<int> word_number(Text words, Text word);
 
 }  // namespace kx::ravelin

@@ -1,4 +1,5 @@
-// From blocks to a definition: names, columns and arguments are collected and checked, and expressions compiled.
+// A definition is read as blocks, such as "COLUMN(name=city)". Here it is completed: names, columns and arguments are
+// collected and checked, and expressions compiled.
 #include <algorithm>
 
 #include "features/ravelin/expression/expression.h"
@@ -9,11 +10,10 @@ namespace kx::ravelin {
 class Completion {
  public:
   Completion(ObThis* s, Definition& definition)
-      : d_(definition), scope_{s,
-                               definition,
-                               {},
-                               [this](int index, size_t at) { compile_formula(index, at); },
-                               &d_.functions_} {}
+      : definition_(definition), scope_{.session = s,
+                                        .definition = definition,
+                                        .need_formula = [this](int index, size_t at) { compile_formula(index, at); },
+                                        .functions = &definition_.functions_} {}
   void run();
 
  private:
@@ -28,8 +28,8 @@ class Completion {
   void check_formula_type(const Block&, const Setting&);
   void check(const Block&);
 
-  Definition& d_;
-  const Scope scope_;
+  Definition& definition_;
+  const Scope scope_;               // what names mean in the expressions
   std::vector<int> open_formulas_;  // each is compiled because the one before needs it
 };
 
@@ -99,16 +99,18 @@ std::optional<DisplayFormat> compile_format(Text format, uint16_t type) {
 // Names come first, since expressions can use what stands further down. Formulas are compiled before all other
 // expressions, which need to know their types.
 void Completion::run() {
-  for (const Block& column : d_.part(Kind::source).children) add_column(column);
-  d_.column_count_ = int(d_.fields_.size());
+  for (const Block& column : definition_.part(Kind::source).children) add_column(column);
+  definition_.column_count_ = int(definition_.fields_.size());
   add_arguments();
-  add_elements(d_.root_);
-  if (d_.fields_.size() > most_fields)
-    mistake(d_.root_.at, u"there are more than %d columns and formulas", most_fields);
-  for (int index = d_.column_count_; index < int(d_.fields_.size()); ++index) compile_formula(index, nowhere);
-  for (Field& field : d_.fields_) finish_field(field);
-  compile_settings(d_.root_);
-  for (Field& field : d_.fields_) field.initial_formula = field.block->formula(u"initial_value");
+  add_elements(definition_.root_);
+  if (definition_.fields_.size() > most_fields)
+    mistake(definition_.root_.at, u"there are more than %d columns and formulas", most_fields);
+  for (int index = definition_.column_count_; index < int(definition_.fields_.size()); ++index)
+    compile_formula(index, nowhere);
+  for (Field& field : definition_.fields_) finish_field(field);
+  compile_settings(definition_.root_);
+  // These were compiled with the other settings.
+  for (Field& field : definition_.fields_) field.initial_formula = field.block->formula(u"initial_value");
 }
 
 // ---- Collecting
@@ -117,13 +119,13 @@ void Completion::run() {
 void Completion::add_name(const Block& block, int field) {
   if (block.name().empty()) return;
   bool is_free = !same_name(block.name(), u"ravelin");  // which stands for the definition in paths
-  if (is_free) is_free = d_.names_.emplace(block.name(), Definition::Named{&block, field}).second;
+  if (is_free) is_free = definition_.names_.emplace(block.name(), Definition::Named{&block, field}).second;
   if (!is_free) mistake(place_of(block, u"name"), u"the name '%s' is taken", block.name());
 }
 
 void Completion::add_column(const Block& block) {
   if (block.name().empty()) mistake(block.at, u"a column needs a name");
-  Field& field = d_.fields_.emplace_back();
+  Field& field = definition_.fields_.emplace_back();
   field.block = &block;
   field.name = block.name();
   field.type = item_type(block.choice<ColumnType>(u"type"));
@@ -135,20 +137,22 @@ void Completion::add_column(const Block& block) {
   field.nullable = block.on(u"nulls_allowed");
   field.automatic = block.on(u"automatic");
   field.written = block.on(u"write");
+  // In an expression, these words mean something else than the column.
   field.is_word = word_number(u"if not true false", field.name).has_value();
   if (field.key && field.type == type_blob) mistake(place_of(block, u"key"), u"a blob can't be a key");
   field.initial = typed_value(block, u"initial_value", field);
   for (const Block& choice : block.children) {
-    const Text label = choice.text(choice.find(u"label") ? u"label" : u"value");
+    const Text label =
+        choice.text(choice.find(u"label") ? u"label" : u"value");  // without a label, people see the value
     field.choices.emplace_back(typed_value(choice, u"value", field), label);
   }
-  add_name(block, int(d_.fields_.size()));
+  add_name(block, int(definition_.fields_.size()));
 }
 
 void Completion::add_arguments() {
   constexpr Text words = u"number string date time datetime datatime";  // the last two mean the same
   constexpr uint16_t types[] = {type_decimal, type_string, type_date, type_time, type_datetime, type_datetime};
-  for (const Block& block : d_.part(Kind::retrieve).children) {
+  for (const Block& block : definition_.part(Kind::retrieve).children) {
     const Text type = block.text(u"type");
     const Text word = type.substr(0, type.find(u' '));
     const Text rest = type.substr(word.size());
@@ -158,9 +162,9 @@ void Completion::add_arguments() {
       mistake(place_of(block, u"type"),
               u"an argument is a Number, String, Date, Time or Datetime, or an array of them");
     const auto taken = [&](const ArgumentType& other) { return same_name(other.name, block.name()); };
-    if (block.name().empty() || std::ranges::any_of(d_.arguments_, taken))
+    if (block.name().empty() || std::ranges::any_of(definition_.arguments_, taken))
       mistake(block.at, u"an argument needs a name of its own");
-    d_.arguments_.push_back({block.name(), types[*number], !rest.empty()});
+    definition_.arguments_.push_back({block.name(), types[*number], !rest.empty()});
   }
 }
 
@@ -168,13 +172,13 @@ void Completion::add_arguments() {
 void Completion::add_elements(const Block& parent) {
   for (const Block& block : parent.children) {
     if (block.kind == Kind::formula) {
-      Field& field = d_.fields_.emplace_back();
+      Field& field = definition_.fields_.emplace_back();
       field.block = &block;
       field.name = block.name();
     }
-    if (block.kind == Kind::group) d_.groups_.push_back(&block);
+    if (block.kind == Kind::group) definition_.groups_.push_back(&block);
     if (block.kind == Kind::group || is_element(block.kind))
-      add_name(block, block.kind == Kind::formula ? int(d_.fields_.size()) : 0);
+      add_name(block, block.kind == Kind::formula ? int(definition_.fields_.size()) : 0);
     add_elements(block);
   }
 }
@@ -183,10 +187,10 @@ void Completion::add_elements(const Block& parent) {
 
 // Compiles a formula, and first those that it uses: each asks for them by way of the scope. `at` is where it is used.
 void Completion::compile_formula(int index, size_t at) {
-  Field& field = d_.fields_[size_t(index)];
+  Field& field = definition_.fields_[size_t(index)];
   if (field.formula) return;
   if (std::ranges::count(open_formulas_, index)) mistake(at, u"the formula '%s' needs itself", field.name);
-  constexpr size_t most_waiting = 30;
+  constexpr size_t most_waiting = 30;  // each is a call of this function that hasn't returned
   if (open_formulas_.size() > most_waiting) mistake(at, u"too many formulas wait for later ones");
   auto* value = const_cast<Setting*>(field.block->find(u"value"));  // the definition is still in the making
   if (!value) mistake(field.block->at, u"a formula needs a value");
@@ -194,12 +198,13 @@ void Completion::compile_formula(int index, size_t at) {
   compile(*field.block, *value);
   open_formulas_.pop_back();
   field.formula = value->expression.get();
-  field.type = field.formula->type == type_boolean ? uint16_t(type_long) : field.formula->type;
+  field.type = field.formula->type;
+  if (field.type == type_boolean) field.type = type_long;  // no field is a truth value; it becomes 1 or 0
 }
 
 // The format and the mask of a field.
 void Completion::finish_field(Field& field) {
-  std::u16string format = d_.effective_text(*field.block, u"format");
+  std::u16string format = definition_.effective_text(*field.block, u"format");
   const bool has_mask = field.block->kind == Kind::column && field.block->choice<Editor>(u"editor") == Editor::mask;
   if (has_mask) {  // without a format, numbers and dates are shown as they are typed
     field.mask = EditMask::compile(mask_type(field.type), field.block->text(u"mask"));
@@ -208,9 +213,10 @@ void Completion::finish_field(Field& field) {
   const std::optional<DisplayFormat> compiled = compile_format(format, field.type);
   if (!compiled && field.block->find(u"format"))
     mistake(place_of(*field.block, u"format"), u"'%s' is no format", format);
-  field.format = compiled ? *compiled : *compile_format({}, field.type);
+  field.format = compiled ? *compiled : *compile_format(/*format=*/{}, field.type);
 }
 
+// Compiles the expressions of a block and of all blocks within it, and checks what they need.
 void Completion::compile_settings(Block& block) {
   for (Setting& setting : block.settings) {
     const bool has_formula = setting.computed || setting.attribute->is_expression();
@@ -231,11 +237,12 @@ void Completion::compile(const Block& block, Setting& setting) {
   setting.expression = std::make_shared<Expression>(compiler(scope, setting.text, setting.at));
 
   const uint8_t uses = setting.expression->uses;
-  if (uses & Expression::uses_selection) d_.watches_selection_ = true;
+  if (uses & Expression::uses_selection) definition_.watches_selection_ = true;
   const bool decides_on_rows = attribute.form == Attribute::sort || attribute.path == u"filter";
   // Sums and pages exist only once the rows are sorted and filtered.
   const bool needs_rows = uses & (Expression::uses_sums | Expression::uses_pages);
   if (decides_on_rows && needs_rows) mistake(setting.at, u"sums and pages can't stand in a filter or sort");
+  // Of a graph or cross table: what it shows.
   if (attribute.path == u"values.from") require(*setting.expression, type_double, setting.at);
   if (setting.computed) check_formula_type(block, setting);
 }
@@ -248,8 +255,8 @@ void Completion::check_formula_type(const Block& block, const Setting& setting) 
   uint16_t wanted = attribute.is_numeric() ? type_double : type_string;
   if (attribute.form == Attribute::yes_no && !is_numeric(formula.type)) wanted = type_boolean;
   if (attribute.form == Attribute::word && formula.type == type_string) wanted = type_string;
-  if (attribute.path == u"initial_value") {
-    wanted = d_.field(d_.field_number(block) - 1).type;
+  if (attribute.path == u"initial_value") {  // has to suit the items of its column
+    wanted = definition_.field(definition_.field_number(block) - 1).type;
     if (is_numeric(wanted)) wanted = formula.type == type_boolean ? type_boolean : type_double;
     else if (is_moment(wanted) && is_moment(formula.type)) wanted = formula.type;
   }
@@ -264,10 +271,10 @@ void Completion::check(const Block& block) {
   // An element stands under a column, or under a formula that stands under nothing itself.
   const Setting* const under = block.find(u"under");
   if (under && !under->text.empty()) {
-    const int number = d_.field_number(under->text);
-    const Block* const above = d_.named(under->text);
+    const int number = definition_.field_number(under->text);
+    const Block* const above = definition_.named(under->text);
     const bool is_free_formula = above && above->kind == Kind::formula && above->text(u"under").empty();
-    const bool is_column = number && number <= d_.column_count_;
+    const bool is_column = number && number <= definition_.column_count_;
     if (!is_column && !is_free_formula) mistake(under->at, u"there is no column '%s'", under->text);
   }
   if (block.kind == Kind::group) needs(u"on");

@@ -11,7 +11,7 @@ namespace {
 
 using std::get;
 
-// A whole number of that type; null when it has no room there.
+// A whole number as a value of that type; null when it has no room there.
 Value whole(__int128 number, uint16_t type) {
   int64_t lowest = INT64_MIN;
   int64_t highest = INT64_MAX;
@@ -26,7 +26,7 @@ Value whole(__int128 number, uint16_t type) {
   return int64_t(number);
 }
 
-// The same for a floating number; null also for NAN.
+// A floating number as a value of that type; null when it has no room there, and for NAN.
 Value floating(double number, uint16_t type) {
   const double limit = type == type_real ? FLT_MAX : DBL_MAX;
   const bool has_room = std::fabs(number) < limit;
@@ -34,6 +34,7 @@ Value floating(double number, uint16_t type) {
   return type == type_real ? double(float(number)) : number;
 }
 
+// Null where the result has no room in the type, and for 0 to a negative power.
 Value whole_power(int64_t base, int64_t exponent, uint16_t type) {
   if (exponent == 0) return whole(1, type);
   if (base == 0 && exponent < 0) return {};
@@ -50,6 +51,7 @@ Value whole_power(int64_t base, int64_t exponent, uint16_t type) {
   return whole(result, type);
 }
 
+// There is no division: its result has a fraction, so make_binary() has converted the operands to floating numbers.
 Value whole_math(Op op, uint16_t type, __int128 a, __int128 b) {
   switch (op) {
     case Op::add: return whole(a + b, type);
@@ -73,6 +75,7 @@ double floating_math(Op op, double a, double b) {
   }
 }
 
+// False when there is no result, such as after a division by 0.
 bool decimal_math(Op op, Decimal& result, const Decimal& a, const Decimal& b) {
   switch (op) {
     case Op::add: return dec_add(result, a, b);
@@ -125,6 +128,7 @@ Value calculate(Op op, uint16_t type, const Value& a, const Value& b) {
   return result;
 }
 
+// Operations on a single number: its sign, its whole part, and some functions.
 Value calculate(Op op, uint16_t type, const Value& a) {
   if (op == Op::round_down || op == Op::cut_off) return whole_part(op, a);
   if (const auto* number = std::get_if<int64_t>(&a)) {
@@ -157,6 +161,7 @@ int compare_operands(const Value& a, const Value& b, bool only_equality) {
   return compare(a, b);
 }
 
+// `sign` is how the operands compare: below 0, 0 or above.
 bool comparison_holds(Op op, int sign) {
   switch (op) {
     case Op::equal: return sign == 0;

@@ -13,20 +13,26 @@
 namespace kx::ravelin {
 namespace {
 
-// Parameters by letters: number, string, date, time, any value but a blob, and N for a number or a string. Of a number,
-// the native takes the whole part with 16 bits (i) or 32 (l).
+// A function that a native computes.
 struct BuiltIn {
+  enum Care : uint8_t {
+    none,
+    reads_date,     // in a text, so that must mean the same to everybody
+    runs_each_time  // even if all its arguments are constants
+  };
+
   Text name;
+  // A letter for each: n number, s string, d date, t time, b blob, a anything but a blob, N number or string. Of a
+  // number, the native takes the whole part with 16 bits (i) or 32 (l).
   Text parameters;
   uint16_t result;
   Text native;
-  bool reads_date = false;      // in a text
-  bool runs_each_time = false;  // even if all its arguments are constants
+  Care care = none;  // what a call has to heed
 };
 constexpr BuiltIn built_ins[] = {{u"ceiling", u"n", type_double, u"fnCeiling"},
-                                 {u"date", u"a", type_date, u"fnDate", true},
+                                 {u"date", u"a", type_date, u"fnDate", BuiltIn::reads_date},
                                  {u"date", u"iii", type_date, u"fnDate"},
-                                 {u"datetime", u"a", type_datetime, u"fnDateTime", true},
+                                 {u"datetime", u"a", type_datetime, u"fnDateTime", BuiltIn::reads_date},
                                  {u"datetime", u"dt", type_datetime, u"fnDateTime"},
                                  {u"day", u"d", type_long, u"fnDay"},
                                  {u"daynumber", u"d", type_long, u"fnDayNumber"},
@@ -34,9 +40,9 @@ constexpr BuiltIn built_ins[] = {{u"ceiling", u"n", type_double, u"fnCeiling"},
                                  {u"dec", u"N", type_decimal, u"fnDec"},
                                  {u"double", u"N", type_double, u"fnDouble"},
                                  {u"exp", u"n", type_double, u"fnExp"},
-                                 {u"fill", u"sl", type_string, u"fnFill", false, true},
+                                 {u"fill", u"sl", type_string, u"fnFill", BuiltIn::runs_each_time},
                                  {u"hour", u"t", type_long, u"fnHour"},
-                                 {u"isdate", u"s", type_boolean, u"fnIsDate", true},
+                                 {u"isdate", u"s", type_boolean, u"fnIsDate", BuiltIn::reads_date},
                                  {u"isnumber", u"s", type_boolean, u"fnIsNumber"},
                                  {u"left", u"sl", type_string, u"fnLeft"},
                                  {u"len", u"s", type_long, u"fnLen"},
@@ -57,8 +63,8 @@ constexpr BuiltIn built_ins[] = {{u"ceiling", u"n", type_double, u"fnCeiling"},
                                  {u"second", u"t", type_long, u"fnSecond"},
                                  {u"secondsafter", u"tt", type_long, u"fnSecondsAfter"},
                                  {u"sign", u"n", type_long, u"fnSign"},
-                                 {u"string", u"a", type_string, u"fnString", false, true},
-                                 {u"string", u"as", type_string, u"fnString", false, true},
+                                 {u"string", u"a", type_string, u"fnString", BuiltIn::runs_each_time},
+                                 {u"string", u"as", type_string, u"fnString", BuiltIn::runs_each_time},
                                  {u"time", u"a", type_time, u"fnTime"},
                                  {u"time", u"iii", type_time, u"fnTime"},
                                  {u"time", u"iiil", type_time, u"fnTime"},
@@ -72,7 +78,7 @@ static_assert(std::ranges::all_of(built_ins, [](const BuiltIn& function) {
   return function.parameters.size() <= most_parameters;
 }));
 
-// Whether an argument of that type can stand for a parameter.
+// Whether an argument of that type can stand for a parameter, which is a letter as in BuiltIn.
 bool goes_with(char16_t parameter, uint16_t type) {
   switch (parameter) {
     case u'n':
@@ -87,6 +93,7 @@ bool goes_with(char16_t parameter, uint16_t type) {
   }
 }
 
+// Whether a function with these parameters can be called with these arguments.
 bool takes(Text parameters, std::span<const Expression> arguments) {
   return std::ranges::equal(parameters, arguments, goes_with, {}, &Expression::type);
 }
@@ -109,8 +116,8 @@ bool has_room(const BuiltIn& function, size_t parameter, const Value& argument) 
 
 [[noreturn]] void wrong_arguments(Text name, size_t at) { mistake(at, u"%s() doesn't take these arguments", name); }
 
-// A call of a function that is an operator of its own. Its result has the type of the arguments, or is null where a
-// script would get an error. Nothing if the name isn't one of these.
+// A call of a function that no native computes, but an operator of its own (Op). Its result has the type of the
+// arguments, or is null where a script would get an error. Nothing if the name isn't one of these.
 std::optional<Expression> make_own(Text name, std::vector<Expression>& arguments, size_t at) {
   // With type_void, the arguments decide about the type.
   const auto made = [&](Text parameters, Op op, uint16_t type) {
@@ -171,11 +178,13 @@ Expression make_global(const Scope& scope, Text name, std::vector<Expression> ar
   const GlobalDeclaration declared = ob_global_func_decl_search(s, lower);
   const OB_CLASS_HNDL handle = class_handle(declared.group, declared.class_id);
   const ClassPlace type = declared.group == no_group ? ClassPlace() : ob_find_class(s, handle);
-  if (!type || declared.group == s->typedef_group_id) mistake(at, u"there is no function '%s' for expressions", name);
+  // Of the natives, expressions can only call those in the table above.
+  const bool is_native = declared.group == s->typedef_group_id;
+  if (!type || is_native) mistake(at, u"there is no function '%s' for expressions", name);
   std::vector<CallArgument> given;
   for (const Expression& argument : arguments) given.push_back({argument.type});
   CallMatch match;
-  const PrototypePlace found = ob_type_proto_search(s, type, lower, false, MemberAccess::open, given, match);
+  const PrototypePlace found = ob_type_proto_search(s, type, lower, /*event=*/false, MemberAccess::open, given, match);
   if (!found) wrong_arguments(name, at);
   const uint16_t result = result_type(found.prototype->return_type);
   if (result == type_void) mistake(at, u"%s() gives nothing that an expression can use", name);
@@ -207,8 +216,10 @@ Value take_result(const OBDATA& node, uint16_t type, std::u16string& text) {
   return db::Bytes(copy, std::ranges::copy(*bytes, copy).out);
 }
 
-// The native that is running, most likely one of a store, gets its own arguments and result back afterwards.
+// Calls a native while another one runs, most likely one of a store. That gets its own arguments and result back
+// afterwards.
 Value call_native(ObThis* s, const Expression& call, std::span<OBDATA> nodes, std::u16string& text) {
+  // What belongs to the other native, to be put back at the end.
   struct Outer {
     ObThis* s;
     std::span<OBDATA> nodes;
@@ -224,7 +235,7 @@ Value call_native(ObThis* s, const Expression& call, std::span<OBDATA> nodes, st
     }
   } const outer{s, nodes};
   s->call.return_set = false;
-  s->call.arguments = {nodes.data(), sizeof(OBDATA), uint32_t(nodes.size()), 0};
+  s->call.arguments = {.nodes = nodes.data(), .count = uint32_t(nodes.size())};
   const bool done = call.native(s, uint32_t(nodes.size())) && s->call.return_set;
   if (!done) return {};
   return take_result(s->call.result.node, call.type, text);
@@ -240,14 +251,15 @@ std::u16string alike_for_everybody(Text text) {
 
 // Runs a script of the application, as any other call from outside does.
 Value call_global(ObThis* s, const Expression& call, std::span<const Value> values, std::u16string& text) {
-  if (s->debug_trace.on(30)) {
+  constexpr int calls = 30;  // the level of the trace that tells of them
+  if (s->debug_trace.on(calls)) {
     const ClassPlace type = ob_find_class(s, call.function_class);
-    if (type) s->debug_trace.write(30, u"Executing ZQ function %s\n", to_upper(type.name()));
+    if (type) s->debug_trace.write(calls, u"Executing ZQ function %s\n", to_upper(type.name()));
   }
   CallArguments arguments(s);
   for (size_t i = 0; i < values.size(); ++i) arguments.add(node_of(s, values[i], call.operands[i].type));
-  const CallOutcome called =
-      rtRoutineExec(s, {nullptr, call.function_class}, uint16_t(call.index), arguments, {.check_arguments = true});
+  const CallReceiver function{.instance = nullptr, .type = call.function_class};  // a global function has no object
+  const CallOutcome called = rtRoutineExec(s, function, uint16_t(call.index), arguments, {.check_arguments = true});
   if (called.status != call_done) return {};
   return take_result(called.value(), call.type, text);
 }
@@ -255,7 +267,7 @@ Value call_global(ObThis* s, const Expression& call, std::span<const Value> valu
 // Whether a call gives the same for every row and at any time. What string() gives follows the user's settings, and
 // fill() may give more than anybody will ask for.
 bool is_settled(const BuiltIn& function, std::span<const Expression> arguments) {
-  return !arguments.empty() && are_constant(arguments) && !function.runs_each_time;
+  return !arguments.empty() && are_constant(arguments) && function.care != BuiltIn::runs_each_time;
 }
 
 // Calls the function now and puts the result in place of the call.
@@ -269,13 +281,13 @@ Expression call_once(ObThis* s, const Expression& call) {
 
 }  // namespace
 
-// Looks for an operator of its own first, then for a native, and last for a global function.
+// Looks for an operator of that name first, then for a native, and last for a global function.
 Expression make_call(const Scope& scope, Text name, std::vector<Expression> arguments, size_t at) {
   // A text becomes a number on its way to long().
   if (same_name(name, u"long") && takes(u"s", arguments))
     arguments = list_of(make_call(scope, u"dec", std::move(arguments), at));
   if (auto own = make_own(name, arguments, at)) return std::move(*own);
-  bool known = false;
+  bool known = false;  // there are built-in functions of the name, which may take other arguments
   for (const BuiltIn& function : built_ins) {
     if (!same_name(function.name, name)) continue;
     known = true;
@@ -290,7 +302,7 @@ Expression make_call(const Scope& scope, Text name, std::vector<Expression> argu
 }
 
 Value call_function(ObThis* s, const Expression& call, std::span<const Value> arguments, std::u16string& text) {
-  if (s->engine.pending_exception || s->engine.halt_flag()) return {};
+  if (s->engine.pending_exception || s->engine.halt_flag()) return {};  // the scripts that need the result are ending
   if (call.op != Op::built_in) return call_global(s, call, arguments, text);
   const BuiltIn& function = built_ins[call.index];
   for (size_t i = 0; i < arguments.size(); ++i)
@@ -298,7 +310,7 @@ Value call_function(ObThis* s, const Expression& call, std::span<const Value> ar
 
   OBDATA nodes[most_parameters];
   for (size_t i = 0; i < arguments.size(); ++i) {
-    const auto* const date = function.reads_date ? std::get_if<Text>(&arguments[i]) : nullptr;
+    const auto* const date = function.care == BuiltIn::reads_date ? std::get_if<Text>(&arguments[i]) : nullptr;
     if (date) nodes[i] = node_of(s, Text(alike_for_everybody(*date)), type_string);
     else nodes[i] = node_of(s, arguments[i], call.operands[i].type);
   }

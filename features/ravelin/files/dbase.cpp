@@ -10,12 +10,17 @@
 namespace kx::ravelin {
 namespace {
 
-// How a version lays out its files. Lengths and places are bytes.
+// The head of a file begins with a byte that names the version. These numbers follow, each with its place and its
+// length in bytes:
+//   II   1 (2) records, 3 (3) month, day and year, 6 (2) length of a record
+//   III  1 (3) year, month and day, 4 (4) records, 8 (2) length of the head with all descriptors, 10 (2) length of a
+//        record, 29 (1) code page
+// Then comes a descriptor for each field. How the versions differ besides, in bytes:
 struct Layout {
   size_t head;
   size_t descriptor;  // of a field
-  size_t width_at;    // within the descriptor
-  size_t places_at;
+  size_t width_at;    // where the descriptor has the field's width
+  size_t places_at;   // and how many of its digits stand behind the point
   size_t most_fields;
   size_t longest_record;
   int64_t most_records;
@@ -34,20 +39,21 @@ constexpr Layout layout_3{.head = 32,
                           .most_fields = 255,
                           .longest_record = 65535,
                           .most_records = INT32_MAX};
-constexpr size_t kind_at = 11;                    // within the descriptor of both versions
-constexpr size_t whole_head_2 = 8 + 32 * 16 + 1;  // always with room for all descriptors
+constexpr size_t kind_at = 11;  // within the descriptor of both versions
+// In version II the descriptors always have the same room, with the mark `fields_end` behind the last one.
+constexpr size_t whole_head_2 = layout_2.head + layout_2.most_fields * layout_2.descriptor + 1;
 constexpr size_t name_length = 10;
-constexpr char fields_end = '\r';
+constexpr char fields_end = '\r';  // in place of a further descriptor
 constexpr char file_end = '\x1A';
 
 struct DbaseField {
   std::string name;
-  char kind = 'C';  // C text, N number, D date, L truth value, M memo
-  size_t width = 1;
-  size_t places = 0;
+  char kind = 'C';    // C text, N number, D date, L truth value, M memo
+  size_t width = 1;   // in bytes
+  size_t places = 0;  // so many of them stand behind the point
 };
 
-// Numbers lie there with their lowest byte first.
+// Numbers begin with their lowest byte. `count` is how many bytes they have.
 void put_number(std::string& bytes, size_t at, uint64_t number, size_t count) {
   for (size_t i = 0; i < count; ++i) bytes[at + i] = char(number >> 8 * i);
 }
@@ -74,7 +80,7 @@ constexpr CodePage code_pages[] = {
     {0x7C, 874, "TIS-620"},       {0x7C, 874, "windows-874"},   {0x7D, 1255, "windows-1255"},
     {0x7E, 1256, "windows-1256"}, {0xC8, 1250, "windows-1250"}, {0xC9, 1251, "windows-1251"},
     {0xCA, 1254, "windows-1254"}, {0xCB, 1253, "windows-1253"}, {0xCC, 1257, "windows-1257"},
-    // Those of single countries and languages
+    // Those of single countries and languages, which are only read
     {0x08, 865, {}}, {0x09, 437, {}}, {0x0A, 850, {}}, {0x0B, 437, {}}, {0x0D, 437, {}}, {0x0E, 850, {}},
     {0x0F, 437, {}}, {0x10, 850, {}}, {0x11, 437, {}}, {0x12, 850, {}}, {0x13, 932, {}}, {0x14, 850, {}},
     {0x15, 437, {}}, {0x16, 850, {}}, {0x17, 865, {}}, {0x18, 437, {}}, {0x19, 437, {}}, {0x1A, 850, {}},
@@ -108,7 +114,7 @@ std::string unique_name(Text wanted, std::span<const DbaseField> earlier) {
   return name;
 }
 
-// Writes a table. It is gone through twice: widths must be known before the first record.
+// Writes a table. All values are looked at twice, since the fields' widths must be known before the first record.
 class Writer {
  public:
   Writer(Table& table, bool version_2, Encoding encoding)
@@ -127,13 +133,13 @@ class Writer {
   std::vector<DbaseField> fields_;
 };
 
-// The text of a value, which isn't padded yet.
+// The text of a value, without the padding that fills its field. `kind` is that of the field.
 std::string Writer::cell(int32_t row, size_t column, char kind) {
   const Value value = table_.at(row, column);
   const Table::Heading& heading = table_.headings[column];
   if (const auto* number = std::get_if<double>(&value)) {
     if (!std::isfinite(*number)) file_problem(u"row %d: %s is no number", row + 1, heading.name);
-    char digits[400];
+    char digits[400];  // the largest double has 309 in front of the point, the smallest some 330 behind it
     char* const last = std::end(digits);
     const bool is_real = heading.type.type == type_real;  // whose digits are those of a float
     std::to_chars_result written;
@@ -143,7 +149,7 @@ std::string Writer::cell(int32_t row, size_t column, char kind) {
   }
   std::optional<std::string> bytes = encode(plain_text(value, heading.type.type), encoding_);
   if (!bytes) file_problem(u"row %d: %s has characters that the code page lacks", row + 1, heading.name);
-  if (kind == 'D') std::erase(*bytes, '-');
+  if (kind == 'D') std::erase(*bytes, '-');  // 20240229
   return std::move(*bytes);
 }
 
@@ -154,9 +160,9 @@ void Writer::measure(size_t column, DbaseField& field) {
   if (is_numeric(type)) field.kind = 'N';
   else if (type == type_date && !version_2_) field.kind = 'D';
   else field.kind = 'C';
-  field.width = field.kind == 'D' ? 8 : 1;
+  field.width = field.kind == 'D' ? 8 : 1;  // at least
   field.places = type == type_decimal ? size_t(std::max(heading.type.places, 0)) : 0;
-  // First only what stands in front of the point.
+  // First `width` is only that of what stands in front of the point.
   for (int32_t row = 0; row < table_.rows; ++row) {
     const std::string text = cell(row, column, field.kind);
     const size_t point = field.kind == 'N' ? std::min(text.find('.'), text.size()) : text.size();
@@ -168,14 +174,14 @@ void Writer::measure(size_t column, DbaseField& field) {
   if (field.width > 254) file_problem(u"%s is too wide for a field of dBASE", heading.name);
 }
 
-// The head with the descriptors of all fields. It tells when the file was written, in another order for each version.
+// The head with the descriptors of all fields.
 std::string Writer::head(size_t record_length) const {
   const DateTime today = datetime_now();
   const size_t own_length = layout_.head + fields_.size() * layout_.descriptor + 1;
   std::string bytes(version_2_ ? whole_head_2 : own_length, '\0');
   const auto day = uint64_t(today.day);
   const auto month = uint64_t(today.month + 1);
-  const auto year = uint64_t(today.year);
+  const auto year = uint64_t(today.year);  // since 1900
   bytes[0] = version_2_ ? 2 : 3;
   if (version_2_) {
     put_number(bytes, 1, uint64_t(table_.rows), 2);
@@ -227,7 +233,8 @@ void Writer::write(const ByteSink& sink) {
       const std::string padding(field.width - text.size(), ' ');
       bytes += field.kind == 'N' ? padding + text : text + padding;
     }
-    if (bytes.size() > 60'000) {
+    constexpr size_t enough = 60'000;  // bytes to be handed on at once
+    if (bytes.size() > enough) {
       sink(bytes);
       bytes.clear();
     }
@@ -241,8 +248,8 @@ void Writer::write(const ByteSink& sink) {
 [[noreturn]] void no_dbase() { file_problem(u"this is no file of dBASE II or III, or a damaged one"); }
 
 // Some programs write UTF-8 whatever code page their files name. Text that is UTF-8 would make no sense in most other
-// pages, so it is read as such; only where characters have two bytes, it may well be meant as the page says. Page 0 is
-// that of the user.
+// pages, so it is read as such. Only in pages whose characters have two bytes can the same bytes well be meant as the
+// page says. Page 0 is that of the user.
 std::u16string decoded(std::string_view bytes, int page, size_t record) {
   const bool has_two_bytes = page == 932 || page == 936 || page == 949 || page == 950;
   if (!has_two_bytes && is_utf8(bytes)) return to_utf16(bytes);
@@ -261,12 +268,12 @@ std::u16string field_text(std::string_view bytes, char kind, int page, size_t re
   if (bytes.empty()) return {};
   if (kind == 'D' && bytes == "00000000") return {};
   if (kind == 'L') {
-    if (bytes == "?") return {};
+    if (bytes == "?") return {};  // nobody has answered yet
     const bool is_true = std::string_view("TtYy").find(bytes[0]) != bytes.npos;
     return is_true ? u"1" : u"0";
   }
   std::u16string text = decoded(bytes, page, record);
-  if (kind == 'D' && text.size() == 8) text.insert(6, u"-").insert(4, u"-");
+  if (kind == 'D' && text.size() == 8) text.insert(6, u"-").insert(4, u"-");  // 2024-02-29
   return text;
 }
 
@@ -283,28 +290,28 @@ void read_dbase(std::string_view bytes, const RecordSink& sink) {
   if (!version_2 && !version_3) no_dbase();
   const Layout& layout = version_2 ? layout_2 : layout_3;
   const size_t records = version_2 ? get_number(bytes, 1, 2) : get_number(bytes, 4, 4);
-  const size_t head = version_2 ? whole_head_2 : get_number(bytes, 8, 2);
-  const size_t length = get_number(bytes, version_2 ? 6 : 10, 2);
-  if (head > bytes.size() || !length) no_dbase();
-  if (records > (bytes.size() - head) / length) no_dbase();
+  const size_t head_length = version_2 ? whole_head_2 : get_number(bytes, 8, 2);
+  const size_t record_length = get_number(bytes, version_2 ? 6 : 10, 2);
+  if (head_length > bytes.size() || !record_length) no_dbase();
+  if (records > (bytes.size() - head_length) / record_length) no_dbase();
 
   std::vector<DbaseField> fields;
-  size_t used = 1;
-  for (size_t at = layout.head; at + layout.descriptor <= head; at += layout.descriptor) {
+  size_t used = 1;  // of a record: the mark of a deleted one, then the fields
+  for (size_t at = layout.head; at + layout.descriptor <= head_length; at += layout.descriptor) {
     if (bytes[at] == fields_end) break;
     DbaseField& field = fields.emplace_back();
     field.kind = bytes[at + kind_at];
     field.width = get_number(bytes, at + layout.width_at, 1);
     used += field.width;
   }
-  if (fields.empty() || used > length) no_dbase();
+  if (fields.empty() || used > record_length) no_dbase();
   if (std::ranges::count(fields, 'M', &DbaseField::kind)) file_problem(u"memo fields can't be imported");
 
   const int page = version_2 ? 0 : page_marked(uint8_t(bytes[29]));
   std::vector<std::u16string> texts(fields.size());
   std::vector<Cell> cells(fields.size());
   for (size_t record = 0; record < records; ++record) {
-    const std::string_view line = bytes.substr(head + record * length, length);
+    const std::string_view line = bytes.substr(head_length + record * record_length, record_length);
     if (line[0] == '*') continue;  // deleted
     size_t at = 1;
     for (size_t i = 0; i < fields.size(); ++i) {

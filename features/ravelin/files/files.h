@@ -1,4 +1,5 @@
-// Saves the rows of a store in files and HTML forms, and brings them back from there.
+// Saves the rows of a data store in files and HTML forms, and brings them back from there. A function that answers
+// false or -1 leaves its reason in the store.
 #pragma once
 #include "features/ravelin/files/tables.h"
 #include "features/ravelin/store/store.h"
@@ -6,8 +7,10 @@
 namespace kx::ravelin {
 
 // Saves the values of all columns; a web page has them as they are displayed, and a PDF the pages that are printed.
+// `headings`: the first line has the names of the columns.
 bool save_as(Store&, const std::string& path, FileType, bool headings, Encoding);
-// Saves the visible columns and formulas of the detail, as they are displayed.
+// Saves the visible columns and formulas of the detail, as they are displayed. `labels`: the first line has what stands
+// above them.
 bool save_shown(Store&, const std::string& path, const Delimiters&, bool labels, Encoding);
 
 // The part of a file or text that is imported. Lines, fields and columns count from 1; a negative number leaves the
@@ -17,7 +20,7 @@ struct ImportRange {
   int32_t last_line = -1;
   int first_field = -1;
   int last_field = -1;
-  int first_column = -1;  // of the store: it takes the first field, the next column the next one
+  int first_column = -1;  // the column of the store that takes the first field; the next column takes the next field
 };
 // Imports append rows to the store. They answer how many, or -1 when nothing was imported.
 int32_t import_file(Store&, const std::string& path, FileType, const ImportRange&);

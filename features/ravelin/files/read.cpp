@@ -21,6 +21,8 @@ class DelimitedReader {
   void finish();
 
  private:
+  // Where the reader is: at the beginning of a line or field, within plain text or quotes, or right behind a closing
+  // quote or a return, to which a line feed may belong.
   enum class State { line_begins, field_begins, plain, quoted, after_quote, after_return };
   struct Span {
     size_t end;   // in `record_`, where the next field begins
@@ -138,9 +140,9 @@ std::u16string take_text(std::string& bytes, Encoding encoding, bool all) {
 void read_delimited_file(const std::string& path, DelimitedReader reader) try {
   const FileDescriptor file = open_file(path, O_RDONLY);
   const Encoding encoding = detect_encoding(file);
-  constexpr size_t least_read = 1 << 16;  // in bytes
-  uint64_t offset = mark_of(encoding).size();
-  std::string bytes;
+  constexpr size_t least_read = 1 << 16;       // in bytes
+  uint64_t offset = mark_of(encoding).size();  // the mark at the beginning, by which the encoding was told, is no text
+  std::string bytes;                           // those that were read and aren't used yet
   bool more = true;
   while (more) {
     const size_t kept = bytes.size();
@@ -163,11 +165,13 @@ void read_delimited_file(const std::string& path, DelimitedReader reader) try {
 // but a document in which nothing fits is a problem.
 class XmlRows final : public XmlContent {
  public:
+  // `names`: those of the columns, in the order in which records have their fields.
   XmlRows(std::span<const std::u16string> names, const RecordSink& sink) : sink_(sink), fields_(names.size()) {
     for (const std::u16string& name : names) names_.push_back(xml_name(name));
   }
   // `decoded`: the document is UTF-8, whatever it says of itself.
   void read(std::string_view document, bool decoded) {
+    // Libraries are found by the names that applications use; this one is libkxxml.so.
     const auto parse = reinterpret_cast<ReadXml>(lasting_function(u"kxxml.dll", "kx_read_xml"));
     if (!parse) file_problem(u"the library for XML is missing: %s", missing_library(u"libkxxml.so"));
     XmlProblem problem;
@@ -184,7 +188,7 @@ class XmlRows final : public XmlContent {
     const auto known = column(name);
     if (known == names_.end()) {
       has_others_ = true;
-      field_ = nullptr;
+      field_ = nullptr;  // so that the element's text is passed over
       return true;
     }
     has_known_ = true;

@@ -1,5 +1,6 @@
-// What the natives of graphs have in common. For a graph control they work on its own graph; for a data store or
-// ravelin control the first argument names the element that is the graph. Without such a graph most natives answer -1.
+// What the natives of graphs have in common. For a graph control they work on its own graph. For a data store or
+// ravelin control (a grid) the first argument names the graph, which is an element of its definition. Without such a
+// graph most natives answer -1.
 #pragma once
 #include "features/ravelin/graphs/graphs.h"
 #include "runtime/sysfuncs/arguments.h"
@@ -13,17 +14,18 @@ class GraphCall : public Arguments {
   GraphCall(ObThis*, uint32_t count);
 
   ObThis* const session;
-  ModelPtr model;
-  bool ready() const { return model && !null; }
+  ModelPtr model;                                // the data of the graph; null: there is no such graph
+  bool ready() const { return model && !null; }  // there is a graph, and no argument so far was null
   GraphModel* operator->() const { return model.get(); }
-  std::shared_ptr<GraphPicture> picture();  // null without a graph, and after error 14
+  // The graph as it is seen. Null without a graph, and after error 14: the library that draws is missing.
+  std::shared_ptr<GraphPicture> picture();
 
   // ---- Arguments
 
   // The place of a series or point, which scripts count from 1. 0 and negative numbers give a place far beyond all, so
   // that they needn't be asked about.
   size_t index() { return size_t(uint32_t(integer() - 1)); }
-  Place series_by_name();
+  Place series_by_name();  // nothing if the graph has no such series
   Datum datum();
 
   // ---- Results. Places count from 1 for scripts, and -1 stands for none.
@@ -38,11 +40,12 @@ class GraphCall : public Arguments {
     if (result) repaint();
     return result;
   }
+  // Answers false, and leaves the reason in the store; a control keeps none.
   bool fail(Text reason) { return store_ && store_->fail(u"%s", reason); }
 
  private:
   void repaint();
-  std::shared_ptr<GraphControl> control_;
+  std::shared_ptr<GraphControl> control_;  // null if the graph is an element; else the rest is null
   StorePtr store_;
   DefinitionPtr definition_;
   const Block* element_ = nullptr;

@@ -11,19 +11,21 @@ uint16_t item_type(AxisType axis) {
   return types[size_t(axis)];
 }
 
-// A value of a store or a script. Blobs and nulls leave the datum null.
-Datum::Datum(const Value& value, uint16_t given) {
+// A value of a store or a script, and its type code, which tells a date from a time. Blobs and nulls leave the datum
+// null.
+Datum::Datum(const Value& value, uint16_t value_type) {
   if (const auto* words = std::get_if<Text>(&value)) {
     *this = Datum(*words);
   } else if (const auto* when = std::get_if<DateTime>(&value)) {
-    type = is_moment(given) ? given : uint16_t(type_datetime);
+    type = is_moment(value_type) ? value_type : uint16_t(type_datetime);
     moment = unpack(pack(datetime_normal(*when)), type);  // without the parts that the type doesn't have
     double day = 0;
-    double fraction = 0;
+    double fraction = 0;  // of the day
     datetime_to_daynum(datetime_normal(moment), day, fraction);
+    // To be counted in days, a time was given some date and a date midnight. Neither matters here.
     number = type == type_time ? 0 : day;
     if (type != type_date) number += fraction;
-  } else if (!is_null(value) && given != type_blob) {
+  } else if (!is_null(value) && value_type != type_blob) {
     *this = Datum(to_double(value));
   }
 }
@@ -31,12 +33,13 @@ Datum::Datum(const Value& value, uint16_t given) {
 // A place on an axis as the number or moment that lies there.
 Datum Datum::on_scale(double number, uint16_t type) {
   if (!is_moment(type)) return number;
-  // Rounded, since a tick that should be at a full second can lie a hair beside that.
+  // In days, `number` is rounded to milliseconds, since a tick that should be at a full second can lie a hair beside
+  // it.
   const double seconds = std::round(number * 86400 * 1000) / 1000;
   const double day = std::floor(seconds / 86400);
   const int64_t milli = std::llround((seconds - day * 86400) * 1000);
   DateTime moment;
-  constexpr double any_day = 20000;
+  constexpr double any_day = 20000;  // for a time, which loses it again below
   if (!datetime_from_daynum(moment, type == type_time ? any_day : day)) return {};
   moment.hour = uint8_t(milli / 3'600'000);
   moment.minute = uint8_t(milli / 60'000 % 60);
@@ -73,6 +76,7 @@ bool Datum::shares_scale_with(const Datum& other) const {
   return scale(type) == scale(other.type);
 }
 
+// Sorts nulls before numbers and moments, and these before texts.
 bool precedes(const Datum& a, const Datum& b) {
   const bool a_is_text = a.type == type_string;
   const bool b_is_text = b.type == type_string;

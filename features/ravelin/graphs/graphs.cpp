@@ -1,5 +1,5 @@
-// Graphs that are elements of a data store get their data from its rows. Here these models are built and kept. And here
-// the control that belongs to a script's graph object is found.
+// A graph that is an element of a data store's definition gets its data from the store's rows. Here such data, the
+// graph's model, are built and kept. And here the control that belongs to a script's graph object is found.
 #include "features/ravelin/graphs/graphs.h"
 
 #include "features/ravelin/store/calculator.h"
@@ -8,21 +8,23 @@
 
 namespace kx::ravelin {
 
-// What a store remembers of one element.
+// What a store remembers of one element that is a graph.
 struct ElementGraph {
+  // What scripts have chosen for its series and points. It outlasts the models, which are made anew.
   std::shared_ptr<Styles> styles = std::make_shared<Styles>();
-  DefinitionPtr definition;
-  uint64_t version = 0;
-  std::map<std::pair<int32_t, int32_t>, ModelPtr> models;  // by their rows
-  bool building = false;
+  DefinitionPtr definition;                                // that has the element
+  uint64_t version = 0;                                    // of the store's data, from which the models were built
+  std::map<std::pair<int32_t, int32_t>, ModelPtr> models;  // by the first and last of their rows
+  bool building = false;                                   // a model is being built, which may run scripts
 };
 
-// What a store remembers of all its elements.
+// What a store remembers of all its graphs.
 struct ElementGraphs {
   std::map<std::u16string, ElementGraph, NameLess> named;
   std::map<const Block*, ElementGraph> nameless;  // of the present definition
-  uint64_t announced = 0;                         // the version of the data that kxm_zqngraphcreate has told of
-  bool announcing = false;
+  // The event kxm_zqngraphcreate tells a script that a graph was built, once for each version of the data.
+  uint64_t announced = 0;   // the last version that it was raised for
+  bool announcing = false;  // its script runs
 };
 
 namespace {
@@ -35,7 +37,7 @@ struct Controls : FeatureState {
 GraphModel::Settings settings_of(const Block& element) {
   GraphModel::Settings settings{.series_order = order_of(int(element.number(u"seriessort"))),
                                 .category_order = order_of(int(element.number(u"categorysort")))};
-  if (element.kind != Kind::graph) return settings;
+  if (element.kind != Kind::graph) return settings;  // a cross table, which has no further ones
   settings.type = graph_type(int(element.number(u"graphtype")));
   settings.series_type = element.choice<AxisType>(u"series.datatype");
   settings.category_type = element.choice<AxisType>(u"category.datatype");
@@ -43,8 +45,8 @@ GraphModel::Settings settings_of(const Block& element) {
   return settings;
 }
 
-// Fills a model from rows. First each row is assigned to its crossing of series and category, then the value of each
-// crossing is calculated over its rows.
+// Fills a model from rows. First each row is assigned to the crossing of its series and category, then the value of
+// each crossing is calculated over its rows: mostly a sum.
 class Builder {
  public:
   Builder(Store& store, const Block& element, GraphModel& model)
@@ -57,11 +59,11 @@ class Builder {
     unsorted.series_order = Order::unsorted;
     unsorted.category_order = Order::unsorted;
     model_.configure(unsorted);
-    if (!series_) model_.add_series(Datum(element_.name()));
+    if (!series_) model_.add_series(Datum(element_.name()));  // the only one
     for (int32_t row = first; row <= last && !store_.stopped(); ++row) take(row);
     for (const Crossing& crossing : crossings_) {
       if (store_.stopped()) break;
-      calculator_.subset = crossing.rows;
+      calculator_.subset = crossing.rows;  // the rows that sums run over
       const int32_t row = crossing.rows.front();
       model_.add_value(crossing.series, evaluate(values_, row), crossing.key, store_.row_id(row));
     }
@@ -71,13 +73,13 @@ class Builder {
  private:
   struct Crossing {
     size_t series;
-    Datum key;
+    Datum key;  // the category, or the x of a point in a scatter graph
     std::vector<int32_t> rows;
   };
 
   Datum evaluate(const Expression& e, int32_t row) { return {calculator_(e, calculator_.place(row)), e.type}; }
 
-  // Nothing if the model can't take the series, such as one too many.
+  // The row's series, which is added if it is new. Nothing if the model can't take it, such as one too many.
   GraphModel::Place series_of(int32_t row) {
     if (!series_) return model_.series().empty() ? GraphModel::Place() : 0;
     const Datum label = evaluate(*series_, row);
@@ -92,9 +94,9 @@ class Builder {
     if (!series) return;
     // Without a sum in a scatter graph, each row is a point.
     const bool own_point = model_.is_lists() && !(values_.uses & Expression::uses_sums);
-    Datum key{Text()};
+    Datum key{Text()};  // without an expression for categories, all rows share one
     if (category_) key = evaluate(*category_, row);
-    else if (model_.is_lists()) key = Datum(double(row));
+    else if (model_.is_lists()) key = Datum(double(row));  // or, in a scatter graph, lie one beside the other
     if (own_point) return crossings_.push_back({*series, std::move(key), {row}});
     if (crossing_places_.size() <= *series) crossing_places_.resize(*series + 1);
     const auto [known, fresh] = crossing_places_[*series].try_emplace(key.name(), crossings_.size());
@@ -123,6 +125,7 @@ void announce_creation(Store& store) {
   store.graphs->announced = store.data_version();
 }
 
+// Raises the event later, when scripts may run again.
 class PostedCreation final : public ObRequest {
  public:
   explicit PostedCreation(Store& store) : store_(store.weak_from_this()) {}
@@ -136,6 +139,7 @@ class PostedCreation final : public ObRequest {
   const std::weak_ptr<Store> store_;
 };
 
+// What is remembered of this element; made if there is nothing yet.
 ElementGraph& graph_of(ElementGraphs& graphs, const Store& store, const Block& element) {
   if (!element.name().empty()) return graphs.named[std::u16string(element.name())];
   // Without a name, an element is known only as long as its definition is there.
@@ -153,8 +157,9 @@ ModelPtr element_model(Store& store, const Block& element, int32_t first, int32_
   if (!store.graphs) store.graphs = std::make_shared<ElementGraphs>();
   ElementGraph& graph = graph_of(*store.graphs, store, element);
   const auto model = std::make_shared<GraphModel>(graph.styles);
-  if (graph.building) return model;  // empty: one of the graph's own expressions asks for it
-  if (graph.version != store.data_version() || graph.models.size() > 100) graph.models.clear();
+  if (graph.building) return model;    // empty: one of the graph's own expressions asks for it
+  constexpr size_t most_models = 100;  // each group of rows has its own
+  if (graph.version != store.data_version() || graph.models.size() > most_models) graph.models.clear();
   graph.version = store.data_version();
   graph.definition = store.hold_definition();
   if (const auto known = graph.models.find({first, last}); known != graph.models.end()) return known->second;
@@ -173,6 +178,7 @@ ModelPtr element_model(Store& store, const Block& element, int32_t first, int32_
   return model;
 }
 
+// Looks for the group around the element's band, then for the rows of that group around the current row.
 std::pair<int32_t, int32_t> current_rows_of(Store& store, const Block& element) {
   const auto is_element = [&](const Block& child) { return &child == &element; };
   const auto has_element = [&](const Block& band) { return std::ranges::any_of(band.children, is_element); };
@@ -181,12 +187,13 @@ std::pair<int32_t, int32_t> current_rows_of(Store& store, const Block& element) 
   const auto group = std::ranges::find_if(groups, is_around);
   if (group == groups.end()) return {1, store.row_count()};
 
-  const int level = int(group - groups.begin()) + 1;
+  const int level = int(group - groups.begin()) + 1;  // levels count from 1
   const auto starts = store.group_starts(level);
   if (!starts || starts->empty()) return {1, store.row_count()};
   const auto next = std::ranges::upper_bound(*starts, std::max(store.current_row(), 1));
+  const int32_t first = next[-1];  // `next` begins behind the current row, so this is its own group
   const int32_t last = next == starts->end() ? store.row_count() : *next - 1;
-  return {next[-1], last};
+  return {first, last};
 }
 
 void add_graph_control(ObThis* s, std::weak_ptr<GraphControl> control) {

@@ -11,8 +11,11 @@ namespace {
 
 enum Of : bool { of_series, of_point };  // what a style belongs to
 
-// A call with the series or point that it is about.
+// A call with the series or point that it is about. (Its `place()` is the next argument: a variable to be set.)
 struct StyleCall : GraphCall {
+  Place series;  // counted from 0; empty if the graph has none of this name
+  Place point;   // in the series; empty if the call is about the whole series
+
   StyleCall(ObThis* s, uint32_t count, Of of) : GraphCall(s, count) {
     if (of == of_series) {
       series = series_by_name();
@@ -31,12 +34,10 @@ struct StyleCall : GraphCall {
   void give_choice(RefPackage* variable, Style::Key key, uint16_t type) {
     ot_assign_ref_any(session, variable, node_enumerated(uint16_t(get(key)), type, session->typedef_group_id));
   }
-
-  Place series;
-  Place point;  // empty for the series itself
 };
 
 // Sets a variable to one of the enumerated styles. For a line there can be a second variable, which gets the width.
+// Like all functions here, it answers 1, or -1 when it fails: the `status` of a call.
 int32_t get_choice(ObThis* s, uint32_t count, Of of, Style::Key key, uint16_t type) {
   StyleCall call(s, count, of);
   RefPackage* const variable = call.place();
@@ -80,7 +81,7 @@ int32_t set_style(ObThis* s, uint32_t count, Of of) {
   } else {
     return call.status(false);
   }
-  return call.status(call.changed(true));
+  return call.status(call.changed(true));  // `changed` paints the graph anew
 }
 
 }  // namespace

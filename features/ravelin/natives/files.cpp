@@ -1,4 +1,4 @@
-// Natives that save and import.
+// Natives that save the rows of a store in files, and import rows.
 #include "features/ravelin/files/files.h"
 
 #include "features/ravelin/natives/call.h"
@@ -12,6 +12,7 @@ using namespace ravelin;
 
 namespace {
 
+// An encoding as scripts give it. Any unknown one is `ansi`, the code page of the user.
 Encoding encoding_of(uint16_t value) { return value <= uint16_t(Encoding::utf16be) ? Encoding(value) : Encoding::ansi; }
 
 // Lets the user choose a file, and answers its name. "" if there is none; then the store has the reason.
@@ -49,7 +50,7 @@ int32_t save_as_shown(ObThis* s, uint32_t count, bool with_encoding) {
   }
   const bool labels = call.more() && call.boolean();
   call.null = false;
-  if (!has_name || !call.ready()) return call.status(false);
+  if (!has_name || !call.ready()) return call.status(/*done=*/false);
   std::u16string chosen(name);
   if (name.empty()) chosen = ask_for_file(call, FileQuestion::save);
   return call.status(!chosen.empty() && save_shown(*call.store, native_path(chosen), with, labels, encoding));
@@ -59,18 +60,19 @@ int32_t save_as_shown(ObThis* s, uint32_t count, bool with_encoding) {
 // its end. A null has another meaning in each part, so the call notes them separately.
 struct ImportCall : Call {
   ImportCall(ObThis* s, uint32_t count, bool with_text) : Call(s, count) {
+    // Only the type is a value of an enumeration, which is of a class.
     const OBDATA* const first = count ? s->call.arguments.nodes : nullptr;
     if (first && first->is_class() && !first->is_array()) type = FileType(choice());
     null_type = std::exchange(null, false);
     if (with_text) source = text();
-    null_source = std::exchange(null, !store);
+    null_source = std::exchange(null, !store);  // without a store the range isn't read, and the answer is null
     if (more() && !null) range.first_line = whole();
     if (more() && !null) range.last_line = whole();
-    if (more() && !null) range.first_field = column();
+    if (more() && !null) range.first_field = column();  // a number, or the name of the column with that number
     if (more() && !null) range.last_field = integer();
     if (more() && !null) range.first_column = integer();
   }
-  // What a null in place of the type gives.
+  // What the native answers to a null in place of the type.
   int32_t no_type() {
     null = false;
     return long_result(-3);
@@ -95,17 +97,18 @@ int32_t fnSaveAs(ObThis* s, uint32_t count) {
   Encoding encoding = Encoding::ansi;
   if (call.more()) encoding = encoding_of(call.choice());
   if (call.ready() && name.empty()) name = ask_for_file(call, FileQuestion::save);
-  if (!call.ready() || name.empty()) return call.status(false);
+  if (!call.ready() || name.empty()) return call.status(/*done=*/false);
   const FileType chosen = type.value_or(type_by_extension(name));
   return call.status(save_as(*call.store, native_path(name), chosen, headings, encoding));
 }
 
-int32_t fnSaveAsAscii(ObThis* s, uint32_t count) { return save_as_shown(s, count, false); }
+int32_t fnSaveAsAscii(ObThis* s, uint32_t count) { return save_as_shown(s, count, /*with_encoding=*/false); }
 
-int32_t fnSaveAsFormattedText(ObThis* s, uint32_t count) { return save_as_shown(s, count, true); }
+int32_t fnSaveAsFormattedText(ObThis* s, uint32_t count) { return save_as_shown(s, count, /*with_encoding=*/true); }
 
+// Without a file, or with null, the user is asked.
 int32_t fnImportFile(ObThis* s, uint32_t count) {
-  ImportCall call(s, count, true);
+  ImportCall call(s, count, /*with_text=*/true);
   if (call.null_type) return call.no_type();
   std::u16string name(call.source);
   if (call.ready() && name.empty()) name = ask_for_file(call, FileQuestion::open);
@@ -115,7 +118,7 @@ int32_t fnImportFile(ObThis* s, uint32_t count) {
 }
 
 int32_t fnImportString(ObThis* s, uint32_t count) {
-  ImportCall call(s, count, true);
+  ImportCall call(s, count, /*with_text=*/true);
   if (call.null_type) return call.no_type();
   call.null |= call.null_source;
   if (!call.ready()) return call.long_result(-1);
@@ -124,7 +127,7 @@ int32_t fnImportString(ObThis* s, uint32_t count) {
 }
 
 int32_t fnImportClipboard(ObThis* s, uint32_t count) {
-  ImportCall call(s, count, false);
+  ImportCall call(s, count, /*with_text=*/false);
   if (call.null_type) return call.no_type();
   if (!call.ready()) return call.long_result(-1);
   const std::optional<std::string> bytes = clipboard_bytes(s, plain_text_clip);

@@ -1,5 +1,6 @@
-// The value of an item or an expression. A value doesn't tell its type: whoever has one knows the type code, which is
-// one of scripts. A long, ulong, longlong or boolean is held as an int64_t, a real as a double.
+// The value of an item (what a row of a data store has in one column) or of an expression. A value doesn't tell its
+// type: whoever has one knows the type code, which is one of scripts. A long, ulong, longlong or boolean is held as an
+// int64_t, a real as a double.
 #pragma once
 #include <cstring>
 #include <optional>
@@ -28,16 +29,18 @@ class Kept {
   std::u16string storage_;
 };
 
+// What the items of a column can hold.
 struct ItemType {
   uint16_t type = type_string;
   int places = -1;  // of a decimal; -1: as they come
-  int size = 0;     // of a text; 0: no limit
+  int size = 0;     // the characters of a text, or the digits of a decimal; 0: no limit
 };
 
 constexpr bool is_whole(uint16_t type) { return type == type_long || type == type_ulong || type == type_longlong; }
 constexpr bool is_moment(uint16_t type) { return type >= type_date && type <= type_datetime; }
+// Of a boolean or whole number.
 inline bool is_true(const Value& value) { return !is_null(value) && std::get<int64_t>(value) != 0; }
-double to_double(const Value& number);
+double to_double(const Value& number);  // 0 for null
 
 // Packs a date or time into a number, so that a later one has the greater number. The lowest `fraction_bits` hold the
 // microseconds.
@@ -47,12 +50,12 @@ DateTime unpack(int64_t packed, uint16_t type);
 
 // Turns a value into what an item of the type holds; false when it doesn't fit. A new text lies in `buffer`.
 bool fit(Value&, const ItemType&, std::u16string& buffer);
-// Reads a text that was typed or imported as a value of the type. False when more than decimal places would be lost, or
-// when a text is too long.
+// Reads a text that was typed or imported as a value of the type. A value that is a text refers to the one given. False
+// when more than decimal places would be lost, or when a text is too long.
 bool parse(Text, const ItemType&, Value&);
 std::u16string type_words(const ItemType&);  // "a date", for messages
 
-inline bool is_same(Text a, Text b) {  // in every character
+inline bool is_same(Text a, Text b) {  // in every character; sorting takes some different texts for equal
   return a.size() == b.size() && (a.empty() || !std::memcmp(a.data(), b.data(), a.size() * sizeof(char16_t)));
 }
 // Whether two values of one type are the same. Null is the same as null, and texts must agree in every character.
@@ -67,10 +70,11 @@ inline bool same(const Value& a, const Value& b) {
 // Negative, 0 or positive, as sorting has it; null is lowest.
 int compare(const Value&, const Value&);
 
-// The one form in which values are written: -1234.50, 2024-02-29 10:15:00. Null and blobs are nothing.
+// The one form in which values are written, whatever the user's settings: -1234.50, 2024-02-29 10:15:00. Null and blobs
+// give no text.
 void append_plain(std::u16string& text, const Value&, uint16_t type);
 std::u16string plain_text(const Value&, uint16_t type);
-std::u16string equality_text(const Value&, uint16_t type);  // the same for equal numbers, whatever their places
+std::u16string equality_text(const Value&, uint16_t type);  // for looking values up: equal numbers give the same text
 
 // Script values as items, and back. The value of a text refers to the node's own text, that of a character to `buffer`.
 Value value_of(const OBDATA&, std::u16string& buffer);

@@ -303,7 +303,7 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
 
 // If the database has made something else of a value, no sender is its author any more. A key or default that completes
 // a new row replaces nothing that anybody has set.
-void Rows::refill(RowSlot slot, int column, const Value& value) {
+void Rows::fill_from_database(RowSlot slot, int column, const Value& value) {
   const bool completes = is_new(status(slot)) && !changed(slot, column);
   const bool has_authors = !exchange.authors.empty();
   if (has_authors && !completes && !same(get(slot, column), value)) exchange.authors[{id(slot), column}] = 0;

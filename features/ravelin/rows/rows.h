@@ -109,7 +109,7 @@ class Rows {
     if (id(slot)) forget_searches(column);  // a row without an id was never put, so no index has it
     columns_[size_t(column)].set(slot, value);
   }
-  void refill(RowSlot, int column, const Value&);              // the same with what the database has there by now
+  void fill_from_database(RowSlot, int column, const Value&);  // the same with what the database has there by now
   void set_id(RowSlot, int32_t id);                            // else it gets the next one when it is put
   void put(Buffer, int32_t before, std::span<const RowSlot>);  // behind all others if no row has the number `before`
   void append_quietly(Buffer, RowSlot);                        // whoever calls it has to tell() of the rows afterwards

@@ -1,4 +1,4 @@
-// Filling a store from the database.
+// Filling a data store from the database, with the rows of its definition's statement.
 #include <algorithm>
 
 #include "features/ravelin/sql/link.h"
@@ -19,7 +19,7 @@ bool is_of_type(const Value& value, uint16_t type) {
   return type == type_decimal && !std::holds_alternative<db::Bytes>(value);
 }
 
-// With a list of arguments in the definition, each must be what the list says.
+// The definition may declare the arguments of its statement. Then each one given must have the declared type.
 bool check_arguments(Store& store, std::vector<Argument>& given) {
   const std::vector<ArgumentType>& declared = store.definition().arguments();
   if (given.size() < declared.size())
@@ -34,13 +34,13 @@ bool check_arguments(Store& store, std::vector<Argument>& given) {
     if (!is_moment(type.type)) continue;
     for (Kept& kept : given[i].values) {
       Value value = kept;
-      if (fit(value, {type.type}, unused)) kept = value;  // of a date and time for a date, the date
+      if (fit(value, {type.type}, unused)) kept = value;  // where a date is wanted, of a date and time only the date
     }
   }
   return true;
 }
 
-// Runs the statement, and puts its rows into the store.
+// Runs the statement, and puts its rows into the store in place of the old ones.
 class Retrieval final : Operation {
  public:
   explicit Retrieval(Store& store) : Operation(store, Request::retrieve) {}
@@ -52,18 +52,20 @@ class Retrieval final : Operation {
   void add_row(std::span<const Value>);
   void undo() override;
 
-  const std::shared_ptr<db::StatementPtr> result_ = link_->new_result();
-  bool emptied_ = false;
+  const std::shared_ptr<db::StatementPtr> result_ =
+      link_->new_result();  // `*result_` becomes null if the connection ends
+  bool emptied_ = false;    // the store's old rows are gone
 };
 
-// Each name becomes a marker, or one for each item of an array.
+// Writes the statement into `text_` and its arguments into `values_`. Each name, such as `:year`, becomes a marker `?`,
+// or one for each item of an array.
 bool Retrieval::write_statement(db::Connection& connection, std::span<const Argument> arguments) {
   const Text statement = definition_->part(Kind::retrieve).text(u"statement");
   // Arguments have the order of the definition's list, or that in which the names first stand in the statement.
   std::vector<Text> names;
   const std::vector<ArgumentType>& declared = definition_->arguments();
   for (const ArgumentType& argument : declared) names.push_back(argument.name);
-  const bool listed = !names.empty();
+  const bool listed = !names.empty();  // the definition declares its arguments
   size_t copied = 0;
   for (const NamedMarker& marker : find_named_markers(connection, statement)) {
     const auto known = std::ranges::find_if(names, [&](Text name) { return same_name(name, marker.name); });
@@ -73,19 +75,20 @@ bool Retrieval::write_statement(db::Connection& connection, std::span<const Argu
     if (index >= arguments.size()) return store_.fail(u"there is no argument for :%s", marker.name);
     text_ += statement.substr(copied, marker.at - copied);
     const std::vector<Kept>& values = arguments[index].values;
-    if (values.empty()) text_ += u"NULL";
+    if (values.empty()) text_ += u"NULL";  // an array without items
     for (size_t i = 0; i < values.size(); ++i) {
       text_ += i ? u", ?" : u"?";
+      // A null tells its type where that is known, since some servers need it.
       if (values[i].null() && listed) values_.push_back(Value(db::Null(database_type(declared[index].type))));
       else values_.push_back(values[i]);
     }
-    copied = marker.at + 1 + marker.name.size();
+    copied = marker.at + 1 + marker.name.size();  // behind the colon and the name
   }
   text_ += statement.substr(copied);
   return true;
 }
 
-// Runs the statement, if neither a script nor its columns speak against it.
+// Runs the statement. False if a script refuses it, or if its columns aren't those of the definition.
 bool Retrieval::open(std::span<const Argument> arguments) {
   db::Connection* const connection = connect();
   if (!connection || !write_statement(*connection, arguments)) return false;
@@ -101,6 +104,7 @@ bool Retrieval::open(std::span<const Argument> arguments) {
   return true;
 }
 
+// Adds a row of the result to the store, with decimals rounded to the places of their column.
 void Retrieval::add_row(std::span<const Value> values) {
   const RowSlot slot = rows_->make(Status::unchanged);
   for (int index = 0; const Field& column : definition_->columns()) {
@@ -118,7 +122,7 @@ void Retrieval::add_row(std::span<const Value> values) {
 bool Retrieval::read() {
   rows_->clear();
   emptied_ = true;
-  const bool tells = store_.has_script(kxm_zqnretrieverow);
+  const bool tells = store_.has_script(kxm_zqnretrieverow);  // else the store's views hear of all rows at once
   while (!store_.sql.cancelled) {
     const db::Outcome& outcome = *result_ ? (*result_)->fetch() : db::closed_outcome();
     if (outcome.status < 0) return report(outcome);
@@ -154,6 +158,7 @@ int32_t Store::retrieve(std::vector<Argument> arguments) {
   if (!check_arguments(*this, arguments)) return -1;
   retrieve_lookups();
   if (stopped() || !link) return -1;
+  // While the retrieval lives, it holds the rows, and none may be moved. So sorting and filtering come afterwards.
   bool complete = false;
   {
     Retrieval retrieval(*this);
@@ -167,7 +172,7 @@ int32_t Store::retrieve(std::vector<Argument> arguments) {
   }
   arrange(/*apply_filter=*/true, /*always_sort=*/true);
   drop_text();
-  set_current(std::min(row_count(), 1), current_column_);
+  set_current(std::min(row_count(), 1), current_column_);  // the first row, or 0 without any
   const int32_t rows = row_count();
   raise(kxm_zqnretrieveend, {node_long(rows)});
   announce_row();
@@ -180,7 +185,8 @@ void Store::use_link(std::shared_ptr<Link> wanted) {
   if (rows_->users.front() != this) retrieve_lookups();
 }
 
-// Fills the lookups that have no rows yet. Their scripts may take away the connection.
+// The columns of a store can look up the labels of their values in the rows of another definition: a child. Retrieves
+// the children that have no rows yet, over this store's connection, which their scripts may take away.
 void Store::retrieve_lookups() {
   for (int column = 1; link && column <= definition_->column_count(); ++column) {
     const StorePtr inner = child(column);

@@ -8,10 +8,10 @@
 namespace kx::ravelin {
 namespace {
 
-// What a row must have in a column to be the one that is meant.
+// A part of a WHERE: the value that the row to be found has in a column.
 struct Condition {
   int column;
-  Kept value;
+  Kept value;  // a `Value` with its own copy of a text
 };
 
 // What is written for a real is the number that people see: 0.1, not 0.100000001.
@@ -24,7 +24,7 @@ Value to_be_written(const Value& value, uint16_t type) {
 bool keeps(const db::Column& column, const Field& field, const Value& value) {
   if (is_null(value) || field.type == type_blob) return true;
   const bool whole = db::group_of(column.type) == db::Group::whole;  // of whatever size: the server has taken it
-  std::u16string there;
+  std::u16string there;  // the text that the column would hold, and the one that the item would get back
   std::u16string back;
   Value stored = value;
   if (!db::convert(stored, whole ? db::Type::int64 : column.type, there)) return false;
@@ -33,7 +33,8 @@ bool keeps(const db::Column& column, const Field& field, const Value& value) {
   auto* const floating = std::get_if<double>(&stored);
   if (floating && column.type == db::Type::real32) *floating = float(*floating);
   auto* const decimal = std::get_if<Decimal>(&stored);
-  if (decimal && (column.length || column.scale)) dec_truncate(*decimal, *decimal, column.scale);
+  const bool has_limit = column.length || column.scale;  // else it takes any number of digits
+  if (decimal && has_limit) dec_truncate(*decimal, *decimal, column.scale);
   auto* const moment = std::get_if<DateTime>(&stored);
   if (moment && moment->has_time()) {
     // Of the six places of a second the column keeps `scale`.
@@ -41,25 +42,29 @@ bool keeps(const db::Column& column, const Field& field, const Value& value) {
     for (int places = std::max(column.scale, 0); places < 6; ++places) unit *= 10;
     moment->microseconds -= moment->microseconds % unit;
   }
-  return fit(stored, field, back) && same(stored, value);
+  const bool fits_item = fit(stored, field, back);  // and is then as the item would hold it
+  return fits_item && same(stored, value);
 }
 
-// What the database has put into a row that keeps its status until the transaction is committed.
+// An item that has got its value from the database, such as a new key, in a transaction of the script's. If the script
+// rolls that back, the item gets its old value back. Only updates that leave the rows as changed note such items: these
+// rows can be written again.
 struct FilledItem {
   RowSlot slot;
   int column;
   int32_t row_id;
-  bool row_is_new;
+  bool row_is_new;  // this and `is_changed` as they were then, to see whether anybody has touched the row since
   bool is_changed;
   Kept before;
   Kept now;
-  std::optional<uint64_t> author;  // that rows.exchange had for the item before; nothing: it had none
+  std::optional<uint64_t> author;  // the other store that had sent `before`: the entry in Exchange::authors, if any
 };
 
 // The transaction was rolled back, and somebody else may get the keys that its new rows had. What a script has set
 // since then stays. So do new rows that a script has reset, which count as written.
-void take_back(Rows& rows, uint64_t owner, std::span<const FilledItem> items) {
-  if (rows.exchange.sender != owner) return;  // other rows have these ids now
+void take_back(Rows& rows, uint64_t rows_number, std::span<const FilledItem> items) {
+  // Rows that were cleared get a new number, by which other stores know them. Then other rows have these ids now.
+  if (rows.exchange.sender != rows_number) return;
   // Backwards, since an item that was filled twice must get its first value back.
   for (size_t i = items.size(); i-- > 0;) {
     const auto& [slot, column, row_id, row_is_new, is_changed, before, now, author] = items[i];
@@ -82,8 +87,11 @@ class RowOperation : protected Operation {
   std::vector<Condition> key_of(RowSlot) const;
   void write_where(std::span<const Condition>);
   void write_select(std::span<const int> columns, std::span<const Condition> key);
-  // The one row that `text_` gives, which has these columns; empty when there is none. Nothing after dberror.
+  // The one row that the statement in `text_` gives, which has these columns; empty when there is none. Nothing after a
+  // failure, of which the script was told by the event dberror. `as_spelt`: moments come as texts and reals as doubles,
+  // so that nothing is rounded.
   std::optional<std::vector<Kept>> fetch_one(std::span<const int> columns, bool as_spelt = false);
+  // These two report a failure, and answer false.
   bool conflict() { return report(code_conflict, conflict_text); }
   bool ambiguous() { return report(db::code_refused, u"More than one row has this key"); }
   const Field& column(int index) const { return columns_[size_t(index)]; }
@@ -97,6 +105,7 @@ class RowOperation : protected Operation {
   SqlNames names_;
 };
 
+// Connects, and looks up how the table and its columns are called in statements.
 bool RowOperation::prepare() {
   db::Connection* const connection = connect();
   if (!connection) return false;
@@ -181,13 +190,14 @@ std::optional<std::vector<Kept>> RowOperation::fetch_one(std::span<const int> co
 // Writes all changes of a store. Rows are marked as unchanged only once all statements have succeeded.
 class Update final : RowOperation {
  public:
+  // From now on, the rows note what scripts set in them.
   explicit Update(Store& store) : RowOperation(store, Request::update) { rows_->journal = &edits_; }
   ~Update() {
     undo();
     rows_->journal = nullptr;
   }
-  bool run(bool reset);
-  int32_t inserted = 0;
+  bool run(bool reset);  // `reset`: all rows are unchanged afterwards
+  int32_t inserted = 0;  // rows
   int32_t updated = 0;
   int32_t deleted = 0;
 
@@ -225,12 +235,12 @@ class Update final : RowOperation {
   void undo() override;
 
   const Guard guard_ = definition_->part(Kind::source).choice<Guard>(u"guard");
-  std::vector<Step> steps_;
+  std::vector<Step> steps_;  // in the order in which they are taken
   std::vector<ReadBack> read_back_;
   std::vector<Written> written_;  // rows in which the table may have changed something by itself
   std::vector<FilledItem> filled_;
-  std::vector<Rows::Edit> edits_;
-  bool own_transaction_ = false;
+  std::vector<Rows::Edit> edits_;  // what scripts have set since, and the statements so far haven't written
+  bool own_transaction_ = false;   // begun here, and still open; else the script may have one
 };
 
 // Rows that go come first, so that others can take their keys, and new rows come last.
@@ -251,7 +261,7 @@ void Update::plan() {
 
 bool Update::run(bool reset) {
   if (store_.raise(kxm_zqnupdatestart)) return store_.fail(u"a script has refused to update");
-  edits_.clear();
+  edits_.clear();  // what the event has set is part of the plan
   plan();
   if (steps_.empty()) {
     finish(reset);
@@ -268,7 +278,7 @@ bool Update::run(bool reset) {
   }
   read_changes();
 
-  // What fails from here on has to do with no row.
+  // What fails from here on has to do with no statement and no row, and is reported so.
   text_.clear();
   buffer_ = Buffer::primary;
   row_ = 0;
@@ -279,12 +289,13 @@ bool Update::run(bool reset) {
   finish(reset);
   if (is_committed || filled_.empty()) return true;
   // The transaction is a script's, which may still roll it back.
-  connection->when_rolled_back([known = rows_.watch(), owner = rows_->exchange.sender, items = std::move(filled_)] {
-    if (const std::shared_ptr<Rows> rows = known.lock()) take_back(*rows, owner, items);
+  connection->when_rolled_back([known = rows_.watch(), number = rows_->exchange.sender, items = std::move(filled_)] {
+    if (const std::shared_ptr<Rows> rows = known.lock()) take_back(*rows, number, items);
   });
   return true;
 }
 
+// Rolls back, unless the transaction is a script's or was committed.
 void Update::undo() {
   if (!own_transaction_) return;
   own_transaction_ = false;
@@ -321,26 +332,36 @@ void Update::finish(bool reset) {
       const auto found = authors.find({rows_->id(slot), index});
       std::optional<uint64_t> author;
       if (found != authors.end()) author = found->second;
-      filled_.push_back({slot, index, rows_->id(slot), is_new(rows_->status(slot)), rows_->changed(slot, index),
-                         rows_->get(slot, index), value, author});
+      filled_.push_back({.slot = slot,
+                         .column = index,
+                         .row_id = rows_->id(slot),
+                         .row_is_new = is_new(rows_->status(slot)),
+                         .is_changed = rows_->changed(slot, index),
+                         .before = rows_->get(slot, index),
+                         .now = value,
+                         .author = author});
     }
-    rows_->refill(slot, index, value);
+    rows_->fill_from_database(slot, index, value);
   }
   if (!reset) return rows_->tell({Change::rows});
 
-  // All rows become unchanged, but for what scripts have set since their statements were made.
+  // All rows become unchanged, but for what scripts have set since their statements were made. Rows that a script has
+  // reset after that are unchanged already.
   std::erase_if(edits_, [&](const Rows::Edit& edit) { return !is_changed(rows_->status(edit.slot)); });
+  // Rows that were inserted are no longer new, even if a script has changed them again.
   for (const Step& step : steps_) {
     if (step.kind == StatementKind::insert) rows_->set_status(rows_->slot(step.buffer, step.row), Status::unchanged);
   }
   for (const Rows::Edit& edit : edits_) {
-    // A new row that a script has filled in meanwhile is still to be inserted.
+    // A new row that a script has filled in meanwhile is still to be inserted. As an empty new row, it stays new when
+    // `reset_statuses` makes the changed ones unchanged.
     if (is_new(rows_->status(edit.slot))) rows_->set_status(edit.slot, Status::new_row);
   }
   rows_->reset_statuses();
   for (const Rows::Edit& edit : edits_) rows_->mark_changed(edit.slot, edit.column, edit.before);
 }
 
+// Writes an INSERT that gives values for these columns.
 void Update::write_insert(RowSlot slot, std::span<const int> given) {
   values_.clear();
   text_.assign(u"insert into ").append(names_.table);
@@ -359,11 +380,13 @@ void Update::write_insert(RowSlot slot, std::span<const int> given) {
   text_ += u')';
 }
 
+// Inserts a new row. What the database makes of it is read back: at once if the INSERT has to return something anyway,
+// else later.
 bool Update::insert(RowSlot slot) {
   std::vector<int> given;     // columns that the statement has values for
-  std::vector<int> read;      // that only the database can fill
-  std::vector<int> left_out;  // where the table's default comes in
-  std::vector<int> rounded;
+  std::vector<int> read;      // those that the INSERT must return, such as a new key
+  std::vector<int> left_out;  // those where the table's default comes in
+  std::vector<int> rounded;   // those that can't hold the value exactly
   for (int index = 0; index < count_; ++index) {
     const Field& field = column(index);
     const bool null = is_null(rows_->get(slot, index));
@@ -391,7 +414,7 @@ bool Update::insert(RowSlot slot) {
     text_.append(joint).append(names_.columns[size_t(index)]);
     joint = u", ";
   }
-  if (!preview(StatementKind::insert)) return false;
+  if (!preview(StatementKind::insert)) return false;  // a script may replace the statement or refuse it
   if (returns) {
     std::optional<std::vector<Kept>> row = fetch_one(read);
     if (!row) return false;
@@ -408,14 +431,15 @@ bool Update::insert(RowSlot slot) {
   return true;
 }
 
-// The table may have put something else into these columns, or into any if it has triggers.
+// Notes that the row is to be read back: the table may have put something else into these columns, or into any if it
+// has triggers.
 void Update::expect_changes(RowSlot slot, std::vector<int> columns) {
   if (names_.rewrites_rows) {
     columns.clear();
     for (int index = 0; index < count_; ++index) {
       const bool is_stored = column(index).written || column(index).automatic;
-      const bool is_long = column(index).type == type_blob && !is_null(rows_->get(slot, index));
-      if (is_stored && !is_long) columns.push_back(index);
+      const bool is_blob = column(index).type == type_blob && !is_null(rows_->get(slot, index));  // may be long
+      if (is_stored && !is_blob) columns.push_back(index);
     }
   }
   std::vector<Condition> key;
@@ -432,10 +456,10 @@ void Update::expect_changes(RowSlot slot, std::vector<int> columns) {
   if (!key.empty() && !columns.empty()) written_.push_back({slot, std::move(key), std::move(columns)});
 }
 
-// What the table has made of the rows would later look like the change of somebody else. Users who may write there but
-// not read go on without.
+// Reads back the rows that were noted. Else the next update would take what the table has made of them for the change
+// of somebody else. Users who may write to the table but not read it go on without.
 void Update::read_changes() {
-  quiet_ = true;
+  quiet_ = true;  // a failure isn't reported
   for (const Written& row : written_) {
     write_select(row.columns, row.key);
     std::optional<std::vector<Kept>> now = fetch_one(row.columns);
@@ -485,7 +509,7 @@ bool Update::change(RowSlot slot, StatementKind kind) {
   std::vector<Condition> conditions = guards_of(slot, removes);
   write_change(slot, set, conditions);
   if (!preview(kind) || !execute()) return false;
-  if (replaced_) {
+  if (replaced_) {  // by a script, which may have put any statement there
     // Of a procedure and the like nobody can tell how many rows it should have met.
     db::Token first;
     db::Tokens(text_).next(first);
@@ -498,13 +522,16 @@ bool Update::change(RowSlot slot, StatementKind kind) {
     ++deleted;
     return true;
   }
+  // Only rounded values have to be read back.
   std::erase_if(set, [&](int index) { return !rounds(slot, index); });
   expect_changes(slot, std::move(set));
   ++updated;
   return true;
 }
 
-// The server may spell a value otherwise than we do, or have more digits of it. Then its own values find the row.
+// The statement has found no row. That needn't be a conflict: the server may spell a value otherwise than we do, or
+// have more digits of it. So the row is read by its key, and if it has the same values, the statement is repeated with
+// the server's own spelling.
 bool Update::change_again(RowSlot slot, std::span<const int> set, std::vector<Condition> conditions) {
   const std::u16string statement = text_;
   std::vector<int> wanted;
@@ -553,7 +580,7 @@ class Reselection final : RowOperation {
     for (size_t i = 0; i < wanted.size(); ++i) {
       Value value = (*fresh)[i];
       fit(value, column(wanted[i]), unused);
-      rows_->refill(slot, wanted[i], value);
+      rows_->fill_from_database(slot, wanted[i], value);
     }
     rows_->set_status(slot, Status::unchanged);
     rows_->tell({Change::item, row, 1});
@@ -561,6 +588,7 @@ class Reselection final : RowOperation {
   }
 };
 
+// Whether there is a table and a connection, and nobody has the rows in hand.
 bool may_write(Store& store) {
   if (store.definition().part(Kind::source).text(u"name").empty()) return store.fail(u"the definition names no table");
   if (!store.may_move_rows()) return false;

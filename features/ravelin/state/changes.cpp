@@ -1,6 +1,7 @@
-// Sends the changes of one data store to another, which applies them as if they had been typed there. The receiver
-// finds its own row for each by the names that stores give to a row in such exchanges, or by the key. If both sides
-// have changed the same item, that is a conflict.
+// Sends the changes of one data store to another, which applies them as if they had been typed there. Each store has a
+// number, and calls a row by an id; the two together are a name of the row. The receiver finds its own row for each by
+// such names, of which stores remember those that they have heard, or else by the key. If both sides have changed the
+// same item, that is a conflict. What a store remembers of all this is in `Exchange` (rows/rows.h).
 #include <algorithm>
 #include <unordered_set>
 
@@ -17,8 +18,8 @@ struct Told {
 };
 
 // Whether the row has a key that the database has given it, which means that it is stored there.
-template <class Value_of>
-bool has_given_key(std::span<const Field> columns, Value_of&& value_of) {
+template <class GetValue>
+bool has_given_key(std::span<const Field> columns, GetValue&& value_of) {
   for (size_t column = 0; column < columns.size(); ++column) {
     const bool is_given = columns[column].key && columns[column].automatic;
     if (is_given && !is_null(value_of(column))) return true;
@@ -26,7 +27,7 @@ bool has_given_key(std::span<const Field> columns, Value_of&& value_of) {
   return false;
 }
 
-// ---- Sending
+// ---- Sending. `out.number(edit, 8)` writes a number with 8 bytes, and `in.number(8)` reads it.
 
 // One row of which others are told.
 struct Telling {
@@ -48,17 +49,18 @@ std::optional<uint8_t> what_to_tell(Store& store, Buffer buffer, RowSlot slot) {
     if (is_new(status) && !exchange.is_shared(id)) return {};
     return Told::deleted;
   }
-  if (is_changed(status)) return 0;
-  if (exchange.restored.contains(id)) {
+  if (is_changed(status)) return 0;      // no mark is needed
+  if (exchange.restored.contains(id)) {  // it was deleted and came back
     const bool is_settled = rows.last_edit(slot) <= exchange.settled;
     return is_settled ? Told::settled : 0;
   }
   const auto value_of = [&](size_t column) { return rows.get(slot, int(column)); };
+  // A new row that an update has stored since.
   if (exchange.stored.contains(id) && has_given_key(store.definition().columns(), value_of)) return Told::settled;
   return {};
 }
 
-// All that has been edited since the receiver last heard of this store.
+// All that has been edited since the receiver last heard of this store. `arrived` is the last edit that it knows.
 std::vector<Telling> all_to_tell(Store& store, uint64_t arrived) {
   const Rows& rows = store.rows();
   std::vector<Telling> all;
@@ -70,6 +72,7 @@ std::vector<Telling> all_to_tell(Store& store, uint64_t arrived) {
         all.push_back({*told, rows.last_edit(slot), rows.id(slot), slot});
     }
   }
+  // New rows that were dropped here, while others still have them.
   for (const auto& [id, row] : rows.exchange.withdrawn) {
     if (row.edit <= arrived) continue;
     const bool is_settled = row.edit <= rows.exchange.settled;
@@ -95,7 +98,7 @@ uint64_t arrived_from(db::Bytes cookie, uint64_t sender) {
   if (cookie.empty()) return 0;
   BlobReader in(cookie, BlobKind::cookie);
   uint64_t arrived = 0;
-  for (size_t left = in.count(16); left; --left) {
+  for (size_t left = in.count(/*least_bytes_each=*/16); left; --left) {
     const uint64_t who = in.number(8);
     const uint64_t edits = in.number(8);
     if (who == sender) arrived = edits;
@@ -113,9 +116,9 @@ struct Sent {
   uint64_t edit;
   std::vector<Exchange::Name> names;  // the sender's own comes first
   RowImage row;
-  RowSlot target = no_slot;
-  int32_t restores = 0;   // the row in the buffer `deleted` that comes back
-  bool was_here = false;  // and is gone by our own doing
+  RowSlot target = no_slot;  // our row; none: we don't have it
+  int32_t restores = 0;      // the number of our row in the buffer `deleted` that comes back; 0: none does
+  bool was_here = false;     // we had the row, and it is gone by our own doing
 };
 
 // Applies changes to a store. All of them are read and judged before the first one is applied.
@@ -146,27 +149,28 @@ class Merge {
   Exchange& exchange_;
   const std::span<const Field> columns_ = store_.definition().columns();
   uint64_t sender_ = 0;
-  uint64_t edits_ = 0;
+  uint64_t edits_ = 0;  // how many the sender had made by then
   std::vector<Sent> sent_;
   std::unordered_map<int32_t, RowSlot> by_id_;
   std::multimap<std::u16string, RowSlot> by_key_;  // our rows that no row from the sender has claimed yet
 };
 
+// Reads the rows that are news to us. False if they aren't for a store with such columns.
 bool Merge::read(db::Bytes bytes) {
   const bool has_names = !BlobReader::is_kind(bytes, BlobKind::older_changes);
   BlobReader in(bytes, has_names ? BlobKind::changes : BlobKind::older_changes);
   sender_ = in.number(8);
   edits_ = in.number(8);
   in.expect(sender_);
-  std::vector<uint16_t> types(in.count(2));
+  std::vector<uint16_t> types(in.count(/*least_bytes_each=*/2));
   for (uint16_t& type : types) type = uint16_t(in.number(2));
   if (types != rows_.types()) return store_.fail(u"the columns have other types");
-  const auto known = exchange_.arrived.find(sender_);
+  const auto known = exchange_.arrived.find(sender_);  // up to which edit we have its changes
   std::unordered_set<int32_t> ids;
-  for (size_t left = in.count(14); left; --left) {
+  for (size_t left = in.count(/*least_bytes_each=*/14); left; --left) {
     const uint64_t told = in.number(1);
     const uint64_t edit = in.number(8);
-    std::vector<Exchange::Name> names(has_names ? in.count(12) : 0);
+    std::vector<Exchange::Name> names(has_names ? in.count(/*least_bytes_each=*/12) : 0);
     for (auto& [store, id] : names) {
       store = in.number(8);
       id = int32_t(in.number(4));
@@ -196,11 +200,13 @@ std::u16string Merge::key_of(Original&& original) const {
     const Value value = original(index);
     if (has_key && is_null(value)) return {};
     const std::u16string text = equality_text(value, columns_[index].type);
+    // The lengths tell where each text ends, or "a" and "bc" would give the same key as "ab" and "c".
     key += is_null(value) ? u"-" : format_text(u"%d:%s", text.size(), text);
   }
   return key;
 }
 
+// Prepares finding our rows by their ids and, if they are stored, by their keys.
 void Merge::index_rows() {
   for (const Buffer buffer : {Buffer::primary, Buffer::filtered}) {
     for (int32_t row = 1; row <= rows_.count(buffer); ++row) {
@@ -216,7 +222,7 @@ void Merge::index_rows() {
 // Finds our row for one from the sender: by any name that it has had in an exchange, even if its key is another by now,
 // else by its key.
 void Merge::find_target(Sent& sent) {
-  int32_t id = 0;
+  int32_t id = 0;  // what we call the row, even if it has gone
   for (const Exchange::Name& name : sent.names) {
     if (const int32_t known = exchange_.id_of(name)) id = known;
     const auto there = by_id_.find(id);
@@ -237,7 +243,8 @@ void Merge::find_target(Sent& sent) {
     }
     return;
   }
-  // We had the row, and it has gone. It comes back only if the sender had deleted it.
+  // We had the row, and it has gone. It comes back only if the sender had deleted it, which is noted as if a column
+  // `deletion` had been set.
   const auto by = exchange_.authors.find({id, Exchange::deletion});
   const bool sender_deleted_it = by != exchange_.authors.end() && by->second == sender_;
   sent.was_here = !sender_deleted_it;
@@ -347,9 +354,11 @@ void Merge::set_items(const Sent& sent) {
     if (sent.row.emptied[column]) is_emptied = exchange_.emptied.emplace(rows_.id(slot), int(column)).second;
     const bool is_news = is_emptied && is_new(rows_.status(slot)) && !rows_.changed(slot, int(column));
     if (!appends && !is_news && same(value, rows_.get(slot, int(column)))) continue;
-    rows_.set(slot, int(column), value, 0);
+    rows_.set(slot, int(column), value, /*row=*/0);
+    // A null that meets a null changes nothing, so set() doesn't count it as set.
     const bool counts_as_set = appends || is_news;
     if (counts_as_set && is_null(value)) rows_.mark_changed(slot, int(column), value);
+    // set() has noted us as the author. Of a row that was added here, the sender is noted for the whole row.
     if (appends) exchange_.authors.erase({rows_.id(slot), int(column)});
     else exchange_.authors[{rows_.id(slot), int(column)}] = sender_;
   }
@@ -386,7 +395,8 @@ int32_t Merge::apply(bool skip_conflicts) {
   // The last row in the buffer `deleted` comes back first, so that the numbers of the others there stay right.
   std::ranges::stable_sort(sent_, std::greater(), &Sent::restores);
   for (const Sent& sent : sent_) {
-    if (sent.restores) rows_.put(Buffer::primary, 0, rows_.take(Buffer::deleted, sent.restores, sent.restores));
+    if (sent.restores)
+      rows_.put(Buffer::primary, /*before=*/0, rows_.take(Buffer::deleted, sent.restores, sent.restores));
     if (!sent.deleted) {
       if (brings_key(sent)) take_key(sent);
       set_items(sent);
@@ -396,14 +406,16 @@ int32_t Merge::apply(bool skip_conflicts) {
       exchange_.authors[{rows_.id(sent.target), Exchange::deletion}] = sender_;
     }
   }
-  rows_.tell({Change::rows});
+  rows_.tell({Change::rows});  // before others are removed, each of which is told by its number
   remove(deleted);
+  // With conflicts, the sender shall send all again.
   if (!left_out) exchange_.arrived[sender_] = std::max(exchange_.arrived[sender_], edits_);
   return 1 + left_out;
 }
 
 }  // namespace
 
+// Answers the number of rows that are still to be written to the database. Settled ones are sent, too, but don't count.
 int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
   Rows& rows = store.rows();
   const Exchange& exchange = rows.exchange;
@@ -426,6 +438,7 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
       write_dropped_row(out, row.id, *row.values);
       continue;
     }
+    // Without a mark, a row is to be written. One that came back may count as unchanged here, and is sent as changed.
     const Status status = rows.status(row.slot);
     write_row(out, rows, row.slot, row.told ? status : as_changed(status));
   }

@@ -12,7 +12,8 @@ using std::get;
 
 Value truth(bool holds) { return int64_t(holds); }
 
-// The value as its format shows it. Null has a part of its own in many formats.
+// The value as its format shows it. Null has a part of its own in many formats; a blob, which has no text, counts as
+// null.
 std::u16string formatted(const Value& value, uint16_t type, const DisplayFormat& format) {
   const bool null = is_null(value) || type == type_blob;
   std::u16string text;
@@ -30,12 +31,13 @@ std::u16string formatted(const Value& value, uint16_t type, const DisplayFormat&
     format_double(text, format, to_double(value), null);
   }
   if (format.picture || is_whole(type) || type == type_string) return text;
-  // People read the text, not programs.
+  // Without a picture, numbers come with a point, but people expect their own decimal separator.
   const size_t point = text.find(u'.');
   if (point != Text::npos) text.replace(point, 1, display_settings().decimal_separator);
   return text;
 }
 
+// What people are expected to type for a value of the type.
 Typed kind_of(uint16_t type) {
   if (type == type_date) return Typed::date;
   if (type == type_time) return Typed::time;
@@ -52,7 +54,7 @@ Place Calculator::place(int32_t row, Buffer buffer) const {
   return {rows_->slot(buffer, row), buffer == Buffer::primary ? row : 0};
 }
 
-// Frees the texts that the last value was made of.
+// Turns to another row, and frees the texts that the last value was made of.
 void Calculator::begin(Place place) {
   at_ = place;
   texts_.clear();
@@ -72,7 +74,7 @@ Value Calculator::field(int index, Place place) {
 
 std::u16string Calculator::shown(int index, Place place) {
   begin(place);
-  return format(index);
+  return displayed(index);
 }
 
 // Asks memory for the items that the expression will need.
@@ -84,6 +86,7 @@ void Calculator::prefetch(const Expression& e, RowSlot slot) const {
 double Calculator::number(const Block& block, Text path, Place place) {
   if (const Expression* formula = block.formula(path)) {
     const Value value = (*this)(*formula, place);
+    // The formula may also give one of the attribute's words, which each stand for a number.
     if (const auto* word = std::get_if<Text>(&value)) {
       const auto number = word_number(find_attribute(block.kind, path)->words, *word);
       if (number) return *number;
@@ -118,7 +121,7 @@ Value Calculator::run(const Expression& e) {
     case Op::among:
     case Op::among_argument: return among(e);
     case Op::both... Op::is_null: return logic(e);
-    case Op::shown: return keep(format(e.operands[0].index));
+    case Op::shown: return keep(displayed(e.operands[0].index));
     case Op::built_in:
     case Op::global: return call(e);
     case Op::sum... Op::running: return sum(e);
@@ -135,14 +138,16 @@ Value Calculator::run(const Expression& e) {
   return calculate(e.op, e.type, a, b);
 }
 
+// The item of the row, or the new value for it that is being checked (`candidate`).
 Value Calculator::column(int index) {
   if (candidate && candidate->first == index) return candidate->second;
   if (at_.slot == no_slot) return {};
   if (!originals) return rows_->get(at_.slot, index);
-  return keep_value(rows_->original(at_.slot, index));  // a global function may reset the row
+  return keep_value(rows_->original(at_.slot, index));  // a copy, since a global function may make the row forget it
 }
 
-// While formulas use each other, `page()` asks for the page of the outermost one's element.
+// In a formula, @page is the page where the formula's element stands. While formulas use each other, that of the
+// outermost one counts.
 Value Calculator::formula(int index) {
   const Field& field = definition_->field(index);
   const Block* const outer = element_;
@@ -186,21 +191,24 @@ Value Calculator::comparison(const Expression& e) {
   const Value a = run(e.operands[0]);
   const Value b = run(e.operands[1]);
   if (is_null(a) || is_null(b)) return {};
-  return truth(comparison_holds(e.op, compare_operands(a, b, e.op <= Op::unequal)));
+  const bool only_equality = e.op == Op::equal || e.op == Op::unequal;
+  return truth(comparison_holds(e.op, compare_operands(a, b, only_equality)));
 }
 
 // `a in (b, c)`: among the operands behind the first, or also in a retrieval argument with an array.
 Value Calculator::among(const Expression& e) {
   const Value wanted = run(e.operands[0]);
   if (is_null(wanted)) return {};
-  const auto is_it = [&](const Value& one) { return !is_null(one) && compare_operands(wanted, one, true) == 0; };
+  const auto is_wanted = [&](const Value& one) {
+    return !is_null(one) && compare_operands(wanted, one, /*only_equality=*/true) == 0;
+  };
   for (const Expression& one : std::span(e.operands).subspan(1)) {
-    if (is_it(run(one))) return truth(true);
+    if (is_wanted(run(one))) return truth(true);
   }
   if (e.op == Op::among_argument && size_t(e.index) < store_.arguments().size()) {
     std::u16string buffer;
     for (Value one : store_.arguments()[size_t(e.index)].values) {
-      if (fit(one, {e.operands[0].type}, buffer) && is_it(one)) return truth(true);
+      if (fit(one, {e.operands[0].type}, buffer) && is_wanted(one)) return truth(true);
     }
   }
   return truth(false);
@@ -240,7 +248,7 @@ Value Calculator::call(const Expression& e) {
 
 // The item as it is displayed: a label, or the text with its mask or format. Formulas within formats may ask for other
 // items in the same way, but not without end.
-std::u16string Calculator::format(int index) {
+std::u16string Calculator::displayed(int index) {
   struct Nesting {
     explicit Nesting(int& depth) : depth(depth) { ++depth; }
     ~Nesting() { --depth; }
@@ -251,7 +259,7 @@ std::u16string Calculator::format(int index) {
   const Field& field = definition_->field(index);
   const Value value = field.formula ? formula(index) : column(index);
   if (!field.formula) {
-    if (auto label = store_.label_of(index + 1, value)) return std::move(*label);
+    if (auto label = store_.label_of(/*column=*/index + 1, value)) return std::move(*label);
   }
   const bool has_format = field.block->find(u"format") || field.block->formula(u"format");
   if (field.mask && !has_format) {
@@ -260,11 +268,11 @@ std::u16string Calculator::format(int index) {
     std::ranges::replace(text, EditMask::vacant, u' ');
     return text;
   }
-  return formatted(value, field.type, look(index));
+  return formatted(value, field.type, format_of(index));
 }
 
 // The format for this row, which a formula may decide.
-DisplayFormat Calculator::look(int index) {
+DisplayFormat Calculator::format_of(int index) {
   const Field& field = definition_->field(index);
   if (const Expression* picture = field.block->formula(u"format")) {
     const Value text = run(*picture);
@@ -280,8 +288,9 @@ DisplayFormat Calculator::look(int index) {
 std::optional<std::u16string> Calculator::read(int index, Place place, Text typed) {
   begin(place);
   const Field& field = definition_->field(index);
-  if (field.type == type_string) return read_typed_text(typed, look(index));
-  auto plain = read_typed(typed, look(index), kind_of(field.type), plain_text(column(index), field.type));
+  if (field.type == type_string) return read_typed_text(typed, format_of(index));
+  auto plain = read_typed(typed, format_of(index), kind_of(field.type),
+                          /*before=*/plain_text(column(index), field.type));
   const bool has_places = field.type == type_decimal && field.places >= 0;
   Decimal value;
   if (plain && has_places && dec_from_string(value, *plain)) {
@@ -297,7 +306,7 @@ std::u16string Calculator::text_to_edit(int index, Place place, const Value& val
   const uint16_t type = definition_->field(index).type;
   const std::u16string text = plain_text(value, type);
   if (type == type_string) return text;
-  return kx::text_to_edit(text, look(index), kind_of(type));
+  return kx::text_to_edit(text, format_of(index), kind_of(type));
 }
 
 std::u16string Calculator::example(int index, Place place) {
@@ -311,8 +320,9 @@ std::u16string Calculator::example(int index, Place place) {
     Value value;
     if (!parse(sample, field, value)) continue;
     begin(place);
-    // An example is one only if it would be taken for what it says.
-    for (const std::u16string& text : {formatted(value, field.type, look(index)), text_to_edit(index, place, value)}) {
+    // A text is an example only if it would be read as the same value again.
+    for (const std::u16string& text :
+         {formatted(value, field.type, format_of(index)), text_to_edit(index, place, value)}) {
       const auto plain = read(index, place, text);
       Value back;
       if (plain && parse(*plain, field, back) && same(value, back)) return text;

@@ -7,12 +7,13 @@
 
 namespace kx::ravelin {
 
+// The row that an expression is calculated for.
 struct Place {
-  RowSlot slot = no_slot;  // without one, all columns are null
-  int32_t row = 0;         // in the primary buffer; 0: it lies elsewhere
+  RowSlot slot = no_slot;  // where its items are (rows/rows.h); without a slot, all columns are null
+  int32_t row = 0;         // its number in the primary buffer; 0: it lies in another one, or nobody asks for the number
 };
 
-// What the values added so far come to.
+// A sum, count, average, lowest or highest value while it is made: values are added one by one, and nulls don't count.
 class Total {
  public:
   explicit Total(const Expression& e) : op_(e.op), type_(e.type) {}
@@ -22,26 +23,28 @@ class Total {
 
  private:
   bool chooses() const { return op_ == Op::lowest || op_ == Op::highest; }
-  void take(const Value&, int64_t count);  // that many values have come to this one
+  void take(const Value&, int64_t count);  // adds the sum, or the best, of so many values
 
   Op op_;
-  uint16_t type_;
+  uint16_t type_;  // of the result
   int64_t count_ = 0;
   Value sum_;
-  Kept best_;
+  Kept best_;  // the lowest or highest value so far
 };
 
-// What a sum or the like comes to: for each group, or for each row if it is running.
+// The results of one sum, average or the like in an expression: one for each group or page of rows, or one for each row
+// if the sum is running.
 struct Sums {
   static constexpr int32_t stretch = 200;  // rows
-  bool outlives(const Change&);
+  bool follow(const Change&);
 
-  std::shared_ptr<const std::vector<int32_t>> starts;
-  Column values;
-  ColumnsRead columns;
-  // A total of all rows is made of those of stretches, if it can be: when an item changes, only its own is made anew.
+  std::shared_ptr<const std::vector<int32_t>> starts;  // the first row of each group or page
+  Column values;                                       // the results, in the same order; of a running sum, by row
+  ColumnsRead columns;                                 // the others can change without changing a result
+  // A total of all rows is made of those of stretches, if it can be: when an item changes, only the total of its
+  // stretch is made anew.
   std::vector<Total> stretches;
-  std::vector<size_t> outdated;
+  std::vector<size_t> outdated;  // which of the stretches have to be made anew
 };
 
 class Calculator {
@@ -53,26 +56,32 @@ class Calculator {
 
   // A text that these two answer lives until the next call.
   Value operator()(const Expression&, Place);
-  Value field(int index, Place);  // a column or formula, from 0
-  std::u16string shown(int index, Place);
+  Value field(int index, Place);           // a column or formula, from 0
+  std::u16string shown(int index, Place);  // the text that people see
 
-  // What people type there (platform/format/typed.h), as plain text; nothing when it can't be told what they mean.
+  // What somebody has typed into a column (platform/format/typed.h), as plain text; nothing when it can't be told what
+  // is meant.
   std::optional<std::u16string> read(int index, Place, Text typed);
   std::u16string text_to_edit(int index, Place, const Value&);  // the value as they find it in an edit
-  std::u16string example(int index, Place);                     // of what would be taken; "" where anything is
+  std::u16string example(int index, Place);                     // a text that `read` takes; "" where it takes any
   void prefetch(const Expression&, RowSlot) const;              // for a row that comes soon
 
-  // An attribute for one row: by its formula, or as the definition has it when there is none or that gives null.
+  // The attribute `path` of a block, for one row: by its formula, or as the definition has it when there is no formula
+  // or that gives null.
   double number(const Block&, Text path, Place);
   std::u16string text(const Block&, Text path, Place);
 
-  bool originals = false;                          // columns are read as they were
-  std::optional<std::pair<int, Value>> candidate;  // this column, from 0, has this value
-  std::span<const Value> variables;                // those of the Scope
-  std::optional<std::span<const int32_t>> subset;  // the rows of sums that name no group: a crossing of a graph
-  int32_t page = 0;                                // what @page is; 0: that of the row
-  int32_t page_of_sums = 0;                        // the same for sums by page, which sheets side by side have together
-  bool begun_before = false;                       // the row stands on an earlier page: see sum()
+  // ---- What can be set before calculating
+
+  bool originals = false;  // columns have the values from before they were changed
+  // A new value that is being checked: its column, from 0, has it already.
+  std::optional<std::pair<int, Value>> candidate;
+  std::span<const Value> variables;  // the values of Scope::variables, in the same order
+  // The rows that a graph shows in one value. Sums of all rows are then sums of these.
+  std::optional<std::span<const int32_t>> subset;
+  int32_t page = 0;          // what @page is; 0: the page of the row
+  int32_t page_of_sums = 0;  // the page whose sums are wanted, since sheets side by side share them; 0: that of the row
+  bool begun_before = false;  // in a page's header: the row has begun on an earlier page (see sum())
 
  private:
   void begin(Place);
@@ -87,8 +96,8 @@ class Calculator {
   Value call(const Expression&);
   Text keep(std::u16string text) { return texts_.emplace_front(std::move(text)); }
   Value keep_value(const Value& value) { return kept_.emplace_front(value); }
-  std::u16string format(int index);
-  DisplayFormat look(int index);
+  std::u16string displayed(int index);
+  DisplayFormat format_of(int index);
 
   Value sum(const Expression&);
   std::shared_ptr<const Sums> all_sums(const Expression&);
@@ -99,8 +108,9 @@ class Calculator {
   Store& store_;
   const DefinitionPtr definition_;
   const Rows::Hold rows_;
-  Place at_;
-  const Block* element_ = nullptr;  // the formula that is being calculated
+  Place at_;                        // the row in hand
+  const Block* element_ = nullptr;  // the formula that is being calculated; of several within each other, the outermost
+  // What the texts in values refer to, until the next calculation begins.
   std::forward_list<std::u16string> texts_;
   std::forward_list<Kept> kept_;
 };

@@ -7,7 +7,9 @@
 namespace kx::ravelin {
 namespace {
 
-// What rows are grouped by, from the outermost group down to that level.
+constexpr size_t all_levels = SIZE_MAX;
+
+// What rows are grouped by, from the outermost group, whose level is 1, down to the level `levels`.
 std::vector<const Expression*> group_keys(const Definition& definition, size_t levels) {
   std::vector<const Expression*> keys;
   for (const Block* group : std::span(definition.groups()).first(std::min(levels, definition.groups().size()))) {
@@ -18,14 +20,16 @@ std::vector<const Expression*> group_keys(const Definition& definition, size_t l
 
 // Rows of a group stand together, so its keys come before those that the definition sorts by.
 std::vector<const Expression*> sort_keys(const Definition& definition) {
-  std::vector<const Expression*> keys = group_keys(definition, SIZE_MAX);
+  std::vector<const Expression*> keys = group_keys(definition, all_levels);
   if (const Expression* sort = definition.root().expression(u"sort"))
     for (const Expression& key : sort->operands) keys.push_back(&key);
   return keys;
 }
 
-// Visits the rows in the order in which they lie in memory, which after a sort is many times quicker, unless an
-// expression cares. The first `numbered` have their place in the list as their row.
+// Visits each row of the list `slots`, to calculate expressions that look at `uses` (Expression::Use). Mostly rows come
+// in the order in which they lie in memory, which after a sort is many times quicker. Expressions that ask for the
+// order or the selection get the rows in that of the list; the first `numbered` rows have their place there as their
+// number.
 template <class Visit>
 void each_place(const Rows& rows, std::span<const RowSlot> slots, size_t numbered, uint8_t uses, Visit&& visit) {
   if (uses & (Expression::uses_order | Expression::uses_selection)) {
@@ -55,9 +59,9 @@ void sort_slots(Calculator& calculator, std::span<const Expression* const> keys,
 void sort_by_id(const Rows& rows, std::vector<RowSlot>& slots) {
   if (std::ranges::is_sorted(slots, {}, [&](RowSlot slot) { return rows.id(slot); })) return;
   SortKeys sorter(rows.slots());
-  each_place(rows, slots, 0, 0, [&](Place place) {
+  each_place(rows, slots, /*numbered=*/0, /*uses=*/0, [&](Place place) {
     sorter.begin_row(place.slot);
-    sorter.add(int64_t(rows.id(place.slot)), type_long, false);
+    sorter.add(int64_t(rows.id(place.slot)), type_long, /*descending=*/false);
   });
   sorter.sort(slots);
 }
@@ -76,8 +80,9 @@ std::vector<RowSlot> merge_by_id(const Rows& rows, std::span<const RowSlot> stay
   return all;
 }
 
-// What most filters are made of, a column of numbers against a constant, needs no walk through the expression for
-// each row. False when it is something else.
+// `passes` has a mark, by slot, for each row that passes the filter so far. This takes the mark from all rows for which
+// a condition such as `amount > 100` isn't true. Most filters consist of these: a column of numbers compared with a
+// constant, which needs no walk through the expression for each row. False when the condition is of another form.
 template <class Number>
 bool strike_by_number(const Rows& rows, const Expression& e, std::span<uint8_t> passes) {
   const bool compares = e.op >= Op::equal && e.op <= Op::at_least;
@@ -86,7 +91,8 @@ bool strike_by_number(const Rows& rows, const Expression& e, std::span<uint8_t> 
   if (!std::holds_alternative<Number>(constant)) return false;
   const Number limit = std::get<Number>(constant);
   const int column = e.operands[0].index;
-  // Whether the condition holds for a number below the limit, equal to it, and above it.
+  // Whether the condition holds for a number below the limit, equal to it, and above it. So the index is the sign of
+  // the comparison, plus 1.
   const bool holds[] = {comparison_holds(e.op, -1), comparison_holds(e.op, 0), comparison_holds(e.op, 1)};
   for (RowSlot slot = 0; slot < passes.size(); ++slot) {
     const Value value = rows.get(slot, column);
@@ -98,7 +104,7 @@ bool strike_by_number(const Rows& rows, const Expression& e, std::span<uint8_t> 
   return true;
 }
 
-// Takes the mark from those of the rows for which the condition isn't true, one side of an `and` after the other.
+// Takes the mark from those of the rows for which any condition isn't true, one side of an `and` after the other.
 void strike(Calculator& calculator, const Expression& e, std::span<const RowSlot> slots, size_t numbered,
             std::span<uint8_t> passes) {
   const Rows& rows = calculator.rows();
@@ -112,8 +118,8 @@ void strike(Calculator& calculator, const Expression& e, std::span<const RowSlot
   each_place(rows, slots, numbered, e.uses, [&](Place place) { passes[place.slot] &= is_true(calculator(e, place)); });
 }
 
-// Moves the rows with this mark to the end of `to`. Each is written into both lists and kept in one, since which one
-// is a guess that the processor would lose half of the time.
+// Moves the rows whose mark is `mark` to the end of `to`. Each row is written into both lists, and only one of them
+// keeps it: with an `if` in place of that, the processor would guess wrong half of the time.
 void move_marked(std::vector<RowSlot>& from, std::vector<RowSlot>& to, std::span<const uint8_t> marks, bool mark) {
   size_t kept = 0;
   size_t moved = to.size();
@@ -129,8 +135,8 @@ void move_marked(std::vector<RowSlot>& from, std::vector<RowSlot>& to, std::span
   to.resize(moved);
 }
 
-// Applies the filter to the rows on both sides of it. Leaves in `primary` what stays there, and answers what comes
-// back.
+// Applies the filter to the rows that are shown, and to those that were filtered out before. Leaves in `primary` the
+// rows that stay, and answers those that come back.
 std::vector<RowSlot> sift(Calculator& calculator, std::vector<RowSlot>& primary, std::vector<RowSlot>& filtered) {
   const Expression* const filter = calculator.definition().root().expression(u"filter");
   if (!filter) return std::exchange(filtered, {});
@@ -139,8 +145,8 @@ std::vector<RowSlot> sift(Calculator& calculator, std::vector<RowSlot>& primary,
   all.insert(all.end(), filtered.begin(), filtered.end());
   std::vector<uint8_t> passes(calculator.rows().slots(), true);
   strike(calculator, *filter, all, primary.size(), passes);
-  move_marked(filtered, returning, passes, true);
-  move_marked(primary, filtered, passes, false);
+  move_marked(filtered, returning, passes, /*mark=*/true);
+  move_marked(primary, filtered, passes, /*mark=*/false);
   return returning;
 }
 
@@ -157,6 +163,7 @@ void Store::arrange(bool apply_filter, bool always_sort) {
   if (apply_filter) returning = sift(calculator, primary, filtered);
   const bool sorts = !keys.empty() && (always_sort || !returning.empty());
   if (!returning.empty()) {
+    // Rows with equal keys will keep the order that they have before the sort, so that shall be the one of their ids.
     if (sorts) sort_by_id(rows, primary);
     primary = merge_by_id(rows, primary, std::move(returning));
   }
@@ -172,6 +179,7 @@ bool Store::sort() {
 
 bool Store::filter() {
   if (!may_move_rows()) return false;
+  // Whether the filter takes a row out. If somebody types in such a row, the text is accepted first.
   const auto goes = [this](int32_t row) {
     Calculator calculator(*this);
     const Expression* const filter = calculator.definition().root().expression(u"filter");
@@ -186,11 +194,11 @@ bool Store::filter() {
 // ---- Groups
 
 std::shared_ptr<const std::vector<int32_t>> Store::group_starts(int level) {
-  const size_t place = size_t(level);
-  if (place < group_starts_.size() && group_starts_[place]) return group_starts_[place];
+  const size_t index = size_t(level);
+  if (index < group_starts_.size() && group_starts_[index]) return group_starts_[index];
   const uint64_t version = data_version_;
   Calculator calculator(*this);
-  const std::vector<const Expression*> keys = group_keys(calculator.definition(), place);
+  const std::vector<const Expression*> keys = group_keys(calculator.definition(), /*levels=*/index);
   // Without keys all rows are one group, and the first one tells where it begins.
   const int32_t rows = keys.empty() ? std::min(row_count(), 1) : row_count();
   auto starts = std::make_shared<std::vector<int32_t>>();
@@ -211,11 +219,12 @@ std::shared_ptr<const std::vector<int32_t>> Store::group_starts(int level) {
   // What a script has changed meanwhile makes the answer too old to be remembered.
   if (version != data_version_ || stopped()) return starts;
   for (const Expression* key : keys) group_columns_.add(calculator.definition(), *key);
-  group_starts_.resize(std::max(group_starts_.size(), place + 1));
-  group_starts_[place] = starts;
+  group_starts_.resize(std::max(group_starts_.size(), index + 1));
+  group_starts_[index] = starts;
   return starts;
 }
 
+// The first row, from `row` on, where a group of that level begins; 0 if none does.
 int32_t Store::find_group_change(int32_t row, int level) {
   if (level < 1 || size_t(level) > definition_->groups().size()) {
     fail(u"there is no group of level %d", level);
@@ -231,11 +240,13 @@ int32_t Store::find_group_change(int32_t row, int level) {
 }
 
 void Store::calculate_groups() {
-  rows_->tell({Change::rows});  // global functions and the clock can change unnoticed
+  // Makes the store forget all results: what global functions and the clock give can change unnoticed.
+  rows_->tell({Change::rows});
   Calculator calculator(*this);
   const Definition& definition = calculator.definition();
   for (size_t level = 1; level <= definition.groups().size(); ++level) group_starts(int(level));
-  // Sums are made for all groups at once, so one row is enough. Those by page wait until pages are wanted.
+  // Sums stand in formulas, which follow the columns among the fields. They are made for all groups at once, so the
+  // first row is enough. Sums by page wait until pages are wanted.
   for (const Field& field : std::span(definition.fields()).subspan(size_t(definition.column_count()))) {
     const bool uses_sums = field.formula->uses & Expression::uses_sums;
     const bool uses_pages = field.formula->uses & Expression::uses_pages;

@@ -71,7 +71,7 @@ void Store::forget_results(const Change& change) {
     const int column = change.kind == Change::item ? change.column : 0;  // 0: any
     if (!sums_.empty() && columns_of_sums_.has(column)) {
       std::erase_if(sums_, [&](const auto& known) {
-        return known.second->columns.has(column) && !known.second->outlives(change);
+        return known.second->columns.has(column) && !known.second->follow(change);
       });
       columns_of_sums_ = {};
       for (const auto& [serial, sums] : sums_) columns_of_sums_.add(sums->columns);

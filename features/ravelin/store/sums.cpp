@@ -1,5 +1,6 @@
-// Totals of many rows: sums, averages, counts, the lowest and highest value. Each is computed for all groups of rows at
-// once, and remembered until something changes.
+// Totals of many rows: sums, averages, counts, the lowest and highest value; all of these are called sums here. Each is
+// computed for all groups of rows at once, and remembered until something changes. In its expression, `index` says
+// which groups: their level, 0 for one group of all rows, or per_page.
 #include <algorithm>
 
 #include "features/ravelin/store/calculator.h"
@@ -28,7 +29,7 @@ void Total::take(const Value& value, int64_t count) {
 }
 
 void Total::add(const Value& value) {
-  if (!is_null(value)) take(value, 1);
+  if (!is_null(value)) take(value, /*count=*/1);
 }
 
 // As if each value of the other total had been added.
@@ -36,7 +37,7 @@ void Total::add(const Total& other) {
   if (other.count_) take(chooses() ? Value(other.best_) : other.sum_, other.count_);
 }
 
-// A sum that has overflowed stays null.
+// Without any values, a sum is 0 and the others but the count are null. A sum that has overflowed stays null.
 Value Total::result() const {
   if (op_ == Op::count) return count_;
   if (chooses()) return best_;
@@ -52,7 +53,7 @@ Value share_of(Calculator& calculator, const Expression& e, int32_t row) {
   if (e.operands.empty()) return int64_t(1);
   const Expression& share = e.operands[0];
   const Place place = calculator.place(row);
-  if (share.op == Op::column) return calculator.rows().get(place.slot, share.index);
+  if (share.op == Op::column) return calculator.rows().get(place.slot, share.index);  // the usual case, quicker so
   return calculator(share, place);
 }
 
@@ -88,9 +89,9 @@ static bool is_of_row(const Definition& definition, const Expression& e) {
   return std::ranges::all_of(e.operands, [&](const Expression& operand) { return is_of_row(definition, operand); });
 }
 
-// Whether the sums can be kept after a change. For that they are also known for each stretch of rows: when an item has
-// changed, only the total of its stretch has to be made anew.
-bool Sums::outlives(const Change& change) {
+// Takes note of a change. If an item has changed and the totals of stretches are known, only that of the item's stretch
+// has to be made anew. False after any other change: then all of these sums are worthless.
+bool Sums::follow(const Change& change) {
   if (change.kind != Change::item || !change.row || stretches.empty()) return false;
   const size_t changed = size_t((change.row - 1) / stretch);
   if (!std::ranges::count(outdated, changed)) outdated.push_back(changed);
@@ -100,7 +101,7 @@ bool Sums::outlives(const Change& change) {
 // The total of the rows from `first` to `last`. `running`, if given, gets for each row the total up to that row.
 Total Calculator::total_of_rows(const Expression& e, int32_t first, int32_t last, Column* running) {
   Total total(e);
-  Calculator inner(store_);
+  Calculator inner(store_);  // this one is in the middle of an expression, whose texts it has to keep
   const int32_t rows = rows_->count(Buffer::primary);
   for (int32_t row = first; row <= last; ++row) {
     // Memory is slow, so the row that comes eight steps later is asked for now.
@@ -125,13 +126,12 @@ void Calculator::renew_stretches(const Expression& e, Sums& sums) {
   sums.values.tidy();
 }
 
-// The sums of all groups, or of all rows if they are running, as they are known or made anew. Null when they can't be
-// had.
+// All results of the sum `e`, as they are known or made anew. Null when they can't be had.
 std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   const auto known = store_.sums_.find(e.serial);
   const bool is_known = known != store_.sums_.end();
   if (is_known && known->second->outdated.empty()) return known->second;
-  // A global function has changed the store under this calculator's hands.
+  // If a global function has changed the store under this calculator's hands, there is nothing to add up any more.
   if (&store_.rows() != &*rows_ || store_.definition_ != definition_) return nullptr;
   if (is_known) {
     renew_stretches(e, *known->second);
@@ -140,14 +140,15 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   const uint64_t version = store_.data_version();
   const auto first_rows = e.index == per_page ? page_starts() : store_.group_starts(e.index);
   if (!first_rows) return nullptr;
-  auto sums = std::make_shared<Sums>(Sums{first_rows, Column(e.type), {}});
+  auto sums = std::make_shared<Sums>(Sums{.starts = first_rows, .values = Column(e.type), .columns = {}});
   sums->columns.add(*definition_, e);
   const std::vector<int32_t>& starts = *first_rows;
   const int32_t rows = rows_->count(Buffer::primary);
   const bool is_running = e.op == Op::running;
   sums->values.reserve(RowSlot(is_running ? size_t(rows) : starts.size()));
+  const bool is_of_all_rows = e.index == 0;
   const bool is_plain = e.operands.empty() || is_of_row(*definition_, e.operands[0]);
-  if (e.index == 0 && adds_exactly(e) && is_plain) {
+  if (is_of_all_rows && adds_exactly(e) && is_plain) {
     sums->stretches.assign(size_t((rows - 1) / Sums::stretch + 1), Total(e));
     for (size_t index = 0; index < sums->stretches.size(); ++index) sums->outdated.push_back(index);
     renew_stretches(e, *sums);
@@ -163,7 +164,8 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   // The sums are remembered, unless something has changed meanwhile so that they are wrong already. Those of
   // expressions that are used only once would pile up, so from time to time all are forgotten.
   if (store_.sums_.size() > 1000) store_.sums_.clear();
-  if (e.index == per_page && store_.pages() && store_.pages()->is_counting()) return sums;
+  const bool is_per_page = e.index == per_page;
+  if (is_per_page && store_.pages() && store_.pages()->is_counting()) return sums;  // pages may still begin elsewhere
   if (version == store_.data_version() && !store_.stopped()) {
     store_.sums_.emplace(e.serial, sums);
     store_.columns_of_sums_.add(sums->columns);
@@ -173,7 +175,7 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
 
 // The value of a sum at the row in hand: that of its group or page, or what has run up so far.
 Value Calculator::sum(const Expression& e) {
-  Total total(e);
+  Total total(e);  // still that of no rows
   if (subset && e.index == 0 && store_.definition_ == definition_) {
     Calculator inner(store_);
     for (const int32_t row : *subset) total.add(share_of(inner, e, row));
@@ -198,7 +200,7 @@ Value Calculator::sum(const Expression& e) {
     total.add(share_of(inner, e, at_.row));
     return keep_value(total.result());
   }
-  const bool has_sum = is_running || size_t(index) < starts.size();
+  const bool has_sum = is_running || size_t(index) < starts.size();  // else the page has no rows
   return keep_value(has_sum ? sums->values.get(RowSlot(index)) : total.result());
 }
 

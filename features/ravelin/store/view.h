@@ -39,10 +39,10 @@ class Pages : public Listener {
 
 enum class Scroll { to_row, next_row, prior_row, next_page, prior_page };
 
-// The window of a control, or the open list of a child.
+// The window of a control, or the open list of a child: the store behind a lookup column.
 class View : public Listener {
  public:
-  // The control has another store, or none. The first call comes from FN_ZQBeginHost.
+  // The control has another store, or none. The first call comes when the control is made.
   virtual void replaced(const std::shared_ptr<Store>&) = 0;
   virtual void complain(Text message) = 0;  // in a box
   virtual void select_text() {}             // the pending text was refused; the next key shall replace it

@@ -16,7 +16,7 @@ constexpr size_t deepest = 256;  // groups within each other
 constexpr size_t most_table_entries = 16384;
 constexpr size_t most_picture_bytes = 64 << 20;
 constexpr size_t most_paragraphs = 1'000'000;
-constexpr size_t most_value_units = 16 << 20;                  // of all fields, as shown
+constexpr size_t most_value_units = 16 << 20;                  // UTF-16 units that all fields show together
 constexpr int64_t most_pixels = 2 * draw::Image::most_pixels;  // of all pictures together
 
 // The value beside a word in a table, or null.
@@ -72,6 +72,7 @@ std::u16string field_name(Text instruction) {
   if (same_name(kind, u"NUMPAGES")) return std::u16string(pages_field);
   if (!same_name(kind, u"MERGEFIELD")) return {};
   Text name = trimmed(instruction.substr(kind.size()));
+  // In quotes, up to the second one; or to the end, if that is missing.
   if (name.starts_with(u'"')) name = name.substr(1, name.find(u'"', 1) - 1);
   else name = name.substr(0, name.find(u' '));
   return std::u16string(name.substr(0, longest_name));
@@ -84,9 +85,10 @@ class Reader {
   Document read(std::string_view bytes);
 
  private:
-  // What a group is read for.
+  // What a group is read for. A field has two: its instruction, which names it, and its value.
   enum class Target : uint8_t { text, skipped, fonts, colors, instruction, value, picture };
-  // The settings that hold between two braces. A group begins with those of the group around it.
+  // The settings that hold between two braces. A group begins with those of the group around it, but for the last
+  // three.
   struct Group {
     Target target = Target::text;
     Band band = detail;
@@ -99,6 +101,7 @@ class Reader {
     draw::TabAlign next_tab = {};  // of the \tx that follows
     bool is_multiple = false;
     bool hidden = false;
+    // Whether this group itself is a field, a picture or a band, which then ends with it.
     bool opens_field = false;
     bool opens_picture = false;
     bool opens_band = false;
@@ -157,7 +160,7 @@ class Reader {
   std::array<Story, 3> stories_;
   std::map<int32_t, Font> fonts_;
   std::vector<draw::Color> colors_;
-  draw::Color color_;
+  draw::Color color_;  // the one that the table of colours defines just now
   std::vector<Field> fields_;
   Picture picture_;
   std::string bytes_;  // text that is still to be converted; a character of some code pages has several bytes
@@ -175,6 +178,7 @@ Document Reader::read(std::string_view bytes) {
   if (bytes.starts_with("\xEF\xBB\xBF")) bytes.remove_prefix(3);
   bytes.remove_prefix(std::min(bytes.find_first_not_of(" \t\r\n"), bytes.size()));
   if (!bytes.starts_with("{\\rtf")) throw BadRtf();
+  // The first brace is taken here: its group is the document, and the text is a band, too.
   Tokens tokens(bytes.substr(1));
   groups_.push_back({.opens_band = true});
   while (!groups_.empty()) {
@@ -229,32 +233,31 @@ void Reader::close_group() {
 
 // What a word means depends on what its group is read for.
 void Reader::word(std::string_view name, std::optional<int32_t> number) {
-  Group& g = group();
-  if (g.target == Target::skipped) return;
+  if (group().target == Target::skipped) return;
 
   // A word behind \* is newer than RTF itself: readers that don't know it skip its group. We know two.
   const bool was_starred = starred_;
   starred_ = name == "*";
   if (was_starred && name != "shppict" && name != "fldinst") {
-    g.target = Target::skipped;
+    group().target = Target::skipped;
     return;
   }
   if (target_word(name)) return;
 
   // \u8364 is a character by its number. A few more follow for old readers; \uc says how many.
   if (name == "uc") {
-    g.substitutes = std::clamp(number.value_or(1), 0, 16);
+    group().substitutes = std::clamp(number.value_or(1), 0, 16);
     return;
   }
   const int32_t value = number.value_or(0);
   if (name == "u") {
-    add_text(std::u16string(1, char16_t(value)));
-    to_skip_ = size_t(g.substitutes);
+    add_text(std::u16string(1, char16_t(value)));  // from 32768 on they are written as negative numbers
+    to_skip_ = size_t(group().substitutes);
     return;
   }
 
-  if (g.target == Target::fonts || g.target == Target::colors) return table_word(name, value);
-  if (g.target == Target::picture) return picture_word(name, value);
+  if (group().target == Target::fonts || group().target == Target::colors) return table_word(name, value);
+  if (group().target == Target::picture) return picture_word(name, value);
   if (const char16_t* const c = look_up(characters, name)) return add_text(Text(c, 1));
   if (character_word(name, number)) return;
   if (paragraph_word(name, number)) return;
@@ -264,37 +267,36 @@ void Reader::word(std::string_view name, std::optional<int32_t> number) {
 
 // Words that say what their group is for. False for any other word.
 bool Reader::target_word(std::string_view name) {
-  Group& g = group();
-  const bool in_text = g.target == Target::text;
+  const bool in_text = group().target == Target::text;
   const bool in_field = in_text && !fields_.empty();
   if (std::ranges::count(skipped_groups, name)) {
-    g.target = Target::skipped;
+    group().target = Target::skipped;
   } else if (name == "fonttbl") {
-    g.target = Target::fonts;
+    group().target = Target::fonts;
   } else if (name == "colortbl") {
-    g.target = Target::colors;
+    group().target = Target::colors;
   } else if (name == "header" || name == "headerr") {
     open_band(header);
   } else if (name == "footer" || name == "footerr") {
     open_band(footer);
   } else if (name == "pict") {
     if (in_text) {
-      g.target = Target::picture;
-      g.opens_picture = true;
+      group().target = Target::picture;
+      group().opens_picture = true;
       picture_ = {};
     } else {
-      g.target = Target::skipped;
+      group().target = Target::skipped;
     }
   } else if (name == "field") {
-    if (in_text && !g.opens_field) {
-      g.opens_field = true;
+    if (in_text && !group().opens_field) {
+      group().opens_field = true;
       fields_.emplace_back();
     }
   } else if (name == "fldinst") {
-    g.target = in_field ? Target::instruction : Target::skipped;
+    group().target = in_field ? Target::instruction : Target::skipped;
   } else if (name == "fldrslt") {
     // What a field that isn't ours shows is text like any other.
-    if (in_field && !field_name(fields_.back().instruction).empty()) g.target = Target::value;
+    if (in_field && !field_name(fields_.back().instruction).empty()) group().target = Target::value;
   } else {
     return false;
   }
@@ -303,15 +305,14 @@ bool Reader::target_word(std::string_view name) {
 
 // The group is a header or footer. Of several sections, the first one that has such a band counts.
 void Reader::open_band(Band band) {
-  Group& g = group();
-  const bool is_in_body = g.target == Target::text && g.band == detail && !g.opens_band;
+  const bool is_in_body = group().target == Target::text && group().band == detail && !group().opens_band;
   if (!is_in_body || !is_blank(document_.bands[band])) {
-    g.target = Target::skipped;
+    group().target = Target::skipped;
     return;
   }
-  g.band = band;
-  g.opens_band = true;
-  g.format = {};
+  group().band = band;
+  group().opens_band = true;
+  group().format = {};
 }
 
 // Words in the tables of fonts and colours.
@@ -339,28 +340,27 @@ void Reader::picture_word(std::string_view name, int32_t number) {
 
 // Words that tell how characters look. False for any other word.
 bool Reader::character_word(std::string_view name, std::optional<int32_t> number) {
-  Group& g = group();
   if (const Emphasis* const mark = look_up(marks, name)) {
-    g.style.set(*mark, number != 0);
+    group().style.set(*mark, number != 0);
   } else if (name == "ulnone") {
-    g.style.set(underline, false);
+    group().style.set(underline, false);
   } else if (name == "nosupersub") {
-    g.style.set(subscript, false);
-    g.style.set(superscript, false);
+    group().style.set(subscript, false);
+    group().style.set(superscript, false);
   } else if (name == "plain") {
-    g.style = {};
-    g.font.reset();
-    g.hidden = false;
+    group().style = {};
+    group().font.reset();
+    group().hidden = false;
   } else if (name == "f") {
-    g.font = number;
+    group().font = number;
   } else if (name == "fs") {
     constexpr int32_t usual_half_points = 24;
-    g.style.half_points = std::clamp(number.value_or(usual_half_points), 2, 2000);
+    group().style.half_points = std::clamp(number.value_or(usual_half_points), 2, 2000);
   } else if (name == "v") {
-    g.hidden = number != 0;
+    group().hidden = number != 0;
   } else if (name == "cf") {
     const auto color = size_t(number.value_or(0));
-    g.style.color = color < colors_.size() ? colors_[color] : draw::Color();
+    group().style.color = color < colors_.size() ? colors_[color] : draw::Color();
   } else {
     return false;
   }
@@ -369,37 +369,36 @@ bool Reader::character_word(std::string_view name, std::optional<int32_t> number
 
 // Words that tell how a paragraph is laid out. False for any other word.
 bool Reader::paragraph_word(std::string_view name, std::optional<int32_t> number) {
-  Group& g = group();
   const int32_t length = std::clamp(number.value_or(0), -longest_length, longest_length);
   const int32_t positive = std::max(length, 0);
   if (const draw::Align* const align = look_up(alignments, name)) {
-    g.format.align = *align;
+    group().format.align = *align;
   } else if (const draw::TabAlign* const tab = look_up(tab_alignments, name)) {
-    g.next_tab = *tab;
+    group().next_tab = *tab;
   } else if (name == "tx") {
-    g.format.add_tab_stop({length, g.next_tab});
-    g.next_tab = {};
+    group().format.add_tab_stop({length, group().next_tab});
+    group().next_tab = {};
   } else if (name == "pard") {
-    g.format = {};
-    g.line = 0;
-    g.gap_above = 0;
-    g.is_multiple = false;
+    group().format = {};
+    group().line = 0;
+    group().gap_above = 0;
+    group().is_multiple = false;
   } else if (name == "fi") {
-    g.format.first = length;
+    group().format.first = length;
   } else if (name == "li") {
-    g.format.left = positive;
+    group().format.left = positive;
   } else if (name == "ri") {
-    g.format.right = positive;
+    group().format.right = positive;
   } else if (name == "sa") {
-    g.format.gap = positive;
+    group().format.gap = positive;
   } else if (name == "sb") {
-    g.gap_above = positive;
+    group().gap_above = positive;
   } else if (name == "sl") {
-    g.line = length;
+    group().line = length;
   } else if (name == "slmult") {
-    g.is_multiple = length != 0;
+    group().is_multiple = length != 0;
   } else if (name == "pagebb") {
-    g.format.new_page = number != 0;
+    group().format.new_page = number != 0;
   } else {
     return false;
   }
@@ -447,6 +446,7 @@ void Reader::document_word(std::string_view name, int32_t number) {
   if (name == "ansicpg" && number > 0) code_page_ = number;
   if (name == "pc") code_page_ = 437;
   if (name == "pca") code_page_ = 850;
+  // The number of the page.
   if (name == "chpgn" && group().target == Target::text) paragraph().append(make_field(page_field), style());
 }
 
@@ -536,26 +536,25 @@ void Reader::add_font_name(Text text) {
 
 // Ends the open paragraph. The format that holds here, at its end, is that of the whole paragraph.
 void Reader::end_paragraph() {
-  const Group& g = group();
   Paragraph made = std::exchange(paragraph(), {});
-  const bool new_page = made.format.new_page || g.format.new_page;
-  made.format = g.format;
+  const bool new_page = made.format.new_page || group().format.new_page;  // by a \page before it, or by its format
+  made.format = group().format;
   made.format.new_page = new_page;
-  made.format.first = std::max(made.format.first, -made.format.left);
+  made.format.first = std::max(made.format.first, -made.format.left);  // no line begins left of the margin
   made.end_style = style();
-  if (g.line) {
+  if (group().line) {
     // The distance of lines becomes a percentage. One in twips is compared with the usual distance, which is 1.2 times
     // the font's size: 12 twips for each half point.
-    const int32_t single = g.is_multiple ? 240 : 12 * made.style_at(0).half_points;
-    const int32_t spacing = (std::abs(g.line) * 100 + single / 2) / single;
-    made.format.spacing = std::clamp(spacing, g.is_multiple ? 50 : 100, 1000);
+    const int32_t single = group().is_multiple ? 240 : 12 * made.style_at(0).half_points;
+    const int32_t spacing = (std::abs(group().line) * 100 + single / 2) / single;
+    made.format.spacing = std::clamp(spacing, group().is_multiple ? 50 : 100, 1000);
   }
 
   // A gap above goes to the paragraph before, since ours have only one below.
-  std::vector<ParagraphRef>& done = stories_[g.band].done;
-  if (g.gap_above && !done.empty()) {
+  std::vector<ParagraphRef>& done = stories_[group().band].done;
+  if (group().gap_above && !done.empty()) {
     Paragraph above = *done.back();
-    above.format.gap = std::min(above.format.gap + g.gap_above, longest_length);
+    above.format.gap = std::min(above.format.gap + group().gap_above, longest_length);
     done.back() = share(std::move(above));
   }
   done.push_back(share(std::move(made)));

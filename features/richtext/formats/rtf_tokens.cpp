@@ -47,12 +47,13 @@ Token Tokens::after_backslash() {
   if (!word.empty()) {
     const std::optional<int32_t> value = number();
     if (rest_.starts_with(' ')) take(1);
+    // Bytes of any kind follow, as many as the number says. A negative one becomes so large that `take` refuses it.
     if (word == "bin") return {Token::binary, take(size_t(value.value_or(0)))};
     return {Token::word, word, value};
   }
 
   const std::string_view sign = take(1);
-  if (sign == "\r" || sign == "\n") return {Token::word, "par"};
+  if (sign == "\r" || sign == "\n") return {Token::word, "par"};  // a backslash at the end of a line means \par
   if (sign == "\\" || sign == "{" || sign == "}") return {Token::escaped, {}, sign[0]};
   if (sign != "'") return {Token::word, sign};
 

@@ -1,4 +1,5 @@
-// Heights, lines and scrolling of a band.
+// Heights, lines and scrolling of a band. At the window's top is the paragraph `top_`, of which the first `hidden_`
+// pixels lie above the window.
 #include "features/richtext/layout/flow.h"
 
 #include <algorithm>

@@ -13,7 +13,7 @@ class Flow {
   const Room& room() const { return room_; }
   void set_room(const Room&);
   void spliced(size_t first, size_t removed, size_t added);  // paragraphs of the document were replaced
-  ShapeRef shape(size_t paragraph);
+  ShapeRef shape(size_t paragraph);  // lays the paragraph out, so its height is no guess any more
 
   // ---- Lines, counted from 0. The number of a line is known only once all text in front of it is laid out.
 
@@ -30,6 +30,7 @@ class Flow {
 
   // ---- The window: y counts from its top
 
+  // Of the whole band. At most half of what fits into the type, so that the height of a window can be added.
   int32_t height() const { return int32_t(std::min<int64_t>(height_, INT32_MAX / 2)); }
   int32_t width() const { return width_; }  // of the widest paragraph that has been seen
   int32_t position();                       // of the window's top
@@ -37,9 +38,11 @@ class Flow {
   void scroll_to(Line);
   void scroll_by(int32_t pixels);
   void jump_to(int32_t position);
-  void fill(int32_t window_height);  // scrolls back until no room is left below the end, and lays out what shows
-  void reveal(Place, int32_t window_height);
-  std::optional<int32_t> y_of(size_t paragraph, int32_t window_height);  // nothing while all of it is out of sight
+  // Lays out what shows, and scrolls back until no room is left below the end.
+  void fill(int32_t window_height);
+  void reveal(Place, int32_t window_height);  // scrolls until the place shows
+  // Where the paragraph begins; nothing while all of it is out of sight.
+  std::optional<int32_t> y_of(size_t paragraph, int32_t window_height);
 
   // A paragraph that shows in the window.
   struct Seen {

@@ -26,6 +26,7 @@ class Pages {
     int32_t y;  // where the paragraph's top is in the body; negative if it began on an earlier page
   };
   Room room() const;  // for header and footer
+  // `Numbers` are the page and the count of pages, which a header or footer can show.
   int32_t band_height(const Document&, Band, Numbers) const;
   void paint_band(draw::Canvas&, const Document&, Band, Numbers) const;
   void break_pages(const Document&, int32_t expected_count);

@@ -1,4 +1,6 @@
-// What a rich text is made of. Lengths are twips, 1,440 to the inch, as in RTF, so that files keep their numbers.
+// What a rich text is made of. A document has three bands: the text itself, a header and a footer. A band consists of
+// paragraphs, and a paragraph of runs that each look the same throughout. Lengths are twips, 1,440 to the inch, as in
+// RTF, so that files keep their numbers.
 //
 // A paragraph never changes once it is shared: an edit puts new ones in the place of old ones. So undo, the clipboard
 // and a print job keep references rather than copies, and what is known of a paragraph's layout can't go stale.
@@ -14,8 +16,8 @@ namespace kx::richtext {
 
 using Text = std::u16string_view;
 
-constexpr char16_t object_character = 0xFFFC;
-constexpr char16_t line_break = 0x2028;
+constexpr char16_t object_character = 0xFFFC;  // stands in the text for a field or picture
+constexpr char16_t line_break = 0x2028;        // begins a line within a paragraph
 constexpr int32_t twips_per_pixel = 15;
 constexpr int32_t longest_length = 22 * 1440;  // 22 inches
 constexpr size_t longest_name = 255;           // of a face or field
@@ -39,16 +41,16 @@ struct Style {
   uint8_t marks = 0;  // a bit for each Emphasis
 
   bool has(Emphasis mark) const { return marks >> mark & 1; }
-  void set(Emphasis, bool on);  // raised and lowered exclude each other
+  void set(Emphasis, bool on);  // superscript and subscript exclude each other
   bool operator==(const Style&) const = default;
 };
 
 // An input field or a picture: one character of the text.
 struct Object {
   std::u16string name;   // of a field
-  draw::ImageRef image;  // of a picture, with its file and its size
-  std::string file;
-  draw::Size size;
+  draw::ImageRef image;  // of a picture, as are the next two
+  std::string file;      // the bytes of the PNG or JPEG
+  draw::Size size;       // as it is shown, in twips
 
   bool is_field() const { return !image; }
   bool is_jpeg() const { return file.starts_with("\xFF\xD8"); }
@@ -57,6 +59,7 @@ using ObjectRef = std::shared_ptr<const Object>;
 ObjectRef make_field(Text name);
 ObjectRef make_picture(draw::ImageRef, std::string file);  // in its own size; other files than PNG and JPEG become PNG
 
+// Fields of these names show the number of the page, and how many pages there are.
 inline constexpr Text page_field = u"@page";
 inline constexpr Text pages_field = u"@pages";
 inline bool counts_pages(Text field) { return same_name(field, page_field) || same_name(field, pages_field); }
@@ -85,7 +88,7 @@ struct Format {
   int32_t right = 0;
   int32_t gap = 0;                 // below the paragraph
   std::vector<TabStop> tab_stops;  // ascending, from the margin
-  bool new_page = false;
+  bool new_page = false;           // the paragraph begins a page
 
   void add_tab_stop(TabStop);
   bool operator==(const Format&) const = default;
@@ -119,9 +122,10 @@ struct Paragraph {
   }
 };
 using ParagraphRef = std::shared_ptr<const Paragraph>;
-using Paragraphs = std::vector<ParagraphRef>;  // never empty; the last one has no end
+using Paragraphs = std::vector<ParagraphRef>;  // never empty; a line end lies between two, and none behind the last
 ParagraphRef share(Paragraph);
 
+// A place between two characters of a band.
 struct Place {
   size_t paragraph = 0;
   size_t offset = 0;

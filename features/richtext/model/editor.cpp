@@ -1,4 +1,4 @@
-// Selecting, replacing, formatting and undoing.
+// Selecting, replacing, formatting and undoing. spliced() tells the layout which paragraphs have been replaced.
 #include "features/richtext/model/editor.h"
 
 #include <algorithm>
@@ -153,7 +153,8 @@ void Editor::insert(const Document& other) {
     const bool is_wanted = is_blank(document_.bands[band]) && !is_blank(other.bands[band]);
     if (!in_body || !is_wanted) continue;
     Step step = splice(band, 0, 1, other.bands[band]);
-    step.joined = edits_ > edits_before + 1;
+    const bool is_first = edits_ == edits_before + 1;  // `splice` has counted this one
+    step.joined = !is_first;
     remember(std::move(step));
   }
   const uint64_t edits_with_bands = edits_;
@@ -252,7 +253,7 @@ void Editor::change_format(const std::function<void(Format&)>& change) {
 
 void Editor::set_undo_depth(int32_t depth) {
   undo_depth_ = std::max(depth, 0);
-  const size_t most = undo_depth_ > 0 ? size_t(undo_depth_) : 100;
+  const size_t most = undo_depth_ > 0 ? size_t(undo_depth_) : 100;  // 0 stands for the usual depth
   while (undo_.size() > most) undo_.pop_front();
 }
 

@@ -69,7 +69,7 @@ class CalledText {
     text_->fetch();
     auto returned = work();
     text_->fetch();
-    text_->settle();
+    text_->show_changes();
     if constexpr (std::is_same_v<Result, int16_t>) return int16_t(std::min<int64_t>(int64_t(returned), INT16_MAX));
     else return returned;
   }

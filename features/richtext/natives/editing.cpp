@@ -1,4 +1,4 @@
-// The functions that select, search, edit and format.
+// The functions that select, search, edit and format. Most answer a status: 1, or -1 after a failure.
 #include "features/richtext/formats/formats.h"
 #include "features/richtext/natives/control.h"
 #include "features/windows/resources.h"
@@ -248,7 +248,8 @@ int32_t rtcUndo(ObThis* s, uint32_t) {
 
 // ---- RTF
 
-// Gives the whole document, a band of it, or what is selected.
+// Gives the whole document, a band of it, or what is selected. Extent::part is how texts on the clipboard end: without
+// a \par behind the last paragraph, which a file has.
 int32_t rtcCopyRTF(ObThis* s, uint32_t) {
   const auto body = [](RichText& t, std::optional<bool> selected, std::optional<Band> band) -> std::u16string {
     const bool of_selection = selected.value_or(!t.selection().empty());

@@ -69,7 +69,7 @@ void set_field_color(RichRecord& c, const OBDATA& value) {
 
 void set_modified(RichRecord& c, const OBDATA& value) {
   c.content().modified = flag_of(value);
-  if (!c.content().modified) c.forget_edits();
+  if (!c.content().modified) c.forget_edits();  // the event `modified` waits for the next one
 }
 
 void set_has_bands(RichRecord& c, const OBDATA& value) {
@@ -126,7 +126,7 @@ int32_t set_property(ObThis* s, uint16_t field) {
   if (arguments.null) return 1;
   if (const Ref<RichRecord> c = called_record(s)) {
     property(field).set(*c, value);
-    c->content().settle();
+    c->content().show_changes();
     c->widget->update();
   } else if (value.type == type_string) {
     ob_set_string_field(object, field, text_of(value));

@@ -253,7 +253,7 @@ void View::on_composition(Text text, size_t) {
 // Whoever leaves the text has finished editing.
 void View::on_focus(bool on) {
   composition_.clear();
-  if (!on) content_->settle();
+  if (!on) content_->show_changes();
 }
 
 // Asks a person for the value of the selected field. The rows may refuse the value, and the dialog then stays open.
@@ -318,7 +318,7 @@ void View::on_timer(uint32_t id) {
   if (id == drag_timer && dragged_ && !previewing()) drag_to(*dragged_);
   if (id == settle_timer) {
     stop_timer(id);
-    content_->settle();
+    content_->show_changes();
   }
 }
 

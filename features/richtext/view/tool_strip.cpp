@@ -13,7 +13,7 @@ enum Kind : uint8_t { face, size, mark, alignment, spacing };
 struct Tool {
   Text name;
   Kind kind;
-  int32_t value = 0;  // what the button sets
+  int32_t value = 0;  // what the button sets: an Emphasis, a draw::Align, or a spacing in per cent
   Text sign = {};     // what stands on it; alignments have a drawing
 };
 constexpr Tool tools[] = {{u"Font", face},
@@ -51,7 +51,7 @@ int32_t width_of(const Tool& tool) {
 // row.
 std::vector<Rect> places_in(int32_t width) {
   std::vector<Rect> places;
-  Point at{0, 3};
+  Point at{0, 3};  // there are three pixels above the first row
   const Tool* before = nullptr;
   for (const Tool& tool : tools) {
     const bool begins_group = !before || before->kind != tool.kind;
@@ -108,6 +108,7 @@ class ToolStrip : public Strip {
     return -1;
   }
 
+  // `shown_` has the style and the format at the selection or, without one, at the caret.
   bool is_on(const Tool& tool) const {
     if (tool.kind == mark) return shown_.style.has(Emphasis(tool.value));
     if (tool.kind == alignment) return shown_.format.align == draw::Align(tool.value);
@@ -150,18 +151,20 @@ void ToolStrip::use(int32_t index) {
 void ToolStrip::offer(const Tool& tool, Rect place) {
   constexpr size_t most_in_one_menu = 30;
   const auto menu = std::make_shared<MenuItem>();
-  const auto add = [&](MenuItem& to, Text choice) { to.add(1, choice)->checked = same_name(choice, choice_of(tool)); };
+  const auto add = [&](MenuItem& to, Text choice) {
+    to.add(/*command=*/1, choice)->checked = same_name(choice, choice_of(tool));
+  };
   if (tool.kind == size) {
     for (const int32_t points : usual_sizes) add(*menu, longlong_text(points));
   } else {
-    for (const Text choice : {u"Arial", u"Courier New", u"Times New Roman", u"-"}) add(*menu, choice);
+    for (const Text choice : {u"Arial", u"Courier New", u"Times New Roman", u"-"}) add(*menu, choice);  // "-" is a line
 
     // All others follow; if they are too many for one menu, in menus of their own.
     const std::vector<std::u16string> faces = draw::installed_faces();
     for (size_t first = 0; first < faces.size(); first += most_in_one_menu) {
       const std::span some = std::span(faces).subspan(first, std::min(most_in_one_menu, faces.size() - first));
       Ref<MenuItem> part = menu;
-      if (some.size() < faces.size()) part = menu->add(0, some.front() + u" – " + some.back());
+      if (some.size() < faces.size()) part = menu->add(/*command=*/0, some.front() + u" – " + some.back());
       for (const Text choice : some) add(*part, choice);
     }
   }

@@ -34,7 +34,8 @@ void EditRecord::tell_if_modified() {
   widget->command(modified);
 }
 
-// Keys that the window uses, and those that would change a text which is only displayed, reach no event.
+// `dispatch` runs the script's event for a key and gives the key to the widget. Keys that the window uses, and those
+// that would change a text which is only displayed, don't get there.
 int32_t EditRecord::procedure(const Message& m) {
   const bool is_enter = m.wparam == ui::key_enter;
   switch (m.message) {
@@ -52,7 +53,7 @@ int32_t EditRecord::procedure(const Message& m) {
       if (as<Edit>().read_only() && erases(m)) return 0;
       return dispatch(m);
     case WM_KEYUP:
-      // The release of an Enter that was, or could have been, for the default button.
+      // With several lines, scripts hear of a released Enter only if there is no default button, nor would one count.
       if (is_enter && has_lines()) {
         const bool heeds_default_button = !flag(many::ignoredefaultbutton);
         if (heeds_default_button || FN_HasDefaultButton(*this)) return 0;
@@ -60,7 +61,7 @@ int32_t EditRecord::procedure(const Message& m) {
       break;
     case WM_CHAR:
       if (is_enter) {
-        const bool was_text = enter_is_text_;
+        const bool was_text = enter_is_text_;  // when it was pressed; the event for that may have changed the button
         enter_is_text_ = false;
         if (!was_text && !types_enter()) return 0;
       }
@@ -118,7 +119,8 @@ void set_first_text(CtlData& control, const Field& row) {
 void set_case(CtlData& control, const Field& row) {
   Edit& edit = control.as<Edit>();
   edit.set_case(Edit::Case(control.number(row.ids[0])));
-  if (!control.assigned || edit.text().empty()) return;
+  const bool is_creation = !control.assigned;
+  if (is_creation || edit.text().empty()) return;
   const bool was_modified = edit.modified();
   const ui::Range selected = edit.editor().selection();
   edit.set_text(std::u16string(edit.text()));

@@ -129,7 +129,8 @@ class RadioRecord : public CtlData {
 
 void set_checked(CtlData& control, const Field&) {
   const bool on = control.flag(f::checked);
-  if (on && control.assigned) FN_RadioGroupCheck(control);
+  const bool at_creation = !control.assigned;  // else a script has assigned the field
+  if (on && !at_creation) FN_RadioGroupCheck(control);
   check(control, on);
 }
 
@@ -170,7 +171,8 @@ class BoxRecord : public CtlData {
     return CtlData::procedure(m);
   }
 
-  // A box hands the focus on to a button. If its buttons were stops as well, Shift+Tab would never get past the box.
+  // A box hands the focus on to a button. If that were a stop as well, Shift+Tab would lead from it to the box, and so
+  // back to the button. So either the box is a stop, or those of its buttons that have a place in the tab order.
   void add_tab_stops(Records& stops) override {
     if (std::ranges::none_of(FN_GroupRadioButtons(*this), &CtlData::tabOrder)) stops.push_back(self());
   }

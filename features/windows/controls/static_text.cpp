@@ -6,7 +6,7 @@
 namespace kx {
 namespace {
 
-namespace f = ids::statichyperlink;  // the fields
+namespace f = ids::statichyperlink;  // the fields: those of statictext, which it inherits, and `url`
 using ui::Label;
 
 void set_alignment(CtlData& control, const Field&) {
@@ -32,7 +32,7 @@ constexpr Field fields[] = {
 
 // A text that a script sends as a message becomes the field `text`.
 int32_t take_text(CtlData& control, const Message& m) {
-  const int32_t answer = control.widget->behave(m);
+  const int32_t answer = control.widget->behave(m);  // the widget itself takes the text
   control.store_text(f::text, control.widget->text());
   return answer;
 }
@@ -41,6 +41,7 @@ constexpr Command commands[] = {{WM_SETTEXT, take_text}};
 
 }  // namespace
 
+// A static text can be clicked and dragged, so it has the events of buttons.
 extern const ControlClass static_text{.make = make_control<Label>,
                                       .base = &button_like,
                                       .fields = fields,

@@ -1,5 +1,6 @@
-// Asking and waiting, and what a window does with the messages that come. Events may close any window and end any
-// conversation, so these are looked up again after each.
+// Asking a partner, which is the window at the other end of a conversation, and waiting for the answer; and what a
+// window does with the messages that come. Events may close any window and end any conversation, so these are looked up
+// again after each event.
 #include "features/windows/dde/dde.h"
 #include "platform/bus/bus.h"
 #include "platform/toolkit/desktop.h"
@@ -16,10 +17,10 @@ bool names_item(const std::vector<std::u16string>& items, std::u16string_view it
 // In milliseconds: how long to wait for a partner.
 uint32_t patience_of(const ObThis* s) { return s->app_info ? s->app_info->ddeTimeout : 20000; }
 
-Packet acknowledgement(const Packet& of, bool positive) {
+Packet acknowledgement(const Packet& received, bool positive) {
   Packet ack;
-  ack.item = of.item;
-  ack.serial = of.serial;
+  ack.item = received.item;
+  ack.serial = received.serial;
   ack.flags = positive ? uint32_t(Packet::positive) : 0;
   return ack;
 }
@@ -50,12 +51,14 @@ bool forget(std::list<Conversation>& all, uint32_t window, uint32_t partner, boo
   return removed > 0;
 }
 
-// An end holds for one direction, and tells which by what its sender was.
+// Two windows may have two conversations, one in each direction. The message that ends one tells which, by what its
+// sender was there.
 Packet end_of(bool as_server) {
   Packet end;
   end.flags = as_server ? Packet::as_server : Packet::as_client;
   return end;
 }
+// Whether the message ends the conversation in which the window that gets it has this role.
 bool ends_role(const Packet& end, bool as_server) {
   const uint32_t roles = end.flags & (Packet::as_client | Packet::as_server);
   if (!roles) return true;  // all between the two ends
@@ -70,7 +73,7 @@ void begin(std::list<Conversation>& all, const Conversation& wanted) {
   else if (known->names != wanted.names) *known = wanted;
 }
 
-// Runs when its block is left, also by a halt.
+// The work runs when the block is left in which the result lives, also by a halt.
 template <class Work>
 auto afterwards(Work work) {
   return std::shared_ptr<void>(nullptr, [work](void*) { work(); });
@@ -82,13 +85,14 @@ bool Conversation::has_link(std::u16string_view item) const { return names_item(
 
 Conversations& Conversations::of(ObThis* s) {
   Conversations& conversations = state_of<Conversations>(s);
-  if (s->app_info) Windows::of(s).talk = &conversations;
+  if (s->app_info) Windows::of(s).talk = &conversations;  // windows hand it their messages from now on
   return conversations;
 }
 
 uint32_t Conversations::own_window() {
   if (!own_)
-    own_ = std::make_unique<Endpoint>([this](const Message& m) { return take(m.window, m).value_or(0); }, false);
+    own_ = std::make_unique<Endpoint>([this](const Message& m) { return take(m.window, m).value_or(0); },
+                                      /*gets_broadcasts=*/false);
   return own_->handle();
 }
 
@@ -103,7 +107,7 @@ uint32_t Conversations::stand_in(const Address& address) {
           send_over_bus(address, m);
           return 0;
         },
-        false);
+        /*gets_broadcasts=*/false);
   return known->handle();
 }
 
@@ -114,12 +118,12 @@ Conversation* Conversations::find(uint32_t window, uint32_t partner, bool as_ser
 // An application without a display may wait as long as another process can give it work.
 void Conversations::count_listeners() {
   const bool has_partners = !all.empty() && !stand_ins_.empty();
-  const bool now = (has_partners || !services.empty()) && bus::available();
+  const bool listens = (has_partners || !services.empty()) && bus::available();
   if (!s_->app_info) return;
-  if (now == listening_) return;
-  if (now) ++s_->app_info->listeners;
+  if (listens == listening_) return;
+  if (listens) ++s_->app_info->listeners;
   else --s_->app_info->listeners;
-  listening_ = now;
+  listening_ = listens;
 }
 
 // ---- Asking
@@ -139,6 +143,7 @@ bool Conversations::post(uint32_t window, uint32_t partner, Kind kind, Packet pa
   // A stand-in passes the message on at once. It may be gone before it could take a posted one.
   for (const auto& [address, endpoint] : stand_ins_)
     if (endpoint->handle() == partner) return Endpoint::send(message).has_value();
+  // Scripts name a partner by its number, and could pass that of all windows.
   return partner != Endpoint::everybody && Endpoint::post(message);
 }
 
@@ -156,21 +161,21 @@ std::optional<Conversations::Answer> Conversations::ask(uint32_t window, uint32_
   const uint32_t patience = patience_of(s_);
   const uint32_t start = queue.ticks();
   // The timer does nothing but wake the loop below when the time is over.
-  const uint32_t alarm = queue.set_timer(0, 0, patience, [](uint32_t, uint32_t, uint32_t) {});
+  const uint32_t alarm = queue.set_timer(/*window=*/0, /*id=*/0, patience, [](uint32_t, uint32_t, uint32_t) {});
   waits_.push_back(&wait);
   const auto end = afterwards([&] {
     std::erase(waits_, &wait);
-    queue.kill_timer(0, alarm);
+    queue.kill_timer(/*window=*/0, alarm);
   });
   const bool shown = s_->app_info && s_->app_info->windows && s_->app_info->windows->any_open();
-  if (shown) ui::desktop().force_cursor({"wait"}, true);
+  if (shown) ui::desktop().force_cursor({"wait"}, /*until_input=*/true);
   FN_DoMessageLoop(s_, [&] { return wait.answer || queue.ticks() - start >= patience || !Endpoint::exists(window); });
   if (shown) ui::desktop().force_cursor({});
   return wait.answer.value_or(none);
 }
 
 bool Conversations::terminate(uint32_t window, uint32_t partner, bool as_server) {
-  if (!forget(all, window, partner, as_server)) return false;
+  if (!forget(all, window, partner, as_server)) return false;  // before the partner answers: see take()
   Packet packet = end_of(as_server);
   const bool done = ask(window, partner, WM_DDE_TERMINATE, packet) == ended;
   count_listeners();
@@ -208,9 +213,9 @@ bool Conversations::answers_wait(uint32_t window, uint32_t partner, Kind kind, c
 
 // Whether the window's script may see this request: it must serve the names and the item, and know the format.
 bool Conversations::is_served(uint32_t window, uint32_t partner, Kind kind, const Packet& packet) {
-  const Conversation* conversation = in_role(all, window, partner, true);
-  if (kind == WM_DDE_DATA) return !(packet.flags & Packet::response);  // else it has come too late
-  if (kind == WM_DDE_EXECUTE) return conversation || packet.peer.empty();
+  const Conversation* conversation = in_role(all, window, partner, /*as_server=*/true);
+  if (kind == WM_DDE_DATA) return !(packet.flags & Packet::response);  // an answer that nobody waits for is too late
+  if (kind == WM_DDE_EXECUTE) return conversation || packet.peer.empty();  // else the windows need a conversation
   const auto service = services.find(window);
   if (!conversation || service == services.end()) return false;
   if (service->second.names != conversation->names) return false;
@@ -223,7 +228,8 @@ bool Conversations::is_served(uint32_t window, uint32_t partner, Kind kind, cons
 void Conversations::serve(uint32_t window, uint32_t partner, Kind kind, const Packet& packet) {
   const Ref<CtlData> record = FN_GetWindowRecord(window);
   const bool served = record && is_served(window, partner, kind, packet);
-  Current now{kind, window, partner, packet, served};
+  // While the event runs, its script can still refuse what is accepted here.
+  Current now{.kind = kind, .window = window, .partner = partner, .packet = packet, .accepted = served};
   if (now.accepted) {
     Current* const outer = current;
     current = &now;
@@ -231,14 +237,14 @@ void Conversations::serve(uint32_t window, uint32_t partner, Kind kind, const Pa
     record->trigger(event_of(kind));
     if (!record->live || kind == WM_DDE_REQUEST) return;  // its script answers by setdatadde
   }
-  Conversation* const conversation = now.accepted ? in_role(all, window, partner, true) : nullptr;
-  if (conversation) {
+  Conversation* const conversation = now.accepted ? in_role(all, window, partner, /*as_server=*/true) : nullptr;
+  if (conversation) {  // its hot links: the items of whose changes the partner is told
     if (kind == WM_DDE_ADVISE && !conversation->has_link(packet.item)) conversation->links.push_back(packet.item);
     if (kind == WM_DDE_UNADVISE)
       std::erase_if(conversation->links,
                     [&](const auto& item) { return packet.item.empty() || same_name(item, packet.item); });
   }
-  const bool wants_answer = kind != WM_DDE_DATA || packet.flags & Packet::positive;
+  const bool wants_answer = kind != WM_DDE_DATA || packet.flags & Packet::positive;  // in data, the flag asks for it
   if (wants_answer) post(window, partner, WM_DDE_ACK, acknowledgement(packet, now.accepted));
 }
 
@@ -250,14 +256,15 @@ std::optional<int32_t> Conversations::take(uint32_t window, const Message& m) {
   const Kind kind = Kind(m.message);
   if (answers_wait(window, partner, kind, *packet)) {
     const bool wants_answer = packet->flags & Packet::positive;
-    if (wants_answer) post(window, partner, WM_DDE_ACK, acknowledgement(*packet, true));
+    if (wants_answer) post(window, partner, WM_DDE_ACK, acknowledgement(*packet, /*positive=*/true));
     return 0;
   }
   if (kind == WM_DDE_INITIATE) {
     const Names names{.application = packet->item, .topic = packet->value};
     begin(all, {.window = window, .partner = partner, .names = names, .as_server = true, .links = {}});
   } else if (kind == WM_DDE_TERMINATE) {
-    // Whoever has begun to end it has forgotten it already, so the answer isn't answered.
+    // An end is answered by an end. Whoever has sent the first one has forgotten the conversation already, and so
+    // doesn't answer the second.
     for (const bool as_server : {false, true}) {
       if (!ends_role(*packet, as_server)) continue;
       if (forget(all, window, partner, as_server)) post(window, partner, WM_DDE_TERMINATE, end_of(as_server));
@@ -271,7 +278,7 @@ std::optional<int32_t> Conversations::take(uint32_t window, const Message& m) {
   return {};  // for these three messages, the window also runs its ordinary events
 }
 
-// Without waiting for the partners: one that hangs mustn't keep the window open.
+// Ends the window's conversations without waiting for the partners: one that hangs mustn't keep the window open.
 void Conversations::window_ends(uint32_t window) {
   const bool was_server = services.erase(window) > 0;
   if (was_server) withdraw(window);

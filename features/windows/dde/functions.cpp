@@ -12,11 +12,13 @@ namespace {
 
 using namespace dde;
 
-constexpr int16_t no_partner = -1;
-constexpr int16_t not_taken = -2;
-constexpr int16_t not_ended = -3;
-constexpr int16_t null_argument = -9;
-constexpr int16_t no_window = -10;
+// What the functions answer.
+constexpr int16_t success = 1;
+constexpr int16_t failed = -1;         // nobody serves the names, or the call makes no sense now
+constexpr int16_t not_taken = -2;      // the partner has refused, or hasn't answered in time
+constexpr int16_t not_ended = -3;      // the partner hasn't confirmed the end of the conversation
+constexpr int16_t null_argument = -9;  // scripts get a null in its place
+constexpr int16_t no_window = -10;     // comes with a runtime error
 
 // A call of one of these functions: its arguments, and the window for which it speaks.
 class Call : public Arguments {
@@ -29,7 +31,8 @@ class Call : public Arguments {
     const std::u16string application(text());
     return {application, std::u16string(text())};
   }
-  // Some functions can have a last argument, which names another window to speak for.
+  // Some functions can have a last argument, which names another window to speak for. Without any window of this
+  // application, a hidden one speaks.
   void take_client() {
     if (more()) window = uint32_t(whole());
     const Ref<CtlData> record = FN_GetWindowRecord(window);
@@ -39,7 +42,7 @@ class Call : public Arguments {
     else window = talk.own_window();
   }
   bool has_window() const { return std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(window)) != nullptr; }
-  // Ends the function. Without a window there is also an error.
+  // Ends the function with one of the codes above.
   int32_t result(int code) {
     if (code == no_window && !null) rt_error(s, err_null_object);
     return answer(node_integer(int16_t(code)));
@@ -69,14 +72,14 @@ Packet packet_of(std::u16string_view item, std::u16string_view value = {}) {
 
 // ---- Clients
 
-// Asks the partner, and answers 1 or the code of what has gone wrong. If the partner doesn't take the first format, it
-// is asked again with the other one.
+// Asks the partner, and answers how that went. If the partner doesn't take the first format, it is asked again with the
+// other one.
 int exchange_with(Call& call, uint32_t partner, Kind kind, Packet& packet) {
   std::optional<Conversations::Answer> answer = call.talk.ask(call.window, partner, kind, packet);
   if (kind == WM_DDE_EXECUTE) {
     const bool ended = answer == Conversations::ended;  // the command may have told the partner to end
     const bool taken = ended || answer == Conversations::accepted;
-    return taken ? 1 : not_taken;
+    return taken ? success : not_taken;
   }
   const bool silent = answer == Conversations::none && kind != WM_DDE_REQUEST;
   const bool still_there = silent && call.talk.find(call.window, partner);
@@ -84,8 +87,8 @@ int exchange_with(Call& call, uint32_t partner, Kind kind, Packet& packet) {
     packet.format = packet.format == CF_TEXT ? CF_UNICODETEXT : CF_TEXT;
     answer = call.talk.ask(call.window, partner, kind, packet);
   }
-  if (!answer) return no_partner;
-  return answer == Conversations::accepted ? 1 : not_taken;
+  if (!answer) return failed;
+  return answer == Conversations::accepted ? success : not_taken;
 }
 
 // Asks the partner that the remaining arguments name: by an open channel [and a window], or by application, topic [and
@@ -105,7 +108,7 @@ int converse(Call& call, Kind kind, Packet& packet) {
   uint32_t partner = 0;
   if (by_names) {
     partner = call.talk.initiate(call.window, names, existed);
-    if (!partner) return no_partner;
+    if (!partner) return failed;
   } else {
     partner = uint32_t(ot_get_long_value(first));
   }
@@ -113,8 +116,8 @@ int converse(Call& call, Kind kind, Packet& packet) {
   if (existed || !call.talk.find(call.window, partner)) return code;
   // A conversation that this call has begun ends with it.
   const bool ended = call.talk.terminate(call.window, partner);
-  if (code != 1) return code;
-  return ended ? 1 : not_ended;
+  if (code != success) return code;
+  return ended ? success : not_ended;
 }
 
 int32_t open_channel(Call call) {
@@ -124,14 +127,14 @@ int32_t open_channel(Call call) {
   uint32_t partner = 0;
   if (!call.null) partner = call.talk.initiate(call.window, names, existed);
   if (Conversation* const opened = call.talk.find(call.window, partner)) opened->channel = true;
-  return call.answer(node_long(partner ? int32_t(partner) : no_partner));
+  return call.answer(node_long(partner ? int32_t(partner) : failed));
 }
 
 int32_t close_channel(Call call) {
   const uint32_t partner = uint32_t(call.whole());
   call.take_client();
   const bool ended = !call.null && call.talk.terminate(call.window, partner);
-  return call.result(ended ? 1 : not_ended);
+  return call.result(ended ? success : not_ended);
 }
 
 int32_t exec_remote(Call call) {
@@ -143,7 +146,7 @@ int32_t get_remote(Call call) {
   Packet packet = packet_of(call.text());
   RefPackage* const variable = call.variable();
   const int code = converse(call, WM_DDE_REQUEST, packet);
-  if (code == 1 || code == not_ended) ot_assign_ref_string(call.s, variable, packet.value);
+  if (code == success || code == not_ended) ot_assign_ref_string(call.s, variable, packet.value);
   return call.result(code);
 }
 
@@ -164,20 +167,20 @@ int32_t start_hot_link(Call call) {
   const Names names = call.names();
   if (call.null || !call.has_window()) return call.result(no_window);
   const Conversation* const known = client_conversation(call, names);
-  if (known && known->has_link(item)) return call.result(no_partner);
+  if (known && known->has_link(item)) return call.result(failed);
   bool existed = true;
   uint32_t partner = 0;
   if (known) partner = known->partner;
   else partner = call.talk.initiate(call.window, names, existed);
-  if (!partner) return call.result(no_partner);
+  if (!partner) return call.result(failed);
 
   Packet packet = packet_of(item);
   const int code = exchange_with(call, partner, WM_DDE_ADVISE, packet);
   // While the answer was waited for, the conversation may have ended.
   Conversation* const now = client_conversation(call, names);
-  if (now && code == 1) now->links.push_back(item);
+  if (now && code == success) now->links.push_back(item);
   else if (!existed) call.talk.terminate(call.window, partner);
-  const bool lost = code == 1 && !now;
+  const bool lost = code == success && !now;
   return call.result(lost ? not_taken : code);
 }
 
@@ -186,11 +189,12 @@ int32_t stop_hot_link(Call call) {
   const Names names = call.names();
   if (call.null || !call.has_window()) return call.result(no_window);
   Conversation* known = client_conversation(call, names);
-  if (!known) return call.result(no_partner);
+  if (!known) return call.result(failed);
   const size_t removed = std::erase_if(known->links, [&](const auto& item) { return same_name(item, packet.item); });
-  if (!removed) return call.result(no_partner);
+  if (!removed) return call.result(failed);
   const uint32_t partner = known->partner;
-  const bool taken = call.talk.ask(call.window, partner, WM_DDE_UNADVISE, packet) >= Conversations::accepted;
+  const auto answer = call.talk.ask(call.window, partner, WM_DDE_UNADVISE, packet);
+  const bool taken = answer == Conversations::accepted || answer == Conversations::ended;
 
   // The last link takes its conversation along, unless a script has opened a channel.
   known = call.talk.find(call.window, partner);
@@ -198,7 +202,7 @@ int32_t stop_hot_link(Call call) {
   bool hangs = false;
   if (unused) hangs = !call.talk.terminate(call.window, partner);
   if (!taken) return call.result(not_taken);
-  return call.result(hangs ? not_ended : 1);
+  return call.result(hangs ? not_ended : success);
 }
 
 // ---- Servers
@@ -230,26 +234,27 @@ int32_t start_server(Call call) {
   }
   call.null = false;  // a null only ends the list of items
   for (const auto& [window, other] : call.talk.services)
-    if (window == call.window || other.names == service.names) return call.result(-1);
+    if (window == call.window || other.names == service.names) return call.result(failed);
   offer(service.names, call.window);
   call.talk.services[call.window] = std::move(service);
   call.talk.count_listeners();
-  return call.result(1);
+  return call.result(success);
 }
 
 int32_t stop_server(Call call) {
   const Names names = served_names(call);
   if (call.null || !call.has_window()) return call.result(no_window);
-  if (!call.talk.services.erase(call.window)) return call.result(-1);
+  if (!call.talk.services.erase(call.window)) return call.result(failed);
   withdraw(call.window);
   bool all_ended = true;
-  for (const Conversation& c : std::list(call.talk.all)) {
+  for (const Conversation& c : std::list(call.talk.all)) {  // a copy, since each end changes the list
     if (!is_of_server(c, call.window, names)) continue;
     // While one partner was waited for, the next may have left.
-    if (call.talk.find(c.window, c.partner, true)) all_ended &= call.talk.terminate(c.window, c.partner, true);
+    if (call.talk.find(c.window, c.partner, /*as_server=*/true))
+      all_ended &= call.talk.terminate(c.window, c.partner, /*as_server=*/true);
   }
   call.talk.count_listeners();
-  return call.result(all_ended ? 1 : not_ended);
+  return call.result(all_ended ? success : not_ended);
 }
 
 // setdatadde(value) answers the running event; with (value, application, topic, item) it tells all who have a hot link.
@@ -257,8 +262,8 @@ int32_t set_data(Call call) {
   Packet packet = packet_of({}, call.text());
   if (!call.more()) {
     const Conversations::Current* now = call.talk.current;
-    if (call.null || !now) return call.result(-1);
-    if (now->kind == WM_DDE_EXECUTE) return call.result(-1);
+    if (call.null || !now) return call.result(failed);
+    if (now->kind == WM_DDE_EXECUTE) return call.result(failed);
     packet.item = now->packet.item;
     if (now->kind == WM_DDE_REQUEST) {
       packet.format = now->packet.format;
@@ -266,7 +271,7 @@ int32_t set_data(Call call) {
       packet.serial = now->packet.serial;
     }
     const bool sent = call.talk.post(now->window, now->partner, WM_DDE_DATA, packet);
-    return call.result(sent ? 1 : -1);
+    return call.result(sent ? success : failed);
   }
   const Names names = call.names();
   packet.item = call.text();
@@ -275,19 +280,19 @@ int32_t set_data(Call call) {
   for (const Conversation& c : call.talk.all)
     if (is_of_server(c, call.window, names) && c.has_link(packet.item))
       told |= call.talk.post(c.window, c.partner, WM_DDE_DATA, packet);
-  return call.result(told ? 1 : -1);
+  return call.result(told ? success : failed);
 }
 
 // ---- While an event runs
 
-// Assigns the texts to the variables that the script has passed. No texts mean that an event of another kind is
-// running; then the function answers -1.
+// Assigns the texts to the variables that the script has passed, which may be fewer. No texts mean that an event of
+// another kind is running, or none; then the function fails.
 int32_t tell(Call& call, const std::vector<std::u16string>& texts) {
   std::vector<RefPackage*> variables;
   while (call.more()) variables.push_back(call.variable());
-  if (call.null || texts.empty()) return call.result(-1);
+  if (call.null || texts.empty()) return call.result(failed);
   for (size_t i = 0; i < variables.size(); ++i) ot_assign_ref_string(call.s, variables[i], texts[i]);
-  return call.result(1);
+  return call.result(success);
 }
 
 int32_t get_value(Call call, bool command) {
@@ -305,29 +310,30 @@ int32_t get_origin(Call call, bool command) {
   if (!now) return tell(call, {});
   const bool is_command = now->kind == WM_DDE_EXECUTE;
   if (is_command != command) return tell(call, {});
-  const bool as_server = now->kind != WM_DDE_DATA;
+  const bool as_server = now->kind != WM_DDE_DATA;  // data come to clients, everything else to servers
   const Conversation* const conversation = call.talk.find(now->window, now->partner, as_server);
   if (!conversation) return tell(call, {});
   return tell(call, {conversation->names.application, conversation->names.topic, now->packet.item});
 }
 
-int32_t get_data(Call call) { return get_value(call, false); }
-int32_t get_command(Call call) { return get_value(call, true); }
-int32_t get_data_origin(Call call) { return get_origin(call, false); }
-int32_t get_command_origin(Call call) { return get_origin(call, true); }
+int32_t get_data(Call call) { return get_value(call, /*command=*/false); }
+int32_t get_command(Call call) { return get_value(call, /*command=*/true); }
+int32_t get_data_origin(Call call) { return get_origin(call, /*command=*/false); }
+int32_t get_command_origin(Call call) { return get_origin(call, /*command=*/true); }
 
 // respondremote(boolean): what the running event's script says to the partner.
 int32_t respond(Call call) {
   const bool accept = call.boolean();
   if (call.talk.current && !call.null) call.talk.current->accepted = accept;
-  return call.result(call.talk.current ? 1 : -1);
+  return call.result(call.talk.current ? success : failed);
 }
 
 }  // namespace
 
-#define BOTH_FORMS(name, body)                                                    \
-  int32_t fn##name(ObThis* s, uint32_t count) { return body({s, count, false}); } \
-  int32_t fnw##name(ObThis* s, uint32_t count) { return body({s, count, true}); }
+// The global function `fn...`, and `fnw...`, that of windows.
+#define BOTH_FORMS(name, body)                                                                  \
+  int32_t fn##name(ObThis* s, uint32_t count) { return body({s, count, /*of_window=*/false}); } \
+  int32_t fnw##name(ObThis* s, uint32_t count) { return body({s, count, /*of_window=*/true}); }
 
 BOTH_FORMS(OpenChannel, open_channel)
 BOTH_FORMS(CloseChannel, close_channel)

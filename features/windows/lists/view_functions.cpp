@@ -1,4 +1,5 @@
-// The functions of listview, and its items as the structure listviewitem.
+// The functions of listview, and its items as the structure listviewitem. `method` (method.h) finds the control whose
+// function a script has called, and reads the arguments. Scripts count from 1, the widget from 0.
 #include "features/windows/held_value.h"
 #include "features/windows/lists/list_view.h"
 #include "features/windows/method.h"
@@ -8,7 +9,7 @@
 namespace kx {
 namespace {
 
-namespace f = ids::listviewitem;
+namespace f = ids::listviewitem;  // the fields of the structure
 using ui::ListView;
 
 // What most functions of listview answer.
@@ -47,11 +48,12 @@ void FN_ListViewItemToObject(ObThis* s, const ListView& view, int32_t index, int
   for (const auto& [field, bit] : flags) ob_set_field(object, field, node_boolean(item.state & bit));
   ob_set_string_field(object, f::label, ui::column_text(item.label, column));
   ob_set_int_field(object, f::pictureindex, item.picture_in(column));
-  ob_set_int_field(object, f::overlaypictureindex, item.state >> 8 & 15);
-  ob_set_int_field(object, f::statepictureindex, item.state >> 12);
+  ob_set_int_field(object, f::overlaypictureindex, item.overlay_number());
+  ob_set_int_field(object, f::statepictureindex, item.state_number());
   ob_set_int_field(object, f::itemx, int16_t(units_x(view.place_of(index).x)));
   ob_set_int_field(object, f::itemy, int16_t(units_y(view.place_of(index).y)));
-  // Last, since the value that it replaces may have a destructor. A structure in it is copied on the way.
+  // This comes last, since the value that was in the field may have a destructor, which is a script. If the item's
+  // value is a structure, the script gets a copy of it.
   HeldValue copy;
   if (item.data) copy = HeldValue(s, static_cast<HeldValue*>(item.data.get())->get());
   ob_set_field(object, f::data, copy.get());
@@ -67,10 +69,12 @@ int32_t insert(ListViewRecord& record, int32_t index, const OBDATA& given, std::
   ListView::Item item = FN_ListViewItemFromObject(record.runtime, given.object);
   const ui::Point place = item.place;
   index = record.insert(index, std::move(item));
-  if (place != ui::Point()) record.view().move_item(index, place);
+  const bool names_place = place != ui::Point();  // a new structure has 0 in both fields
+  if (names_place) record.view().move_item(index, place);
   return from_one(index);
 }
 
+// Copies an item into the structure that the script's variable `into` holds.
 int32_t get_item(ObThis* s, const ListView& view, int32_t index, int32_t column, RefPackage* into) {
   const OBDATA* const place = into ? ot_ref_place(s, *into) : nullptr;
   if (!view.has(index) || column < 0) return -1;
@@ -111,7 +115,7 @@ int32_t set_item(ObThis* s, ListView& view, int32_t index, int32_t column, OB_OB
 // ---- Columns
 
 ListView::Column column_of(Text title, draw::Align align, int16_t width) {
-  if (align > draw::Align::right) align = draw::Align::left;
+  if (align > draw::Align::right) align = draw::Align::left;  // a value that columns don't know
   return {std::u16string(title), align, std::max(pixels_x(width), 0)};
 }
 
@@ -218,6 +222,8 @@ int32_t fnLVGetItemAtPointer(ObThis* s, uint32_t) {
   return method<int32_t>(s, [](ListView& view) { return FN_ListViewItemAtPointer(view); });
 }
 
+// finditem(after, label, partly, round): the next item with this label or, with `partly`, one that begins so. With
+// `round`, the first item follows the last one.
 int32_t fnLVFindItem1(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](ListView& view, int16_t after, Text label, bool partly, bool round) {
     return from_one(view.find(label, after - 1, partly, round));
@@ -332,7 +338,7 @@ int32_t fnLVSort(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](ListViewRecord& record, SortType type, std::optional<int16_t> column) {
     if (!record.sort(type, column.value_or(1) - 1)) return -1;
     if (type == SortType::by_script) return 1;
-    const int32_t first_selected = record.view().next(-1, ListView::selected);
+    const int32_t first_selected = record.view().next(-1, ListView::selected);  // -1: none, and the focus stays
     record.view().set_state(first_selected, ListView::has_focus, ListView::has_focus);
     return 1;
   });

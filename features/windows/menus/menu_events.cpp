@@ -9,25 +9,26 @@
 namespace kx {
 namespace {
 
-namespace f = ids::menu;
+namespace f = ids::menu;  // the fields of a menu object
 
-// The item that a message is about. The toolkit attaches it; a message that a script has sent has only numbers. In
-// WM_MENUSELECT they name an item with a popup by its position in the menu lparam, any other one by its command.
+// The item that a message is about; null: none. The toolkit attaches the item. A message that a script has sent only
+// has numbers: WM_MENUSELECT names an item with a popup by its position in the menu whose handle is lparam, and any
+// other item by its command.
 Ref<MenuItemData> item_meant(const MenuRegistry& registry, const Message& m) {
   if (const auto* notice = m.attached<ui::MenuNotice>()) return std::dynamic_pointer_cast<MenuItemData>(notice->item);
   if (m.message == WM_INITMENUPOPUP) return registry.by_popup(m.wparam);
-  const auto id = uint16_t(m.wparam);
+  const auto number = uint16_t(m.wparam);  // the command or the position
   const auto flags = uint16_t(m.message == WM_MENUSELECT ? m.wparam >> 16 : 0);
-  if (flags & ui::MF_SYSMENU) return nullptr;
-  if (!(flags & ui::MF_POPUP)) return registry.by_command(id);
+  if (flags & ui::MF_SYSMENU) return nullptr;  // an item of the window's control menu
+  if (!(flags & ui::MF_POPUP)) return registry.by_command(number);
   const Ref<MenuItemData> menu = registry.by_popup(uint32_t(m.lparam));
   if (!menu) return nullptr;
   for (const Ref<ui::MenuItem>& item : menu->items)
-    if (item->visible && menu->position_of(*item) == id) return std::dynamic_pointer_cast<MenuItemData>(item);
+    if (item->visible && menu->position_of(*item) == number) return std::dynamic_pointer_cast<MenuItemData>(item);
   return nullptr;
 }
 
-// Sets MenuRegistry::popup_opening while an event runs.
+// While an event runs after which a popup is shown, MenuRegistry::popup_opening keeps scripts from exchanging the menu.
 class PopupOpening {
  public:
   PopupOpening(MenuRegistry& registry, bool on) : flag_(registry.popup_opening), before_(flag_) { flag_ |= on; }
@@ -38,25 +39,28 @@ class PopupOpening {
   const bool before_;
 };
 
-// Runs the event `selected` or `clicked` of the item's object. 0 if the message was about no item.
+// Runs an event of the item's object: `selected` for WM_MENUSELECT, else `clicked`, also when the item's popup is about
+// to be shown. 0 if the message was about no item.
 int32_t run_item_event(WindowRecord& w, const Ref<MenuItemData>& item, const Message& m) {
   const std::u16string help = item ? item->string(f::microhelp) : u"";
   if (m.message == WM_MENUSELECT) FN_SetMicroHelp(w, help);
   if (!item || !item->obj()) return 0;
-  if (item->parent.expired()) return 0;
+  if (item->parent.expired()) return 0;  // the root, which is the whole menu and no item
   const PopupOpening opening(MenuRegistry::of(w.runtime), m.message == WM_INITMENUPOPUP);
   const uint16_t slot = m.message == WM_MENUSELECT ? f::event::selected : f::event::clicked;
   if (w.live) FN_TriggerVtableEvent(w.runtime, item->obj(), slot);
-  // A toolbar's button that was chosen leaves its help in the line, so that is cleared now. A text that the script has
-  // put there stays.
+  // The help of a toolbar's button is still in the frame's help line when the button has been clicked, so it is cleared
+  // now. A text that the script has put there stays.
   if (m.message != WM_COMMAND || help.empty()) return 1;
-  if (help.starts_with(FN_GetMicroHelp(w))) FN_SetMicroHelp(w, {});
+  const bool still_shown = help.starts_with(FN_GetMicroHelp(w));  // the line cuts long texts
+  if (still_shown) FN_SetMicroHelp(w, {});
   return 1;
 }
 
 }  // namespace
 
 int32_t FN_MenuCommand(WindowRecord& w, const Message& m) {
+  // A guest is a component that is active in the window, and has put its own items into the menu.
   const Ref<const Guest> guest = w.guest;
   const auto command = uint16_t(m.wparam);
   const bool is_of_guest = command >= Guest::first_command && command < MenuRegistry::first_command;
@@ -77,9 +81,10 @@ int32_t FN_MenuCommand(WindowRecord& w, const Message& m) {
 }
 
 bool FN_MenuHelp(WindowRecord& w, const Message& m) {
-  const Ref<MenuItemData> item = m.attachment ? item_meant(MenuRegistry::of(w.runtime), m) : nullptr;
-  const Message question{.window = m.window, .message = m.message, .lparam = m.lparam};
+  if (!m.attachment) return false;  // help is wanted for something else than an item
+  const Ref<MenuItemData> item = item_meant(MenuRegistry::of(w.runtime), m);
   if (!item || !item->obj()) return false;
+  const Message question{.window = m.window, .message = m.message, .lparam = m.lparam};
   return FN_TriggerTokenEvent(w.runtime, item->obj(), kxm_help, question).has_value();
 }
 

@@ -1,4 +1,6 @@
-// Making items of a tree of menu objects, and finding them again.
+// Making items of a tree of menu objects, and finding them again. The root of a tree stands for the menu itself, and
+// the items below it can be seen. Each one that can be chosen has a number, its command, which tells the window what
+// has been chosen.
 #include "features/windows/menus/menu_items.h"
 
 #include "features/windows/menus/menus.h"
@@ -74,7 +76,7 @@ void MenuItemData::read_state() {
   is_default = flag(f::default_);
 }
 
-// An item shows the picture of its button. "NotFound!" stands in that field for a picture that is missing.
+// An item shows the picture of its button in the toolbar. If that is missing, the field may say "NotFound!".
 void MenuItemData::read_picture(ObThis* s) {
   const std::u16string name = string(f::toolbaritemname);
   const bool has_picture = !name.empty() && name != u"NotFound!";
@@ -132,14 +134,15 @@ void MenuRegistry::add_children(const Ref<MenuItemData>& menu, bool inherited, C
     item->window = menu->window;
     item->parent = menu;
     all_.push_back(item);
-    ob_insert_outside_ref(s_, &item->object_, object);
+    ob_insert_outside_ref(s_, &item->object_, object);  // the item keeps the object alive
     menu->items.push_back(item);
     add_children(item, inherited, commands);  // first, since what follows depends on whether the item has a popup
     item->read_state();
     item->read_picture(s_);
     item->shortcut = shortcut_of(item->number(f::shortcut));
-    // In a bar even an item that looks like a line can be chosen.
-    const bool in_bar = menu->parent.expired() && !menu->window.expired();
+    // In a window's bar even an item that looks like a line can be chosen.
+    const bool menu_is_root = menu->parent.expired();
+    const bool in_bar = menu_is_root && !menu->window.expired();
     const bool can_be_chosen = in_bar || !item->is_line();
     if (!item->has_popup() && can_be_chosen) item->command = commands.next();
   }
@@ -165,8 +168,8 @@ void MenuRegistry::release(const Ref<MenuItemData>& root) {
     item->command = 0;
     if (item != root && item->obj()) ob_clear_instance_ref_no_del(s_, &item->object_);
   }
-  // Letting go of the root may end the whole tree of objects, and run their scripts.
   std::erase_if(all_, [&](const Ref<MenuItemData>& item) { return item != root && !item->obj(); });
+  // This may end the whole tree of objects, and run their scripts.
   if (root->obj()) ob_clear_instance_ref(s_, &root->object_);
   std::erase(all_, root);
 }
@@ -175,7 +178,7 @@ void MenuRegistry::release(const Ref<MenuItemData>& root) {
 void MenuRegistry::application_ends(ObThis*) {
   for (const Ref<MenuItemData>& item : std::exchange(all_, {}))
     if (item->obj()) ob_clear_instance_ref_no_del(s_, &item->object_);
-  popup_opening = false;
+  popup_opening = false;  // no menu is left that could open
 }
 
 // ---- Finding

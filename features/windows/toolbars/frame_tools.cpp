@@ -11,7 +11,7 @@
 namespace kx {
 namespace {
 
-namespace f = ids::window;
+namespace f = ids::window;  // the fields of a window
 namespace app = ids::application;
 using ui::Alignment, ui::BarNotice, ui::ToolGroup, ui::ToolSet;
 
@@ -48,7 +48,9 @@ void apply_application_field(ToolSet& set, OB_OBJECT_BASE* application, uint16_t
 void make_set(WindowRecord& frame) {
   const auto set = std::make_shared<ToolSet>(*frame.widget, frame.frame().mdi_client());
   frame.tools = set;
-  set->reserve.bottom = frame.bottom_reserve;
+  set->reserve.bottom = frame.bottom_reserve;  // where the line with micro-help is
+  // When the bars leave another room for the client, the area with the sheets, and a script places the client, the
+  // script does so in the event `size`.
   set->room_changed = [weak = std::weak_ptr(frame.self())] {
     const Ref<WindowRecord> w = weak.lock();
     if (!w || !w->opened || !w->tools) return;
@@ -89,30 +91,32 @@ ui::Rect floating_bounds(const WindowRecord& w) {
 
 void FN_ToolBarAttach(WindowRecord& w) {
   if (w.kind == WindowKind::frame) make_set(w);
-  // The sheet's scripts may ask for the size of the client area, so that must be without its toolbars by then.
+  // The sheet's scripts may ask for the size of the client area, which must have made room for the sheet's toolbars by
+  // then.
   const Ref<ToolSet> set = FN_ToolBarOfWindow(w);
   const bool is_sheet_with_menu = w.kind == WindowKind::sheet && w.menu;
   if (set && is_sheet_with_menu) set->prepare_for(w.widget->handle());
   FN_ToolBarBuildFromMenu(w);
-  // In a frame with further controls a script places them and the client from now on.
+  // In a frame with further controls a script places them and the client from now on. That takes a record for the
+  // client, without which scripts don't know it.
   if (!w.tools) return;
-  const bool has_further_controls = w.children.size() > 1;
+  const bool has_further_controls = w.children.size() > 1;  // besides the client
   w.tools->moves_client = !has_further_controls || !FN_GetWindowRecord(w.frame().mdi_client().get());
 }
 
 void FN_ToolBarDetach(WindowRecord& w) {
   const Ref<ToolSet> own = std::exchange(w.tools, nullptr);
-  if (own) return own->close();
+  if (own) return own->close();  // a frame, with which all bars end
   const Ref<ToolSet> of_frame = frame_of(w)->tools;
   if (of_frame) of_frame->remove_groups([&](const ToolGroup& group) { return group.owner == w.widget->handle(); });
 }
 
 void FN_ToolSetActivate(WindowRecord& source) {
-  const uint32_t sheet = source.kind == WindowKind::sheet ? source.widget->handle() : 0;
+  const uint32_t sheet = source.kind == WindowKind::sheet ? source.widget->handle() : 0;  // 0: only the frame's bars
   if (const Ref<ToolSet> set = FN_ToolBarOfWindow(source)) set->activate(sheet);
 }
 
-// The bars at the top and at the left count with one pixel more than they have.
+// Beside the bars at the top and at the left, one more pixel stays free.
 std::optional<ui::Rect> FN_ToolBarWorkSpace(WindowRecord& w) {
   if (!w.tools || w.tools->moves_client) return {};
   const ui::Insets docked = w.tools->docked();
@@ -124,8 +128,8 @@ std::optional<ui::Rect> FN_ToolBarWorkSpace(WindowRecord& w) {
 
 // ---- What scripts hear
 
-// Updates the fields that tell where a window's first toolbar is, and runs the frame's event. Several windows can have
-// their bar in the place that has moved.
+// Updates the fields that tell where a window's first toolbar is, and runs the frame's event. All sheets share one
+// place for their first toolbars, so the fields of several windows can change.
 void FN_ToolBarReportMoved(WindowRecord& frame, const ToolGroup& moved) {
   const ui::BarPlace& place = *moved.place;
   if (!frame.tools) return;
@@ -142,7 +146,8 @@ void FN_ToolBarReportMoved(WindowRecord& frame, const ToolGroup& moved) {
     owner->store_number(f::toolbarvisible, place.visible);
     owner->store_number(f::toolbaralignment, int32_t(place.alignment));
   }
-  frame.trigger(kxm_tbnmoved, Message{.wparam = !moved.of_frame, .lparam = int32_t(place.alignment)});
+  const bool of_sheet = !moved.of_frame;
+  frame.trigger(kxm_tbnmoved, Message{.wparam = of_sheet, .lparam = int32_t(place.alignment)});
 }
 
 // What a person does to the bars comes as WM_COMMAND, with a BarNotice in place of a control's code.
@@ -152,7 +157,7 @@ bool FN_ToolBarFrameCommand(WindowRecord& w, const Message& m) {
   if (!w.tools || !is_of_bar) return false;
   const Ref<CtlData> sender = FN_GetWindowRecord(uint32_t(m.lparam));
   if (sender && sender.get() != &w) return false;  // a control that happens to use one of these codes
-  const auto value = uint16_t(m.wparam);
+  const auto value = uint16_t(m.wparam);           // the id of a bar's group or, for a mode, 1 or 0
   OB_OBJECT_BASE* const application = w.runtime->app_info->applicationObject.object;
   if (notice == BarNotice::text_mode && application) ob_set_field(application, app::toolbartext, node_boolean(value));
   if (notice == BarNotice::tips_mode && application) ob_set_field(application, app::toolbartips, node_boolean(value));
@@ -168,8 +173,8 @@ bool FN_ToolBarFrameCommand(WindowRecord& w, const Message& m) {
 void FN_FieldSetToolbar(CtlData& c, const Field&) {
   auto& w = static_cast<WindowRecord&>(c);
   const uint16_t field = c.assigned;
-  with_bar(w, 1, [&](ToolSet& set, const ToolGroup& group) {
-    if (field == f::toolbarvisible) set.show(group, w.flag(field), false);
+  with_bar(w, /*number=*/1, [&](ToolSet& set, const ToolGroup& group) {
+    if (field == f::toolbarvisible) set.show(group, w.flag(field), /*notify=*/false);
     else if (field == f::toolbaralignment) set.move(group, Alignment(w.number(field)));
     else set.set_floating_bounds(group, floating_bounds(w));
   });
@@ -180,10 +185,10 @@ void FN_ApplicationFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint16_t field
     if (const Ref<ToolSet> set = window->tools) apply_application_field(*set, object, field);
 }
 
-// ---- Functions
+// ---- Functions. `method` (method.h) finds the window whose function a script has called, and reads the arguments.
 
 int32_t fnGetToolbar(ObThis* s, uint32_t) {
-  using Place = std::optional<RefPackage*>;
+  using Place = std::optional<RefPackage*>;  // a variable for an answer, which the script may leave out
   return method<int16_t>(s, [s](WindowRecord& w, int16_t number, RefPackage* visible, Place alignment, Place title) {
     return with_bar(w, number, [&](ToolSet&, const ToolGroup& group) {
       const ui::BarPlace place = *group.place;
@@ -201,7 +206,7 @@ int32_t fnSetToolbar(ObThis* s, uint32_t) {
                                std::optional<Text> title) {
     const std::u16string new_title(title.value_or(u""));
     return with_bar(w, number, [&](ToolSet& set, const ToolGroup& group) {
-      set.show(group, visible, false);
+      set.show(group, visible, /*notify=*/false);
       if (alignment) set.move(group, *alignment);
       if (title) set.set_title(group, new_title);
     });

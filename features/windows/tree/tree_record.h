@@ -12,6 +12,7 @@ class TreeRecord final : public CtlData {
  public:
   using Item = ui::TreeView::Item;
   enum class Sort : uint16_t { unsorted, ascending, descending, by_script };
+  // The numbers of the pictures for the items of one level, in the lists below; 0: none.
   struct LevelPictures {
     int16_t picture = 0;
     int16_t selected_picture = 0;
@@ -21,7 +22,7 @@ class TreeRecord final : public CtlData {
 
   PictureList pictures;
   PictureList state_pictures;
-  std::vector<LevelPictures> levels;  // for new items that have none of their own
+  std::vector<LevelPictures> levels;  // for new items that name no pictures of their own
 
   ui::TreeView& tree() const { return as<ui::TreeView>(); }
   bool has(Item item) const { return tree().branches().has(item); }

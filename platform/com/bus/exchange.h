@@ -1,6 +1,6 @@
-// Requests between processes on the user's bus, and the threads that answer them. Every method of the bus interface
-// "kx.Automation1" takes a list of values, and answers with a result and another list. A thread answers while it
-// dispatches messages, or while it waits for an answer itself.
+// Calls of objects in other processes go as requests over the user's D-Bus, and this has the threads that answer them.
+// Every method of the bus interface "kx.Automation1" takes a list of values (wire.h), and answers with a result and
+// another list. A thread answers while it dispatches messages, or while it waits for an answer itself.
 #pragma once
 #include <deque>
 #include <memory>
@@ -18,8 +18,8 @@ class Apartment {
   void post(std::function<void()>);  // from any thread; dropped if this one has ended
   bool run_waiting();                // runs what was posted; false: there was nothing
   void close();
-  Event arrived{true};  // something was posted
-  uint32_t held = 0;    // how many of its objects other processes hold; only the thread itself counts them
+  Event arrived{/*automatic=*/true};  // something was posted; set back when the thread has seen it
+  uint32_t held = 0;  // how many of its objects other processes hold; only the thread itself counts them
 
  private:
   const std::shared_ptr<MessageQueue> queue_ = MessageQueue::of_thread();
@@ -28,14 +28,15 @@ class Apartment {
   bool closed_ = false;
 };
 
+// What comes back from a request. Until something does, the result says that the other side has gone.
 struct Answer {
   HRESULT result = RPC_E_DISCONNECTED;
   Wires values;
-  std::string sender;
+  std::string sender;  // the name on the bus of the process that has answered
 };
 // Calls another process and waits. The result is MK_E_UNAVAILABLE when nobody has that name, and RPC_E_CALL_CANCELED
-// after the thread's time-out. A rejected call is repeated with new values, since the peer has given back the objects
-// among the old ones.
+// after the thread's time-out. A peer that is busy rejects the call, which is then repeated. `values` makes the list
+// anew for each try, since the peer has given back the objects in the old one.
 Answer ask(const std::string& peer, const char* method, const std::function<Wires()>& values);
 void tell(const std::string& peer, const char* method, Wires);  // without waiting
 
@@ -48,12 +49,13 @@ class Request {
   const std::string sender;
   const std::string method;
   Wires values;
-  Answer answer;
+  Answer answer;  // is sent when the last owner lets go of the request
 
  private:
   sd_bus_message* const message_;
 };
-// The handler runs on the bus's thread. Answers this process's name on the bus.
+// From now on this process takes requests: the handler gets each one, on the bus's thread. Answers the process's name
+// on the bus.
 std::string listen(void (*handler)(std::shared_ptr<Request>));
 
 }  // namespace kx::com

@@ -7,7 +7,7 @@
 
 namespace kx::com::format {
 
-constexpr uint64_t signature = 0xE11AB1A1E011CFD0;
+constexpr uint64_t signature = 0xE11AB1A1E011CFD0;  // the first eight bytes of every compound file
 
 // What the FAT says of a sector that no other one follows.
 constexpr uint32_t free_sector = 0xFFFFFFFF;
@@ -23,18 +23,18 @@ constexpr uint32_t smallest_in_sectors = 4096;  // bytes; shorter streams lie in
 struct Header {
   uint64_t signature = format::signature;
   uint8_t unused_class[16] = {};
-  uint16_t minor = 62;
+  uint16_t minor = 62;  // the version of the format
   uint16_t major = 3;
-  uint16_t byte_order = 0xFFFE;
-  uint16_t sector_shift = 9;  // a sector has 2^9 bytes
-  uint16_t piece_shift = 6;   // a piece has 2^6
+  uint16_t byte_order = 0xFFFE;  // little-endian
+  uint16_t sector_shift = 9;     // a sector has 2^9 bytes
+  uint16_t piece_shift = 6;      // a piece has 2^6
   uint16_t reserved[3] = {};
   uint32_t directory_sectors = 0;  // isn't used
   uint32_t fat_sectors = 0;
-  uint32_t first_directory = 0;
-  uint32_t transaction = 0;
-  uint32_t limit = smallest_in_sectors;  // files with another one aren't read
-  uint32_t first_piece_table = end_of_chain;
+  uint32_t first_directory = 0;               // the first sector of the directory, which has all entries
+  uint32_t transaction = 0;                   // isn't used
+  uint32_t limit = smallest_in_sectors;       // files with another one aren't read
+  uint32_t first_piece_table = end_of_chain;  // the first sector of the table that chains pieces
   uint32_t piece_table_sectors = 0;
   uint32_t first_fat_list = end_of_chain;
   uint32_t fat_list_sectors = 0;

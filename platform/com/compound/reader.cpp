@@ -10,14 +10,15 @@ namespace {
 
 using namespace format;
 
+// `what` is wrong with the file if the condition doesn't hold.
 void check(bool holds, const char* what) {
   if (!holds) throw DamagedFile(what);
 }
 
-// A table of sectors or pieces, each of which is handed out once.
+// The chains of a file's units, which are sectors or pieces. Each unit is handed out once.
 struct Chains {
-  std::vector<uint32_t> next;
-  std::vector<bool> taken;
+  std::vector<uint32_t> next;  // by unit: the one that follows it
+  std::vector<bool> taken;     // by unit
 
   void take(uint32_t unit) {
     check(unit < taken.size() && !taken[unit], "a chain leads nowhere or into another one");
@@ -43,6 +44,7 @@ class Reader {
     check(header_.signature == signature && header_.byte_order == 0xFFFE, "its header is wrong");
     check(header_.sector_shift == 9 || header_.sector_shift == 12, "its sectors have an unknown size");
     check(header_.piece_shift == 6 && header_.limit == smallest_in_sectors, "its small streams lie elsewhere");
+    // The header has the room of a sector. The file's last sector may be cut off, and counts as well.
     sectors_.taken.resize((source_->size - 1) >> header_.sector_shift);
     sectors_.next = table<uint32_t>(fat_sectors());
     entries_ = table<Entry>(sectors_.follow(header_.first_directory));
@@ -53,21 +55,23 @@ class Reader {
   }
 
   std::shared_ptr<Element> tree() {
-    std::shared_ptr<Element> root = element(take_entry(0), 0);
+    std::shared_ptr<Element> root = element(take_entry(0), /*depth=*/0);
     check(std::ranges::all_of(entries_, [](const Entry& e) { return e.kind == Entry::unused; }), "a member is lost");
     return root;
   }
 
  private:
   uint64_t sector_size() const { return uint64_t(1) << header_.sector_shift; }
+  // Where a sector or a piece begins in the file. The first sector lies behind the header, which has the room of one.
   uint64_t place_of(uint32_t sector) const { return (uint64_t(sector) + 1) << header_.sector_shift; }
   uint64_t place_of_piece(uint32_t piece) const {
     const uint64_t offset = uint64_t(piece) * piece_size;  // in the root's stream
     return place_of(piece_sectors_[offset / sector_size()]) + offset % sector_size();
   }
-  // Old writers leave the upper half of the size as they find it.
+  // In files with small sectors, only the lower half of the size counts: old writers leave anything in the upper one.
   uint64_t size_of(const Entry& e) const { return header_.sector_shift == 9 ? uint32_t(e.size) : e.size; }
 
+  // The records that fill these sectors.
   template <class Record>
   std::vector<Record> table(const std::vector<uint32_t>& sectors) const {
     const size_t each = sector_size() / sizeof(Record);
@@ -80,6 +84,7 @@ class Reader {
   }
 
   // The header names the first sectors of the FAT. Each sector of its list names more, and at its end the next of them.
+  // All of them are taken out of the free sectors.
   std::vector<uint32_t> fat_sectors() {
     std::vector<uint32_t> list(header_.fat.begin(), header_.fat.end());
     uint32_t more = header_.first_fat_list;
@@ -120,7 +125,7 @@ class Reader {
       if (!length) break;
       const uint64_t at = is_small ? place_of_piece(unit) : place_of(unit);
       check(at + length <= source_->size, "it ends too early");
-      if (at != behind) runs.push_back({0, at});  // always so for the first unit: at 0 the header lies
+      if (at != behind) runs.push_back({.end = 0, .at = at});  // always for the first unit: at 0 the header lies
       done += length;
       runs.back().end = done;
       behind = at + length;
@@ -129,10 +134,14 @@ class Reader {
     return {source_, std::move(runs)};
   }
 
+  // Makes the storage with all its members, or the stream, that an entry describes.
   std::shared_ptr<Element> element(const Entry& entry, uint32_t depth) {
     check(depth <= Element::deepest, "its storages are nested too deeply");
-    const auto made = std::make_shared<Element>(
-        Element{entry.kind != Entry::stream, entry.class_id, entry.state_bits, entry.created, entry.modified});
+    const auto made = std::make_shared<Element>(Element{.is_storage = entry.kind != Entry::stream,
+                                                        .class_id = entry.class_id,
+                                                        .state_bits = entry.state_bits,
+                                                        .created = entry.created,
+                                                        .modified = entry.modified});
     made->depth = depth;
     if (!made->is_storage) {
       made->data = data(entry);
@@ -162,8 +171,8 @@ class Reader {
   Header header_;
   Chains sectors_;
   Chains pieces_;
-  std::vector<uint32_t> piece_sectors_;
-  std::vector<Entry> entries_;  // those that nobody has taken yet
+  std::vector<uint32_t> piece_sectors_;  // the sectors in which the pieces lie, in their order
+  std::vector<Entry> entries_;           // those that nobody has taken yet
 };
 
 }  // namespace

@@ -1,5 +1,7 @@
 // Objects that live in a window, behind the functions of include/kx/controls.h: their storage, the data that copies
 // carry, links, and the built-in classes that stand in for a file without a class and for a class that isn't there.
+// An object's site is what its container offers to it. A moniker is a name that leads to an object: a file, or an item
+// in a file.
 #pragma once
 #include <functional>
 #include <string>
@@ -10,6 +12,7 @@
 
 namespace kx::com {
 
+// The classes of new_file_object and new_link.
 inline constexpr CLSID CLSID_EmbeddedFile = KX_GUID(0x111);
 inline constexpr CLSID CLSID_Link = KX_GUID(0x112);
 
@@ -56,17 +59,17 @@ class BuiltIn : public Object<IOleObject, IViewObject2, IPersistStorage, IDataOb
   HRESULT SetData(const OLECHAR*, const SAFEARRAY*) override { return DV_E_FORMATETC; }
 
  protected:
-  // Calls a function of all sinks. Any of them may take others away meanwhile.
+  // Calls a function of all sinks, the listeners that Advise has added. Any of them may take others away meanwhile.
   void tell(void (IAdviseSink::*what)());
-  SIZE extent_{};
-  bool dirty_ = false;
+  SIZE extent_{};       // the size in which the container shows the object
+  bool dirty_ = false;  // the object has changed since it was saved
 
  private:
   std::vector<std::pair<uint32_t, Ref<IAdviseSink>>> sinks_;
   uint32_t last_cookie_ = 0;
 };
 
-// A frame around a small sheet of paper and a text.
+// A frame around a text and, with `paper`, a small sheet of paper in front of it.
 void draw_labelled(IKX_Canvas&, SIZE, const std::u16string& text, bool paper);
 // A stored object, which isn't made for being drawn: a frame with the name of its file or class.
 void draw_name(IKX_Canvas&, SIZE, const Element& storage);
@@ -79,7 +82,7 @@ Ref<IOleObject> new_link(IMoniker*);
 Ref<IOleObject> new_kept_object(std::shared_ptr<Element> storage, const CLSID&);  // of a class that isn't there
 
 std::u16string name_of_class(const CLSID&);  // as the registry has it, else "Unknown Type"
-Ref<IMoniker> moniker_of(IUnknown* link);    // null when it is none
+Ref<IMoniker> moniker_of(IUnknown* link);    // where the link leads; null when the object is no link
 
 // ---- The classes from which a person chooses
 

@@ -66,7 +66,7 @@ class FileObject final : public BuiltIn, public IPersistFile {
     return S_OK;
   }
   HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
-    draw_labelled(*canvas, size, to_utf16(name_), true);
+    draw_labelled(*canvas, size, to_utf16(name_), /*paper=*/true);
     return S_OK;
   }
 
@@ -79,7 +79,7 @@ class FileObject final : public BuiltIn, public IPersistFile {
     if (bytes->size() > StreamData::longest) return STG_E_MEDIUMFULL;
     name_ = safe_name(path_);
     bytes_ = std::move(*bytes);
-    dirty_ = true;
+    dirty_ = true;  // no storage has the object yet
     return S_OK;
   }
   HRESULT Save(const OLECHAR*) override { return E_NOTIMPL; }
@@ -162,20 +162,20 @@ class FileObject final : public BuiltIn, public IPersistFile {
   }
 
  private:
-  bool write_copy() try {
+  // Writes the copy for other programs. If that fails, `copy_` is empty.
+  void write_copy() try {
     if (folder_.empty()) {
       std::string folder = std::filesystem::temp_directory_path() / "kx-XXXXXX";
-      if (!mkdtemp(folder.data())) return false;
+      if (!mkdtemp(folder.data())) return;
       folder_ = folder;
     }
     copy_ = folder_ + "/" + name_;
-    FileReplacement file(copy_, -1, 0600);
+    std::filesystem::remove(copy_);  // an older copy, in whose place FileReplacement would make no new file
+    FileReplacement file(copy_, /*old=*/-1, /*permissions=*/0600);
     file.commit(bytes_);
     written_ = stamp();
-    return true;
   } catch (const std::system_error&) {
     copy_.clear();
-    return false;
   }
   // When the copy was last written to.
   std::filesystem::file_time_type stamp() const {

@@ -222,13 +222,14 @@ class Link final : public BuiltIn, public IOleLink {
     if (option_ != OLEUPDATE_ALWAYS || !moniker_) return;
     following.push_back(this);
     if (clock) return;
-    clock = std::make_unique<Endpoint>(look_after_all, /*top_level=*/false);
+    clock = std::make_unique<Endpoint>(look_after_all, /*gets_broadcasts=*/false);
     MessageQueue::of_thread()->set_timer(clock->handle(), MessageQueue::private_timer, check_every, nullptr);
   }
   void stop_following() {
     if (std::erase(following, this) && following.empty()) clock = nullptr;
   }
-  // Brings the links up to date whose file has changed. That runs components, which may end other links meanwhile.
+  // Brings the links up to date whose file has changed. That runs components: they may end other links meanwhile, and
+  // `run_component` survives their faults.
   static int32_t look_after_all(const Message&) {
     for (Link* link : std::vector(following)) {
       const bool still_there = std::ranges::count(following, link);

@@ -17,7 +17,7 @@ struct Running {
   // Held by hand until it is revoked. A Ref would let go of it at the thread's end, when its library may be gone.
   IUnknown* object;
 };
-thread_local std::map<uint32_t, Running> running;
+thread_local std::map<uint32_t, Running> running;  // by the cookie with which they are revoked
 
 IUnknown* find_running(std::u16string_view name) {
   for (const auto& [cookie, registered] : running) {
@@ -44,6 +44,7 @@ class Moniker final : public Object<IMoniker> {
     return item_.empty() ? S_FALSE : S_OK;
   }
 
+  // Looks for the object itself among the running ones, then for its file, and else opens the file.
   HRESULT BindToObject(const IID* id, void** out) override {
     *out = nullptr;
     if (const Ref open = find_running(name())) return open->QueryInterface(id, out);
@@ -71,7 +72,7 @@ class Moniker final : public Object<IMoniker> {
     if (made == MK_E_CANTOPENFILE) return OLE_E_CANT_BINDTOSOURCE;
     if (SUCCEEDED(made)) made = CoCreateInstance(&id, CLSCTX_INPROC_SERVER, &IID_IUnknown, document.out_any());
     if (FAILED(made) || !query<IPersistFile>(document.get())) document = new_file_object().get();
-    return query<IPersistFile>(document.get())->Load(file_.c_str(), 0);
+    return query<IPersistFile>(document.get())->Load(file_.c_str(), /*mode=*/0);
   }
 
   const std::u16string file_;
@@ -88,7 +89,7 @@ HRESULT CreateFileMoniker(const OLECHAR* path, const OLECHAR* item, IMoniker** o
   if (!out) return E_POINTER;
   *out = nullptr;
   const std::string name = path ? native_path(path) : std::string();
-  if (name.empty()) return E_INVALIDARG;  // also a drive alone
+  if (name.empty()) return E_INVALIDARG;  // also for "C:", since all drives are one tree
   std::error_code error;
   const std::filesystem::path whole = std::filesystem::absolute(name, error).lexically_normal();
   *out = Ref<IMoniker>(new Moniker(to_utf16(whole.string()), item ? item : u"")).take();

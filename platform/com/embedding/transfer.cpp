@@ -89,7 +89,7 @@ HRESULT make(const CLSID& wanted, Ref<IOleObject>& out) {
 // Loads an object and gives it its site. Some objects want to know their site before they are loaded, others can't bear
 // that.
 template <class Load>
-HRESULT place(IOleObject* object, IOleClientSite* site, Load&& load) {
+HRESULT load_at_site(IOleObject* object, IOleClientSite* site, Load&& load) {
   uint32_t status = 0;
   object->GetMiscStatus(&status);
   const bool site_comes_first = status & OLEMISC_SETCLIENTSITEFIRST;
@@ -146,17 +146,17 @@ void draw_name(IKX_Canvas& canvas, SIZE size, const Element& storage) {
   const CLSID id = class_in(storage);
   const bool is_file = id == CLSID_EmbeddedFile;
   if (!is_file && id != CLSID_Link) {
-    draw_labelled(canvas, size, name_of_class(id), false);
+    draw_labelled(canvas, size, name_of_class(id), /*paper=*/false);
     return;
   }
   const std::u16string name = to_utf16(read_stream(storage, is_file ? u"Name" : u"Link"));
-  draw_labelled(canvas, size, name.substr(name.find_last_of(u'/') + 1), true);
+  draw_labelled(canvas, size, name.substr(name.find_last_of(u'/') + 1), /*paper=*/true);
 }
 
 std::optional<std::string> data_of(IDataObject* data, const OLECHAR* type) {
   SAFEARRAY* bytes = nullptr;
   if (!data || FAILED(data->GetData(type, &bytes)) || !bytes) return {};
-  const Variant held(bytes);
+  const Variant held(bytes);  // frees the array
   return std::string(bytes_of(bytes));
 }
 
@@ -171,13 +171,13 @@ HRESULT OleCreate(const CLSID* id, IOleClientSite* site, IOleObject** out) {
   Ref<IOleObject> object;
   const HRESULT made = make(*id, object);
   if (FAILED(made)) return made;
-  const HRESULT placed = place(object.get(), site, [&]() -> HRESULT {
+  const HRESULT begun = load_at_site(object.get(), site, [&]() -> HRESULT {
     if (const Ref persist = query<IPersistStorage>(object.get())) return persist->InitNew();
     const Ref persist = query<IPersistStreamInit>(object.get());
     if (!persist) return S_OK;
     return persist->InitNew();
   });
-  if (FAILED(placed)) return placed;
+  if (FAILED(begun)) return begun;
   *out = object.take();
   return S_OK;
 }
@@ -193,7 +193,7 @@ HRESULT OleCreateFromFile(const OLECHAR* path, IOleClientSite* site, IOleObject*
   const HRESULT opened = file->BindToObject(&IOleObject::iid, source.out_any());
   if (FAILED(opened)) return opened;
   const Ref storage = storage_on(std::make_shared<Element>());
-  const HRESULT saved = OleSave(source.get(), storage.get(), 0);
+  const HRESULT saved = OleSave(source.get(), storage.get(), /*clear_dirty=*/0);
   if (FAILED(saved)) return saved;
   return OleLoad(storage.get(), site, out);
 }
@@ -216,7 +216,7 @@ HRESULT OleLoad(IStorage* storage, IOleClientSite* site, IOleObject** out) {
   *out = nullptr;
   const std::shared_ptr<Element> element = element_of(storage);
   if (!element) return E_INVALIDARG;
-  const std::shared_ptr<Element> own = control_data(*element);
+  const std::shared_ptr<Element> own = control_data(*element);  // null for all objects but controls
   const CLSID id = class_in(*element);
   Ref<IOleObject> object;
   const HRESULT made = make(id, object);
@@ -224,7 +224,7 @@ HRESULT OleLoad(IStorage* storage, IOleClientSite* site, IOleObject** out) {
     *out = new_kept_object(element, id).take();
     return S_OK;
   }
-  const HRESULT loaded = place(object.get(), site, [&] {
+  const HRESULT loaded = load_at_site(object.get(), site, [&] {
     Ref<IStream> stream;
     storage->OpenStream(control_stream, stream.out());
     const Ref data = own ? storage_on(own) : Ref(storage);
@@ -268,12 +268,12 @@ HRESULT OleGetData(IOleObject* object, const OLECHAR* application, IDataObject**
   if (!out) return E_POINTER;
   *out = nullptr;
   const Ref storage = storage_on(std::make_shared<Element>());
-  const HRESULT saved = OleSave(object, storage.get(), 0);
+  const HRESULT saved = OleSave(object, storage.get(), /*clear_dirty=*/0);
   if (FAILED(saved)) return saved;
   SAFEARRAY* file = nullptr;
   const HRESULT made = StgGetBytes(storage.get(), &file);
   if (FAILED(made)) return made;
-  const Variant held(file);
+  const Variant held(file);  // frees the array
   BSTR type = nullptr;
   object->GetUserType(USERCLASSTYPE_FULL, &type);
   const std::string type_name = to_utf8(take_text(type));
@@ -295,6 +295,7 @@ HRESULT OleGetData(IOleObject* object, const OLECHAR* application, IDataObject**
   return S_OK;
 }
 
+// Whether OleCreateFromData would find something in the data.
 HRESULT OleQueryCreateFromData(IDataObject* data, int32_t link) {
   if (!data) return S_FALSE;
   if (offers(data, link ? link_type : object_type)) return S_OK;

@@ -61,7 +61,7 @@ OdbcConnection::~OdbcConnection() {
   while (!open_.empty()) open_.back()->close();
   cache_.clear();
   if (manual_) SQLEndTran(SQL_HANDLE_DBC, link_->handle(), SQL_ROLLBACK);
-  else if (begun_) link_->execute(OdbcPrepared(*link_).handle, u"rollback");
+  else if (begun_by_statement_) link_->execute(OdbcPrepared(*link_).handle, u"rollback");
 }
 
 // What the driver says of itself and its server, asked once for each link.
@@ -135,7 +135,7 @@ const Outcome& OdbcConnection::fail_here(SQLSMALLINT kind, SQLHANDLE handle) {
   std::u16string message = failure_text(*link_, kind, handle, first);
   if (is_short_of_room(first)) short_of_room_ = true;
   if (!link_broken_) link_broken_ = is_dead(*link_) || (is_of_link(first) && !alive());
-  const bool is_within_transaction = begun_ || (in_transaction_ && manual_);
+  const bool is_within_transaction = begun_by_statement_ || (in_transaction_ && manual_);
   if (is_within_transaction) {
     failed_ = true;
     if (!lost_) lost_ = link_broken_ || gave_up(first);
@@ -178,7 +178,7 @@ bool OdbcConnection::commits_first(std::u16string_view text) {
 bool OdbcConnection::is_short_of_room(const Diagnostic& failure) { return failure.state.starts_with(u"53"); }
 
 // Outside a transaction the driver is to commit each statement by itself, within one to wait.
-bool OdbcConnection::enter(std::u16string_view) {
+bool OdbcConnection::make_ready(std::u16string_view) {
   if (manual_ == in_transaction_) return true;
   const auto mode = in_transaction_ ? SQL_AUTOCOMMIT_OFF : SQL_AUTOCOMMIT_ON;
   const SQLRETURN set = SQLSetConnectAttr(link_->handle(), SQL_ATTR_AUTOCOMMIT, reinterpret_cast<void*>(mode), 0);
@@ -206,7 +206,7 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
     if (SQL_SUCCEEDED(SQLEndTran(SQL_HANDLE_DBC, link_->handle(), way))) return succeed().ok();
     return fail_here(SQL_HANDLE_DBC, link_->handle()).ok();
   };
-  const bool may_be_open = begun_ || (in_transaction_ && manual_) || manners_.hides_begin;
+  const bool may_be_open = begun_by_statement_ || (in_transaction_ && manual_) || manners_.hides_begin;
   bool undone = how == SQL_ROLLBACK || link_broken_;  // what was written since the last commit is gone
   if (link_broken_) {
     // The server has undone the work.
@@ -232,7 +232,7 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
   }
 
   in_transaction_ = false;
-  begun_ = false;
+  begun_by_statement_ = false;
   changed_ = false;
   failed_ = false;
   lost_ = false;
@@ -267,7 +267,7 @@ bool OdbcConnection::admit(std::u16string_view text, std::span<const Value> valu
     fail(code_refused, u"A statement can't have the character 0");
     return false;
   }
-  return enter(text);
+  return make_ready(text);
 }
 
 // Preparing costs a round trip to the server, so statements that may come again are kept.
@@ -291,7 +291,7 @@ std::unique_ptr<OdbcPrepared> OdbcConnection::prepare(std::u16string_view text, 
     fail_here(*prepared);
     return nullptr;
   }
-  prepared->several = may_give_several(text);
+  prepared->several = may_give_several_results(text);
   prepared->counts = begins_with(text, {u"insert", u"update", u"delete"});
   return prepared;
 }
@@ -373,7 +373,7 @@ const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Val
   const SQLRETURN answer = SQLExecute(prepared->handle);
   if (prepared->named) read_one_by_one(false);
   const bool done = finish(std::move(prepared), answer, result).ok();
-  const bool is_within_transaction = in_transaction_ || begun_;
+  const bool is_within_transaction = in_transaction_ || begun_by_statement_;
   if (done && is_within_transaction && !changed_)  // all but these may have written something
     changed_ = !begins_with(text, {u"select", u"show", u"set", u"reset", u"vacuum", u"analyze", u"checkpoint"});
   // Only statements out of the cache have run before, and those neither scroll nor have a named cursor.
@@ -439,7 +439,7 @@ const Outcome& OdbcConnection::execute(std::u16string_view text, std::span<const
   }
   if (begins_with(text, {u"create", u"alter", u"drop"})) forget_catalog();
   if (is_work_watched() && commits_first(text)) work_is_kept();
-  if (run(text, values, result).ok() && begins_transaction(text)) begun_ = true;
+  if (run(text, values, result).ok() && begins_transaction(text)) begun_by_statement_ = true;
   return outcome_;
 }
 

@@ -9,9 +9,10 @@
 namespace kx::db {
 
 static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));
+// A text as the functions of ODBC take it. They don't change it.
 inline SQLWCHAR* wide(const char16_t* text) { return reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(text)); }
 
-// An environment, connection or statement.
+// Owns a handle of the driver manager: for an environment, a connection or a statement.
 template <SQLSMALLINT Kind>
 class OdbcHandle {
  public:
@@ -31,9 +32,9 @@ class OdbcHandle {
 
 // A driver can report several errors and warnings about one call. This is one of them.
 struct Diagnostic {
-  std::u16string state;
+  std::u16string state;  // five characters that mean the same with every driver
   std::u16string text;
-  SQLINTEGER code = 0;
+  SQLINTEGER code = 0;  // the server's own number
 };
 
 // A connection to a server. Texts are sent as UTF-16 or, if the connection is narrow, as UTF-8. That is decided before
@@ -47,13 +48,16 @@ class Link {
 
   bool connect(std::u16string_view text);
   bool knows_source(std::u16string_view name) const;  // whether a data source of that name was set up here
+  // What the driver says of itself and of the server. `what` is a question for SQLGetInfo.
   SQLUINTEGER info(SQLUSMALLINT what) const;
   std::u16string info_text(SQLUSMALLINT what) const;
+  // The diagnostic with this number, from 1, about the last call with the handle. False: there is none.
   bool diagnostic(SQLSMALLINT kind, SQLHANDLE handle, int number, Diagnostic& found) const;
 
   SQLRETURN prepare(SQLHSTMT statement, std::u16string_view text) const;
   SQLRETURN execute(SQLHSTMT statement, std::u16string_view text) const;
-  std::u16string column_text(SQLHSTMT statement, size_t column, SQLUSMALLINT what) const;  // columns count from 0
+  // What the driver says of a column of the result, from 0. `what` is an attribute for SQLColAttribute.
+  std::u16string column_text(SQLHSTMT statement, size_t column, SQLUSMALLINT what) const;
 
  private:
   bool open(std::u16string_view text);

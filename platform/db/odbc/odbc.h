@@ -153,8 +153,8 @@ class OdbcConnection : public Connection {
     bool types_texts = false;     // takes '5' for a number where one stands beside it, as it does with markers
     bool invents_dates = false;   // in place of infinity and of years beyond 9999, unless it is asked for a text
   } manners_;
-  // Readies the link for a statement; false after a failure.
-  virtual bool enter(std::u16string_view text);
+  // Before each statement: readies the link for it. False after a failure.
+  virtual bool make_ready(std::u16string_view text);
   // After a failure within a transaction: whether the server has undone all of it.
   virtual bool gave_up(const Diagnostic& failure);
   // Whether the server had no room: the statement may succeed later.
@@ -166,8 +166,7 @@ class OdbcConnection : public Connection {
   // Whether a statement commits what was written before it.
   virtual bool commits_first(std::u16string_view text);
   virtual bool runs_unprepared(std::u16string_view /*text*/) { return false; }
-  // Whether there may be more results than one.
-  virtual bool may_give_several(std::u16string_view /*text*/) { return true; }
+  virtual bool may_give_several_results(std::u16string_view /*text*/) { return true; }
   // A statement that was prepared earlier has failed, but a new one would run.
   virtual bool is_outdated(std::u16string_view /*text*/, const Outcome&) { return false; }
   // The text that runs with these values, if it is another one.
@@ -198,10 +197,10 @@ class OdbcConnection : public Connection {
   bool takes_backslashes();  // as the beginning of an escape; that can change with each statement
 
   std::unique_ptr<Link> link_;
-  bool begun_ = false;    // a statement such as "begin" has begun a transaction, of which the driver knows nothing
-  bool fetched_ = false;  // rows were fetched since the server's class last set this back
-  bool changed_ = false;  // a statement of this transaction may have written something
-  bool failed_ = false;   // something in this transaction has failed
+  bool begun_by_statement_ = false;  // such as "begin": a transaction of which the driver knows nothing
+  bool fetched_ = false;             // rows were fetched since the server's class last set this back
+  bool changed_ = false;             // a statement of this transaction may have written something
+  bool failed_ = false;              // something in this transaction has failed
 
  private:
   void learn();                                                  // what the server can do

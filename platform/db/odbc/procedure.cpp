@@ -132,8 +132,10 @@ const std::vector<std::vector<int>>& OdbcConnection::argument_modes(std::u16stri
                                 0);
   });
   constexpr size_t mode_column = 4;
-  constexpr size_t position_column = 17;  // not all drivers have it
-  int64_t last = INT64_MAX;               // the position of the argument before; so the first one begins a procedure
+  // Not all drivers have the position. Without it each argument is taken for a procedure of its own, so that only calls
+  // with one argument find theirs.
+  constexpr size_t position_column = 17;
+  int64_t last = INT64_MAX;  // the position of the argument before; so the first one begins a procedure
   while (columns && columns->fetch().ok()) {
     const auto row = columns->row();
     if (text_at(*columns, 2) != plain) continue;  // the name was taken for a pattern
@@ -190,7 +192,7 @@ bool OdbcConnection::bind_argument(const OdbcPrepared& prepared, size_t number, 
     room = slot.room();
   }
   if (slot.kind == SQL_C_SBIGINT) to.type = narrowest(slot);
-  to.type = argument_type(argument.type, to.type);
+  to.type = argument_type(argument.type, to.type);  // some servers want another one
   return SQL_SUCCEEDED(SQLBindParameter(prepared.handle, SQLUSMALLINT(number), SQLSMALLINT(mode), slot.kind, to.type,
                                         to.size, to.digits, const_cast<void*>(to.data), room, &slot.length));
 }
@@ -210,7 +212,7 @@ bool OdbcConnection::take_argument(Slot& slot, Argument& argument) {
 // The arguments stay in `called_` until the next call, since callers borrow the results from there. The last slot is
 // that of a function's own result, whose marker is the first.
 const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument> arguments, Argument* result) {
-  std::vector<Value> values;  // all that is sent, for `admit`
+  std::vector<Value> values;  // all that is sent: `admit` refuses what the server can't take
   for (const Argument& argument : arguments) {
     if (argument.items) values.insert(values.end(), argument.items->begin(), argument.items->end());
     else values.push_back(argument.value);
@@ -244,7 +246,7 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
   finish(std::move(prepared), answer, /*result=*/nullptr);
   if (!outcome_.ok()) return outcome_;
 
-  changed_ = in_transaction_ || begun_;  // the procedure may have written something
+  changed_ = in_transaction_ || begun_by_statement_;  // the procedure may have written something
   bool all_fit = !result || take_argument(called_.back(), *result);
   for (size_t i = 0; i < arguments.size(); i++) {
     const bool comes_back = arguments[i].output && used_modes[i] != SQL_PARAM_INPUT;

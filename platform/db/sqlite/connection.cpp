@@ -11,7 +11,8 @@
 namespace kx::db {
 namespace {
 
-// A marker's number: ":3", "@Parm3" and "?3" name a value, all others take the next one.
+// Which of the given values a marker takes, counted from 0. The markers ":3", "@Parm3" and "?3" name the third value.
+// Any other marker takes the value at its own place, `index`.
 int place_of(const char* name, int index) {
   std::string_view text = name ? name : "";
   if (text.starts_with("@Parm")) text.remove_prefix(5);
@@ -48,35 +49,37 @@ std::string file_for_secured(const std::string& name) {
 }
 
 // Whether a pragma holds for all databases of the process.
-bool changes_process(std::string_view pragma) {
-  constexpr std::string_view names[] = {"data_store_directory", "hard_heap_limit", "soft_heap_limit",
-                                        "temp_store_directory"};
-  const auto is_it = [&](std::string_view name) { return !sqlite3_stricmp(pragma.data(), name.data()); };
+bool changes_process(const char* pragma) {
+  constexpr const char* names[] = {"data_store_directory", "hard_heap_limit", "soft_heap_limit",
+                                   "temp_store_directory"};
+  const auto is_it = [&](const char* name) { return sqlite3_stricmp(pragma, name) == 0; };
   return std::ranges::any_of(names, is_it);
 }
 
 // Host variables could hand this function the address of any code.
-bool takes_addresses(const char* function) { return !sqlite3_stricmp(function, "fts3_tokenizer"); }
+bool takes_addresses(const char* function) { return sqlite3_stricmp(function, "fts3_tokenizer") == 0; }
 
 }  // namespace
 
 ConnectionPtr SqliteConnection::open(const Settings& settings, Outcome& outcome) {
   auto refuse = [&](int32_t code, std::u16string message) -> ConnectionPtr {
-    outcome = {Outcome::failed, code, 0, std::move(message), u""};
+    outcome = {.status = Outcome::failed, .code = code, .rows = 0, .message = std::move(message), .return_text = u""};
     return nullptr;
   };
   // Counting its memory costs a lock for each allocation. A host that uses the library already keeps its own choice.
   [[maybe_unused]] static const int configured = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+  // A session that is kept from files may name its data source as the server or as the database.
   const bool names_source = settings.secured && !settings.servername.empty();
   const std::u16string& name = names_source ? settings.servername : settings.database;
   if (name.empty()) return refuse(code_refused, u"No database file is named");
   const std::string file = settings.secured ? file_for_secured(to_utf8(name)) : to_utf8(name);
   if (file.empty()) return refuse(code_refused, format_text(u"There is no data source \"%s\" for SQLite", name));
-  int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX;
+  int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX;  // only one thread at a time uses a connection
   if (is_on(settings.dbparm, u"create") && !settings.secured) flags |= SQLITE_OPEN_CREATE;
   sqlite3* database = nullptr;
   const int result = sqlite3_open_v2(file.c_str(), &database, flags, nullptr);
   if (!database) throw std::bad_alloc();
+  // From here on the connection owns the database, and closes it after a failure, too.
   std::unique_ptr<SqliteConnection> connection(new SqliteConnection(settings, database));
   // A file that is no database shows only when it is read.
   if (result != SQLITE_OK || sqlite3_exec(database, "select count(*) from sqlite_schema", nullptr, nullptr, nullptr)) {
@@ -90,7 +93,7 @@ ConnectionPtr SqliteConnection::open(const Settings& settings, Outcome& outcome)
 SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
     : Connection(settings), database_(database) {
   sqlite3_extended_result_codes(database, 1);
-  sqlite3_busy_timeout(database, 10'000);
+  sqlite3_busy_timeout(database, 10'000);  // milliseconds that a statement waits for other connections
   sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // "x" is a name, never a text
   sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
   sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr);
@@ -178,6 +181,7 @@ const Outcome& SqliteConnection::rollback() {
   return outcome_;
 }
 
+// The database's codes become negative. The most common one, 1, would mean something else to callers (code_no_value).
 const Outcome& SqliteConnection::fail_here() {
   if (sqlite3_errcode(database_) == SQLITE_FULL) short_of_room_ = true;
   return fail(-sqlite3_extended_errcode(database_), text16(sqlite3_errmsg16(database_)));
@@ -185,7 +189,9 @@ const Outcome& SqliteConnection::fail_here() {
 
 // ---- Statements
 
-// The database asks before it prepares a statement whether that may do what it does, and so tells what that is.
+// While the database prepares a statement, it asks for each thing that the statement does whether that is allowed. From
+// this we learn which columns and tables the statement uses. For a pragma, `table` is its name; for a function,
+// `column`.
 int SqliteConnection::note_use(void* connection, int action, const char* table, const char* column,
                                const char* database, const char*) {
   auto& self = *static_cast<SqliteConnection*>(connection);
@@ -216,7 +222,7 @@ bool SqliteConnection::reads_fractions() {
 // All that a statement does is known once it is prepared, and kept beside it.
 std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
   if (auto known = cache_.take(text)) {
-    known->has_row_id = false;
+    known->has_row_id = false;  // prepare_cursor sets it anew
     return known;
   }
   auto prepared = std::make_unique<Prepared>();
@@ -225,7 +231,7 @@ std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
   const void* rest = nullptr;
   reads_.clear();
   changes_ = {};
-  const int bytes = int(std::min<size_t>(text.size() * sizeof(char16_t), INT32_MAX - 1));
+  const int bytes = int(std::min<size_t>(text.size() * sizeof(char16_t), INT32_MAX - 1));  // must fit an int
   if (sqlite3_prepare16_v3(database_, prepared->text.c_str(), bytes, SQLITE_PREPARE_PERSISTENT, &handle, &rest)) {
     fail_here();
     return nullptr;
@@ -275,7 +281,7 @@ static bool reads_one_table(std::u16string_view text, Token& from, size_t& condi
   if (!tokens.next(token) || token.is(u"distinct")) return false;
   if (!tokens.find(u"from", from)) return false;
   conditions_end = text.size();
-  bool are_tables = true;
+  bool are_tables = true;  // the list of tables goes on
   while (tokens.next(token)) {
     if (token.depth > 0) continue;
     if (token.is(u"where") || token.is(u"order")) are_tables = false;
@@ -294,10 +300,10 @@ std::unique_ptr<Prepared> SqliteConnection::prepare_cursor(std::u16string_view t
   std::u16string extended(text);
   extended.insert(from.at, u", _rowid_ ");
   std::unique_ptr<Prepared> prepared = prepare(extended);
-  if (!prepared) return prepare(text);
+  if (!prepared) return prepare(text);  // not every table has row ids
   if (!prepared->has_totals) prepared->has_totals = has_totals(text, conditions_end);
   if (*prepared->has_totals) {
-    release(std::move(prepared));  // which remembers it
+    release(std::move(prepared));  // into the cache, so that the next use needn't find this out again
     return prepare(text);
   }
   sqlite3_stmt* const handle = prepared->handle.get();
@@ -312,7 +318,7 @@ std::unique_ptr<Prepared> SqliteConnection::prepare_cursor(std::u16string_view t
 // Whether the statement gives a total instead of rows. The database knows, and takes HAVING without GROUP BY only for
 // totals.
 bool SqliteConnection::has_totals(std::u16string_view text, size_t conditions_end) {
-  if (text.find(u'(') == text.npos) return false;
+  if (text.find(u'(') == text.npos) return false;  // it calls no function such as count
   std::u16string with_having(text.substr(0, conditions_end));
   with_having.append(u"\nhaving 1 ").append(text.substr(conditions_end));
   sqlite3_stmt* handle = nullptr;
@@ -355,7 +361,7 @@ bool SqliteConnection::bind(Prepared& prepared, std::span<const Value> values, b
 // Answers the database's own code. Texts stay in `prepared`, so that the database needs no copy.
 int SqliteConnection::bind_value(Prepared& prepared, int marker, Value value, bool copy) {
   sqlite3_stmt* const handle = prepared.handle.get();
-  const int place = marker + 1;
+  const int place = marker + 1;  // the database counts from 1
   std::string& text = prepared.texts[marker];
   if (is_null(value)) return sqlite3_bind_null(handle, place);
   if (const auto* number = std::get_if<Decimal>(&value)) value = *sqlite::as_number(*number, prepared.divided[marker]);
@@ -372,14 +378,14 @@ int SqliteConnection::bind_value(Prepared& prepared, int marker, Value value, bo
     to_utf8({written, write_datetime(*moment, written)}, text);
   } else {
     to_utf8(std::get<std::u16string_view>(value), text);
-    if (text.size() > 10'000) prepared.large = true;
+    if (text.size() > 10'000) prepared.large = true;  // bytes
   }
   return sqlite3_bind_text64(handle, place, text.c_str(), text.size(), SQLITE_STATIC, SQLITE_UTF8);
 }
 
 // Readies the connection for a statement that may change something.
 bool SqliteConnection::prepare_change(const Prepared& prepared) {
-  for (SqliteStatement* other : open_) other->read_ahead();
+  for (SqliteStatement* other : open_) other->read_ahead();  // so that they give the rows as they are now
   if (!in_transaction_ || is_writing() || prepared.stands_alone) return true;
   return run_plain("begin immediate").ok();
 }
@@ -391,10 +397,10 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
   sqlite3_stmt* handle = prepared->handle.get();
   const bool gives_rows = result && sqlite3_column_count(handle) > 0;
   if (lost_) return fail(code_refused, lost_message);
-  if (!bind(*prepared, values, gives_rows)) return outcome_;
+  if (!bind(*prepared, values, /*copy=*/gives_rows)) return outcome_;  // the caller's blobs may end before the rows
   if (!prepared->reads && !prepare_change(*prepared)) return outcome_;
   const bool was_writing = is_writing();
-  const bool rolls_back = prepared->rolls_back;
+  const bool rolls_back = prepared->rolls_back;  // kept, since `prepared` is handed over below
   if (gives_rows) {
     const bool counts = prepared->counts;
     auto statement = std::make_unique<SqliteStatement>(*this, std::move(prepared), scrolls);
@@ -433,6 +439,7 @@ const Outcome& SqliteConnection::open_cursor(std::u16string_view, std::u16string
   run(prepare_cursor(text), values, &result, capabilities_.fetch_prior);
   if (!result) return outcome_;
   // A cursor that stays open would keep others from writing, unless it has all its rows.
+  // So up to so many rows are read now.
   static_cast<SqliteStatement&>(*result).keep_rows(10'000);
   return succeed();  // an error in a later row is told when that is fetched
 }

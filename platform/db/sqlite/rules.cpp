@@ -8,6 +8,7 @@
 namespace kx::db::sqlite {
 namespace {
 
+// Each with the number and kind that `Type` has for it, and whether a declaration can have a length and decimal places.
 const std::vector<TypeEntry> sqlite_types = {
     {u"varchar", 2, Type::text, true, false},       {u"char", 1, Type::fixed_text, true, false},
     {u"integer", 5, Type::integer, false, false},   {u"smallint", 6, Type::int16, false, false},
@@ -55,7 +56,7 @@ std::u16string_view schema_of(const TableName& table) {
 // The whole or floating number that the database can keep in place of a decimal; nothing if digits would be lost. A
 // floating number is exact for up to 15 digits. With more digits some still are, so that is tried.
 std::optional<Value> as_number(const Decimal& value, bool is_divided) {
-  const bool few_digits = value.digits() < 1'000'000'000'000'000;
+  const bool few_digits = value.digits() < 1'000'000'000'000'000;  // at most 15
   if (few_digits && (is_divided || value.places() > 0)) return dec_to_double(value);
   if (value.places() == 0 && value.digits() <= uint128(INT64_MAX)) return dec_to_longlong(value);
   Decimal other;
@@ -74,11 +75,13 @@ std::u16string too_many_digits(std::u16string_view number) {
 std::u16string literal(Connection& connection, const Value& given) {
   const auto* decimal = std::get_if<Decimal>(&given);
   const Value value = decimal ? as_number(*decimal).value_or(given) : given;
+  // The form that most databases read. The connection's own `literal` is the one that has called this function.
   const std::u16string text = connection.Connection::literal(value);
   const auto* number = std::get_if<double>(&value);
   if (!number || !std::isfinite(*number)) return text;
   const bool is_whole = *number == std::trunc(*number) && std::abs(*number) < 1e15;
   if (is_whole) return text;
+  // The database itself says whether it reads the text as the same number.
   const std::u16string exact = exact_text(*number);
   StatementPtr same;
   connection.execute(u"select 1 where " + text + u" = " + exact, {}, &same);
@@ -161,7 +164,7 @@ bool table_columns(Connection& connection, const TableName& table, std::vector<C
 bool key_columns(Connection& connection, const TableName& table, std::vector<std::u16string>& names) {
   names.clear();
   const std::u16string_view schema = schema_of(table);
-  const Value values[] = {table.name, schema, schema, schema};
+  const Value values[] = {table.name, schema, schema, schema};  // the first question only takes two of them
   // The primary key, else the columns of the first unique index that has only columns in it and no condition.
   for (const auto* text : {u"select name from pragma_table_info(?, ?) where pk > 0 order by pk",
                            u"select c.name from (select name from pragma_index_list(?, ?) i where i.\"unique\" and not "

@@ -9,7 +9,7 @@
 
 namespace kx::db {
 
-// A text that the database may also leave out.
+// A text from SQLite, which gives null where there is none.
 inline std::u16string text16(const void* text) {
   if (!text) return {};
   return static_cast<const char16_t*>(text);
@@ -22,24 +22,25 @@ struct Finalize {
   void operator()(sqlite3_stmt* handle) const { sqlite3_finalize(handle); }
 };
 
-// A statement ready to run, and what has been found out about it.
+// A statement ready to run, and what has been found out about it. A marker in its text, such as "?", stands for a
+// value.
 struct Prepared {
   std::u16string text;
   std::unique_ptr<sqlite3_stmt, Finalize> handle;
   std::vector<int> places;         // which value each marker takes, from 0
-  std::vector<bool> divided;       // by marker
-  std::vector<std::string> texts;  // that the markers hold
-  bool large = false;              // they hold more than should be kept
+  std::vector<bool> divided;       // for each marker: a division calculates with its value
+  std::vector<std::string> texts;  // for each marker: its text or date, which SQLite reads from here
+  bool large = false;              // the values are too large to be kept until the next use
   bool reads = false;              // changes nothing
   bool counts = false;             // inserts, updates or deletes rows
   bool stands_alone = false;       // belongs to no transaction
   bool rolls_back = false;         // the transaction, or to a savepoint
   bool reads_fractions = false;    // from some column, so that a result that begins with 2 can go on with 2.5
   bool has_row_id = false;         // one more column at the end tells the id of the row, in `table`
-  std::optional<bool> has_totals;  // of a cursor, once that is known: count(*) and the like stand on no row
+  std::optional<bool> has_totals;  // a cursor reads count(*) or the like, and so stands on no row; none: not asked yet
   TableName table;                 // that an UPDATE or DELETE changes, or the cursor reads
-  std::vector<Column> columns;     // of the result, as the tables were after so many changes of theirs
-  int version = -1;
+  std::vector<Column> columns;     // of the result, as it was at this version
+  int version = -1;                // how often SQLite has prepared the statement anew, since tables had changed
 };
 
 class SqliteConnection;
@@ -54,7 +55,7 @@ class SqliteStatement final : public Statement {
 
   bool start();  // reads ahead to the first row; false when that failed
   void read_ahead() override { keep_rows(SIZE_MAX); }
-  void keep_rows(size_t rows);  // what is kept is safe from coming changes
+  void keep_rows(size_t rows);  // reads until so many are kept, which no later change can reach
   void close();
 
   // The row that WHERE CURRENT OF means, by the id that it has now. None when the result doesn't tell, and once it was
@@ -70,30 +71,33 @@ class SqliteStatement final : public Statement {
   // The row on which the database stands, as it is stored.
   void take_row(std::vector<Value>& row, std::vector<std::u16string>& buffers);
   const Outcome& scroll(Direction direction);
-  const Outcome& deliver_kept();
-  const Outcome& deliver();
-  const Outcome& end();
+  const Outcome& deliver_kept();  // the next row of `kept_`
+  const Outcome& deliver();       // the row that was just read, in the types that the caller wants
+  const Outcome& end();           // tells that there is no row, or why none could be read
 
-  SqliteConnection* connection_;  // null once it is gone
+  SqliteConnection* connection_;  // null once this result or the connection is closed
   std::unique_ptr<Prepared> prepared_;
   const bool scrolls_;
-  bool ready_ = false;  // the database stands on a row that was not delivered yet
-  bool done_ = false;
+  bool ready_ = false;            // the database stands on a row that was not delivered yet
+  bool done_ = false;             // the database has no further row, or has failed to read it
   Outcome failure_;               // what ended the rows, when it was an error
   KeptRows kept_;                 // rows read ahead; when scrolling, all
-  std::vector<uint64_t> places_;  // of these, when scrolling
+  std::vector<uint64_t> places_;  // when scrolling: where in `kept_` each row begins
   size_t position_ = 0;           // when scrolling: of the row delivered last, from 1; 0 before the first
-  int64_t row_id_ = 0;            // when it was read
-  bool on_row_ = false;
-  std::map<int64_t, std::optional<int64_t>> moved_;  // by that id, where WHERE CURRENT OF has put rows; none: deleted
-  std::vector<std::u16string> buffers_;
+  int64_t row_id_ = 0;            // of the row delivered last, as it was read
+  bool on_row_ = false;           // false before the first row and at the end, and on a row of a view, which has no id
+  // By the id with which a row was read, the one that WHERE CURRENT OF has given it since; none: it was deleted.
+  std::map<int64_t, std::optional<int64_t>> moved_;
+  std::vector<std::u16string> buffers_;  // the texts and blobs of the row delivered last
 };
 
+// An open database file.
 class SqliteConnection final : public Connection {
  public:
   static ConnectionPtr open(const Settings& settings, Outcome& outcome);
   ~SqliteConnection() override;
   bool alive() override { return true; }
+  // SQLite's codes are negative in an outcome (fail_here).
   bool out_of_order() override { return lost_ || sqlite::is_out_of_order(-outcome_.code); }
   std::u16string file() override;
   void* native_handle() override { return database_; }
@@ -128,7 +132,7 @@ class SqliteConnection final : public Connection {
   bool has_totals(std::u16string_view text, size_t conditions_end);
   void release(std::unique_ptr<Prepared> prepared);
   void describe_columns(Prepared& prepared);
-  bool reads_fractions();
+  bool reads_fractions();  // whether one of `reads_` may hold them
   // `copy`: blobs are needed after the call.
   bool bind(Prepared& prepared, std::span<const Value> values, bool copy);
   static int bind_value(Prepared& prepared, int marker, Value value, bool copy);
@@ -136,22 +140,25 @@ class SqliteConnection final : public Connection {
                      bool scrolls = false);
   const Outcome& run_plain(const char* text);
   const Outcome& fail_here();  // with the database's own code and message
+  // SQLite's own transaction begins with the first change, and ends what it calls autocommit.
   bool is_writing() const { return !sqlite3_get_autocommit(database_); }
-  bool prepare_change(const Prepared& prepared);
+  bool prepare_change(const Prepared& prepared);  // comes before each statement that may change something
 
+  // A column that a statement uses.
   struct Read {
     std::string database;
     std::string table;
     std::string column;
   };
+  // While a statement is prepared, SQLite asks here whether it may do each thing that it is going to do.
   static int note_use(void* connection, int action, const char* table, const char* column, const char* database,
                       const char*);
 
   sqlite3* database_;
   StatementCache<Prepared> cache_;
-  std::vector<SqliteStatement*> open_;
-  std::vector<Read> reads_;  // the columns that the statement being prepared uses
-  TableName changes_;        // and the table that it changes
+  std::vector<SqliteStatement*> open_;  // those that may still read rows
+  std::vector<Read> reads_;             // the columns that the statement being prepared uses
+  TableName changes_;                   // and the table that it changes
 };
 
 }  // namespace kx::db

@@ -19,7 +19,7 @@ uint8_t channel(uint32_t value, uint32_t mask) {
   return uint8_t(uint64_t((value & mask) >> shift) * 255 / (mask >> shift));
 }
 
-// Several indexes share a byte, the first one in its highest bits.
+// The number that a pixel has in a row of numbers of 1, 4 or 8 bits. A byte holds the first one in its highest bits.
 uint32_t index_at(Bytes row, int32_t x, int bits) {
   size_t bit = size_t(x) * size_t(bits);
   return uint32_t(row[bit / 8] >> (8 - bits - int(bit % 8))) & ((1u << bits) - 1);
@@ -74,14 +74,15 @@ void read_runs(const DibFormat& format, Input& in, Bitmap& bitmap) {
     } else if (value[0] == 2) {  // a step to the right and to the next lines
       x = std::min(width, x + in.u8());
       line += in.u8();
-    } else {  // so many pixels follow one by one
+    } else {  // so many pixels follow one by one, in an even number of bytes
       Bytes plain = in.take((size_t(value[0]) * format.bits + 15) / 16 * 2);
       for (int i = 0; i < value[0]; ++i) put(index_at(plain, i, format.bits));
     }
   }
 }
 
-// The memory is only taken when the file has as many bytes as the picture needs.
+// Takes no memory for a picture before the file has shown as many bytes as that needs. Runs may be as short as they
+// like: only the budget limits what they make.
 Bitmap read_dib(const DibFormat& format, Input& in, Budget& budget) {
   budget.pay(format.size);
   const uint64_t needed = uint64_t(format.stride(format.bits)) * uint64_t(format.size.height);
@@ -102,7 +103,7 @@ Bitmap read_icon_dib(Bytes entry, Budget& budget) {
   Input in(entry);
   DibFormat format(in);
   format.size.height /= 2;
-  Input again = in;
+  Input again = in;  // stays in front of the pixels
   if (format.bits == 32) format.masks[3] = 0xFF000000;
   Bitmap bitmap = read_dib(format, in, budget);
   if (format.bits == 32) {
@@ -131,7 +132,7 @@ DibFormat::DibFormat(Input& in) {
   uint32_t colors = 0;
   const bool oldest = length == 12;
   if (!oldest && length < 40) throw Damaged();
-  Input header(in.take(length - 4));
+  Input header(in.take(length - 4));  // the length counts its own four bytes
   const size_t side_bytes = oldest ? 2 : 4;
   size.width = int32_t(header.number(side_bytes));
   size.height = int32_t(header.number(side_bytes));
@@ -150,7 +151,7 @@ DibFormat::DibFormat(Input& in) {
 
   if (compression == masked_pixels) {
     Input& from = length >= 52 ? header : in;  // a short header has them behind it
-    const int count = length >= 56 ? 4 : 3;
+    const int count = length >= 56 ? 4 : 3;    // the fourth, for alpha, came with headers of 56 bytes
     for (int i = 0; i < count; ++i) masks[i] = from.u32();
   } else if (bits == 16) {
     masks[0] = 0x7C00;  // five bits for each colour
@@ -184,11 +185,11 @@ void DibFormat::read_pixels(Input& in, Bitmap& bitmap) const {
 ImageRef read_bmp(Bytes file, Budget& budget) {
   Input header(file);
   Input pixels(file);
-  header.take(10);
+  header.take(10);  // "BM", the file's length, and four bytes without a meaning
   uint32_t offset = header.u32();
   DibFormat format(header);
   pixels.take(offset ? offset : file.size() - header.rest().size());
-  Input again = pixels;
+  Input again = pixels;  // stays in front of them
   std::vector<Bitmap> frames;
   frames.push_back(read_dib(format, pixels, budget));
   if (format.masks[3] && is_invisible(frames[0])) {  // some programs declare alpha and leave it 0
@@ -201,32 +202,35 @@ ImageRef read_bmp(Bytes file, Budget& budget) {
 // Of several sizes, the one of 32 pixels or the next larger, with the most colours.
 ImageRef read_icon(Bytes file, Budget& budget) {
   Input in(file);
-  const bool is_cursor = in.u32() >> 16 == 2;
+  in.take(2);                            // always 0
+  const bool is_cursor = in.u16() == 2;  // an icon has 1
   Bytes best;
   Point hot_spot;
   std::pair<int32_t, size_t> best_rank{INT32_MIN, 0};
   for (uint32_t count = in.u16(); count > 0; --count) {
     int32_t side = uint8_t(in.u8() - 1) + 1;  // 0 stands for 256
-    in.take(3);
+    in.take(3);                               // the height, which is the same, and how many colours there are
     Point spot{in.u16(), in.u16()};
     const uint32_t length = in.u32();
     const uint32_t offset = in.u32();
     Input whole(file);
     whole.take(offset);
     Bytes entry = whole.take(length);
-    const int32_t by_size = side >= 32 ? 32 - side : side - 1000;  // smaller ones come last
+    // The greatest rank wins: 0 for 32 pixels, less for larger ones, and far less for smaller ones. Of one size, the
+    // longest entry has the most colours.
+    const int32_t by_size = side >= 32 ? 32 - side : side - 1000;
     const std::pair rank{by_size, entry.size()};
     if (rank <= best_rank) continue;
     best_rank = rank;
     best = entry;
-    if (is_cursor) hot_spot = spot;
+    if (is_cursor) hot_spot = spot;  // an icon has other numbers there
   }
   std::vector<Bitmap> frames;
   if (begins_with(best, "\x89PNG")) frames.push_back(read_with_pixbuf(best, "png", budget));
   else frames.push_back(read_icon_dib(best, budget));
   const Size size = frames[0].size;
   hot_spot = {std::min(hot_spot.x, size.width - 1), std::min(hot_spot.y, size.height - 1)};
-  return image_of(std::move(frames), 0, hot_spot);
+  return image_of(std::move(frames), /*plays=*/0, hot_spot);
 }
 
 }  // namespace kx::draw

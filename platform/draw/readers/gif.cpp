@@ -8,7 +8,7 @@ namespace {
 
 using Palette = std::array<uint32_t, 256>;
 
-// Reads the colours that stand here, if the flags say that there are some. They may be fewer than 256: then the others
+// Reads the colours that stand here, if the flags say that there are some, and how many: 2, 4, 8 ... 256. The others
 // stay as they were.
 void read_palette(Input& in, uint8_t flags, Palette& palette) {
   const bool has_colors = flags & 0x80;
@@ -31,7 +31,8 @@ std::vector<uint8_t> read_blocks(Input& in) {
 }
 
 // Unpacks LZW. A code stands for a single byte or for an entry of the table, which is a stretch of what has been
-// unpacked already. As the table grows, so do the codes, to 12 bits at most.
+// unpacked already. As the table grows, so do the codes, to 12 bits at most. A code of up to `least_bits` bits is a
+// single byte; `count` is how many bytes are wanted.
 std::vector<uint8_t> unpack(Input in, int least_bits, size_t count) {
   if (least_bits < 1 || least_bits > 8) throw Damaged();
   struct Stretch {
@@ -97,21 +98,22 @@ std::vector<int32_t> row_order(int32_t height, bool interlaced) {
 struct GifReader {
   // What the file says in front of a frame.
   struct Control {
-    enum Disposal { keep = 1, erase, restore };
-    int disposal = keep;   // what becomes of the frame's patch when the next one comes
-    int transparent = -1;  // the index that lets the frames before shine through; -1: none does
-    uint32_t delay = 0;    // in milliseconds
+    enum Disposal { keep = 1, erase, restore };  // 0 is `keep`, too
+    int disposal = keep;                         // what becomes of the frame's patch when the next one comes
+    int transparent = -1;                        // the index that lets the frames before shine through; -1: none does
+    uint32_t delay = 0;                          // in milliseconds
   };
 
   Input in;
   Budget& budget;
-  Bitmap screen;
+  Bitmap screen;  // what the next frame is drawn over
   Palette palette{};
-  Control control;
-  uint32_t plays = 1;
+  Control control;     // for the next frame
+  uint32_t plays = 1;  // how often all frames are shown
   std::vector<Bitmap> frames;
 
-  // Of the extensions, two matter: what holds for the next frame, and how often all are shown.
+  // Of the extensions, two matter: what holds for the next frame (0xF9), and how often all are shown. The latter
+  // belongs to those of single programs (0xFF): eleven characters name the program, and a 1 stands before the number.
   void read_extension() {
     uint8_t kind = in.u8();
     std::vector<uint8_t> data = read_blocks(in);
@@ -128,7 +130,8 @@ struct GifReader {
     }
   }
 
-  // Makes a frame: the screen as the frames before have left it, with a patch of new pixels.
+  // Makes a frame: the screen as the frames before have left it, with a patch of new pixels. What lies outside the
+  // screen is left out.
   void read_frame() {
     Rect patch{in.u16(), in.u16(), in.u16(), in.u16()};
     uint8_t flags = in.u8();
@@ -143,8 +146,10 @@ struct GifReader {
 
     Bitmap& frame = frames.emplace_back(screen);
     frame.delay = control.delay < 20 ? 100 : control.delay;  // as browsers have it, for which files are made
-    size_t start = 0;
-    for (int32_t y : row_order(patch.height, flags & 0x40)) {
+    // Here x and y count from the corner of the patch.
+    const bool interlaced = flags & 0x40;
+    size_t start = 0;  // of the row, in `indexes`
+    for (int32_t y : row_order(patch.height, interlaced)) {
       const int32_t width = y < shown.height ? shown.width : 0;
       for (int32_t x = 0; x < width; ++x) {
         const uint8_t index = indexes[start + size_t(x)];
@@ -168,7 +173,7 @@ struct GifReader {
 ImageRef read_gif(Bytes file, Budget& budget) {
   GifReader reader{Input(file), budget};
   Input& in = reader.in;
-  in.take(6);
+  in.take(6);  // "GIF89a" or an older version
   Size size{in.u16(), in.u16()};
   if (!budget.allows(size)) throw Damaged();
   uint8_t flags = in.take(3)[0];  // the other two are a background and the shape of pixels, which nobody follows
@@ -177,10 +182,10 @@ ImageRef read_gif(Bytes file, Budget& budget) {
   reader.screen = Bitmap(size);
   while (!in.rest().empty()) {
     uint8_t kind = in.u8();
-    if (kind == ';') break;
+    if (kind == ';') break;  // the end
     if (kind == '!') reader.read_extension();
     else if (kind == ',') reader.read_frame();
-    else if (kind != 0) throw Damaged();
+    else if (kind != 0) throw Damaged();  // some files have zeros between the parts
   }
   return image_of(std::move(reader.frames), reader.plays);
 }

@@ -47,7 +47,8 @@ class Budget {
   explicit Budget(int64_t pixels) : left_(pixels) {}
   bool allows(Size s) const {
     if (s.width <= 0 || s.height <= 0) return false;
-    if (s.width > 32767 || s.height > 32767) return false;
+    constexpr int32_t longest_side = 32767;  // Cairo takes no longer ones
+    if (s.width > longest_side || s.height > longest_side) return false;
     return cost(s) <= left_;
   }
   void pay(Size size) {
@@ -64,17 +65,19 @@ class Budget {
 // The header and colours of a device-independent bitmap, which BMP, ICO, CUR and AVI files all hold.
 struct DibFormat {
   explicit DibFormat(Input&);
-  bool packed() const { return compression == 1 || compression == 2; }  // in runs of 8 or 4 bits
+  // Both numbers stand for runs of equal pixels, which have 8 or 4 bits.
+  bool packed() const { return compression == 1 || compression == 2; }
   // The bytes of a row. Each row begins at a multiple of 4.
   size_t stride(int bits_each) const { return (size_t(size.width) * size_t(bits_each) + 31) / 32 * 4; }
-  // Packed rows may leave pixels as they are.
+  // Packed rows may leave out pixels, which then stay as they are in the bitmap.
   void read_pixels(Input&, Bitmap&) const;
 
   Size size;
-  bool top_down = false;
-  uint16_t bits = 0;
-  uint32_t compression = 0;
-  uint32_t masks[4] = {};  // red, green, blue, alpha
+  bool top_down = false;     // most files begin with the lowest row
+  uint16_t bits = 0;         // of each pixel: 1, 4, 8, 16, 24 or 32
+  uint32_t compression = 0;  // how pixels are stored; bitmaps.cpp has the numbers
+  uint32_t masks[4] = {};    // which bits of a pixel are red, green, blue and alpha
+  // With up to 8 bits, a pixel is the index of one of these colours.
   std::vector<uint32_t> palette = std::vector<uint32_t>(256, opaque);
 };
 
@@ -82,7 +85,7 @@ ImageRef read_bmp(Bytes, Budget&);
 ImageRef read_icon(Bytes, Budget&);  // and cursors
 ImageRef read_gif(Bytes, Budget&);
 ImageRef read_avi(Bytes, Budget&);
-Bitmap read_pointer(Bytes, int32_t side, Budget&);  // the one drawn for the nearest size
+Bitmap read_pointer(Bytes, int32_t side, Budget&);  // of a desktop's theme: the one drawn for the nearest size
 Bitmap read_with_pixbuf(Bytes, const char* format, Budget&);
 std::optional<Bitmap> render_svg(const std::string& path, Size, double opacity);
 

@@ -1,5 +1,6 @@
 // Which groups of tools are on the screen, and where they and their items lie. All groups at one edge of the frame
-// share a bar, in which they stand in rows; a floating group has a bar of its own.
+// share a bar, in which they stand in rows; a floating group has a bar of its own. Groups of several windows can have
+// one place (BarPlace), which shows one of them at a time.
 #include "platform/toolkit/bars/floating_bar.h"
 #include "platform/toolkit/bars/tool_set.h"
 #include "platform/toolkit/frames/mdi_client.h"
@@ -20,6 +21,7 @@ int32_t lay_out_group(ToolGroup& group, const ToolMetrics& m, int32_t across) {
   int32_t at = place.offset + grip;
   for (const Ref<ToolItem>& item : group.items) {
     if (item->visible) at += item->space * m.separator;
+    // A split item has the arrow of its drop-down beside it, or shows its widget. Upright bars are too narrow for that.
     const bool needs_width = item->drops() || item->widget;
     item->split = item->in_bar() && !upright && needs_width;
     if (!item->in_bar()) item->bounds = {};
@@ -117,7 +119,8 @@ void ToolSet::put_in(const ToolGroup& group) {
     bar = edge;
   }
   place.bar = bar;
-  if (!bar->ended()) return;  // it is on the screen already
+  const bool is_new = bar->ended();  // that is, it hasn't begun yet
+  if (!is_new) return;
   bar->begin(frame_.get());
   bar->place_on_top();
   if (place.alignment == Alignment::floating) return;
@@ -155,7 +158,7 @@ void ToolSet::lay_out_edge(Alignment edge, Rect& rest) {
     taken_before = far_edge(place);
     if (place.offset < taken || (glued && place.offset != taken)) {
       place.offset = taken;
-      note_place(*group);
+      tell_place_later(*group);
     }
     taken = lay_out_group(*group, metrics_, thickness - row_size);
   }
@@ -179,8 +182,8 @@ void ToolSet::lay_out() {
     if (hidden_ || frame_->ending()) return false;
     return g->place->visible && active(*g);
   };
-  // Several groups may have one place, of which one is shown at a time. Groups leave their places before others come,
-  // and a bar is only given up if its place has no group any more: else the next group takes it over.
+  // Groups leave their places before others come, and a bar is only given up if its place has no group any more: else
+  // the next group takes it over.
   for (const Ref<ToolGroup>& group : all) group->place->shown.reset();
   for (const Ref<ToolGroup>& group : all)
     if (wanted(group)) group->place->shown = group;
@@ -197,7 +200,7 @@ void ToolSet::lay_out() {
   for (const Ref<ToolGroup>& group : shown_at(Alignment::floating)) {
     const auto bar = std::dynamic_pointer_cast<FloatingBar>(group->place->bar);
     const bool differs = bar && bar->lay_out(*group);
-    if (differs) note_place(*group);
+    if (differs) tell_place_later(*group);
   }
   for (const Ref<ToolGroup>& group : all) place_widgets(*group, *frame_);
 

@@ -1,4 +1,4 @@
-// Reading a stored palette.
+// Reading a stored palette: a button of a toolbar that drops down pictures to choose from.
 #include "platform/toolkit/bars/palette.h"
 
 #include "platform/draw/stock.h"

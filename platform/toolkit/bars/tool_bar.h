@@ -1,4 +1,5 @@
-// The widget for the groups of tools at one edge of a frame. It paints all of them and takes the mouse for them.
+// The widget for the groups of tools at one edge of a frame, or for a single group that floats. It paints them and
+// takes the mouse for them.
 #pragma once
 #include <utility>
 
@@ -8,7 +9,7 @@ namespace kx::ui {
 
 class BarDrag;
 
-// The tool set says at each layout which groups the bar has, so the bar itself keeps no list of them.
+// The bar keeps no list of its groups: ToolSet, which has all toolbars of the frame, knows where each one lies.
 class ToolBar : public Widget {
  public:
   ToolBar(Ref<ToolSet>, Alignment);
@@ -16,7 +17,8 @@ class ToolBar : public Widget {
 
   Alignment alignment() const { return alignment_; }
   void laid_out();  // the set has placed the bar and its groups: shows them
-  // Layouts count from the left. In a frame that reads from the right, this mirrors them, both ways.
+  // Layouts count from the left. In a frame that reads from the right, this turns a place of the layout into the one on
+  // the screen, and back.
   Rect as_seen(Rect) const;
 
   std::u16string tip_at(Point) const override;
@@ -24,6 +26,7 @@ class ToolBar : public Widget {
   void on_invoke(uint16_t part) override;
 
  protected:
+  // Those that the bar shows, in their order.
   virtual std::vector<Ref<ToolGroup>> groups() const { return set_->shown_at(alignment_); }
   void paint(Canvas&) override;
   void paint_items(Canvas&, const ToolGroup&) const;
@@ -41,24 +44,24 @@ class ToolBar : public Widget {
   struct Spot {
     Ref<ToolGroup> group;
     Ref<ToolItem> item;
-    bool on_drop_part = false;
+    bool on_drop_part = false;  // where a press opens the item's drop-down
     bool operator==(const Spot&) const = default;
   };
   Spot spot_at(Point) const;
-  std::vector<Spot> spots() const;
+  std::vector<Spot> spots() const;  // of all items that can be seen
   Ref<ToolGroup> nearest_group(Point) const;
   void hover(const Ref<ToolItem>&);
   void press(const Mouse&);
   void press_item(const Spot&);
-  void show_pressed(bool);
+  void show_pressed(bool down);
   void release(Point);
   void cancel();
   void click(const Spot&);
   void drop_down(const Spot&);
 
   const Alignment alignment_;
-  Ref<ToolItem> hot_;  // under the mouse
-  bool tip_shown_ = false;
+  Ref<ToolItem> hot_;       // under the mouse
+  bool tip_shown_ = false;  // and the help line speaks of the item
   Spot pressed_;
   bool refused_ = false;           // the pressed item is disabled: it takes the press, and does nothing
   bool drop_part_down_ = false;    // of the pressed item

@@ -91,7 +91,7 @@ void ToolSet::show(const ToolGroup& group, bool visible, bool notify) {
   if (visible == group.place->visible) return;
   group.place->visible = visible;
   const BarNotice notice = visible ? BarNotice::shown : BarNotice::hidden;
-  if (notify && active(group)) note(notice, group.id);
+  if (notify && active(group)) tell_later(notice, group.id);
   lay_out();
 }
 
@@ -111,12 +111,12 @@ void ToolSet::dock(const ToolGroup& group, Alignment edge, int32_t row, int32_t 
   for (const Ref<ToolGroup>& other : shown_at(edge)) {
     if (!new_row || other->place->row < row) continue;
     ++other->place->row;
-    note_place(*other);
+    tell_place_later(*other);
   }
   place.alignment = edge;
   place.row = row;
   place.offset = offset;
-  note_place(group);
+  tell_place_later(group);
   lay_out();
 }
 
@@ -140,7 +140,7 @@ void ToolSet::float_at(const ToolGroup& group, Rect bounds) {
   if (place.alignment != Alignment::floating) take_out(place);
   place.alignment = Alignment::floating;
   place.floating = bounds;
-  note_place(group);
+  tell_place_later(group);
   lay_out();
 }
 
@@ -208,7 +208,7 @@ void ToolSet::tell_selected(const ToolItem* item) {
 void ToolSet::show_text(bool on) {
   close_drop_down();
   metrics_ = ToolMetrics::of(on);
-  note(BarNotice::text_mode, on);
+  tell_later(BarNotice::text_mode, on);
   lay_out();
 }
 
@@ -227,18 +227,18 @@ void ToolSet::show_all(bool on) {
 // ---- Notices
 
 // Keeps a notice for the end of the next layout, which tells it once.
-void ToolSet::note(BarNotice notice, uint16_t id) {
+void ToolSet::tell_later(BarNotice notice, uint16_t id) {
   if (!std::ranges::count(pending_, Pending{notice, id})) pending_.push_back({notice, id});
 }
 
 // The place of a group has changed. Of all groups that share it, the frame hears of the one that is to be seen.
-void ToolSet::note_place(const ToolGroup& group) {
+void ToolSet::tell_place_later(const ToolGroup& group) {
   using enum BarNotice;
   constexpr BarNotice notices[] = {at_left, at_top, at_right, at_bottom, floating};  // by Alignment
   uint16_t id = group.id;
   for (const Ref<ToolGroup>& other : groups_)
     if (other->place == group.place && active(*other)) id = other->id;
-  note(notices[size_t(group.place->alignment)], id);
+  tell_later(notices[size_t(group.place->alignment)], id);
 }
 
 // `value` is the group's id, or what BarNotice says. Without a bar that is still there, the frame itself is the sender.

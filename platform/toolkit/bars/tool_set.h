@@ -25,12 +25,12 @@ enum class BarNotice : uint16_t {
   floating,
   pressed,
   dropped,
-  customize,
+  customize,  // somebody wants to change the bar
   text_mode,  // 1 or 0 in place of the id
   menu_help,  // in place of the id, the kind of entry that is current in the context menu
   double_clicked,
   tips_mode,  // 1 or 0 in place of the id
-  new_bar
+  new_bar     // somebody wants a further one
 };
 
 // The frame and its bars share the ownership of the set. Windows add their groups and change them by its functions.
@@ -97,7 +97,8 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
   void open_drop_down(const ToolGroup&, const Ref<ToolItem>&, Rect on_screen);
   bool close_drop_down(const ToolItem* of = nullptr);  // true: one was open, and it was that item's
   void open_context_menu(ToolBar&, const Ref<ToolGroup>&, Point on_screen);
-  // The menus around the item may bring it up to date, as if they were opened.
+  // Scripts bring the items of a menu up to date when it opens. So before a tool is used that stands for such an item,
+  // they are told that the menu opens.
   void refresh_from_menu(const ToolItem&);
   void tell_selected(const ToolItem*);  // WM_MENUSELECT; null: nothing any more
 
@@ -108,8 +109,8 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
     uint16_t id;
     bool operator==(const Pending&) const = default;
   };
-  void note(BarNotice, uint16_t id);
-  void note_place(const ToolGroup&);
+  void tell_later(BarNotice, uint16_t id);
+  void tell_place_later(const ToolGroup&);
   int32_t next_row(Alignment) const;
   void take_out(BarPlace&);
   void put_in(const ToolGroup&);

@@ -25,20 +25,22 @@ std::vector<Ref<ToolItem>> ToolGroup::choices_of(const ToolItem& drop_down) cons
   return choices;
 }
 
+// The host hears of it by a message to this thread, when whoever calls this is done.
 bool tell_host(const Ref<ToolItem>& item) {
   if (!item->chosen) return false;
   MessageQueue::of_thread()->post(call_message([item] { item->chosen(*item); }));
   return true;
 }
 
-// Buttons with texts have room for nine digits, and the height for six points. The labels are painted a little larger,
-// to be legible.
+// Buttons with texts are as wide as nine digits, and as high as a text of 8 pixels (6 points) needs them. The labels
+// are painted a little larger, to be legible.
 ToolMetrics ToolMetrics::of(bool with_text) {
   if (!with_text) return {};
   const int32_t text_width = draw::measure(u" 123456789 ", label_font()).width;
   const int32_t text_height = draw::measure(u"1", {.face = u"Small Fonts", .height = 8}).height;
   const int32_t leading = text_height / 3;
-  const Size button{5 + std::max(picture_side, text_width), 5 + picture_side + text_height + 2 * leading};
+  constexpr int32_t edges = 5;  // pixels around the contents, both sides together
+  const Size button{edges + std::max(picture_side, text_width), edges + picture_side + text_height + 2 * leading};
   return {.with_text = true,
           .button = button,
           .row = {button.width + 1, button.height + 2},
@@ -53,25 +55,25 @@ const Font& ToolMetrics::label_font() {
 }
 
 int32_t ToolMetrics::width_of(const ToolItem& item) const {
-  if (item.widget) return item.widget->bounds().width + 6;
+  if (item.widget) return item.widget->bounds().width + 6;  // 3 pixels on either side
   if (item.drops()) return button.width + drop_width;
   return button.width;
 }
 
 namespace {
 
-// In its own size, unless it is too large.
+// Paints a picture in its own size, or smaller if it doesn't fit.
 void paint_picture(Canvas& canvas, const draw::Image& picture, Rect room, bool disabled) {
   const int32_t width = std::min(picture.size().width, room.width);
   const int32_t height = std::min(picture.size().height, room.height);
-  canvas.image(picture, room.middle(width, height), 0, disabled);
+  canvas.image(picture, room.middle(width, height), /*frame=*/0, disabled);
 }
 
 // The narrow part with the arrow, beside the button.
 void paint_drop_part(Canvas& canvas, const ToolItem& item, Rect part, unsigned state) {
   state |= look::when(!item.enabled, look::disabled);
   look::toolbar_button(canvas, part, state);
-  look::chevron(canvas, part, look::Direction::down, look::ink_for(state, look::frame), 2.5);
+  look::chevron(canvas, part, look::Direction::down, look::ink_for(state, look::frame), /*reach=*/2.5);
 }
 
 }  // namespace
@@ -80,9 +82,9 @@ void paint_drop_part(Canvas& canvas, const ToolItem& item, Rect part, unsigned s
 void paint_tool(Canvas& canvas, const ToolItem& item, Rect bounds, const ToolMetrics& metrics, unsigned state) {
   const ToolItem& face = item.face();
   if (item.split) {
-    if (item.widget) return;
+    if (item.widget) return;  // it paints itself
     paint_drop_part(canvas, item, bounds.cut_right(ToolMetrics::drop_width), state);
-    state &= ~unsigned(look::pressed);
+    state &= ~unsigned(look::pressed);  // which was said of the drop part alone
   }
   const bool disabled = !item.enabled || !face.enabled;
   const bool checked = item.checked || face.checked;
@@ -97,9 +99,10 @@ void paint_tool(Canvas& canvas, const ToolItem& item, Rect bounds, const ToolMet
   const bool shows_down = looks_down && face.down_picture && !metrics.with_text;
   const draw::ImageRef& picture = shows_down ? face.down_picture : face.picture;
   if (picture) paint_picture(canvas, *picture, room, disabled);
+  // In the lower right of the picture: the colour that was chosen, and a small arrow.
   if (item.kind == ToolItem::color) paint_swatch(canvas, {room.x + 7, room.y + 6, 10, 10}, item.color_value);
   if (item.drops() && !item.split)
-    look::chevron(canvas, {room.right() - 3, room.bottom() - 3, 6, 6}, look::Direction::down, ink, 1.8);
+    look::chevron(canvas, {room.right() - 3, room.bottom() - 3, 6, 6}, look::Direction::down, ink, /*reach=*/1.8);
   if (!metrics.with_text) return;
   const Rect below{bounds.x + 1, room.bottom(), bounds.width - 2, bounds.bottom() - room.bottom() - 1};
   canvas.label(face.label(), below, ToolMetrics::label_font(), ink,

@@ -26,13 +26,13 @@ unsigned Button::look_state() const {
 
 // The press is over, whether it has become a click or not.
 void Button::let_go() {
-  const bool had_mouse = std::exchange(by_mouse_, false);
+  const bool had_mouse = std::exchange(by_mouse_, false);  // first, since release_mouse sends a message
   by_key_ = false;
   if (had_mouse) release_mouse();
   invalidate();
 }
 
-// The space bar holds the button down until it comes up.
+// The space bar presses the button, and on_key_up makes it a click. Not while the mouse holds the button.
 bool Button::on_key(Key key) {
   if (key.code != key_space || by_mouse_) return false;
   by_key_ = true;
@@ -59,7 +59,7 @@ void Button::on_mouse(const Mouse& mouse) {
     capture_mouse();
     by_mouse_ = true;
   } else if (by_mouse_ && mouse.lets_go()) {
-    const bool chosen = inside_ && mouse.releases();
+    const bool chosen = inside_ && mouse.releases();  // the mouse may also have been taken away
     let_go();
     if (chosen) clicked();
   }

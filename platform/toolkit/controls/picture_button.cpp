@@ -1,3 +1,5 @@
+// A button with a picture and a text: where the two go, and painting. An animated picture stands still while the button
+// is pressed.
 #include "platform/toolkit/controls/picture_button.h"
 
 #include "platform/toolkit/look.h"

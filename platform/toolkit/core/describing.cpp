@@ -11,15 +11,18 @@
 namespace kx::ui {
 namespace {
 
-using display::AccessNode;
+using display::AccessNode;  // what the display keeps of a widget, or of a part of one, for screen readers
 
-// What a node is remembered by: the widget's handle, with the number of a part in the 16 bits below it. An item of a
-// list has its place in the 16 bits above instead, and so keeps its object while the list scrolls. So do the cells of a
-// table's `row`, each with the number of its column.
-uint64_t key_of(const Widget& w, const Accessible& a, const Accessible* row = nullptr) {
-  uint64_t own = a.part;
-  if (a.place && !row) own = uint64_t(a.place) << 48;
-  if (a.place && row && row->place) own = uint64_t(row->place) << 48 | uint16_t(a.place);
+// The key by which a node is known again when the window is described next time: the widget's handle, with 16 bits on
+// either side. Those below have the number of a part. But an item of a list has its place among all items in those
+// above, so its key stays while the list scrolls. A cell of a table has the place of its row above and that of its
+// column below. `outer` is the part in which this one lies, such as the row; null: it lies in the widget itself.
+uint64_t key_of(const Widget& w, const Accessible& about, const Accessible* outer = nullptr) {
+  const bool is_item = about.place && !outer;
+  const bool is_cell = about.place && outer && outer->place;
+  uint64_t own = about.part;
+  if (is_item) own = uint64_t(about.place) << 48;
+  if (is_cell) own = uint64_t(outer->place) << 48 | uint16_t(about.place);
   return uint64_t(w.handle()) << 16 | own;
 }
 
@@ -42,30 +45,32 @@ class Describer {
 
   void add_window(Widget& top) {
     const Accessible about = accessible(top);
-    add_within(top, about, add(top, about, top.screen_bounds(), -1));
+    add_within(top, about, add(top, about, top.screen_bounds(), /*parent=*/-1));
   }
 
  private:
-  // The items of a list, other parts, and the child widgets.
+  // Adds what lies in a widget whose own node is nodes[index]: the items of a list, other parts, and the child widgets.
   void add_within(Widget& w, const Accessible& about, int32_t index) {
-    const bool is_table = about.role == "table";  // its rows stay between its headings and totals
+    const bool is_table = about.role == "table";  // its parts stay in order: headings, rows and totals
     if (!is_table) add_items(w, about, index);
-    // Readers count all that lies in a list. So its headers lie beside it.
-    const int32_t around = about.count && !is_table ? nodes[index].parent : index;
+    // Screen readers count all that lies in a list as its items. So its headers are told as if they lay beside it.
+    const bool is_list = about.count != 0 && !is_table;
+    const int32_t around = is_list ? nodes[index].parent : index;
     for (const Accessible& part : about.parts)
       if (!part.place || is_table) add_part(w, part, around);
     for (const Ref<Widget>& child : Inside::children(w)) {
-      if (!child->visible() || child->backdrop) continue;
+      if (!child->visible() || child->backdrop) continue;  // a backdrop is a line or another shape, and says nothing
       const Accessible told = accessible(*child);
       const int32_t at = add(*child, told, child->screen_bounds(), index);
-      if (child->takes_focus && told.role != "label") nodes[at].flags |= AccessNode::focusable;
+      const bool is_label = told.role == "label";  // which takes the focus only since it is a Button
+      if (child->takes_focus && !is_label) nodes[at].flags |= AccessNode::focusable;
       const Widget* const group = told.role == "radio button" ? box_around(*child) : nullptr;
-      if (group) nodes[at].group = id_of(key_of(*group, {}));
+      if (group) nodes[at].group = id_of(key_of(*group, /*about=*/{}));  // of the box itself, not of a part
       add_within(*child, told, at);
     }
   }
 
-  // In the order of the list, whether they can be seen or not.
+  // Adds all items in the order of the list, whether they can be seen or not.
   void add_items(Widget& w, const Accessible& list, int32_t index) {
     std::map<int32_t, const Accessible*> items;
     for (const auto* some : {&list.parts, &list.unseen})
@@ -75,44 +80,48 @@ class Describer {
   }
 
   // A part may have parts itself, such as the items of an open menu.
-  void add_part(Widget& w, const Accessible& part, int32_t parent, const Accessible* row = nullptr) {
-    const int32_t at = add(w, part, part.bounds.moved(w.to_screen({})), parent, row);
+  void add_part(Widget& w, const Accessible& part, int32_t parent, const Accessible* outer = nullptr) {
+    const int32_t at = add(w, part, part.bounds.moved(w.to_screen({})), parent, outer);
     for (const Accessible& inner : part.parts) add_part(w, inner, at, &part);
   }
 
-  // Gives the place of the new node, by which others name it as their parent.
-  int32_t add(const Widget& w, const Accessible& a, Rect on_screen, int32_t parent, const Accessible* row = nullptr) {
-    AccessNode node{id_of(key_of(w, a, row)), parent, a.role, to_utf8(a.name), to_utf8(a.description)};
+  // Answers the index of the new node, by which those within it name it as their `parent`.
+  int32_t add(const Widget& w, const Accessible& about, Rect on_screen, int32_t parent,
+              const Accessible* outer = nullptr) {
+    AccessNode node{id_of(key_of(w, about, outer)), parent, about.role, to_utf8(about.name),
+                    to_utf8(about.description)};
     node.bounds = on_screen.moved(-origin_.x, -origin_.y);
-    node.focused = a.focused;
-    node.place = a.place;
-    node.level = a.level;
-    node.count = a.count;
+    node.focused = about.focused;
+    node.place = about.place;
+    node.level = about.level;
+    node.count = about.count;
     using enum AccessNode::Flag;
-    for (const auto& [on, flag] : {std::pair{a.disabled, disabled},
-                                   {a.checked, checked},
-                                   {a.mixed, mixed},
-                                   {a.selected, selected},
-                                   {a.expandable, expandable},
-                                   {a.expanded, expanded},
-                                   {a.editable, editable},
-                                   {a.multiline, multiline},
-                                   {a.is_default, is_default},
-                                   {a.place && a.bounds.empty(), unseen}})
+    for (const auto& [on, flag] : {std::pair{about.disabled, disabled},
+                                   {about.checked, checked},
+                                   {about.mixed, mixed},
+                                   {about.selected, selected},
+                                   {about.expandable, expandable},
+                                   {about.expanded, expanded},
+                                   {about.editable, editable},
+                                   {about.multiline, multiline},
+                                   {about.is_default, is_default},
+                                   {about.place && about.bounds.empty(), unseen}})
       if (on) node.flags |= flag;
-    if (a.editable || !a.value.empty()) {
-      node.text = to_utf8(a.value);
-      node.caret = a.caret;
-      node.anchor = a.anchor;
-      const Point corner = const_cast<Widget&>(w).to_screen({});
-      for (Rect place : a.characters) {
+    if (about.editable || !about.value.empty()) {
+      node.text = to_utf8(about.value);
+      node.caret = about.caret;
+      node.anchor = about.anchor;
+      const Point corner = w.to_screen({});
+      for (Rect place : about.characters) {
         if (place.empty()) place = {};  // out of sight
         else place = place.moved(corner.x - origin_.x, corner.y - origin_.y);
         node.characters.push_back(place);
       }
     }
-    if (a.least != a.most) node.value = {a.now, a.least, a.most};
-    if (a.number) node.value = {*a.number, std::numeric_limits<double>::lowest(), std::numeric_limits<double>::max()};
+    if (about.least != about.most) node.value = {about.now, about.least, about.most};
+    // A field with arrows doesn't say its limits.
+    if (about.number)
+      node.value = {*about.number, std::numeric_limits<double>::lowest(), std::numeric_limits<double>::max()};
     nodes.push_back(std::move(node));
     return int32_t(nodes.size() - 1);
   }
@@ -129,22 +138,23 @@ class Describer {
 
 // The static text that a person takes for the name of a field: the nearest on its left, else the one just above it.
 std::u16string label_of(const Widget& field) {
+  // In pixels
   constexpr int32_t reach_left = 120;
   constexpr int32_t reach_up = 12;
-  constexpr int32_t overlap = 4;
+  constexpr int32_t overlap = 4;  // by which the label may cover the field, or be out of line with it
   if (!field.parent()) return {};
-  const Rect r = field.bounds();
+  const Rect own = field.bounds();
   const Widget* best = nullptr;
-  int32_t nearest = reach_left + reach_up + 1;
+  int32_t nearest = reach_left + reach_up + 1;  // more than any distance below
   for (const Ref<Widget>& other : Inside::children(*field.parent())) {
     if (!other->visible() || !dynamic_cast<const Label*>(other.get())) continue;
-    const Rect l = other->bounds();
-    const int32_t left = r.x - l.right();
-    const int32_t up = r.y - l.bottom();
-    const bool beside = left >= -overlap && left < reach_left && std::abs(l.y - r.y) <= reach_up;
-    const bool above = up >= -overlap && up <= reach_up && std::abs(l.x - r.x) <= overlap;
+    const Rect label = other->bounds();
+    const int32_t left = own.x - label.right();
+    const int32_t up = own.y - label.bottom();
+    const bool beside = left >= -overlap && left < reach_left && std::abs(label.y - own.y) <= reach_up;
+    const bool above = up >= -overlap && up <= reach_up && std::abs(label.x - own.x) <= overlap;
     if (!beside && !above) continue;
-    const int32_t distance = beside ? left : reach_left + up;
+    const int32_t distance = beside ? left : reach_left + up;  // so labels on the left come first
     if (distance >= nearest) continue;
     best = other.get();
     nearest = distance;
@@ -155,7 +165,7 @@ std::u16string label_of(const Widget& field) {
 
 }  // namespace
 
-// What the widget says itself, then what the application has said of it, then what can be guessed.
+// What the widget says itself. What the application has said of it counts more, and what is still missing is guessed.
 Accessible accessible(const Widget& w) {
   constexpr size_t longest_name = 500;
   Accessible about{.name = without_mnemonic(std::u16string_view(w.text()).substr(0, longest_name))};
@@ -168,12 +178,12 @@ Accessible accessible(const Widget& w) {
     if (!extras->accessible_role.empty()) about.role = extras->accessible_role;
     if (about.description.empty()) about.description = extras->tip;
   }
-  const bool wants_label = w.takes_focus && !dynamic_cast<const Button*>(&w);
+  const bool wants_label = w.takes_focus && !dynamic_cast<const Button*>(&w);  // a button has a text of its own
   if (about.name.empty() && wants_label) about.name = label_of(w);
   return about;
 }
 
-// Most repaints change nothing that a reader would hear.
+// Tells the display of the window's nodes if they have changed. Most repaints change none.
 void Desktop::State::describe(Widget& top) {
   Describer describer(top);
   describer.add_window(top);
@@ -183,7 +193,8 @@ void Desktop::State::describe(Widget& top) {
   display->describe(top.handle(), std::move(describer.nodes));
 }
 
-// A screen reader presses what a node stands for.
+// A screen reader presses what a node stands for. The key tells which part that is, but not the number that the part
+// has by now: that of an item changes while the list scrolls. So the widget is asked for its parts again.
 void Desktop::State::invoke(Widget& top, uint32_t node) {
   const auto& ids = Inside::pane(top).node_ids;
   const auto found = std::ranges::find(ids, node, [](const auto& entry) { return entry.second; });
@@ -197,7 +208,9 @@ void Desktop::State::invoke(Widget& top, uint32_t node) {
     for (const Accessible& cell : part.parts)
       if (key_of(*w, cell, &part) == wanted) return w->on_invoke(cell.part);
   }
-  w->on_invoke(uint16_t(wanted));
+  const bool is_cell = wanted >> 48 && uint16_t(wanted);
+  if (is_cell) return;             // one that the widget no longer tells of, such as after scrolling
+  w->on_invoke(uint16_t(wanted));  // the number of a part that lies deeper; 0: the whole widget
 }
 
 }  // namespace kx::ui

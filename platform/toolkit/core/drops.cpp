@@ -1,4 +1,5 @@
-// Finds the control that takes what is dragged over a window, and lets a person drag things away from one.
+// Finds the control that takes what is dragged over a window, and lets a person drag things away from one. In comments,
+// the desktop is the user's, with the windows of all programs; we speak to it through `display`.
 #include "platform/toolkit/drops.h"
 
 #include <sstream>
@@ -7,14 +8,14 @@
 
 namespace kx::ui {
 
-// A drag that began in this thread. The toolkit can only do it within our own windows. So from the first movement on
-// the desktop does it, if there is one: that knows the windows of other programs, too, and which of all lies on top.
+// A drag that began in this thread. The toolkit can only follow it within our own windows. So from the first movement
+// on the desktop does, if there is one: that knows the windows of other programs, too, and which of all lies on top.
 struct Outgoing {
   Cargo cargo;
   std::vector<display::Clip> forms;
-  bool at_desktop = false;  // the desktop does it
-  bool over = false;        // it has ended, by a drop or otherwise
-  bool dropped = false;
+  bool at_desktop = false;      // the desktop follows the drag
+  bool has_ended = false;       // by a drop or otherwise
+  bool dropped = false;         // the toolkit has seen the drop
   Modifiers keys;               // as they were when it was dropped
   std::optional<Drop> outcome;  // nothing: the person has cancelled it
 };
@@ -22,14 +23,14 @@ struct Outgoing {
 namespace {
 
 using display::Event;
-constexpr int32_t hesitation = 3;  // pixels: a press that hardly moves
+constexpr int32_t hesitation = 3;  // pixels by which the mouse may move before that counts as dragging
 
 DropTarget* target_of(const Ref<Filter>& filter) { return dynamic_cast<DropTarget*>(filter.get()); }
 
 // The innermost control around a point that takes the cargo.
 Ref<Filter> filter_at(Widget& window, Point on_screen, const Cargo& cargo) {
   if (!window.enabled()) return nullptr;
-  for (Ref<Widget> w = Inside::descendant_at(window, on_screen, false); w; w = w->parent()) {
+  for (Ref<Widget> w = Inside::descendant_at(window, on_screen, /*also_disabled=*/false); w; w = w->parent()) {
     const Ref<Filter> filter = w->filter();
     const DropTarget* const target = target_of(filter);
     if (target && target->wants(cargo)) return filter;
@@ -89,7 +90,7 @@ void drag_by_toolkit(Event::Kind kind, Modifiers keys) {
 // The cursor shows what would become of the cargo here.
 void move_by_toolkit(const Cursor& icon) {
   drag_by_toolkit(Event::dragged_over, desktop().modifiers());
-  constexpr const char* names[] = {"not-allowed", "copy", "move", "alias"};
+  constexpr const char* names[] = {"not-allowed", "copy", "move", "alias"};  // by Drop
   const Drop effect = Desktop::State::of_thread().drop_effect;
   if (effect != Drop::none && icon) desktop().force_cursor(icon);
   else desktop().force_cursor(Cursor{names[size_t(effect)]});
@@ -103,7 +104,7 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
   if (window) pointer = Inside::content(*window).origin() + event.at.origin();
   const Cargo cargo = outgoing ? outgoing->cargo : foreign_cargo(event.text);
   const Drop by_keys = asked_for(event.modifiers);
-  const Ref<Filter> before = std::exchange(drop_target, {}).lock();
+  const Ref<Filter> before = std::exchange(drop_target, {}).lock();  // the control over which it was until now
   const Drop effect_before = std::exchange(drop_effect, Drop::none);
   const auto end_drop = [&](Drop how) {
     if (outgoing) outgoing->outcome = how;
@@ -138,7 +139,7 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
 // widgets has taken the drop, that widget has told so already, which counts more.
 void Desktop::State::drag_ended(int32_t outcome) {
   if (!outgoing) return;
-  outgoing->over = true;
+  outgoing->has_ended = true;
   if (outcome < 0) {
     outgoing->outcome.reset();
     return;
@@ -153,7 +154,7 @@ std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, 
   const Ref<Widget> source = widget.ref();
   Outgoing drag{.cargo = own_cargo(widget, forms), .forms = std::move(forms)};
 
-  // However this function ends, the desktop forgets the drag.
+  // However this function ends, `s` forgets the drag, which lives only here.
   const std::shared_ptr<void> forgotten(nullptr, [&](void*) { s.outgoing = nullptr; });
   s.outgoing = &drag;
   desktop().cancel_modes();
@@ -161,17 +162,17 @@ std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, 
 
   // Until the button is up, all input belongs to the drag.
   const auto watcher = desktop().watch_input([&, start = s.pointer](Widget&, const Message& m) {
-    if (drag.over) return false;
+    if (drag.has_ended) return false;
     // The desktop keeps the release of the button to itself. If that comes here, it hasn't taken the drag.
     if (drag.at_desktop && m.message != WM_LBUTTONUP) return true;
     const Point way = s.pointer - start;
     const bool moved = m.message == WM_MOUSEMOVE && std::max(std::abs(way.x), std::abs(way.y)) > hesitation;
     drag.keys = desktop().modifiers();
     if (m.message == WM_LBUTTONUP) {
-      drag.over = true;
+      drag.has_ended = true;
       drag.dropped = true;
     } else if (m.message == WM_KEYDOWN && m.wparam == key_escape) {
-      drag.over = true;
+      drag.has_ended = true;
     } else if (moved && s.drag_by_display(*source, drag.forms, icon)) {
       drag.at_desktop = true;
     } else if (m.message == WM_MOUSEMOVE || m.message == WM_KEYDOWN || m.message == WM_KEYUP) {
@@ -180,9 +181,10 @@ std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, 
     return true;
   });
   move_by_toolkit(icon);
-  std::function(desktop().run_until)([&] {
-    if (drag.over || source->ended()) return true;
-    return !drag.at_desktop && !source->has_mouse();
+  const auto run_until = desktop().run_until;  // a copy, since the runtime may put in another loop meanwhile
+  run_until([&] {
+    if (drag.has_ended || source->ended()) return true;
+    return !drag.at_desktop && !source->has_mouse();  // something else has taken the mouse
   });
 
   if (drag.dropped && drag.at_desktop) {  // the desktop hasn't taken the drag after all
@@ -190,7 +192,7 @@ std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, 
     move_by_toolkit(icon);
   }
   if (!drag.at_desktop) {
-    if (drag.dropped) drag.outcome = Drop::none;
+    if (drag.dropped) drag.outcome = Drop::none;  // unless a control takes the drop, which comes next
     drag_by_toolkit(drag.dropped ? Event::dropped : Event::dragged_away, drag.keys);
   }
   desktop().force_cursor({});

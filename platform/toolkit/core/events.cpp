@@ -1,5 +1,6 @@
 // Turns what the display reports into messages for widgets. Each event waits until its turn has come: those before it
-// may move the focus or open a window, so nobody knows earlier whom it is for.
+// may move the focus or open a window, so nobody knows earlier whom it is for. In comments, the desktop is the user's,
+// with the windows of all programs, and "we" are this program.
 #include "platform/text/text.h"
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/frames/window.h"
@@ -26,13 +27,13 @@ constexpr uint32_t focus_gap = 60;        // between leaving one of our windows 
 void configure(Window& window, Window::State wanted, Rect content) {
   if (wanted == window.state() || window.agrees_to(wanted)) return window.configured(wanted, content);
   if (window.ended()) return;
-  Inside::pane(window).shown.reset();
+  Inside::pane(window).shown.reset();  // so the display is told again how the window should be
   state().damaged = true;
 }
 
 void stop_focus_timer() {
   Desktop::State& s = state();
-  s.queue->kill_timer(0, s.focus_out_timer);
+  s.queue->kill_timer(/*window=*/0, s.focus_out_timer);
   s.focus_out_timer = 0;
 }
 
@@ -60,7 +61,8 @@ void focus_in(const Ref<Widget>& window) {
 // soon.
 void focus_out() {
   stop_focus_timer();
-  state().focus_out_timer = state().queue->set_timer(0, 0, focus_gap, [](uint32_t, uint32_t, uint32_t) {
+  Desktop::State& s = state();
+  s.focus_out_timer = s.queue->set_timer(/*window=*/0, /*id=*/0, focus_gap, [](uint32_t, uint32_t, uint32_t) {
     stop_focus_timer();
     state().queue->release_keys();
     if (!state().to_activate) state().change_active(nullptr);
@@ -71,7 +73,7 @@ void focus_out() {
 bool agree_to_end(bool logout) {
   for (const Ref<Widget>& window : desktop().windows()) {
     if (window->ended()) continue;
-    const bool agrees = window->send(WM_QUERYENDSESSION, 0, logout);
+    const bool agrees = window->send(WM_QUERYENDSESSION, /*wparam=*/0, logout);
     if (!agrees && !window->ended()) return false;
   }
   return true;
@@ -92,7 +94,7 @@ void lose_display() {
   Desktop::State& s = state();
   s.display.reset();
   for (auto& [request, answer] : s.dialogs) answer.emplace();
-  end_all(true);
+  end_all(/*logout=*/true);
 }
 
 // The desktop's settings have changed, such as its colours. Windows hear of that, and tell their controls.
@@ -116,10 +118,10 @@ void Desktop::State::await_focus(uint32_t window) {
   constexpr uint32_t refusal = 2000;  // milliseconds, since a busy desktop takes its time
   awaited_focus = window;
   awaited_since = queue->ticks();
-  queue->kill_timer(0, refusal_timer);
-  refusal_timer = queue->set_timer(0, 0, refusal, [](uint32_t, uint32_t, uint32_t) {
+  queue->kill_timer(/*window=*/0, refusal_timer);
+  refusal_timer = queue->set_timer(/*window=*/0, /*id=*/0, refusal, [](uint32_t, uint32_t, uint32_t) {
     State& s = of_thread();
-    s.queue->kill_timer(0, s.refusal_timer);
+    s.queue->kill_timer(/*window=*/0, s.refusal_timer);
     s.refusal_timer = 0;
     const bool refused = s.awaited_focus != 0;
     s.awaited_focus = 0;
@@ -128,7 +130,8 @@ void Desktop::State::await_focus(uint32_t window) {
 }
 
 void Desktop::State::Inbox::put(Event event) {
-  // The age is a guess, by which an event may seem to come before the last one: differences of times have a sign.
+  // The age is a guess, so an event may seem to be older than the one before it. Whoever compares their times must
+  // expect a difference below 0.
   event.time = queue->ticks() - event.age;
   {
     const std::lock_guard lock(mutex);
@@ -181,7 +184,7 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
   std::optional<Message> message;
   if (event.kind >= Event::key_down) message = key_message(event);
   else message = mouse_message(event);
-  if (!dialogs.empty()) return {};
+  if (!dialogs.empty()) return {};  // one of the desktop's own dialogs is open, and our windows wait for it
   if (message) {
     message->from_person = true;
     message->time = event.time;
@@ -200,11 +203,11 @@ void Desktop::State::handle(const Event& event) {
     case Event::commit:
       if (!typist) return;
       type_what_waits(*typist);
-      return type(*typist, to_utf16(event.text), false, event.time);
+      return type(*typist, to_utf16(event.text), /*system=*/false, event.time);
     case Event::dismiss: return desktop.cancel_modes();
     case Event::may_end: {
       using enum display::Display::Farewell;
-      answer_end(asking);
+      answer_end(asking);  // at once, since asking a person may take long
       const bool all_agree = agree_to_end(event.code);
       return answer_end(all_agree ? agreed : refused);
     }
@@ -254,6 +257,8 @@ bool Desktop::State::watched(Widget& target, const Message& message) {
   return target.ended();
 }
 
+// Input comes from the queue with an attachment, `input`. Without it, Inside::receive hands the message to the widget
+// rather than here again.
 int32_t Desktop::State::deliver(Widget& target, Message message, Input input) {
   message.attachment.reset();
   const bool is_key = message.message >= WM_KEYDOWN && message.message <= WM_SYSCHAR;
@@ -261,7 +266,7 @@ int32_t Desktop::State::deliver(Widget& target, Message message, Input input) {
     put_tip_away();
     return deliver_key(target, message, input);
   }
-  if (!move_to_frame(target, message, input)) return 0;
+  if (!move_to_frame(target, message, input)) return 0;  // a script has ended the widget
   return deliver_mouse(target, message, input);
 }
 

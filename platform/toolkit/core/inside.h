@@ -266,7 +266,7 @@ struct Inside {
   // ---- painting.cpp
   static void damage(Widget&, Rect from_outer_corner);
   static void damage_frame(Widget&);
-  static void expose(Widget&);  // the widget and its children have come into view
+  static void repaint_with_children(Widget&);  // they have come into view
   static void paint_client(Widget&, Canvas&);
 };
 

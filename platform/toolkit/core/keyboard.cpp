@@ -11,8 +11,8 @@ constexpr uint32_t with_alt = 1 << 29;
 constexpr uint32_t was_down = 1 << 30;
 constexpr uint32_t going_up = 1u << 31;
 
-// The characters that follow a key. `text` is what the display says that the key types. The display never names control
-// characters, so they are made here.
+// The characters that follow a key, pressed together with Ctrl, Alt or Shift as `with` says. `text` is what the display
+// says that the key types. The display never names control characters, so they are made here.
 std::u16string typed_by(uint8_t code, const std::string& text, Modifiers with) {
   const bool letter = code >= 'A' && code <= 'Z';
   const bool digit = code >= '0' && code <= '9';
@@ -35,10 +35,10 @@ std::u16string typed_by(uint8_t code, const std::string& text, Modifiers with) {
   }
 }
 
-int32_t key_flags(bool down, bool repeated, bool alt) {
+int32_t key_flags(bool down, bool was_held, bool alt) {
   uint32_t flags = once;
   if (alt) flags |= with_alt;
-  if (!down || repeated) flags |= was_down;
+  if (!down || was_held) flags |= was_down;
   if (!down) flags |= going_up;
   return int32_t(flags);
 }
@@ -86,12 +86,13 @@ bool Desktop::State::began_elsewhere(const display::Event& event, Widget& target
 std::optional<Message> Desktop::State::key_message(const display::Event& event) {
   const auto code = uint8_t(event.code);
   const bool down = event.kind == display::Event::key_down;
-  const bool repeated = queue->key_down(code);
+  const bool was_held = queue->key_down(code);  // as the queue remembers it: activate_by_key makes it forget
   const Modifiers before = desktop.modifiers();
   queue->set_key(code, down);
   const Modifiers with = desktop.modifiers();
   if (down) {
-    // A held Alt is reported again and again. After another key it no longer counts as alone.
+    // Alt opens the menu if nothing else happens before it comes up. A held Alt is reported again and again, but after
+    // another key it no longer counts as alone.
     const bool still_alone = alt_alone || !before.alt;
     const bool without_others = !with.shift && !with.control;
     alt_alone = code == key_alt && still_alone && without_others;
@@ -121,7 +122,7 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   if (!input->typed.empty()) last_letter = {input->typed[0], code};
   if (down) type_what_waits(*target);
   const uint32_t number = key_message_number(code, down, with);
-  const int32_t flags = key_flags(down, repeated, with.alt);
+  const int32_t flags = key_flags(down, was_held, with.alt);
   const Message message{.window = target->handle(),
                         .message = number,
                         .wparam = code,
@@ -138,7 +139,7 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
 // repeated.
 void Desktop::State::activate_by_key(Widget& window, const display::Event& event) {
   change_active(&window);
-  queue->set_key(uint8_t(event.code), false);
+  queue->set_key(uint8_t(event.code), /*down=*/false);
   if (active.expired()) return;
   if (const std::optional<Message> again = translate(event)) characters.push_back(*again);
 }
@@ -182,8 +183,8 @@ int32_t Desktop::State::deliver_key(Widget& target, const Message& message, cons
   const bool down = message.message == WM_KEYDOWN || message.message == WM_SYSKEYDOWN;
   const bool grabbed = !key_grab.expired();
   const Modifiers with = desktop.modifiers();
-  KeyAtWork key(key_at_work, target, message, input);
-  const bool has_code = message.wparam != 0;  // keys without one only type
+  KeyAtWork key(key_at_work, target, message, input);  // until this function ends, `key_at_work` is this key
+  const bool has_code = message.wparam != 0;           // keys without one only type
   int32_t result = 0;
   if (has_code) result = Inside::receive(target, message);
   type(target, key.typed, key.system, key.time);

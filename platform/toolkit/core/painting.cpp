@@ -1,4 +1,5 @@
-// Damage, paint messages, the caret, and painting the tree into the surface of its top-level window.
+// Painting the tree of widgets into the surface of its top-level window; damage, which is what must be painted anew;
+// paint messages, and the caret.
 #include <algorithm>
 
 #include "platform/toolkit/core/inside.h"
@@ -6,8 +7,8 @@
 namespace kx::ui {
 namespace {
 
-using Clock = std::chrono::steady_clock;
-constexpr size_t most_damaged_rects = 8;                           // beyond that, telling them apart isn't worth it
+using Clock = std::chrono::steady_clock;                           // the real time, which no test sets
+constexpr size_t most_damaged_rects = 8;                           // in a window; more of them become one
 constexpr auto free_painting_time = std::chrono::milliseconds(8);  // a script may paint that long as often as it likes
 constexpr uint32_t blink_interval = 530;                           // milliseconds
 constexpr int32_t blinks = 18;                                     // for ten seconds; then an idle application sleeps
@@ -20,7 +21,7 @@ void render_child(Widget& child, Canvas& canvas, Point offset = {}) {
   child.render(canvas);
 }
 
-// Whether nothing that lies behind the child shows in that area.
+// Whether nothing that lies behind the child shows in that area. Some borders, such as a shadow, are see-through.
 bool hides(const Widget& child, Rect area) {
   if (!child.visible() || child.backdrop || child.outside_client) return false;
   if (!child.opaque || child.back_color().alpha != 255) return false;
@@ -41,7 +42,8 @@ void damage_caret(Widget& w) {
 
 // ---- Damage
 
-// Rectangles that touch become one; when there are too many, all do.
+// Adds a rectangle, which counts from the window's outer corner, to the damage. Rectangles that touch become one; when
+// there are too many, all do.
 void Desktop::State::damage(Widget& top, Rect outer) {
   const Insets around = Inside::decoration(top);
   const Rect content = Inside::content(top);
@@ -58,7 +60,8 @@ void Desktop::State::damage(Widget& top, Rect outer) {
   list.push_back(rect);
 }
 
-// Goes up to the window, and keeps only what can be seen there.
+// Goes up to the window, and keeps only what can be seen there. If any widget on the way is hidden or keeps its pixels
+// (set_redraw), nothing is damaged.
 void Inside::damage(Widget& start, Rect rect) {
   for (Widget* w = &start; w->visible_ && w->redraw_ && w->handle_; w = w->parent_) {
     rect = rect.intersection({0, 0, w->bounds_.width, w->bounds_.height});
@@ -98,15 +101,15 @@ void Widget::invalidate(std::optional<Rect> part) {
 }
 
 // The widget is new on the screen, with all that lies in it.
-void Inside::expose(Widget& w) {
+void Inside::repaint_with_children(Widget& w) {
   if (!w.visible_) return;
   w.invalidate();
-  for (const Ref<Widget>& child : w.children_) expose(*child);
+  for (const Ref<Widget>& child : w.children_) repaint_with_children(*child);
 }
 
 void Widget::set_redraw(bool on) {
   redraw_ = on;
-  if (on) Inside::expose(*this);  // also when it was on: scripts have a window painted afresh this way
+  if (on) Inside::repaint_with_children(*this);  // also when it was on: scripts have a window painted afresh this way
 }
 
 void Desktop::set_overlay(Widget& widget, std::function<void(Canvas&)> overlay) {
@@ -121,7 +124,7 @@ void Desktop::set_overlay(Widget& widget, std::function<void(Canvas&)> overlay) 
 // Scripts hear of WM_PAINT first, since they may still change something. The pixels come after the last of these
 // messages.
 bool Desktop::State::next_paint(Message& message, bool remove) {
-  busy_since.reset();
+  busy_since.reset();  // painting has its turn now, so `update` may begin anew
   for (; !unpainted.empty(); unpainted.pop_front()) {
     const Ref<Widget> w = Widget::find(unpainted.front());
     if (!w) continue;

@@ -1,4 +1,5 @@
-// Frame and caption of a window: their look, and what the mouse does on them.
+// Frame and caption of a window: their look, and what the mouse does on them. A sheet is a window within a larger one;
+// see window.h.
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/frames/mdi_client.h"
 #include "platform/toolkit/menus/menu.h"
@@ -14,6 +15,7 @@ constexpr int32_t icon_size = 16;
 constexpr int32_t corner_reach = 16;
 constexpr int32_t narrowest_title = 112;  // room for the icon, the buttons and something to hold
 
+// In the functions of Window, `state` is the window's own.
 Desktop::State& desk() { return Desktop::State::of_thread(); }
 
 // The buttons show what they will do, so those of a minimized or maximized window restore it.
@@ -42,15 +44,15 @@ bool is_caption_button(Hit hit) {
   }
 }
 
-// For a window without an icon of its own.
+// For a window without an icon of its own: a small window with a caption.
 void paint_plain_icon(Canvas& canvas, Rect place, Color color) {
-  Rect sheet = place.middle(12, 10);
-  canvas.ring(sheet, color, 1.5);
-  canvas.fill(sheet.inset(1).cut_top(2), color);
+  const Rect outline = place.middle(12, 10);
+  canvas.ring(outline, color, 1.5);
+  canvas.fill(outline.inset(1).cut_top(2), color);
 }
 
-// Where a window lies after it has been moved, or pulled at an edge or corner, by `way`. What is across from that
-// stays.
+// Where a window lies after it has been moved, or pulled at an edge or corner, by `way`. The opposite edge or corner
+// stays where it is.
 Rect dragged(Rect r, Hit hit, Point way, Size least) {
   using enum Hit;
   if (hit == caption) return r.moved(way);
@@ -87,7 +89,7 @@ std::vector<Window::CaptionButton> Window::caption_buttons() const {
     add(Hit::close);
     if (sizes && frame.maximize_box) add(Hit::maximize);
     if (sizes && frame.minimize_box) add(Hit::minimize);
-    if (!sizes && frame.help_box) add(Hit::help);  // it gives way to the other two
+    if (!sizes && frame.help_box) add(Hit::help);  // the help button gives way to those two
   };
   if (frame_.caption) add_buttons(frame_, caption_rect());
   const Ref<Window> sheet = menu_bar_ ? maximized_sheet() : nullptr;
@@ -98,7 +100,7 @@ std::vector<Window::CaptionButton> Window::caption_buttons() const {
   return buttons;
 }
 
-// Which edge or corner can be pulled at that point of the frame.
+// Which edge or corner can be pulled at that point of the frame; `border` for none.
 Hit Window::edge_at(Point p) const {
   using enum Hit;
   if (frame_.edge != Frame::sizing || state_ != State::normal) return border;
@@ -142,8 +144,10 @@ void Window::paint_frame(Canvas& canvas) {
   const bool plain_child = parent() && !client_around();  // nobody tells it that it is active
   const bool active = caption_active_ || (plain_child && holds_focus);
   Color ink = look::ink;
-  if (frame_.caption || frame_.edge > Frame::line) {
-    if (!parent()) canvas.fill(outer, active ? look::active_caption : look::inactive_caption);  // under round corners
+  const bool has_thick_edge = frame_.edge > Frame::line;
+  if (frame_.caption || has_thick_edge) {
+    // This is seen behind the round corners.
+    if (!parent()) canvas.fill(outer, active ? look::active_caption : look::inactive_caption);
     ink = look::child_frame(canvas, outer, active);
   } else if (frame_.edge == Frame::line) {
     canvas.ring(outer, look::frame);
@@ -167,7 +171,7 @@ void Window::paint_caption(Canvas& canvas, Color ink, bool active) const {
     caption = caption.moved(0, -1);  // in the middle between the outer line and the contents
   const Ref<Window> sheet = maximized_sheet();
   for (const CaptionButton& button : caption_buttons()) {
-    const bool own = caption_rect().intersects(button.bounds) || !sheet;
+    const bool own = caption_rect().intersects(button.bounds) || !sheet;  // not a button of the sheet
     // The own caption of a top-level window is the desktop's, so there the pointer can only be over a sheet's buttons.
     const bool can_be_hot = parent() ? own : !own;
     unsigned look_state = look::normal;
@@ -191,7 +195,7 @@ void Window::paint_caption(Canvas& canvas, Color ink, bool active) const {
     else paint_plain_icon(canvas, place, ink.faded(.75));
   }
   Font font = look::caption_font();
-  if (frame_.small_caption) font.height = 11;
+  if (frame_.small_caption) font.height = 11;  // pixels
   canvas.label(title(), caption.inset(3, 0), font, ink,
                {.align = look::start_align(right_to_left()), .ellipsis = true, .right_to_left = right_to_left()});
 }
@@ -204,10 +208,11 @@ void Window::hover(Hit hit) {
   Inside::damage_frame(*this);
 }
 
-// ---- The mouse. A tracker ends with its widget, and holds it while it runs.
+// ---- The mouse. A Tracker gets all that the mouse does until the button is up. It ends with its widget, so `follow`
+// can rely on `this`.
 
 // What a person does with a frame: closing, the system menu, the three states, moving and sizing. The desktop moves its
-// own windows.
+// own windows. `twice` tells of a double click.
 void Window::press_frame(Hit hit, Point at, bool twice) {
   if (is_caption_button(hit)) return press_button(hit);
   if (hit == Hit::system_menu) {
@@ -259,7 +264,7 @@ void Window::drag_frame(Hit hit, Point start) {
   const int32_t lowest = around.top + around.bottom + menu_height();
   const Size least{std::min(narrowest, bounds().width), std::min(lowest, bounds().height)};
   send(WM_ENTERSIZEMOVE);
-  const auto follow = [this, hit, start, least, first = bounds()](const Mouse& mouse) {
+  const auto follow = [this, hit, start, least, before = bounds()](const Mouse& mouse) {
     Rect room;
     if (parent()) room = parent()->client().moved(parent()->to_screen({}));
     Point at = mouse.at;
@@ -267,8 +272,8 @@ void Window::drag_frame(Hit hit, Point start) {
       at.x = std::clamp(at.x, room.x, room.right() - 1);
       at.y = std::clamp(at.y, room.y, room.bottom() - 1);
     }
-    if (mouse.action == Mouse::move) return set_bounds(dragged(first, hit, at - start, least));
-    if (mouse.action == Mouse::cancel) set_bounds(first);
+    if (mouse.action == Mouse::move) return set_bounds(dragged(before, hit, at - start, least));
+    if (mouse.action == Mouse::cancel) set_bounds(before);
     if (const Ref<MdiClient> client = client_around()) client->fit_bars();
     send(WM_EXITSIZEMOVE);
   };

@@ -113,7 +113,7 @@ void DropDown::tell(Code code) {
   const Ref<Widget> keep = ref();
   const std::function<void(Code)> hears = on_code;  // a copy, since it may be replaced meanwhile
   if (hears) hears(code);
-  else command(code);
+  else command(code);  // a message to the parent
 }
 
 // ---- Settings and measures
@@ -283,7 +283,8 @@ void DropDown::open() {
   const Rect work = desktop().work_area(field);
   const int32_t row = list_->row_height();
   const int32_t room = std::min(list_height_, work.height) - lines;
-  const int32_t most_rows = room >= 2 * row ? room / row : usual_rows;
+  const bool has_height = room >= 2 * row;  // with less, the settings name no height for the list
+  const int32_t most_rows = has_height ? room / row : usual_rows;
   const int32_t rows = std::clamp(list_->count(), 1, most_rows);
   const bool has_bar = rows < list_->count() && list_->bar(Axis::vertical) != Bar::never;
   int32_t wanted = list_width_;

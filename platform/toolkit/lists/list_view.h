@@ -238,7 +238,7 @@ class ListView : public Widget {
   int32_t neighbour(int32_t index, look::Direction) const;
   void note_width(const Item&);
   void measure_labels();
-  void set_ranges();
+  void set_scroll_ranges();
   void invalidate_item(int32_t index);
   void place_editor();
 

@@ -44,14 +44,14 @@ class TreeView::LabelEdit final : public Edit {
   std::weak_ptr<TreeView> tree_;
 };
 
-// Opens an edit over the label. False: that is refused, or the item can't be seen.
+// Opens an edit over the label. False: that is refused, or the item can't be seen. Scripts may end the item meanwhile,
+// which is why there is a mark: it tells whether this very item is still alive.
 bool TreeView::edit_label(Item item) {
   if (!style_.editable || !branches_.has(item)) return false;
   const Mark marked = mark(item);
   end_edit(/*accept=*/true);
   focus();
   if (alive(marked)) reveal(item);
-  // Scripts hear of the focus and of the editing, and may end the item or the tree.
   if (!alive(marked)) return false;
   const bool refused = tell(editing, item);
   if (refused || !alive(marked) || ended()) return false;
@@ -101,7 +101,7 @@ void TreeView::end_edit(bool accept) {
   if (!alive(marked)) return;
   std::optional<std::u16string> accepted;
   if (accept) accepted = label;
-  const bool refused = tell(edit_ending, marked.item, none, accepted);
+  const bool refused = tell(edit_ending, marked.item, /*other=*/none, accepted);
   if (refused || !accept || !alive(marked)) return;
   Content changed = content(marked.item);
   changed.label = std::move(label);
@@ -215,6 +215,7 @@ void TreeView::release(const Mouse& mouse) {
   }
   const bool refused = tell(clicked, item_at(mouse.at));
   if (refused || !alive(press.on)) return;
+  // With `single_expand`, selecting an item also opens it. If it is selected already, a click closes or opens it.
   if (style_.single_expand && press.on.item == current_) toggle(current_);
   else select(press.on.item);
   if (!press.renames || !style_.editable) return;

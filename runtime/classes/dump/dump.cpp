@@ -102,7 +102,7 @@ class GroupDump : public DumpWriter {
     if (types.entries.empty()) line(dump_classes, u"<none>");
     for (size_t i = 0; i < types.entries.size(); ++i) {
       const LookupEntry& entry = types.entries[i];
-      const bool is_type = entry.reference_kind() != 3;  // "Argument reference (read-only)"
+      const bool is_type = entry.reference_kind() != 3;  // an entry of this kind has no type
       if (entry.in_use() && is_type) directory_entry(uint16_t(i), entry);
     }
   }
@@ -209,6 +209,7 @@ class GroupDump : public DumpWriter {
     return text;
   }
 
+  // What the text calls modules are the names of the class's functions and events.
   void modules(const OB_CLASS_ENTRY& type) {
     title(dump_classes, u"Modules");
     for (size_t i = 0; i < type.modules.entries.size(); ++i) {
@@ -292,8 +293,8 @@ class GroupDump : public DumpWriter {
     if (type.routines.empty()) line(dump_classes, u"<none>");
     for (size_t i = 0; i < type.routines.size(); ++i) {
       const Routine& routine = type.routines[i];
-      const bool is_free = routine.kind != 1;
-      if (is_free) continue;
+      const bool is_script = routine.kind == 1;  // else the place is free
+      if (!is_script) continue;
       std::u16string_view name;
       uint16_t module = no_entry;
       if (routine.prototype < type.prototypes.size()) {
@@ -334,14 +335,14 @@ void ob_dump_group(ObThis* s, const OB_GROUP_DATA& group, DumpOccasion occasion)
   DebugTrace& trace = s->debug_trace;
   if (!trace.on(occasion)) return;
   // On request the lines are traced at their own levels. On other occasions all have the level of the occasion.
-  const bool whole = occasion != dump_on_request;
+  const bool at_one_level = occasion != dump_on_request;
   DumpLevel level = trace.on(dump_routines) ? DumpLevel::code : DumpLevel::classes;
-  if (!whole && !trace.on(dump_classes)) level = DumpLevel::group;
+  if (!at_one_level && !trace.on(dump_classes)) level = DumpLevel::group;
   GroupDump dump(group, s->typedef_group, level, /*pools=*/true);
   dump.dump(to_utf8(ob_get_group_lib(s, group.id)));
   for (const DumpLine& line : dump.lines) {
     trace.indent(line.depth);
-    trace.write(whole ? int(occasion) : int(line.level), u"%s", line.text);
+    trace.write(at_one_level ? int(occasion) : int(line.level), u"%s", line.text);
     trace.indent(-line.depth);
   }
 }

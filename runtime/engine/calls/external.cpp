@@ -583,7 +583,7 @@ bool ForeignCall::run(void* function, uint16_t return_type, Slot& result) {
 
 }  // namespace
 
-bool ot_run_dllfunccall(ObThis* s, OB_GROUP_DATA& group, uint16_t, const OB_PROTOTYPE& prototype, ArgumentList list,
+bool ot_run_dllfunccall(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype, ArgumentList list,
                         Slot& result) {
   const std::u16string name(prototype_name(group, prototype));
   if (s->restrictions) {

@@ -7,7 +7,8 @@ namespace kx {
 
 // The native that a prototype declares by library and alias; null when no library has it.
 NativeFunction native_address(const OB_GROUP_DATA&, const OB_PROTOTYPE&);
-NativeForms native_forms(const OB_GROUP_DATA&, const OB_PROTOTYPE&);  // for a call, so its library is loaded first
+// The same for a call, so its library is loaded first. Some natives also have a quick form, for calls in loops.
+NativeForms native_forms(const OB_GROUP_DATA&, const OB_PROTOTYPE&);
 // The runtime error that says which function or library is missing.
 int32_t native_missing(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&);
 
@@ -21,11 +22,11 @@ bool check_native_arguments(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&, 
 bool check_native_argument(ObThis*, const OBDATA& argument, OB_CLASS_HNDL type, bool array);
 
 // Calls a function of a shared library. False when the call failed; the arguments stay the caller's.
-bool ot_run_dllfunccall(ObThis*, OB_GROUP_DATA&, uint16_t class_id, const OB_PROTOTYPE&, ArgumentList, Slot& result);
+bool ot_run_dllfunccall(ObThis*, OB_GROUP_DATA&, const OB_PROTOTYPE&, ArgumentList, Slot& result);
 // Unloads the libraries that the session's calls have loaded.
 void rt_free_dll_cache(ObThis*);
 // Calls a stored procedure of the database that the transaction object is connected to.
-bool ot_run_rpcfunccall(ObThis*, OB_OBJECT_BASE* transaction, OB_GROUP_DATA&, uint16_t class_id, const OB_PROTOTYPE&,
-                        ArgumentList, Slot& result);
+bool ot_run_rpcfunccall(ObThis*, OB_OBJECT_BASE* transaction, OB_GROUP_DATA&, const OB_PROTOTYPE&, ArgumentList,
+                        Slot& result);
 
 }  // namespace kx

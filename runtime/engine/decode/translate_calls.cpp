@@ -1,4 +1,10 @@
 // From p-code to the loop's instructions: calls, their results, and creating objects.
+//
+// The decoder describes the value stack in `stack_` (decode.h). Each operand has a kind: 'v' is a value, 'r' a package
+// (what a parameter by reference gets), 'i' the place of an array item. Operands often still lie where they come from,
+// such as in a variable. Before scripts run that could change them there, `settle` copies them; `flush` brings them
+// into the slots where a call expects its arguments. `general` leaves an instruction to an ordinary handler. Shortcuts
+// that a debugger or trace would miss are only taken in "lean" code, which runs while nobody watches.
 #include <algorithm>
 #include <cstring>
 
@@ -40,12 +46,15 @@ uint16_t Decoder::signature(size_t arguments) const {
     types.push_back(argument.kind == 'r' ? uint16_t(known_reference) : argument.type);
   }
   const uint16_t number = signature_number(types);
-  return (number & unknown_types) == unnumbered_types ? no_match : number;
+  const bool has_number = (number & unknown_types) != unnumbered_types;  // there are only so many
+  return has_number ? number : no_match;
 }
 
-// Before a call, each value that stays on the stack is made safe, as it may belong to a variable that the called
-// routine changes. Its object is held only by the first `holders` operands, those below a script that is called
-// directly: that script holds its own arguments, and for other calls the frames are searched.
+// Before a call, each value that stays on the stack is made safe: it may belong to a variable that the called routine
+// changes, so KEEP gives the operand a value of its own.
+//
+// The first `holders` operands also hold their objects. These are the ones below a script that is called directly:
+// while it runs, the caller's frame isn't searched for objects that are still needed. During other calls it is.
 void Decoder::keep_operands(size_t holders) {
   held_.clear();
   for (size_t i = 0; i < stack_.size(); ++i) {
@@ -60,7 +69,7 @@ void Decoder::keep_operands(size_t holders) {
     const bool is_item_place = operand.kind == 'i';
     if (!is_item_place && !may_change && !holds) continue;
     emit(ins_KEEP, off(operand.slot), holds);
-    if (is_field) operand.of_last = true;
+    if (is_field) operand.of_last = true;  // after the call, nobody else may have the field's object
     else operand.owns = true;
     if (holds) held_.push_back(operand.slot);
   }
@@ -71,8 +80,9 @@ void Decoder::release_operands() {
   for (uint16_t slot : held_) emit(ins_RELEASE, off(slot));
 }
 
-// triggerevent: most events run like a function that is called by name. The usual call follows, for all others;
-// enter_event in calls/by_name.cpp goes there over these four instructions.
+// `triggerevent`: most events can run like a function that is called by name, which is the first instruction here. The
+// others make the answer of `triggerevent` and skip the usual call behind them. For any other event, the first one goes
+// on at that usual call; enter_event in calls/by_name.cpp knows how far it is.
 void Decoder::trigger_event(uint16_t first, uint16_t object) {
   constexpr int32_t script_has_run = 1;   // what triggerevent answers
   constexpr int32_t over_usual_call = 2;  // the jump itself, and the call
@@ -97,8 +107,8 @@ std::optional<uint32_t> Decoder::call_quickly(const CallRef& call, std::u16strin
   places.object = off(object_slot(object));
   places.result = off(own_slot(object));
   for (size_t i = object + 1; i < stack_.size(); ++i) {
-    if (stack_[i].list) settle_operand(i);
-    if (!stays(stack_[i])) places.ending |= uint16_t(1 << places.count);
+    if (stack_[i].list) settle_operand(i);  // the only number of a list that isn't made yet: see defer_list
+    if (!stays(stack_[i])) places.ending |= uint16_t(1 << places.count);  // the call has to release it
     places.arguments[places.count] = off(slot_of(i));
     ++places.count;
   }
@@ -114,7 +124,7 @@ bool Decoder::defer_list(const uint16_t* op) {
   // The operands of `op` are the type of the items, and as the third one their number.
   const bool is_single_long = op[1] == type_long && op[3] == 1 && top().type == type_long;
   if (kind_ != Decoding::lean || !is_single_long) return false;
-  const uint16_t* const call = taker_of(op, stack_.size(), stack_.size() - 1);
+  const uint16_t* const call = taker_of(op, stack_.size(), stack_.size() - 1);  // what takes the list from the stack
   if (!call || !calls_object(call)) return false;
   const uint16_t how = call[4];  // posted, by name ...
   if (how) return false;
@@ -168,17 +178,18 @@ void Decoder::call_object(const uint16_t* op) {
     emit(ins_CALL_CLASS, off(first), call.slot, sig, off(target));
     emit_word(int32_t(link_number({Link::object_class, group(), call.type})));
   }
-  result_call_ = int32_t(code_.code.size() - 1);
+  result_call_ = int32_t(code_.code.size() - 1);  // will be marked if the result is then read as a number
   release_operands();
   if (quick) {
     code_.code[*quick].c1 = uint16_t(code_.code.size() - *quick);  // over the usual call
-    quick_calls_.push_back({*quick, uint32_t(result_call_)});
+    quick_calls_.push_back({*quick, uint32_t(result_call_)});      // gets the same mark in the end
   }
   after_call(first, unknown_type);
 }
 
-// Whether the place that is pushed here goes to a call by name. Whether the routine changes the variable is known only
-// when that call runs, so the call gets the place instead of a package.
+// Whether the place that is pushed here goes to a call by name. Other calls get a package for a variable that is passed
+// by reference. But whether this routine wants a reference is known only when the call runs, so it gets the plain
+// place.
 bool Decoder::is_for_named_call(const uint16_t* push) const {
   const uint16_t* taker = taker_of(push, stack_.size() + 1, stack_.size());
   if (!taker || !calls_object(taker)) return false;
@@ -186,8 +197,8 @@ bool Decoder::is_for_named_call(const uint16_t* push) const {
   return taker[4] & call_by_name && !posted;
 }
 
-// Turns a field on the stack into its place, as nothing runs until that is used. An object that is only passing needs a
-// holder, so its field gets a package.
+// Turns a field on the stack into its place, which can be used since nothing runs before the call. It stays a field,
+// and gets a package later, if only a package would keep its object alive or tell a live control of the change.
 void Decoder::take_place(size_t i) {
   Operand& field = stack_[i];
   if (field.where != Operand::field || !field.lasting || field.notify) return;
@@ -254,7 +265,7 @@ void Decoder::take_result(size_t drop) {
   const int64_t calculated = movable_;
   push_result(result_type_, /*movable=*/false);
   movable_ = calculated;
-  top().plain = last_calculation() && result_type_ == type_decimal;
+  top().plain = last_calculation() && result_type_ == type_decimal;  // lies in its slot: nothing to release
   top().owns = result_type_ == unknown_type;
   top().call = result_call_;
   result_call_ = -1;
@@ -310,7 +321,7 @@ void Decoder::call_native(const uint16_t* op) {
     }
   }
 
-  // A call of a function that only computes is one, too.
+  // The call of a function that only computes becomes an instruction, too.
   const uint16_t first_type = arguments ? top(arguments - 1).type : uint16_t(0);
   const Computation known = computation_of(function.name, uint32_t(arguments), first_type);
   if (known.function && lean) {
@@ -367,7 +378,7 @@ void Decoder::call_global(const uint16_t* op, uint32_t function) {
     } else if (argument.where == Operand::temporary && !argument.narrow) {
       emit(ins_MOVE_OUT, off(to), off(argument.slot));
     } else {
-      move_to(i, to);
+      move_to(i, to);  // which also makes the expected long of a `narrow` integer
     }
     argument.where = Operand::temporary;
     argument.of_variable = false;
@@ -375,7 +386,11 @@ void Decoder::call_global(const uint16_t* op, uint32_t function) {
     argument.slot = to;
   }
   keep_operands(begin);
-  const Link link{Link::function, routine_.group, uint16_t(function), op[1], routine_.class_id};
+  const Link link{.kind = Link::function,
+                  .group = routine_.group,
+                  .number = uint16_t(function),
+                  .slot = op[1],
+                  .type = routine_.class_id};
   result_call_ = int32_t(emit(ins_CALL_GLOBAL, off(first), sig, int32_t(link_number(link))));
   release_operands();
   after_call(first, unknown_type);

@@ -10,8 +10,10 @@
 
 namespace kx {
 
-// The value stack before an instruction, with the letters of opcodes.def for its slots (v p i r d c).
+// The value stack before an instruction.
 struct StackState {
+  // A letter for each slot, from the lowest one: v for a value, p for the place of a variable, i for that of an array
+  // item, r for a reference package, d for a constant's offset, c for a class.
   std::string slots;
   // A try statement, or the subroutine that is its finally part. Its code leaves the slots below `floor` alone.
   struct Region {
@@ -44,7 +46,8 @@ VerifiedCode verify(const OB_PCODE_BLK&);
 // Replaces what an instruction takes by what it leaves, as opcodes.def says. Throws BadCode when it doesn't fit.
 void apply_stack_use(const uint16_t* instruction, StackState&);
 
-// The letters of opcodes.def for one instruction, a letter for each slot, without the slot below that it only looks at.
+// The slots that an instruction takes and leaves, as patterns of opcodes.def with a letter for each. One that it works
+// on without taking it isn't among them.
 void expand_stack_use(const uint16_t* instruction, std::string& takes, std::string& leaves);
 
 // The targets of an instruction's jumps.

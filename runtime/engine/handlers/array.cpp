@@ -277,6 +277,7 @@ int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
 
 }  // namespace
 
+// Enters these functions under their instructions, whose rows in opcodes.def end with IN_ARRAY(FUNCTION).
 void add_array_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_ARRAY(...) __VA_ARGS__

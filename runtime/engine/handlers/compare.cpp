@@ -62,6 +62,7 @@ int compare_moments(const OBDATA& a, const OBDATA& b, Relation relation) {
   return fraction ? time_diff_micro(date_of(a), date_of(b)) : 0;
 }
 
+// Enters these functions under their instructions, whose rows in opcodes.def end with IN_COMPARE(FUNCTION).
 void add_compare_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_COMPARE(...) __VA_ARGS__

@@ -15,6 +15,7 @@ int32_t number(ObThis* s, Slot* top, const uint16_t* op) {
   return 1;
 }
 
+// For instructions that would put a number behind a pointer: it stays as it is.
 int32_t nothing(ObThis*, Slot*, const uint16_t*) { return 1; }
 
 // ---- Text
@@ -95,6 +96,7 @@ int32_t to_descendant(ObThis* s, Slot* top, const uint16_t* op) {
 
 }  // namespace
 
+// Enters these functions under their instructions, whose rows in opcodes.def end with IN_CONVERT(FUNCTION).
 void add_convert_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_CONVERT(...) __VA_ARGS__

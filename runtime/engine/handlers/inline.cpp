@@ -41,8 +41,8 @@ int32_t real(ObThis*, Slot* top, const uint16_t*) {
 }
 double times_pi(double x) { return x * 3.141592653589793; }
 
-// Functions that have a value only for numbers above 0, or from 0 on. Others stay as they are, with an error, but the
-// logarithm to base 10 of 0 has none.
+// Functions that have a value only for numbers above 0, or from 0 on. All other numbers stay as they are, and raise an
+// error. Only for the logarithm to base 10, 0 stays without an error.
 template <double (*function)(double)>
 int32_t partial(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA& n = top[-1].node;
@@ -79,7 +79,8 @@ int32_t random_long(ObThis* s, Slot* top, const uint16_t*) {
 
 // No compiler makes this instruction.
 int32_t not_generated(ObThis* s, Slot*, const uint16_t* op) {
-  report_inconsistency(s, "sfintfun", std::string(rt_pcode_name_index(op[0]).substr(3)) + " should not be generated");
+  report_inconsistency(s, /*source=*/"sfintfun",
+                       std::string(rt_pcode_name_index(op[0]).substr(3)) + " should not be generated");
   return 1;
 }
 
@@ -179,6 +180,7 @@ int32_t is_valid(ObThis* s, Slot* top, const uint16_t*) {
 
 }  // namespace
 
+// Enters these functions under their instructions, whose rows in opcodes.def end with IN_INLINE(FUNCTION).
 void add_inline_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_INLINE(...) __VA_ARGS__

@@ -1,5 +1,5 @@
-// Pushes that need more than a look at the frame: arguments passed by reference, packages for what is passed on by
-// reference (engine/code.h), parents.
+// Pushes that need more than a look at the frame: arguments passed by reference, packages, parents. A package is what a
+// parameter by reference gets: it finds the caller's variable, field or item again at each use (RefPackage).
 #include "runtime/engine/engine.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/links.h"
@@ -136,6 +136,7 @@ int32_t push_primary(ObThis* s, Slot* top, const uint16_t*) {
 
 }  // namespace
 
+// Enters these functions under their instructions, whose rows in opcodes.def end with IN_PUSH(FUNCTION).
 void add_push_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_PUSH(...) __VA_ARGS__

@@ -26,8 +26,8 @@ Names with_system_library(const ObThis* s, std::span<const std::u16string> libra
   return names;
 }
 
-// Whether a group stays when `names` becomes the library list. It does if the list has its library and those of its
-// ancestors; groups that somebody has locked need none.
+// Whether a group stays when `names` becomes the library list. For that, the list must have the libraries of the group
+// and of its ancestors. Groups that somebody has locked stay without their libraries.
 bool stays(ObThis* s, uint16_t id, const Names& names) {
   const std::shared_ptr<OB_GROUP_DATA>& loaded = s->group_table[id].share;
   if (!loaded) return true;  // there is nothing to drop
@@ -59,10 +59,11 @@ void move_groups(ObThis* s, GroupLoader& loader) {
   loader.take_over(*s->group_loader);
   for (const uint16_t id : ob_get_groups(s)) {
     GroupSlot& slot = s->group_table[id];
-    if (!s->liblist->making.contains(id)) loader.info(id)->data = slot.share;
+    const bool only_here = s->liblist->making.contains(id);  // a group that no other session has
+    if (!only_here) loader.info(id)->data = slot.share;
     slot.globals.clear();  // what they stand for is sought along the new list
   }
-  forget_links(s, /*group=*/nullptr);
+  forget_links(s);
 }
 
 std::vector<LibraryNode> nodes_of(GroupLoader& loader, const Names& names) {
@@ -79,6 +80,7 @@ LibraryList& library_list(ObThis* s) {
   return *s->liblist;
 }
 
+// A library that isn't on the list gets a node of the kind `found`: groups come from there, but nobody has listed it.
 LibraryNode& library_node(ObThis* s, std::u16string_view path) {
   std::vector<LibraryNode>& nodes = library_list(s).nodes;
   const auto known = std::ranges::find_if(nodes, [&](const LibraryNode& node) { return same_name(node.path, path); });
@@ -100,7 +102,7 @@ bool ob_set_liblist(ObThis* s, std::span<const std::u16string> libraries, std::s
     if (s->typedef_group) loader->info(0)->data = s->group_table[0].share;
     if (!s->liblist) s->liblist = std::make_shared<LibraryList>();
     s->liblist->nodes = nodes_of(*loader, names);
-    s->liblist->program_groups = 0;
+    s->liblist->program_groups = 0;  // the numbers that a built program gives its groups no longer hold
   }
   const SessionLock lock(s);
   s->group_loader = loader;
@@ -113,7 +115,7 @@ bool ob_add_liblist(ObThis* s, std::span<const std::u16string> libraries) {
     LibraryNode& node = library_node(s, library);
     if (node.kind == LibraryNode::found) node.kind = LibraryNode::listed;
   }
-  forget_links(s, /*group=*/nullptr);  // names may now be found in these libraries
+  forget_links(s);  // names may now be found in these libraries
   return true;
 }
 
@@ -136,14 +138,14 @@ void ob_liblist_free_cached_lists(ObThis* s) {
   if (!s->group_loader) return;
   std::lock_guard lock(s->group_loader->mutex);
   s->group_loader->refresh();
-  forget_links(s, /*group=*/nullptr);
+  forget_links(s);
 }
 
 void ob_set_default_appl(ObThis* s, std::u16string_view library, std::u16string_view name) {
   LibraryList& list = library_list(s);
   list.appl_entry = ob_get_qualified_name(name, kind_application);
   list.appl_library = library.empty() ? ob_find_lib_of_group(s, list.appl_entry) : std::u16string(library);
-  forget_links(s, /*group=*/nullptr);  // global variables are those of the application
+  forget_links(s);  // global variables are those of the application
 }
 
 }  // namespace kx

@@ -353,7 +353,7 @@ GroupSlot::Lock lock_of(const ObThis* s, uint16_t group) {
 
 bool ob_lock_group_readwrite(ObThis* s, uint16_t group) {
   GroupSlot* slot = slot_of(s, group);
-  if (!slot || slot->lock == GroupSlot::pinned) return false;
+  if (!slot || slot->lock == GroupSlot::pinned) return false;  // the built-in classes: they stay in any case
   slot->lock = GroupSlot::locked;
   ++slot->lock_count;
   return true;
@@ -380,7 +380,7 @@ void ob_empty_group_slot(ObThis* s, uint16_t group) {
   ob_free_symtab_values(s, s->group_table[group].shared);
   ob_destroy_group_instances(s, group, /*run_scripts=*/false);
   GroupSlot& slot = s->group_table[group];
-  forget_links(s, slot.data);
+  forget_links(s);
   slot.shared.clear();
   slot.classes.clear();
 }

@@ -9,8 +9,9 @@ struct RingSearch : FeatureState {
   uint32_t end = 0;       // of the last search: its time as tick_count() gives it, in milliseconds
   uint32_t duration = 0;  // of that search, in milliseconds
   uint32_t left = 0;      // the fewest objects that there have been since
-  // Whether a ring may have come loose since then: an object has lost a listed holder and kept others, or one of a
-  // class that isn't light was made. New objects of light classes only cost memory, so their number decides.
+  // Whether a ring may have come loose since then: an object is no longer held by one place, such as a field, but still
+  // by others; or a new object was made. Objects of light classes (light.h), which no script hears of, don't count as
+  // new here: they only cost memory, so their number decides.
   bool needed = true;
 };
 

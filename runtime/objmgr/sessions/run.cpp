@@ -242,7 +242,7 @@ bool FN_CreateApplicationObject(ObThis* s, OB_CLASS_HNDL type) {
 
 bool FN_StartApplication(ObThis* s, OB_CLASS_HNDL type) {
   if (!FN_CreateApplicationObject(s, type)) return false;
-  FN_DispatchHandler handler;
+  FN_DispatchHandler handler;  // takes window messages wherever the script waits
   ObDispatchHandler* const outer = ob_set_windows_dispatch_handler(s, &handler);
   CallArguments arguments(s, {node_string(s, s->app_info->commandLine)});
   const CallOptions event{.is_event = true};
@@ -294,7 +294,7 @@ int32_t ot_halt(ObThis* s, bool run_close_event) {
   const bool is_halted = engine.halt_flag() && engine.skip_close_event;
   if (is_halted) return 0;
   engine.halting = true;
-  FN_RtTerminate(s, /*suspend=*/true);
+  FN_CloseAllWindows(s, /*suspend=*/true);
   if (run_close_event && s->appl_object.object) {
     engine.skip_close_event = false;
     engine.set_halt_flag(false);  // or the event couldn't run
@@ -314,7 +314,7 @@ namespace {
 template <class Loop>
 void with_messages(ObThis* s, FN_DispatchHandler handler, const Loop& loop) {
   AppInfo* const app = s->app_info.get();
-  const ReentryMark mark(s);
+  const ReentryMark mark(s);  // what events throw meanwhile doesn't reach a script that waits for the loop
   if (app) ++app->loopDepth;
   ObDispatchHandler* const outer = ob_set_windows_dispatch_handler(s, &handler);
   loop();
@@ -409,7 +409,8 @@ std::optional<int32_t> FN_RunApplication(ObThis* s, const ApplicationRun& run) {
   if (begin_hosted_run(s, run, type)) {
     do {  // once more whenever a script has asked for a restart
       const bool opened = FN_StartApplication(s, type);
-      if (run.work && FN_GetApplicationObInst(s) && !s->engine.halt_flag()) run.work(s);
+      const bool can_work = FN_GetApplicationObInst(s) && !s->engine.halt_flag();
+      if (run.work && can_work) run.work(s);  // the host's own, in place of waiting for windows
       else if (opened || s->app_info->restart) run_until_idle_or_closed(s);
       else break;
     } while (s->app_info->restart);

@@ -28,16 +28,16 @@ class ObSharedObjectCreateRequest final : public ObRequest {
     }
     return reply(s);
   }
-  int32_t abort(ObThis* s) override { return reply(s); }
-  void cancel(ObThis* s) override { reply(s); }
+  int32_t abort(ObThis* s) override { return reply(s); }  // after a fault in `execute`
+  void cancel(ObThis* s) override { reply(s); }           // if `execute` never runs
   bool isSync() const override { return true; }
 
   std::shared_ptr<ObExport> made;  // for the caller, when it has the reply
 
  private:
   int32_t reply(ObThis* s) {
-    ob_get_session_object(s)->startedFor(made.get());
-    caller_->addRequest(std::make_shared<ObDataRequest>(sequence));
+    ob_get_session_object(s)->startedFor(made.get());                // without an object, the session ends
+    caller_->addRequest(std::make_shared<ObDataRequest>(sequence));  // the reply to the request of this number
     return queue_done;
   }
 
@@ -57,13 +57,14 @@ int16_t register_object(ObThis* s, std::u16string_view class_name, std::u16strin
   const auto request = std::make_shared<ObSharedObjectCreateRequest>(class_name, caller);
   RequestPtr reply;
   const int32_t status = ob_send_and_wait(
-      s, *request, [&] { return session->addRequest(request); }, reply, session->thread());
+      s, *request, [&] { return session->addRequest(request); }, reply, /*from=*/session->thread());
   const std::shared_ptr<ObExport> object = status < 0 ? nullptr : std::move(request->made);
   if (!object || !session->isLive()) {
     session->shutdown();
     return result::sharedobjectcreateinstanceerror;
   }
-  const bool added = manager.addShared(name, class_name, object);  // else somebody was quicker
+  // False if somebody else has taken the name meanwhile. Then nobody keeps the object, and its session ends with it.
+  const bool added = manager.addShared(name, class_name, object);
   return added ? result::success : result::sharedobjectexistserror;
 }
 

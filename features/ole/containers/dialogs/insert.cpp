@@ -1,4 +1,5 @@
-// What to put into a control, and how a paste is to be done. Controls can also be registered here.
+// Asking what to put into an olecontrol, and how to paste into it. That can be a component of a class, a file, or an
+// OLE control: a component from a library, which can also be registered here.
 #include <unistd.h>
 
 #include <cerrno>
@@ -320,6 +321,7 @@ class InsertDialog {
     }
     keep_loaded(library);
     HRESULT result = E_UNEXPECTED;
+    // If the library's code crashes, the result stays E_UNEXPECTED.
     guarded(s_, [&] { result = reinterpret_cast<decltype(&DllRegisterServer)>(entry)(); });
     if (SUCCEEDED(result)) return Outcome::done;
     tell(what.title, format_text(u"%s <SCODE=%i>%s", name, result, message_text(what.failed)));
@@ -452,6 +454,7 @@ std::optional<Icon> ask_for_icon(ObThis* s, const Icon& now) {
   return Icon{pictures.images[size_t(icons->current())], label->text()};
 }
 
+// Offers to make a component of its own of the data (`whole`), and a link to where they come from (`link`).
 std::optional<PasteChoice> ask_how_to_paste(IDataObject* data, bool whole, bool link) {
   if (!ui::desktop().has_user()) return {};
   // Components come with two lines of text: the type, and where they are from. Files have no such text.
@@ -492,7 +495,7 @@ int32_t KXROI_ControlsysUpdateLinksDialog(ObThis* s, uint32_t) {
         UpdateLinksDialog(*control);
         return 0;
       },
-      not_shown);
+      not_shown);  // the answer while the olecontrol itself isn't shown
 }
 
 }  // namespace kx

@@ -1,4 +1,5 @@
-// Where a linked component comes from: shown, updated, changed, or forgotten.
+// Where a linked component comes from: shown, updated, changed, or forgotten. All calls of the component go through its
+// function `ask`, since they may fail in any way.
 #include "features/ole/containers/component.h"
 #include "features/ole/containers/dialogs/dialogs.h"
 #include "platform/text/text.h"
@@ -22,7 +23,8 @@ std::u16string source_of(Component& component) {
   return com::take_text(name);
 }
 
-// Shows the state of the link all along. What is changed holds at once, except for the way of updating.
+// A dialog in which a person sees whether the link works, and can change it. Each change holds at once; only whether
+// the component follows its source is decided by OK.
 void edit_link(const std::shared_ptr<Component>& component) {
   const auto dialog = std::make_shared<ui::Dialog>(u"Links");
   const std::shared_ptr<ui::Edit> source = dialog->add_edit(u"&Source", source_of(*component));
@@ -33,8 +35,9 @@ void edit_link(const std::shared_ptr<Component>& component) {
   component->ask([&] { return component->link->GetUpdateOptions(&option); });
   automatic->set_state(option == OLEUPDATE_ALWAYS ? ui::Choice::State::on : ui::Choice::State::off);
   state->takes_focus = false;
-  dialog->add_row({}, automatic, {380, 20});
-  dialog->add_row({}, state, {380, 20});
+  constexpr ui::Size line{380, 20};  // pixels
+  dialog->add_row({}, automatic, line);
+  dialog->add_row({}, state, line);
 
   const auto show_state = [&] {
     const HRESULT now = component->ask([&] { return component->link->IsUpToDate(); });
@@ -49,7 +52,7 @@ void edit_link(const std::shared_ptr<Component>& component) {
   const auto take_source = [&] {
     if (source->text() == source_of(*component)) return true;
     const HRESULT set = component->ask([&]() -> HRESULT {
-      if (source->text().empty()) return component->link->SetSourceMoniker(nullptr);
+      if (source->text().empty()) return component->link->SetSourceMoniker(nullptr);  // cuts the link
       Ref<IMoniker> moniker;
       const HRESULT named = MkParseDisplayName(source->text().c_str(), moniker.out());
       if (FAILED(named)) return named;
@@ -74,9 +77,10 @@ void edit_link(const std::shared_ptr<Component>& component) {
     source->set_text({});
     take_source();
   });
-  dialog->may_finish = [&](int32_t) { return take_source(); };
+  dialog->may_finish = [&](int32_t) { return take_source(); };  // with a wrong source, OK doesn't close the dialog
   show_state();
-  if (dialog->run({u"OK", u"Cancel"}) != 0) return;
+  constexpr int32_t ok = 0;
+  if (dialog->run({u"OK", u"Cancel"}) != ok) return;
   const bool follows = automatic->state() == ui::Choice::State::on;
   component->ask([&] { return component->link->SetUpdateOptions(follows ? OLEUPDATE_ALWAYS : OLEUPDATE_ONCALL); });
 }
@@ -91,7 +95,9 @@ void UpdateLinksDialog(KXOLEIP& control) {
   if (SUCCEEDED(updated) || !ui::desktop().has_user()) return;
   const auto dialog = std::make_shared<ui::Dialog>(u"Link Connection Invalid");
   dialog->add_text(u"Some links could not be updated because their sources are presently unavailable.");
-  if (dialog->run({u"OK", u"&Links..."}, 0, 0) == 1) edit_link(component);
+  constexpr int32_t ok = 0;
+  constexpr int32_t links = 1;
+  if (dialog->run({u"OK", u"&Links..."}, /*preferred=*/ok, /*cancel=*/ok) == links) edit_link(component);
 }
 
 }  // namespace kx::ole

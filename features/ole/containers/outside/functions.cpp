@@ -18,20 +18,23 @@
 namespace kx::ole {
 namespace {
 
+// A value as a whole number, since callers in C get flags and enumerated values as such, too.
 int32_t whole_value(const OBDATA& value) {
   if (value.type == type_boolean || value.is_enumerated()) return uint16_t(value.u);
   return ot_get_long_value(value);
 }
 
-// Null for a window of another program.
+// What is known of a window or control (its record). Null for a window of another program.
 std::shared_ptr<CtlData> record_of_own(uint32_t window) {
   if (!Endpoint::is_own(window)) return nullptr;
   return FN_GetWindowRecord(window);
 }
 
-// One call of a function of the window's object. An error in it concerns the caller, not the application.
+// A window's script object, whose functions are called for somebody outside. An error in them concerns that caller, not
+// the application.
 class Asked {
  public:
+  // If the window isn't of this class, the new object is false, and its calls fail.
   Asked(uint32_t window, uint16_t class_id) : record_(record_of_own(window)) {
     const bool is_wanted = record_ && record_->classId == class_id && record_->obj();
     if (!is_wanted) record_.reset();
@@ -44,23 +47,24 @@ class Asked {
     return node_enumerated(value, type, session()->typedef_group_id);
   }
 
-  // The value is given to `read`, unless the function has failed or answered null.
+  // Calls a function and gives the value that it returns to `read`. False when it has failed or returned null.
   template <class Read>
   bool call(std::u16string_view name, std::vector<OBDATA> arguments, const Read& read) const {
     if (!record_ || !record_->obj()) return false;
     ObThis* const s = session();
-    const ThreadBinding binding(s);
-    const RtLevelGuard level(s);
+    const ThreadBinding binding(s);  // the thread works for the window's session now
+    const RtLevelGuard level(s);     // after the outermost call from outside of scripts, garbage is collected
     CallArguments list(s, std::move(arguments));
-    const CallOutcome called = call_by_name(s, record_->obj(), false, name, list);
+    const CallOutcome called = call_by_name(s, record_->obj(), /*event=*/false, name, list);
     const bool good = called.succeeded() && !called.value().is_null();
-    if (s->engine.pending_exception) rt_take_exception(s);
+    if (s->engine.pending_exception) rt_take_exception(s);  // or the application would hear of it
     if (good) read(called.value());
     return good;
   }
-  int32_t number(std::u16string_view name, std::vector<OBDATA> arguments = {}, int32_t failed = -1) const {
-    call(name, std::move(arguments), [&](const OBDATA& value) { failed = whole_value(value); });
-    return failed;
+  int32_t number(std::u16string_view name, std::vector<OBDATA> arguments = {}, int32_t after_failure = -1) const {
+    int32_t answer = after_failure;
+    call(name, std::move(arguments), [&](const OBDATA& value) { answer = whole_value(value); });
+    return answer;
   }
   std::u16string read_text(std::u16string_view name, std::vector<OBDATA> arguments = {}) const {
     std::u16string text;
@@ -75,9 +79,10 @@ class Asked {
 Asked grid(uint32_t window) { return {window, ids::type::ravelin}; }
 Asked rich_text(uint32_t window) { return {window, ids::type::richtextedit}; }
 
+// What functions answer that only do something: 1, or -1 after a failure.
 int32_t outcome(int32_t answer) { return answer < 0 ? -1 : 1; }
 
-// Whether the column's type is one of these, which have blanks between them.
+// Whether the column's type is one of `types`, a list with blanks between them.
 bool column_holds(const Asked& asked, int16_t column, std::u16string_view types) {
   const std::u16string type = asked.read_text(u"describe", {asked.text(format_text(u"#%i.type", column).c_str())});
   if (type.empty()) return false;
@@ -85,7 +90,8 @@ bool column_holds(const Asked& asked, int16_t column, std::u16string_view types)
   return all.find(u" " + type + u" ") != all.npos;
 }
 
-// Lines and characters count from 1. Without an end, only the caret is there.
+// The selected text. Lines and characters count from 1. Zeros in place of an end: nothing is selected, and the caret is
+// at the beginning.
 struct Selection {
   int32_t from_line = 0;
   int32_t from_character = 0;
@@ -93,7 +99,7 @@ struct Selection {
   int32_t to_character = 0;
 };
 
-// The function `position` answers in its four arguments.
+// The script function `position` answers in its four arguments, which are variables of ours here.
 Selection selection_of(const Asked& asked) {
   if (!asked) return {};
   ObThis* const s = asked.session();
@@ -110,12 +116,13 @@ int32_t select(const Asked& asked, const Selection& s) {
                                       node_long(s.to_character)});
 }
 
-// Reads with the caret in that line, and puts the selection back.
+// Some functions answer for the line with the caret. So this puts the caret into the line, reads, and selects again
+// what was selected.
 template <class Read>
 auto in_line(const Asked& asked, int32_t line, const Read& read) -> decltype(read()) {
   const Selection before = selection_of(asked);
   if (line < 1) return {};
-  if (select(asked, {line, 1, 0, 0}) < 0) return {};
+  if (select(asked, {.from_line = line, .from_character = 1}) < 0) return {};
   auto answer = read();
   select(asked, before);
   return answer;
@@ -138,7 +145,7 @@ int32_t FNX_ObjectClassName(uint32_t window, char16_t* buffer, int32_t size) {
 int32_t FNX_ObjectIUnknown(uint32_t window, IUnknown** out) {
   const auto record = std::dynamic_pointer_cast<OleRecord>(record_of_own(window));
   if (!out || !record) return -1;
-  *out = com::Ref<IUnknown>(record->control->object().get()).take();
+  *out = com::Ref<IUnknown>(record->control->object().get()).take();  // with a reference of the caller's own
   return 1;
 }
 
@@ -158,6 +165,7 @@ int32_t FNX_RavelinGetObjectAtPointer(uint32_t window, char16_t* buffer, int32_t
 int32_t FNX_RavelinGetChild(uint32_t window, const char16_t* name) {
   const Asked asked = grid(window);
   if (!asked || !name) return 0;
+  // The function wants a variable for the rows, though only its answer counts here.
   NativeVariable child(asked.session(), node_null(ids::type::ravelinchild, asked.session()->typedef_group_id));
   return asked.number(u"getchild", {asked.text(name), child.reference()}) == 1;
 }
@@ -182,7 +190,7 @@ int32_t FNX_RavelinGetItemNumber(uint32_t window, int32_t row, int16_t column, d
   const bool found = asked.call(u"getitemnumber", {node_long(row), node_integer(column)}, read);
   return found ? 1 : -1;
 }
-// Grids have a function for each of the three types.
+// For dates, times and both together, grids have a function each.
 int32_t FNX_RavelinGetItemDateTime(uint32_t window, int32_t row, int16_t column, FNX_DateTime* out) {
   const Asked asked = grid(window);
   if (!asked || !out) return -1;
@@ -193,7 +201,13 @@ int32_t FNX_RavelinGetItemDateTime(uint32_t window, int32_t row, int16_t column,
   else return -1;
   const auto read = [&](const OBDATA& value) {
     const DateTime d = *value.date;
-    *out = {d.year + 1900, d.month, d.day, d.hour, d.minute, d.second, int32_t(d.microseconds)};
+    *out = {.year = d.year + 1900,
+            .month = d.month,
+            .day = d.day,
+            .hour = d.hour,
+            .minute = d.minute,
+            .second = d.second,
+            .microsecond = int32_t(d.microseconds)};
   };
   const bool found = asked.call(name, {node_long(row), node_integer(column)}, read);
   return found ? 1 : -1;
@@ -201,7 +215,7 @@ int32_t FNX_RavelinGetItemDateTime(uint32_t window, int32_t row, int16_t column,
 int32_t FNX_RavelinSaveAs(uint32_t window, int32_t type, const char16_t* file, int32_t headings) {
   const Asked asked = grid(window);
   if (!asked || !file) return -1;
-  const bool is_known = type >= 0 && type <= 15;
+  const bool is_known = type >= 0 && type <= ids::saveastype::xmlfile;  // the last of them
   const auto kind = uint16_t(is_known ? type : ids::saveastype::textfile);
   return outcome(
       asked.number(u"saveas", {asked.text(file), asked.choice(kind, ids::type::saveastype), node_boolean(headings)}));
@@ -210,7 +224,8 @@ int32_t FNX_RavelinSelectRow(uint32_t window, int32_t row, int32_t on) {
   return outcome(grid(window).number(u"selectrow", {node_long(row), node_boolean(on)}));
 }
 int32_t FNX_RavelinGetSelectedRow(uint32_t window) {
-  return std::max(grid(window).number(u"getselectedrow", {node_long(0)}, 0), 0);
+  const OBDATA from_the_top = node_long(0);
+  return std::max(grid(window).number(u"getselectedrow", {from_the_top}, 0), 0);
 }
 int32_t FNX_RavelinIsSelected(uint32_t window, int32_t row) {
   return grid(window).number(u"isselected", {node_long(row)}, 0) == 1;
@@ -221,6 +236,7 @@ int32_t FNX_RavelinSetCurrentColumn(uint32_t window, int16_t column) {
 int32_t FNX_RavelinSetCurrentRow(uint32_t window, int32_t row) {
   return outcome(grid(window).number(u"setrow", {node_long(row)}));
 }
+// There is nothing to set: grids always tell all their events.
 int32_t FNX_RavelinSetAllEvents(uint32_t window) { return grid(window) ? 1 : -1; }
 
 // ---- Rich text
@@ -261,19 +277,22 @@ int32_t FNX_RteGetCharFormat(uint32_t window, FNX_CharFormat* out) {
   const bool answered = asked.record().widget->send(richtext::ask_format, 0, 0, question) == 1;
   return answered ? 1 : -1;
 }
-// Callers know the detail band as 3, which scripts don't.
+// The band is the header, the footer or the text between them, the detail. Callers know that as 3, scripts by another
+// number.
+constexpr int32_t detail_band = 3;
 int32_t FNX_RteGetCurrentBand(uint32_t window) {
   const Asked asked = rich_text(window);
   if (!asked) return -1;
   NativeVariable line(asked.session(), node_long(0));
   NativeVariable character(asked.session(), node_long(0));
   const int32_t band = asked.number(u"position", {line.reference(), character.reference()});
-  return band == ids::band::detail ? 3 : band;
+  return band == ids::band::detail ? detail_band : band;
 }
 int32_t FNX_RteSetCurrentBand(uint32_t window, int32_t band) {
   const Asked asked = rich_text(window);
-  if (!asked || band < 1 || band > 3) return -1;
-  const uint16_t value = band == 3 ? ids::band::detail : uint16_t(band);
+  if (!asked || band < 1 || band > detail_band) return -1;
+  const uint16_t value = band == detail_band ? ids::band::detail : uint16_t(band);
+  // Puts the caret in front of the band's first character.
   return outcome(asked.number(
       u"selecttext", {node_long(1), node_long(1), node_long(0), node_long(0), asked.choice(value, ids::type::band)}));
 }
@@ -282,6 +301,7 @@ int32_t FNX_RteSetCurrentBand(uint32_t window, int32_t band) {
 
 namespace {
 
+// Both classes of controls that have components in them.
 Asked component(uint32_t window) {
   const Asked document(window, ids::type::olecontrol);
   if (document) return document;
@@ -291,7 +311,9 @@ Asked component(uint32_t window) {
 // How far a function goes: `outside` are files, and code that isn't here yet. Both are closed to secured sessions.
 enum class Reach : uint8_t { inside, outside };
 
-// Scripts can't put another component into an olecustomcontrol, but others can.
+// Does some work with the component in a control, and answers the code that `work` gives; `not_shown` if there is no
+// such control, or its session may not do that. No script functions are called for it, since an olecustomcontrol has
+// none that put another component in.
 template <class Work>
 int32_t ask_component(uint32_t window, Reach reach, Work&& work) {
   const Asked asked = component(window);
@@ -348,13 +370,14 @@ int32_t KXROI_ControlClipboardCopy(uint32_t window) {
 }
 int32_t KXROI_ControlClipboardCut(uint32_t window) {
   return ask_component(window, Reach::inside, [](OleRecord& record, KXOLEIP& control) {
-    const int16_t copied = ClipboardCopy(record);
-    if (!copied) control.Clear();
-    return copied;
+    const int16_t failure = ClipboardCopy(record);
+    if (failure == 0) control.Clear();
+    return failure;
   });
 }
 int32_t KXROI_ControlClipboardPaste(uint32_t window) {
-  return ask_component(window, Reach::outside, [](OleRecord& record, KXOLEIP&) { return paste(record, false); });
+  return ask_component(window, Reach::outside,
+                       [](OleRecord& record, KXOLEIP&) { return paste(record, /*link=*/false); });
 }
 
 // Answers the whole size, and copies only into a buffer that is large enough.
@@ -382,8 +405,9 @@ int32_t KXROI_ControlSetBinary(uint32_t window, const void* bytes, int32_t size)
 
 namespace {
 
-constexpr int32_t no_window = -4075;
+constexpr int32_t no_window = -4075;  // a code of KXROI_ErrorText
 
+// These functions fill a list box of the application, or a drop-down one.
 Asked list_in(uint32_t window) {
   const Asked list(window, ids::type::listbox);
   if (list) return list;
@@ -409,7 +433,8 @@ int32_t KXOLE_EnumTypeInfoToListBox(uint32_t window, const GUID* component, int3
   return 0;
 }
 
-// A component that works for a server has nobody to show it to.
+// Shows a message box with the text of a code. A session that works for a server has nobody to show it to. Answers
+// whether the code is a failure.
 int32_t KXROI_ErrorMessage(uint32_t window, int32_t code) {
   const std::shared_ptr<CtlData> record = record_of_own(window);
   const bool can_tell = record && !record->runtime->server_component;
@@ -423,7 +448,9 @@ int32_t KXROI_ErrorMessage(uint32_t window, int32_t code) {
   const int32_t error = is_packed ? high : low;
   const int32_t number = is_packed ? low : 0;
   const ThreadBinding binding(record->runtime);
-  const std::u16string_view format = message_text(code > 0 ? 8021 : 8022);
+  constexpr int information = 8021;  // numbers of messages
+  constexpr int failure = 8022;
+  const std::u16string_view format = message_text(code > 0 ? information : failure);
   const std::u16string text = format_text(format, -error, KXROI_ErrorText(error), number);
   FN_MessageBox(record->runtime, u"KX Remote Object", text, box_ok);
   return code < 0;

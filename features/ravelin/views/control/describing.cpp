@@ -1,5 +1,6 @@
-// Describes a grid or form to screen readers. A reader names a part by its number: pieces are numbered from 1, in the
-// order in which the scene has them.
+// Describes a grid or form to screen readers. What is in sight, the scene, consists of strips, such as one row; a strip
+// consists of pieces, such as one cell (viewer.h). A reader names a part by its number: pieces are numbered from 1, in
+// the order in which the scene has them.
 #include "features/ravelin/views/control/viewer.h"
 #include "platform/toolkit/menus/menu_view.h"
 
@@ -25,7 +26,7 @@ const char* role_of(const Piece& piece) {
 
 // What a reader says of a piece. The name of a cell is its text, that of a field in a form is its label.
 ui::Accessible describe_piece(const Piece& piece, const Definition& definition) {
-  ui::Accessible about{role_of(piece), piece.text};
+  ui::Accessible about{.role = role_of(piece), .name = piece.text};
   for (const Option& option : piece.options) {
     if (!option.on) continue;
     about.name = option.label;
@@ -33,7 +34,8 @@ ui::Accessible describe_piece(const Piece& piece, const Definition& definition) 
   }
   const bool has_mnemonic = piece.block->kind == Kind::button || (piece.caption && !piece.cell);
   if (has_mnemonic) about.name = ui::without_mnemonic(piece.text);
-  if (piece.block->kind >= Kind::graph) about.name = piece.block->text(u"title");
+  const bool is_drawn = piece.block->kind == Kind::graph || piece.block->kind == Kind::crosstab;
+  if (is_drawn) about.name = piece.block->text(u"title");
   if (about.name.empty() && piece.field < 0) about.name = definition.effective_text(*piece.block, u"label");
 
   const bool has_value = piece.cell || piece.column();
@@ -67,7 +69,7 @@ std::vector<int> columns_of(const Layout& layout) {
 
 // One part for each strip that is in sight, with its pieces as further parts, from the top.
 void Viewer::describe(ui::Accessible& self) const {
-  const_cast<Viewer*>(this)->compose_unasked();
+  const_cast<Viewer*>(this)->compose_unasked();  // only brings the scene up to date
   if (!scene_.layout) return;
   self.role = scene_.layout->form ? "form" : "table";
   const Piece* const current = focused() ? current_piece().second : nullptr;
@@ -90,7 +92,7 @@ void Viewer::describe(ui::Accessible& self) const {
     for (const Piece& piece : strip.stripe.pieces) {
       ui::Accessible about = describe_piece(piece, *scene_.layout->definition);
       ++part;
-      about.part = uint16_t(part <= UINT16_MAX ? part : 0);
+      about.part = uint16_t(part <= UINT16_MAX ? part : 0);  // 0: too many, so nobody can choose it
       about.bounds = piece.box.intersection(strip.clip);
       about.focused = &piece == current;
       const auto column = std::ranges::find(columns, piece.field);
@@ -129,7 +131,7 @@ void Viewer::on_invoke(uint16_t part) {
   focus();
   for (const auto action : {ui::Mouse::down, ui::Mouse::up})
     if (middle && !ended()) on_mouse({action, ui::Mouse::left, *middle});
-  if (editor_) editor_->release_mouse();
+  if (editor_) editor_->release_mouse();  // it may have got the press, and would wait for the release
 }
 
 }  // namespace kx::ravelin

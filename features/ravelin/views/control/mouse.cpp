@@ -10,12 +10,15 @@ namespace {
 
 using ui::Mouse;
 
-constexpr int32_t reach = 3;       // pixels around an edge where it can be gripped
-constexpr int32_t least_size = 8;  // pixels of a column or row that is dragged small
+// In pixels
+constexpr int32_t reach = 3;       // how far beside the edge of a column the pointer still grips it
+constexpr int32_t foot_reach = 2;  // the same above and below the foot of a row
+constexpr int32_t least_size = 8;  // of a column or row that is dragged small
+
 constexpr uint32_t scroll_timer = 1;
 constexpr uint32_t scroll_interval = 50;  // milliseconds
 
-// A length as definitions write it, with two decimals.
+// A length in the definition's units as it stands there, with two decimals.
 std::u16string in_units(const Definition& definition, int32_t pixels) {
   return double_text(std::round(pixels / definition.pixels_per_unit() * 100) / 100);
 }
@@ -27,16 +30,20 @@ std::u16string in_units(const Definition& definition, int32_t pixels) {
 // The edge under the pointer: of a pane, of a column's heading, or the foot of a row.
 Viewer::Drag Viewer::grip_at(Point at) const {
   if (!scene_.layout) return {};
-  if (split_ && divider().inset(-1, 0).contains(at)) return {Drag::divider, {}, at, at};
+  const auto drag = [at](Drag::Kind kind, const Found& target) {
+    return Drag{.kind = kind, .target = target, .from = at, .to = at};
+  };
+  const Rect around_divider = divider().inset(-1, 0);
+  if (split_ && around_divider.contains(at)) return drag(Drag::divider, {});
   const Block& root = scene_.layout->definition->root();
   // Just right of an edge, the column in front of it is the one that changes.
   const Found before = target_at({at.x + (right_to_left() ? reach : -reach), at.y});
   const int32_t edge = right_to_left() ? before.box.x : before.box.right();
   const bool on_edge = before.caption && before.cell && std::abs(at.x - edge) <= reach;
-  if (on_edge && root.on(u"grid.columnmove")) return {Drag::width, before, at, at};
-  const Found above = target_at({at.x, at.y - 2});
-  const bool at_foot = above.row && !scene_.layout->form && at.y >= above.band_area.bottom() - 2;
-  if (at_foot && root.on(u"row.resize")) return {Drag::height, above, at, at};
+  if (on_edge && root.on(u"grid.columnmove")) return drag(Drag::width, before);
+  const Found above = target_at({at.x, at.y - foot_reach});
+  const bool at_foot = above.row && !scene_.layout->form && at.y >= above.band_area.bottom() - foot_reach;
+  if (at_foot && root.on(u"row.resize")) return drag(Drag::height, above);
   return {};
 }
 
@@ -91,17 +98,18 @@ void Viewer::on_mouse(const Mouse& mouse) {
 // First the event, then the current item moves to what was clicked, and last a drag begins or the item is worked on.
 void Viewer::press(const Mouse& mouse) {
   const StorePtr store = store_;
-  const auto begin_drag = [&](Drag drag) {
-    if (ui::desktop().capture() || ended()) return;
-    drag_ = std::move(drag);
+  const auto begin_drag = [&](Drag::Kind kind, const Found& target) {
+    if (ui::desktop().capture() || ended()) return;  // an event's script has begun something else
+    drag_ = {.kind = kind, .target = target, .from = mouse.at, .to = mouse.at};
     capture_mouse();
     invalidate(client());
   };
   close_list();
-  if (const Drag grip = grip_at(mouse.at); grip.kind != Drag::none) return begin_drag(grip);
+  if (const Drag grip = grip_at(mouse.at); grip.kind != Drag::none) return begin_drag(grip.kind, grip.target);
   Found found = at(mouse.at);
   const int32_t id = store ? store->row_id(found.row) : 0;
-  if (raise_for_mouse(mouse.action == Mouse::down ? kxm_zqnlbuttonclk : kxm_zqnlbuttondblclk, mouse.at)) return;
+  const SystemEvent event = mouse.action == Mouse::down ? kxm_zqnlbuttonclk : kxm_zqnlbuttondblclk;
+  if (raise_for_mouse(event, mouse.at)) return;  // the script wants nothing else to happen
   if (!shows(store) || !found.band) return;
   if (id) {  // the event may have moved rows
     found.row = store->row_of_id(id);
@@ -121,15 +129,13 @@ void Viewer::press(const Mouse& mouse) {
     if (mouse.action == Mouse::down) select_rows(store->current_row(), mouse.with);
   }
   const Block& root = found.layout->definition->root();
-  if (found.block && found.block->kind == Kind::button) return begin_drag({Drag::button, found, mouse.at, mouse.at});
-  if (found.caption && found.cell && root.on(u"grid.columnmove"))
-    return begin_drag({Drag::column, found, mouse.at, mouse.at});
+  if (found.block && found.block->kind == Kind::button) return begin_drag(Drag::button, found);
+  if (found.caption && found.cell && root.on(u"grid.columnmove")) return begin_drag(Drag::column, found);
   const bool selecting = root.on(u"selected.mouse") && (mouse.with.shift || mouse.with.control);
   const bool on_row = found.row && found.row == store->current_row();
   const bool on_item = on_row && found.column() && found.column() == store->current_column();
   if (on_item && !selecting && !scene_.locked) work_item(found, mouse, was_current);
-  if (found.row && root.on(u"selected.mouse") && !list_ && !mouse.with.control)
-    begin_drag({Drag::rows, found, mouse.at, mouse.at});
+  if (found.row && root.on(u"selected.mouse") && !list_ && !mouse.with.control) begin_drag(Drag::rows, found);
 }
 
 // A click into the current item: it turns a mark, opens a list, or goes on to the editor. The first click into a cell
@@ -139,25 +145,28 @@ void Viewer::work_item(const Found& found, const Mouse& mouse, bool was_current)
   const DefinitionPtr definition = store->hold_definition();
   const Field& field = definition->field(store->current_column() - 1);
   const Editor editor = current_editor();
-  if (editor == Editor::check)
+  if (editor == Editor::check)  // it takes the other of its two values
     return choose(check_value(field, !is_checked(field, store->item(found.row, found.column()))));
   if (found.caption) return;
   if (editor == Editor::radio && found.option >= 0 && size_t(found.option) < field.choices.size())
     return choose(field.choices[size_t(found.option)].first);
   const bool has_list = editor == Editor::list || editor == Editor::lookup;
-  const bool on_arrow = mouse.at.x >= found.box.right() - ui::look::arrow_width - 2;
+  const int32_t arrow_room = ui::look::arrow_width + 2;
+  bool on_arrow = mouse.at.x >= found.box.right() - arrow_room;
+  if (right_to_left()) on_arrow = mouse.at.x < found.box.x + arrow_room;
   if (has_list && (was_current || on_arrow || !found.cell)) return open_list();
   if (editor == Editor::ole && mouse.action == Mouse::double_click) {
-    activate_ole(found.row, found.column(), 0);
+    activate_ole(found.row, found.column(), /*verb=*/0);
     return;
   }
 
   const Ref<ui::Edit> edit = editor_;
   if (!edit || !edit->bounds().contains(mouse.at)) return;
-  if (found.cell && !was_current) return;
-  if (ui::desktop().capture()) return;
+  if (found.cell && !was_current) return;  // becoming the current item has selected its text
+  if (ui::desktop().capture()) return;     // an event's script has begun something else
   if (!found.cell && !was_current && edit->text().empty())
     return edit->select_all();  // an empty mask is filled from its start
+  // The editor gets the press as a message, whose wparam says what is held.
   constexpr uint32_t left_held = 1;
   constexpr uint32_t shift_held = 4;
   const Point within = mouse.at - edit->bounds().origin();
@@ -178,10 +187,11 @@ void Viewer::select_rows(int32_t row, ui::Modifiers with) {
   const bool was_selected = rows.selected(rows.slot(Buffer::primary, row));
   const bool turns = with.control && !anchor;  // Control alone selects a row or takes it out again
   const bool on = !turns || !was_selected;
-  if (!with.control) store->select_row(0, false);  // all others go
+  constexpr int32_t all_rows = 0;
+  if (!with.control) store->select_row(all_rows, /*on=*/false);
   const auto [first, last] = std::minmax({row, anchor ? anchor : row});
   for (int32_t each = first; each <= last; ++each) rows.select(rows.slot(Buffer::primary, each), on);
-  rows.tell({.kind = Change::selection, .row = 0, .count = 1});
+  rows.tell({.kind = Change::selection, .row = all_rows, .count = 1});
 }
 
 // ---- Dragging
@@ -221,6 +231,7 @@ void Viewer::end_drag() {
   if (drag.kind == Drag::button && drag.target.box.contains(drag.to)) return push_button(drag.target);
   if (!drag.moved()) return;
   if (drag.kind == Drag::divider) {
+    // The first pane's width. It is on the right for those who read from the right, hence `mirrored`.
     const int32_t split = std::clamp(mirrored({drag.to.x, 0, 0, 0}).x, 0, client().width);
     store->set_property(u"ravelin.split", in_units(store->definition(), split));
   } else if (drag.kind == Drag::height) {
@@ -244,7 +255,7 @@ void Viewer::arrange_columns(const Drag& drag) {
     if (item.cell && item.line == dragged->line) cells.push_back(&item);
   std::ranges::stable_sort(cells, {}, [](const Item* cell) { return cell->bounds.x; });
   const int32_t by = (drag.to.x - drag.from.x) * (right_to_left() ? -1 : 1);
-  std::u16string changes;
+  std::u16string changes;  // as modify() takes them, with columns by number: "#2.width=120 #3.x=300 "
   const auto set = [&](const Item* cell, Text path, int32_t pixels) {
     changes += format_text(u"#%d.%s=%s ", cell->field + 1, path, in_units(*layout->definition, pixels));
   };
@@ -252,11 +263,13 @@ void Viewer::arrange_columns(const Drag& drag) {
     const int32_t width = std::max(dragged->bounds.width + by, least_size);
     set(dragged, u"width", width);
     for (const Item* cell : cells) {
+      // Cells behind the column follow by themselves, unless they were given places.
       const bool is_behind = cell->bounds.x > dragged->bounds.x;
       if (is_behind && cell->block->find(u"x")) set(cell, u"x", cell->bounds.x + width - dragged->bounds.width);
     }
   } else {
-    // The column goes in front of the first whose middle lies behind the pointer.
+    // The column goes in front of the first whose middle lies behind the pointer. The layout may be scrolled in the
+    // window, so the pointer's place in it is found from that of the dragged column.
     const int32_t pointer = dragged->bounds.x + (mirrored({drag.to.x, 0, 0, 0}).x - mirrored(drag.target.box).x);
     std::vector<const Item*> moved = cells;
     std::erase(moved, dragged);

@@ -25,6 +25,7 @@ std::u16string with_row(Text name, int32_t row) { return name.empty() ? u"" : fo
 
 }  // namespace
 
+// What the pointer is on, by the name that its block in the definition has. A column without one goes by its number.
 std::u16string Found::name() const {
   if (!block) return {};
   if (block->name().empty() && field >= 0) return format_text(u"#%d", field + 1);

@@ -1,6 +1,6 @@
-// Which part of the flow a window shows, and how that changes. The flow has the bands of all rows below each other, and
-// a Mark is a height in it (layout/flow.h). However many rows there are, only as many bands are measured as fill the
-// window.
+// Which part of the flow a window shows, and how that changes. The flow has the bands of all rows below each other. A
+// Spot is one of these bands, and a Mark a height in the flow (layout/flow.h). However many rows there are, only as
+// many bands are measured as fill the window.
 #pragma once
 #include "features/ravelin/views/layout/composer.h"
 
@@ -31,7 +31,7 @@ class Viewport {
   Mark moved(Mark, int32_t pixels);
   Mark snapped(Mark, int direction);  // to the edge of a band, unless that is tall
   Mark ending_at(Mark bottom) { return snapped(moved(bottom, -height_), 1); }  // the top that has this at the foot
-  bool is_tall(Spot);                                                          // such a band scrolls in steps
+  bool is_tall(Spot);                                                          // such a band scrolls by a few pixels
 
   Composer& composer_;
   const Flow& flow_;

@@ -1,5 +1,8 @@
-// Fills bands with the values of rows. Composing may run scripts: global functions, and the event of a graph. Painting
-// what it has made runs none, and needs neither the store nor its rows.
+// Fills bands with the values of rows. A band is a strip of the layout, such as the detail, with items (layout.h).
+// Filled for one row it is a stripe, and each of its items a piece.
+//
+// Composing may run scripts: global functions, and the event of a graph. Painting what it has made runs none, and needs
+// neither the store nor its rows.
 #pragma once
 #include <functional>
 
@@ -26,15 +29,15 @@ struct Piece : Role {
   std::shared_ptr<const draw::TextLayout> lines;  // of a text that wraps
   std::vector<Option> options;
   draw::ImageRef image;
-  std::function<void(Canvas&, Rect)> drawing;
-  std::shared_ptr<const Crosstab> table;  // null unless the drawing is that of a cross table
-  bool number = false;                    // never cut short, and read from the left in any language
-  bool arrow = false;                     // on the screen: it has a list
-  bool inactive = false;                  // on the screen: nobody can type in it
-  bool right_to_left = false;             // where its marks stand, and on which side it is cut short
+  std::function<void(Canvas&, Rect)> drawing;  // paints a graph, a cross table or an object of another application
+  std::shared_ptr<const Crosstab> table;       // null unless the drawing is that of a cross table
+  bool number = false;                         // its text is never cut short, and read from the left in any language
+  bool arrow = false;                          // on the screen: it has a list
+  bool inactive = false;                       // on the screen: nobody can type in it
+  bool right_to_left = false;                  // where its marks stand, and on which side it is cut short
 
-  Rect inner() const;  // where its text lies
-  int32_t lines_top() const;
+  Rect inner() const;         // the part of the box for its text
+  int32_t lines_top() const;  // where the first line of the text begins
 };
 
 // A band as it is for one row. It points into the layout.
@@ -47,6 +50,7 @@ struct Stripe {
 
 enum class Medium : bool { screen, paper };
 
+// Composes the bands of a store for one medium, each for the row that is wanted.
 class Composer {
  public:
   // `layout` is made anew unless it is that of the store's definition. `room` is the width of page or window.
@@ -56,7 +60,7 @@ class Composer {
   const Flow& flow() const { return flow_; }
   Calculator& calculator() { return calculator_; }
 
-  Stripe compose(const Band& band, int32_t row) { return make(band, row, false); }
+  Stripe compose(const Band& band, int32_t row) { return make(band, row, /*measuring=*/false); }
   Stripe compose(Spot spot) { return compose(flow_.band(spot), spot.row); }
   int32_t height(const Band&, int32_t row);
   int32_t height(Spot spot) { return height(flow_.band(spot), spot.row); }
@@ -64,8 +68,8 @@ class Composer {
  private:
   const std::unique_ptr<ui::look::OnPaper> on_paper_;  // the first member, since the others take their colours by it
   Stripe make(const Band&, int32_t row, bool measuring);
-  std::optional<int32_t> own_height(const Band&, int32_t row) const;
-  bool is_number(const Item&) const;  // of a column or formula
+  std::optional<int32_t> own_height(const Band&, int32_t row) const;  // that a script or a person has given the row
+  bool is_number(const Item&) const;                                  // of a column or formula
   void stretch(Piece&) const;
   void set_look(Piece&, const Item&, const Attributes&) const;
   void fill(Piece&, const Item&, const Band&, Place);
@@ -83,8 +87,8 @@ class Composer {
   const bool right_to_left_;
 };
 
-// A place as it is for those who read from the right. Numbers stay at the right of their columns, and so does what
-// stands above them.
+// Where a box lies for those who read from the right, in a page or window of that width. Numbers stay at the right of
+// their columns, and so does what stands above them.
 constexpr Rect mirrored(Rect r, int32_t width) { return {width - r.right(), r.y, r.width, r.height}; }
 
 // The value that a field gets when its check box is put on or off.
@@ -99,8 +103,8 @@ struct Manner {
   Color tint = draw::transparent;  // of a row that is current or selected
   const Block* pressed = nullptr;  // the button that is held down
   const Piece* edited = nullptr;   // the piece whose text an editor shows
-  int32_t from = INT32_MIN;        // on paper: lines above or below belong to another page
-  int32_t to = INT32_MAX;
+  int32_t from = INT32_MIN;        // on paper: lines above this height belong to another page,
+  int32_t to = INT32_MAX;          // and so do those below this one
 };
 // `area` is where the band lies among its pieces, as wide as its ground shall be.
 void paint_stripe(Canvas&, const Layout&, const Stripe&, Rect area, const Manner&);
@@ -108,10 +112,10 @@ Color ground_of_edited(const Layout&, const Piece&);
 
 // ---- Pages that end within a band (cutting.cpp)
 
-// The lowest height within (from, limit] that cuts no line or picture; `from` when there is none. `page` is the height
-// of a whole one: what fits there isn't begun here.
+// Where a page ends the band: the lowest place below `from`, but not below `limit`, that cuts no line or picture;
+// `from` when there is none. `page` is the height of a whole page: what fits there isn't begun here.
 int32_t cut_between_lines(const Stripe&, int32_t from, int32_t limit, int32_t page);
-// The least height that a page can begin the band with.
+// How much of the band a page has to show at least if it begins the band.
 int32_t beginning_of(const Stripe&, int32_t page);
 // What a page repeats when it goes on within the band: the headings of cross tables.
 Stripe repeated_at(const Stripe&, int32_t offset);

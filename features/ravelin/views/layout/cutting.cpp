@@ -5,7 +5,9 @@
 namespace kx::ravelin {
 namespace {
 
-constexpr int32_t room_beside_table = 60;  // a cross table that fills the page would push its neighbours off
+// In pixels: a cross table may count on the height of a page but for this. If one filled the page, what stands above
+// and below it would have no room.
+constexpr int32_t room_beside_table = 60;
 
 // What no page may cut: lines, pictures and drawings, from the lowest up. Cross tables say themselves where they can be
 // cut.
@@ -18,7 +20,8 @@ std::vector<Rect> whole_parts(const Stripe& stripe) {
     } else if (piece.drawing || piece.image) {
       whole.push_back(piece.box);
     } else if (!piece.text.empty() || !piece.options.empty()) {
-      whole.push_back({0, piece.lines_top(), 0, draw::metrics(piece.look.font).height});
+      // Of a part, only top and height are asked for.
+      whole.push_back({.y = piece.lines_top(), .height = draw::metrics(piece.look.font).height});
     }
   }
   std::ranges::sort(whole, std::greater(), &Rect::y);
@@ -45,10 +48,10 @@ int32_t cut_between_lines(const Stripe& stripe, int32_t from, int32_t limit, int
   }
 
   const auto fits = [&](Rect part) { return part.y >= from && part.bottom() <= limit; };
-  const auto has_lines = [&](const Piece& piece) {
+  const auto shows_table = [&](const Piece& piece) {
     return piece.table && piece.box.y < limit && piece.box.bottom() > from;
   };
-  const bool shows_something = std::ranges::any_of(whole, fits) || std::ranges::any_of(stripe.pieces, has_lines);
+  const bool shows_something = std::ranges::any_of(whole, fits) || std::ranges::any_of(stripe.pieces, shows_table);
   return shows_something ? limit : from;  // a page shall not end with an empty strip of the band
 }
 
@@ -57,8 +60,8 @@ int32_t beginning_of(const Stripe& stripe, int32_t page) {
   std::vector<Rect> parts = whole_parts(stripe);
   for (const Piece& piece : stripe.pieces) {
     if (!piece.table) continue;
-    const Crosstab::Stretch first = piece.table->whole_at(0, 0, page - room_beside_table);
-    parts.push_back({0, piece.box.y, 0, first.to});
+    const Crosstab::Stretch first = piece.table->whole_at(/*y=*/0, /*start=*/0, page - room_beside_table);
+    parts.push_back({.y = piece.box.y, .height = first.to});
   }
   std::ranges::sort(parts, {}, &Rect::y);
   int32_t end = 0;  // of what has been found so far; 0: nothing yet

@@ -26,7 +26,8 @@ struct Look {
   Rim rim = Rim::none;
 };
 
-// What is the same for a column or element in all rows.
+// What an item of a band stands for, in all rows: a block of the definition, which is a column or an element, or the
+// label of a column.
 struct Role {
   const Block* block = nullptr;
   int field = -1;  // from 0, of a column or formula
@@ -45,8 +46,8 @@ struct Role {
 struct Item : Role {
   Rect bounds;
   Look look;
-  int line = 0;
-  bool grows = false;
+  int line = 0;            // in which line of its band it stands, from 0
+  bool grows = false;      // its height follows its text or table
   bool stretches = false;  // it takes the room that is left to its right
   bool computed = false;   // some of its attributes have formulas
   std::u16string text;     // of a caption, label or button
@@ -77,7 +78,7 @@ class Attributes {
   double number(const Block&, Text path) const;
   std::u16string text(const Block&, Text path) const;
   int32_t pixels(const Block&, Text path) const;
-  void restyle(Look&, const Block&) const;  // sets what is given; for a row, only what has a formula
+  void restyle(Look&, const Block&) const;  // sets what the block was given; for a row, only what has a formula
 
  private:
   const Definition& definition_;
@@ -85,6 +86,7 @@ class Attributes {
   Place place_;
 };
 
+// All bands of a definition, with their items in place.
 class Layout {
  public:
   Layout(ObThis*, DefinitionPtr);
@@ -95,9 +97,9 @@ class Layout {
 
   ObThis* const session;
   const DefinitionPtr definition;
-  const bool form;
+  const bool form;  // else it is a grid
   Font font;
-  Color ground;
+  Color ground;  // what lies behind everything
   Band header;
   Band detail;
   Band footer;

@@ -1,5 +1,6 @@
-// Painting a band. The screen has the look of the toolkit's lists and fields; paper has hairlines, and nothing that is
-// only there to be pressed.
+// Paints a stripe: a band of the layout as it is for one row, with a piece for each cell, label and so on (composer.h).
+// The screen has the look of the toolkit's lists and fields; paper has hairlines, and nothing that is only there to be
+// pressed.
 #include <cairo.h>
 
 #include "features/ravelin/views/layout/composer.h"
@@ -31,7 +32,7 @@ class Painter {
   void paint_text(const Piece&);
   void paint_options(const Piece&);
   void paint_rules_on_paper();
-  void rule(int32_t left, int32_t right, double y, double thickness, Color);
+  void paint_rule(int32_t left, int32_t right, double y, double thickness, Color);
   Color ground_of(const Piece&) const;
   Color ink_of(const Piece&) const;
   bool on_this_page(int32_t y) const { return y >= manner_.from && y < manner_.to; }
@@ -47,6 +48,7 @@ class Painter {
 // First the grounds of all cells, then the contents, so that no ground covers a text that sticks out.
 void Painter::paint() {
   paint_ground();
+  // On paper everything is painted; on the screen only what has become visible or stale.
   const Rect seen = paper_ ? Rect() : canvas_.clip();
   const auto shows = [&](const Piece& piece) { return paper_ || seen.intersects(piece.box); };
   for (const Piece& piece : stripe_.pieces)
@@ -71,11 +73,12 @@ void Painter::paint_ground() {
   if (paper_) return;
   if (band == &layout_.footer) {
     if (!band->color.alpha) canvas_.fill(area_, draw::mix(layout_.ground, look::shadow, .1));
-    canvas_.fill(Rect(area_).cut_top(1), look::light);
+    canvas_.fill(Rect(area_).cut_top(1), look::light);  // of a copy, since what is cut off is gone
   }
   if (band == &layout_.header && layout_.headings && !band->color.alpha) {
     const Rect strip = Rect(area_).cut_bottom(layout_.headings);
-    look::header(canvas_, {strip.x, strip.y, strip.width + 1, strip.height}, {}, {}, layout_.font);
+    // A heading without a text. It is one pixel too wide, so that its right edge lies out of sight.
+    look::header(canvas_, {strip.x, strip.y, strip.width + 1, strip.height}, /*text=*/{}, /*align=*/{}, layout_.font);
     if (strip.y > area_.y) canvas_.fill(Rect(strip).cut_top(1), look::light);
   }
 }
@@ -105,6 +108,7 @@ void Painter::paint_rim(const Piece& piece) {
   if (rim == Rim::none) return;
   if (rim == Rim::underlined) return canvas_.fill(Rect(piece.box).cut_bottom(1), ink_of(piece));
   if (paper_ && rim == Rim::lowered) return canvas_.ring(piece.box, look::light, 2);
+  // The toolkit's borders have the same numbers.
   look::border(canvas_, piece.box, look::Border(rim), piece.look.back,
                look::when(piece.inactive && layout_.form, look::disabled));
 }
@@ -121,7 +125,7 @@ Color Painter::ground_of(const Piece& piece) const {
 Color Painter::ink_of(const Piece& piece) const {
   if (paper_) return piece.look.ink;
   const bool is_heading = piece.caption && piece.cell;
-  Color ink = piece.look.ink;
+  Color ink = piece.look.ink;  // black also stands for no colour, and then follows the desktop
   if (ink == Color() && is_heading) ink = draw::mix(look::ink, look::frame, .5);
   else if (ink == Color()) ink = look::ink;
   return look::readable(ink, ground_of(piece));
@@ -186,17 +190,19 @@ void Painter::paint_text(const Piece& piece) {
                  .for_paper = paper_});
 }
 
-// The marks of a column with their labels.
+// The marks of a column, a check box or radio buttons, with their labels.
 void Painter::paint_options(const Piece& piece) {
   if (piece.options.empty()) return;
   const Canvas::Within within(canvas_, piece.box);
   for (const Option& option : piece.options) {
     Rect rest = option.bounds;
+    // Takes the next part of the mark's place, in the direction in which people read.
     const auto cut = [&](int32_t width) { return piece.right_to_left ? rest.cut_right(width) : rest.cut_left(width); };
     const Rect mark = cut(look::mark_size).middle(look::mark_size, look::mark_size);
     const bool check = piece.editor == Editor::check;
     if (paper_) {
-      canvas_.ring(mark, look::frame, check ? 2 : look::mark_size / 2.);
+      const double corner_radius = check ? 2 : look::mark_size / 2.;  // a square or a circle
+      canvas_.ring(mark, look::frame, corner_radius);
       if (option.on && check) look::tick(canvas_, mark);
       else if (option.on) look::bullet(canvas_, mark);
     } else {
@@ -215,7 +221,7 @@ void Painter::paint_options(const Piece& piece) {
 // ---- Paper
 
 // A line above `y`. Its thickness is a part of a pixel, which only paper can show.
-void Painter::rule(int32_t left, int32_t right, double y, double thickness, Color color) {
+void Painter::paint_rule(int32_t left, int32_t right, double y, double thickness, Color color) {
   cairo_t* const cairo = canvas_.cairo();
   cairo_set_source_rgb(cairo, color.red / 255., color.green / 255., color.blue / 255.);
   cairo_rectangle(cairo, left, y - thickness, right - left, thickness);
@@ -227,12 +233,12 @@ void Painter::paint_rules_on_paper() {
   Rect cells;
   for (const Piece& piece : stripe_.pieces) {
     if (piece.cell) cells = cells.united(piece.box);
-    if (has_rule(piece)) rule(piece.box.x, piece.box.right(), piece.box.y, .8, look::ink);
+    if (has_rule(piece)) paint_rule(piece.box.x, piece.box.right(), piece.box.y, .8, look::ink);
   }
   if (cells.empty()) return;
   const bool headings = stripe_.band == &layout_.header;
-  if (headings) rule(cells.x, cells.right(), cells.bottom(), 1.2, look::ink);
-  else rule(cells.x, cells.right(), cells.bottom(), .5, look::outline);
+  if (headings) paint_rule(cells.x, cells.right(), cells.bottom(), 1.2, look::ink);
+  else paint_rule(cells.x, cells.right(), cells.bottom(), .5, look::outline);
 }
 
 }  // namespace

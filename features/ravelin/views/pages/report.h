@@ -1,4 +1,6 @@
-// A store on pages: where they break, and printing them.
+// A store on pages: where they break, and printing them. What pages consist of are bands, such as a row or a header
+// (layout/layout.h). They follow each other in the flow, where a Spot is one band, and a Mark a height in it
+// (layout/flow.h).
 #pragma once
 #include "features/printing/printing.h"
 #include "features/ravelin/views/layout/composer.h"
@@ -17,10 +19,11 @@ struct Sheets {
     const int32_t own = ends[sheet] - start(sheet);
     return sheet ? repeated + own : own;
   }
-  bool has(const Band&, size_t sheet) const;              // anything besides what every sheet repeats
-  Stripe part(Stripe, size_t sheet, int32_t room) const;  // what the sheet shows of a band
+  bool has(const Band&, size_t sheet) const;  // anything besides what every sheet repeats
+  // What the sheet shows of a band. `room` is the width of the page within its margins.
+  Stripe part(Stripe, size_t sheet, int32_t room) const;
 };
-Sheets sheets_for(const Layout&, int32_t paper);
+Sheets sheets_for(const Layout&, int32_t paper);  // `paper`: the width within the margins
 
 // All pages of a report. Lengths within the margins are those of the layout, before it is scaled.
 struct Pagination {
@@ -31,11 +34,11 @@ struct Pagination {
   };
 
   print::Paper paper;
-  double left = 0;
+  double left = 0;  // the margins
   double top = 0;
   Sheets sheets;
   Size room;                  // within the margins
-  int detail_step = 0;        // that of a row's own band in the flow, as against those of headers and groups
+  int detail_step = 0;        // the step of a Spot that is a row's own band, not the header or footer of a group
   std::vector<Mark> starts;   // of the pages with the first sheet; never empty
   std::vector<Page> further;  // those with the other sheets
 
@@ -63,6 +66,7 @@ class HeaderRow {
   Calculator& calculator_;
 };
 
+// The pages of a store, made when they are first asked for.
 class Report final : public Pages {
  public:
   explicit Report(Store& store) : store_(store) {}
@@ -90,12 +94,12 @@ class Report final : public Pages {
 
   Store& store_;
   LayoutPtr layout_;
-  std::shared_ptr<const Pagination> pagination_;  // null after a change
-  std::shared_ptr<const Pagination> in_the_making_;
-  std::optional<print::Settings> settings_;  // from which `paper_` was taken
+  std::shared_ptr<const Pagination> pagination_;     // null after a change
+  std::shared_ptr<const Pagination> in_the_making_;  // the pages so far, while they are made
+  std::optional<print::Settings> settings_;          // from which `paper_` was taken
   print::Paper paper_;
   bool printing_ = false;
-  bool cancelled_ = false;
+  bool cancelled_ = false;  // the printing that is under way shall end
 };
 
 }  // namespace kx::ravelin

@@ -10,6 +10,7 @@ namespace {
 // can still be read.
 constexpr double least_scale = .7;
 
+// Graphs, cross tables and pictures.
 bool is_drawing(const Item& item) { return item.block->kind >= Kind::graph || item.block->kind == Kind::picture; }
 
 // The layout's width without cross tables, which find room by themselves.
@@ -53,7 +54,7 @@ class Divider {
   void divide(int32_t paper) {
     int32_t repeated = repeated_columns(layout_);
     const bool leaves_room = repeated <= paper / 3;
-    if (!leaves_room) repeated = 0;
+    if (!leaves_room) repeated = 0;  // then no column is repeated
     const double scale = std::min(1., double(paper) / widest_part(repeated));
     if (scale < least_scale) return;
     sheets_.scale = scale;
@@ -63,8 +64,8 @@ class Divider {
     int32_t limit = room;
     while (limit < width_) {
       // Best between all items, else only between columns, else wherever the paper ends.
-      int32_t end = last_gap(std::max(from, repeated), limit, false);
-      if (!end) end = last_gap(std::max(from, repeated), limit, true);
+      int32_t end = last_gap(std::max(from, repeated), limit, /*only_cells=*/false);
+      if (!end) end = last_gap(std::max(from, repeated), limit, /*only_cells=*/true);
       if (!end) end = limit;
       sheets_.ends.push_back(end);
       from = end;
@@ -78,6 +79,7 @@ class Divider {
     for (const Band* band : layout_.bands()) {
       for (const Item& item : band->items) {
         if (item.block->kind == Kind::label) {
+          // Of a label only the text counts, for which its box may be too wide.
           widest = std::max(widest, width_of(item.text, item.look.font) + 2 * text_margin);
         } else if (item.cell || (is_drawing(item) && item.block->kind != Kind::crosstab)) {
           const int32_t in_front = item.bounds.x >= repeated ? repeated : 0;
@@ -97,6 +99,7 @@ class Divider {
       if (!cell.cell || x <= std::max(from, found) || x > limit) continue;
       const auto is_parted = [&](const Item& item) {
         if (item.bounds.x >= x || item.bounds.right() <= x) return false;
+        // What begins at the left edge or in a repeated column stands on every sheet, cut to its room.
         const bool is_repeated = item.bounds.x < std::max(sheets_.repeated, 1);
         return item.cell || (!only_cells && !is_repeated);
       };

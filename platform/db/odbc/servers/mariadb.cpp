@@ -7,7 +7,8 @@
 namespace kx::db {
 namespace {
 
-// Without their "(6)", moments would lose their fractions.
+// Without their "(6)", moments would lose their fractions. Behind the kind stands whether a declaration can have a
+// length and decimal places.
 const std::vector<TypeEntry> mariadb_types = {{u"varchar", SQL_VARCHAR, Type::text, true, false},
                                               {u"char", SQL_CHAR, Type::fixed_text, true, false},
                                               {u"int", SQL_INTEGER, Type::integer, false, false},
@@ -37,6 +38,8 @@ void complete(std::u16string& text) {
   text += u";CHARSET=utf8mb4;OPTION=" + longlong_text(options | found_rows);
 }
 
+// The server would let statements wait very long for locks, and can refuse to write over what others have changed: that
+// is what PatientServer and GuardingServer (driver.h) are for.
 class MariaDb final : public OdbcConnection, public PatientServer, public GuardingServer {
  public:
   MariaDb(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
@@ -57,6 +60,7 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     return {.backslashes = OdbcConnection::syntax(text).backslashes, .hash_comments = true};
   }
 
+  // By itself the server mostly takes "a" and "A" for equal. So this compares the characters' numbers.
   std::u16string text_condition(std::u16string_view name, const Column&) override {
     return std::u16string(name).append(u" = convert(? using utf8mb4) collate utf8mb4_bin");
   }
@@ -95,18 +99,19 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
  private:
   // LOAD DATA LOCAL INFILE reads a file of this machine. The driver itself only heeds it as the whole statement, which
   // may stand in the braces of ODBC.
-  bool enter(std::u16string_view text) override {
+  bool make_ready(std::u16string_view text) override {
     Tokens tokens(text, {.hash_comments = true});
     Token word;
     const auto is_sign = [&] { return word.is(u"{") || word.is(u"(") || word.is(u";"); };
     while (tokens.next(word) && is_sign()) {}
     const bool reads_file = word.is(u"load");
-    if (!settings_.secured || !reads_file) return OdbcConnection::enter(text);
+    if (!settings_.secured || !reads_file) return OdbcConnection::make_ready(text);
     fail(code_refused, u"A secured session loads no files");
     return false;
   }
 
-  // A deadlock ends the transaction; waiting too long for a lock and the like do so with some settings.
+  // A deadlock ends the transaction. Waiting too long for a lock, and the other errors in this list, only do so with
+  // some settings, so the server is asked.
   bool gave_up(const Diagnostic& failure) override {
     constexpr int may_end[] = {1020, 1180, 1197, 1205, 1206, 1637, 1927, 2006, 2013};
     if (OdbcConnection::gave_up(failure)) return true;
@@ -117,27 +122,32 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   bool undoes_all() override { return ask(u"select @@warning_count") == u"0"; }
 
   bool is_short_of_room(const Diagnostic& failure) override {
-    constexpr int full[] = {1021, 1114};  // a disk, a table
+    constexpr int full[] = {1021, 1114};  // the server's errors for a full disk and a full table
     return std::ranges::count(full, failure.code);
   }
 
   // The driver takes each ";" in the body of a new procedure for the end of a statement, and crashes when it is asked
   // for the results of the others.
-  bool may_give_several(std::u16string_view text) override { return begins_with(text, {u"call", u"begin", u"{"}); }
+  bool may_give_several_results(std::u16string_view text) override {
+    return begins_with(text, {u"call", u"begin", u"{"});
+  }
 
-  // The number of columns has changed. Only reading can be repeated: the statement has run.
+  // A table has got or lost columns since the statement was prepared. The driver notices that after the statement has
+  // run, so only one that reads can be repeated.
   bool is_outdated(std::u16string_view text, const Outcome& outcome) override {
-    return outcome.code == 2057 && begins_with(text, {u"select", u"with", u"("});
+    constexpr int other_columns = 2057;
+    return outcome.code == other_columns && begins_with(text, {u"select", u"with", u"("});
   }
 
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value> values) override;
 
+  // Decimals go as whole numbers if they are, else as texts, and so do moments: see `adapt`.
   Slot::Parameter set_parameter(Slot& slot, const Value& value) override {
     Value sent = value;
     const auto* number = std::get_if<Decimal>(&value);
     if (number && is_whole(*number)) sent = dec_to_longlong(*number);
     else if (number || std::holds_alternative<DateTime>(value)) convert(sent, Type::text, slot.text);
-    return slot.set(sent, true);
+    return slot.set(sent, /*narrow=*/true);
   }
   static bool is_whole(const Decimal& number) { return number.places() == 0 && number.digits() <= INT64_MAX; }
 
@@ -147,10 +157,11 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     if (is_unsigned) widen(column);
     if (!column.table.empty()) column.owner = link_->column_text(handle, number, SQL_DESC_CATALOG_NAME);
   }
+  // An unsigned number may need the next larger type.
   static void widen(Column& column) {
     if (column.type == Type::int64) {
       column.type = Type::decimal;
-      column.length = 20;
+      column.length = 20;  // digits
     } else if (column.type == Type::integer) {
       column.type = Type::int64;
     } else if (column.type == Type::int16) {
@@ -172,6 +183,8 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     return std::u16string(u"call ").append(name).append(u"(").append(arguments) + u")";
   }
 
+  // Asks the catalog about a table. The text has a marker for the owner, where null means the database in use, and one
+  // for the name.
   StatementPtr about(std::u16string_view text, const TableName& table) {
     StatementPtr found;
     execute(text, std::vector<Value>{table.owner.empty() ? Value() : table.owner, table.name}, &found);
@@ -210,7 +223,7 @@ const Outcome& MariaDb::call(std::u16string_view name, std::span<Argument> argum
   std::u16string list;
   std::u16string wanted = u"select @kx_result";
   std::vector<Value> values;
-  std::vector<Argument*> outputs = {result};
+  std::vector<Argument*> outputs = {result};  // in the order of `wanted`; null: a procedure gives no result
   for (Argument& argument : arguments) {
     const std::u16string variable = format_text(u"@kx_%d", values.size() + 1);
     assignments += u", " + variable + u" = ?";
@@ -233,6 +246,7 @@ const Outcome& MariaDb::call(std::u16string_view name, std::span<Argument> argum
   for (const Argument* output : outputs) types.push_back(output ? output->type : Type::text);
   found->bind(types);
   if (!found->fetch().ok()) return fail(code_conversion, u"A result of the procedure doesn't fit its variable");
+  // The values must last until the next operation, longer than the statement.
   given_ = std::make_unique<KeptRows>();
   given_->add(found->row());
   given_->next(values);
@@ -246,7 +260,7 @@ const Outcome& MariaDb::call(std::u16string_view name, std::span<Argument> argum
 // ---- The catalog
 
 std::optional<TableName> MariaDb::find_table(const TableName& wanted) {
-  for (const std::u16string& owner : {wanted.owner, std::u16string()}) {
+  for (const std::u16string& owner : {wanted.owner, std::u16string()}) {  // at last in the database in use
     const StatementPtr found = about(u"select table_name, table_schema from information_schema.tables "
                                      u"where table_schema = coalesce(?, database()) and lower(table_name) = lower(?)",
                                      {wanted.name, owner});
@@ -288,14 +302,14 @@ const Outcome& MariaDb::key_columns(const TableName& table, std::vector<std::u16
   if (found) found->bind(std::vector{Type::text, Type::int32});
   while (found && found->fetch().ok()) {
     const bool begins_index = number_at(*found, 1) == 1;
-    if (begins_index && !names.empty()) break;  // the next one
+    if (begins_index && !names.empty()) break;  // only the first index counts
     names.emplace_back(text_at(*found, 0));
   }
   if (outcome_.has_failed()) return outcome_;
   return succeed(int64_t(names.size()));
 }
 
-// A view may stand for any table.
+// Triggers and calculated columns change rows. So may a view, which can stand for any table.
 bool MariaDb::rewrites_rows(const TableName& table) {
   const StatementPtr found =
       about(u"select 1 from (select coalesce(?, database()) as place, ? as name) as wanted where "

@@ -29,18 +29,20 @@ const std::vector<TypeEntry> postgres_types = {{u"varchar", SQL_VARCHAR, Type::t
                                                {u"bytea", SQL_LONGVARBINARY, Type::blob, false, false},
                                                {u"bool", SQL_BIT, Type::boolean, false, false}};
 
+// The server would let statements wait for locks without end, and can refuse to write over what others have changed:
+// that is what PatientServer and GuardingServer (driver.h) are for.
 class Postgres final : public OdbcConnection, public PatientServer, public GuardingServer {
  public:
   Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
-    manners_.rereads = true;
-    manners_.keeps_columns = true;
-    manners_.invents_dates = true;
-    manners_.types_texts = true;
-    manners_.most_values = 7'000;  // the client library loses the connection over the description of 7,499
+    manners_.rereads = true;        // gives a text again that was too long for its buffer
+    manners_.keeps_columns = true;  // a prepared statement has the same columns at each run, or fails
+    manners_.invents_dates = true;  // in place of infinity, unless it is asked for texts
+    manners_.types_texts = true;    // takes '5' for a number beside a number
+    manners_.most_values = 7'000;   // the client library loses the connection over the description of 7,499
     capabilities_.array_arguments = true;
     capabilities_.batches = true;
     capabilities_.returning = true;
-    capabilities_.truths_are_texts = true;
+    capabilities_.truths_are_texts = true;  // a boolean column takes '1', but not 1
   }
 
   bool set_up() override {
@@ -68,12 +70,14 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     if (const auto* moment = std::get_if<DateTime>(&value)) {
       return text + word_for(*moment, u"::date", u"::time", u"::timestamp");
     }
+    // The general form is X'..'.
     if (std::holds_alternative<Bytes>(value)) return u"E'\\\\x" + text.substr(2) + u"::bytea";
     return text;
   }
 
-  // Many types that arrive as texts know no "=", such as json, or mean something else by it, such as box. These compare
-  // as texts, in the server's own spelling: beside the column the marker takes its type.
+  // The condition that a column has a given value. Many types that arrive as texts know no "=", such as json, or mean
+  // something else by it, such as box: there both sides are compared as texts. The server may spell a value in its own
+  // way, so it first has to take the marker for a value of the column's type, as it does within `coalesce`.
   std::u16string text_condition(std::u16string_view name, const Column& column) override {
     constexpr std::u16string_view comparable[] = {u"",     u"varchar",  u"text", u"bpchar", u"char",
                                                   u"name", u"interval", u"bit",  u"varbit", u"timetz"};
@@ -102,8 +106,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     limited_ = done && !is_local;
   }
 
-  // The server says so from the isolation level "repeatable read" on. The state stands for "could not serialize
-  // access".
+  // From the isolation level "repeatable read" on, the server refuses to write over a row that others have changed. The
+  // state 40001 stands for "could not serialize access".
   bool was_overtaken() const override {
     return outcome_.has_failed() && outcome_.message.starts_with(u"SQLSTATE = 40001");
   }
@@ -167,7 +171,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   }
 
  private:
-  // The driver's own attributes, named as its options.
+  // The driver's own attributes of a connection, named as the options that set them. `fetch` is how many rows it reads
+  // at once from a cursor on the server.
   enum : SQLINTEGER { use_declare_fetch = 65539, use_server_side_prepare, fetch };
   int attribute(SQLINTEGER which) const {
     SQLINTEGER value = 0;
@@ -175,6 +180,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return value;
   }
 
+  // While the driver reads for a cursor with a name: of several rows, the server would take the last for the current
+  // one.
   void read_one_by_one(bool on) override {
     if (!server_cursors_ || rows_at_once_ <= 1) return;
     const intptr_t rows = on ? 1 : rows_at_once_;
@@ -182,8 +189,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   }
 
   // The driver goes back to a savepoint of its own after each failure, also after a deadlock. But it can be told to
-  // undo the whole transaction, and does so without a word when it has forgotten the savepoint: then the next statement
-  // begins a new one.
+  // undo the whole transaction, and does so without a word when it has forgotten the savepoint: then our question
+  // begins a new one, and both have the same time.
   bool gave_up(const Diagnostic&) override {
     return changed_ && ask(u"select (transaction_timestamp() = statement_timestamp())::integer") == u"1";
   }
@@ -195,7 +202,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   void take_points_for_money(std::u16string_view text) {
     if (makes_money(text)) {
       ask(u"select set_config('lc_monetary', 'C', false)");
-    } else if (!in_transaction_ && !begun_) {
+    } else if (!in_transaction_ && !begun_by_statement_) {
       ask(u"select set_config('lc_monetary', 'C', false) "
           u"where exists (select from pg_attribute where atttypid = 'money'::regtype and attrelid > 16383)");
     }
@@ -211,8 +218,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return false;
   }
 
-  bool enter(std::u16string_view text) override {
-    if (!OdbcConnection::enter(text)) return false;
+  bool make_ready(std::u16string_view text) override {
+    if (!OdbcConnection::make_ready(text)) return false;
     if (has_commas_) take_points_for_money(text);
     const bool has_fetched = std::exchange(fetched_, false);
     if (has_fetched) renew_savepoint();
@@ -221,7 +228,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   // The driver forgets the savepoint for the statement that follows a fetch from a cursor on the server. So we send one
   // that does nothing and can't fail, before the next one that matters.
   void renew_savepoint() {
-    if (server_cursors_ && (in_transaction_ || begun_)) ask(u"reset kx.nothing");
+    if (server_cursors_ && (in_transaction_ || begun_by_statement_)) ask(u"reset kx.nothing");
   }
   std::optional<std::u16string> ask_before_statement(std::u16string_view question) {
     auto answer = ask(question);
@@ -260,11 +267,11 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
       convert(written, Type::text, slot.text);
       to_utf8(slot.text, slot.encoded);
     } else {
-      return slot.set(value, false);
+      return slot.set(value, /*narrow=*/false);
     }
     slot.kind = SQL_C_CHAR;
     slot.length = SQLLEN(slot.encoded.size());
-    return {SQL_VARCHAR, slot.encoded.size(), 0, slot.encoded.c_str()};
+    return {.type = SQL_VARCHAR, .size = slot.encoded.size(), .digits = 0, .data = slot.encoded.c_str()};
   }
 
   void refine(Column& column, SQLHSTMT, size_t) override {
@@ -284,7 +291,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return types_.write_types(text, values);
   }
 
-  // The driver's form only calls functions.
+  // The usual text, which the driver translates, only calls functions. For a procedure the server wants "call".
   std::u16string call_text(std::u16string_view name, std::u16string_view arguments, bool gives_value) override {
     const auto [known, is_new] = is_procedure_.try_emplace(stored_name(name.substr(name.rfind(u'.') + 1)));
     if (is_new) {
@@ -314,13 +321,13 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   }
 
   const bool server_cursors_ = attribute(use_declare_fetch);
-  const int rows_at_once_ = attribute(fetch);  // that the driver reads from one
+  const int rows_at_once_ = attribute(fetch);  // how many the driver reads from such a cursor
   ValueTypes types_{{.ask = [this](std::u16string_view question) { return ask_before_statement(question); },
                      .takes_backslashes = [this] { return takes_backslashes(); },
                      .inlines = [this](std::u16string_view text) { return inlines_values(text); }}};
-  std::map<std::u16string, bool> is_procedure_;
-  bool has_commas_ = false;  // in money, unless it is told otherwise
-  bool limited_ = false;     // how long a statement waits for locks, outside transactions
+  std::map<std::u16string, bool> is_procedure_;  // by name; false: a function
+  bool has_commas_ = false;  // the server writes money with a decimal comma, unless it is told otherwise
+  bool limited_ = false;     // `limit_waits` has set a limit that doesn't end with a transaction
 };
 
 }  // namespace

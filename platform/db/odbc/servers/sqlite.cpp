@@ -12,10 +12,11 @@ namespace {
 // The driver writes numbers with 15 digits. Some doubles need up to 17, and would be stored as another number.
 bool survives_driver(double number) { return parse_double(double_text(number, 15)) == number; }
 
+// The same database as in platform/db/sqlite/, whose rules.h says what holds for both ways to it.
 class SqliteOdbc final : public OdbcConnection {
  public:
   SqliteOdbc(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
-    manners_.guesses_types = true;
+    manners_.guesses_types = true;  // of columns, by their first values
     capabilities_.positioned = false;
     capabilities_.procedures = false;
     capabilities_.primary_keys = false;
@@ -81,15 +82,15 @@ class SqliteOdbc final : public OdbcConnection {
  private:
   // The driver's own transactions would begin with the first reading, and keep others from writing for as long as they
   // last. So we begin one ourselves, in front of the first change.
-  bool enter(std::u16string_view text) override {
+  bool make_ready(std::u16string_view text) override {
     Token token;
     if (begins_with(text, {u"values"}) || Tokens(text).find(u"returning", token)) {
       fail(code_refused, u"This driver would drop the rows of VALUES and RETURNING");
       return false;
     }
-    if (!in_transaction_ || begun_ || !changes(text)) return true;
-    begun_ = run_directly(u"begin immediate").ok();
-    return begun_;
+    if (!in_transaction_ || begun_by_statement_ || !changes(text)) return true;
+    begun_by_statement_ = run_directly(u"begin immediate").ok();
+    return begun_by_statement_;
   }
   // Whether a statement may write rows or tables.
   static bool changes(std::u16string_view text) {
@@ -101,12 +102,13 @@ class SqliteOdbc final : public OdbcConnection {
     return !begins_with(text, {u"select", u"explain", u"pragma", u"vacuum", u"attach", u"detach", u"begin"});
   }
 
-  // A new transaction can only begin when the old one is gone.
+  // Whether a failure has ended the transaction: only then can another one begin.
   bool gave_up(const Diagnostic&) override { return ask(u"begin").has_value(); }
-  bool may_give_several(std::u16string_view) override { return false; }
+  bool may_give_several_results(std::u16string_view) override { return false; }
 
-  // Takes the comments out of a statement, since the driver would look for markers and quotes in them. Tokens are what
-  // stands between blanks and comments.
+  // Takes the comments out of a statement, since the driver would look for markers (a "?" for each value) and quotes in
+  // them. Tokens are what stands between blanks and comments. Also notes which markers a division calculates with:
+  // set_parameter() sends the decimal 7 as 7.0 there, or SQLite would drop the fraction of the quotient.
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value>) override {
     divided_ = divided_markers(text);
     next_marker_ = 0;
@@ -171,8 +173,8 @@ class SqliteOdbc final : public OdbcConnection {
   SQLSMALLINT c_type_of(const Column& column) override { return column.type == Type::blob ? SQL_C_BINARY : SQL_C_CHAR; }
 
   std::map<std::u16string, std::vector<Column>> tables_;  // the columns of those that results have named
-  std::vector<bool> divided_;                             // which markers of the statement at hand stand in a division
-  size_t next_marker_ = 0;                                // the one whose value is set next
+  std::vector<bool> divided_;  // which markers of the statement at hand stand in a division (divided_markers)
+  size_t next_marker_ = 0;     // the one whose value is set next
 };
 
 }  // namespace
