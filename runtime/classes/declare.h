@@ -234,6 +234,7 @@ struct PrototypeDeclaration {
   uint16_t event_id = 0xFFFF;             // the system event that runs it
   std::vector<uint16_t> exceptions = {};  // classes named behind `throws`
   bool local = true;                      // false: it has to override a routine, or the compiler reports it
+  bool obsolete = false;                  // of a built-in function, as reflection tells
 };
 
 // The prototype's number; that of an equal one if the class has it. 0xFFFF when there is no room.

@@ -124,6 +124,7 @@ uint16_t ob_type_proto_decl(ObThis* s, const ClassPlace& type, const PrototypeDe
   p.event_id = d.event_id;
   p.state = 0;
   if (d.local) p.state |= state_local;
+  if (d.obsolete) p.state |= state_obsolete;
   return index;
 }
 
