@@ -231,6 +231,8 @@ class Call {
                   node_string(s_, error.class_name), node_string(s_, error.routine_name), node_uint(error.line)}});
   }
 
+  // Messages stand in for texts that the component hasn't given. Scripts may know which one stands where, though each
+  // would suit the other place.
   Action fire_exception(const EXCEPINFO& raised) {
     constexpr int no_message = 0;  // an empty text
     const auto text = [this](BSTR given, int message_instead) {
