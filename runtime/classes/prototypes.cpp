@@ -125,7 +125,6 @@ uint16_t ob_type_proto_decl(ObThis* s, const ClassPlace& type, const PrototypeDe
   p.state = 0;
   if (d.obsolete) p.state |= state_obsolete;
   if (d.local) p.state |= state_local;
-  if (d.obsolete) p.state |= state_obsolete;
   return index;
 }
 
