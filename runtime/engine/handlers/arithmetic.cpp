@@ -100,6 +100,7 @@ int32_t power_double(ObThis* s, Slot* top, const uint16_t*) {
 
 }  // namespace
 
+// Enters the functions above for the opcodes whose rows in opcodes.def name them, behind IN_ARITHMETIC.
 void add_arithmetic_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_ARITHMETIC(...) __VA_ARGS__

@@ -277,6 +277,7 @@ int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
 
 }  // namespace
 
+// Enters the functions above for the opcodes whose rows in opcodes.def name them, behind IN_ARRAY.
 void add_array_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_ARRAY(...) __VA_ARGS__

@@ -77,6 +77,7 @@ int32_t throw_exception(ObThis* s, Slot* top, const uint16_t*) {
 
 }  // namespace
 
+// Enters the functions above for the opcodes whose rows in opcodes.def name them, behind IN_CONTROL.
 void add_control_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_CONTROL(...) __VA_ARGS__

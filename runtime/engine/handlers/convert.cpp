@@ -96,6 +96,7 @@ int32_t to_descendant(ObThis* s, Slot* top, const uint16_t* op) {
 
 }  // namespace
 
+// Enters the functions above for the opcodes whose rows in opcodes.def name them, behind IN_CONVERT.
 void add_convert_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_CONVERT(...) __VA_ARGS__

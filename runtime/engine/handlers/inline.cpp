@@ -179,6 +179,7 @@ int32_t is_valid(ObThis* s, Slot* top, const uint16_t*) {
 
 }  // namespace
 
+// Enters the functions above for the opcodes whose rows in opcodes.def name them, behind IN_INLINE.
 void add_inline_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_INLINE(...) __VA_ARGS__

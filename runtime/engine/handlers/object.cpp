@@ -232,6 +232,7 @@ int32_t ot_process_eventcall(ObThis* s, Slot* top, const uint16_t* op) {
 
 }  // namespace
 
+// Enters the functions above for the opcodes whose rows in opcodes.def name them, behind IN_OBJECT.
 void add_object_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_OBJECT(...) __VA_ARGS__

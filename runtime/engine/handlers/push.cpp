@@ -136,6 +136,7 @@ int32_t push_primary(ObThis* s, Slot* top, const uint16_t*) {
 
 }  // namespace
 
+// Enters the functions above for the opcodes whose rows in opcodes.def name them, behind IN_PUSH.
 void add_push_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_PUSH(...) __VA_ARGS__

@@ -139,6 +139,7 @@ int32_t traced(ObThis* s, Slot* top, const uint16_t* op) {
 
 }  // namespace
 
+// Enters the functions above for the opcodes whose rows in opcodes.def name them, behind IN_SQL.
 void add_sql_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_SQL(...) traced<__VA_ARGS__>
