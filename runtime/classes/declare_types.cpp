@@ -12,7 +12,7 @@ namespace kx {
 namespace {
 
 // Flags of an entry in a group's directory of types, which has the names of all that the group declares or mentions.
-constexpr uint16_t declared_type = flag_in_use | style_none5 << style_shift;
+constexpr uint16_t declared_type = flag_in_use | style_none5 << style_shift;  // a style that no value has
 // Flags of a type's record, the OB_TYPE_DESCRIPT.
 constexpr uint16_t type_kind_mask = 0x0E;
 constexpr uint16_t autoinstantiate_bit = 0x100;

@@ -87,8 +87,8 @@ Datum read_datum(const Cell& cell) {
 // is the name of a file or the data themselves. A record has a series, a category and a value from the first field on.
 struct ImportCall : GraphCall {
   ImportCall(ObThis* s, uint32_t count, bool with_text) : GraphCall(s, count) {
-    const bool has_type =
-        count && s->call.arguments.nodes->is_class();  // only `type`, an enumerated value, has a class
+    // Of all arguments only `type` has a class: it is an enumerated value.
+    const bool has_type = count && s->call.arguments.nodes->is_class();
     if (has_type) type = FileType(choice());
     if (with_text) source = text();
     for (int32_t* bound : {&first_line, &last_line, &first_field})

@@ -247,17 +247,17 @@ void TreeView::expand_all(Item branch) {
 }
 
 // Closes an item. The label that is being edited may go out of sight with it, so the editing ends first.
-bool TreeView::collapse(Item item, bool ask) {
+bool TreeView::collapse(Item item, bool may_refuse) {
   if (!branches_.has(item) || !branches_.is_open(item)) return false;
   const Mark marked = mark(item);
   end_edit(/*accept=*/true);
   if (!alive(marked)) return false;
-  if (ask) {
+  if (may_refuse) {
     const bool refused = tell(collapsing, item);
     if (refused || !alive(marked)) return false;
   }
   set_open(item, false);
-  if (!ask) tell(collapsing, item);
+  if (!may_refuse) tell(collapsing, item);
   if (alive(marked)) tell(collapsed, item);
   if (!alive(marked) || current_ == item) return true;
   // What was selected within can't be seen any more.
@@ -305,7 +305,7 @@ void TreeView::close_others(Mark old, Item now) {
   while (alive(old) && alive(stays) && !branches_.contains(old.item, now)) {
     const Item open = old.item;
     old = mark(branches_.parent(open));
-    collapse(open, /*ask=*/true);
+    collapse(open, /*may_refuse=*/true);
   }
 }
 
