@@ -20,7 +20,8 @@ void render_child(Widget& child, Canvas& canvas, Point offset = {}) {
   child.render(canvas);
 }
 
-// Whether nothing that lies behind the child shows in that area.
+// Whether nothing that lies behind the child shows in that area. A backdrop lies behind its siblings, and what is
+// outside the client area lies on the parent's frame, so neither hides anything.
 bool hides(const Widget& child, Rect area) {
   if (!child.visible() || child.backdrop || child.outside_client) return false;
   if (!child.opaque || child.back_color().alpha != 255) return false;
@@ -41,7 +42,8 @@ void damage_caret(Widget& w) {
 
 // ---- Damage
 
-// Rectangles that touch become one; when there are too many, all do.
+// `outer` counts from the corner of the whole window, but damage is kept from that of its content, within the frame
+// that the desktop draws. Rectangles that touch become one; when there are too many, all do.
 void Desktop::State::damage(Widget& top, Rect outer) {
   const Insets around = Inside::decoration(top);
   const Rect content = Inside::content(top);
@@ -121,7 +123,7 @@ void Desktop::set_overlay(Widget& widget, std::function<void(Canvas&)> overlay) 
 // Scripts hear of WM_PAINT first, since they may still change something. The pixels come after the last of these
 // messages.
 bool Desktop::State::next_paint(Message& message, bool remove) {
-  busy_since.reset();
+  busy_since.reset();  // update() measures anew from here on
   for (; !unpainted.empty(); unpainted.pop_front()) {
     const Ref<Widget> w = Widget::find(unpainted.front());
     if (!w) continue;
@@ -148,7 +150,8 @@ void Desktop::paint_now() { state_->present(); }
 void Widget::update() {
   Desktop::State& all = state();
   if (all.test_user) return;  // what a test sees mustn't depend on how long anything takes
-  if (!all.damaged || (all.display_tried && !all.display)) return;
+  const bool has_no_display = all.display_tried && !all.display;
+  if (!all.damaged || has_no_display) return;
   const Clock::time_point start = Clock::now();
   if (!all.busy_since) {
     all.busy_since = start;
@@ -262,7 +265,8 @@ Ref<draw::Surface> Desktop::State::pixels(Widget& top, std::vector<Rect>* repain
     pane.damage = {{0, 0, size.width, size.height}};
   }
 
-  // The surface begins at the contents, the widget at its outer corner, and the overlay counts from the screen's.
+  // The surface has its zero point at the corner of the content. The widget paints from its own outer corner, and the
+  // overlay from the corner of the screen, so the zero point moves in between.
   const std::vector<Rect> rects = std::exchange(pane.damage, {});
   const Ref<draw::Surface> surface = pane.surface;
   Canvas canvas = surface->canvas();
