@@ -81,7 +81,7 @@ uint16_t ob_promote_class(ObThis* s, const ClassPlace& around, const ClassPlace&
   const ClassPlace outer = own_version(s, around, ob_get_within_class(s, type));
   const uint16_t within = outer.group == around.group ? outer.id() : ob_get_primary_class(s, around).id();
   const uint16_t id = ob_type_declare(s, *around.group, type.name(), OB_TYPE_DESCRIPT::a_class, ancestor, within);
-  if (id != no_class) ob_build_instance_image(s, *around.group, id);
+  if (id != no_class) ob_build_instance_image(s, *around.group, id);  // the first values of its fields
   return id;
 }
 
