@@ -37,7 +37,7 @@ Result Pipe::attempt(Host& host, bool repairing, const Body& body) {
 static void check_destination(Host& host) {
   const db::Connection* destination = host.connection(Side::destination);
   if (!destination) throw Failure{no_connection};
-  if (destination->capabilities().read_only) throw Failure{read_only};
+  if (destination->capabilities().read_only) throw Failure{destination_read_only};
 }
 
 Failure failure_of(const SyntaxError& error) {

@@ -77,7 +77,7 @@ void RowWriter::add_blob(const Definition& d, const Blob& blob, const Place& pla
       if (same_name(column_name(column).text, wanted)) reading.key.emplace_back(i, from.column_in_sql(source, column));
     }
     const bool is_found = reading.key.size() > before;
-    if (!is_found) throw Failure{bad_keylist};
+    if (!is_found) throw Failure{bad_blob_key};
     at = end + 1;
   }
   targets_.push_back(

@@ -299,7 +299,7 @@ HRESULT CoRegisterMessageFilter(IMessageFilter* given, IMessageFilter** previous
 HRESULT RegisterClass(const CLSID* id, const OLECHAR* name, const OLECHAR* library) {
   if (!id || !name || !*name || !library) return E_INVALIDARG;
   const auto set = [](const std::u16string& key, std::u16string_view text) {
-    return registry().set(std::u16string(classes_root) + key, u"", registry_text(text));
+    return registry().set(std::u16string(classes_root) + key, u"", registry_value(text));
   };
   const std::u16string key = class_key(*id);
   if (!set(key + u"\\InProcServer32", library)) return E_ACCESSDENIED;

@@ -249,19 +249,19 @@ void TreeView::expand_all(Item branch) {
   }
 }
 
-// Closes an item. With `ask`, the notice `collapsing` is sent before, and may be refused; else it only tells of what
-// has happened. The label that is being edited may go out of sight, so the editing ends first.
-bool TreeView::collapse(Item item, bool ask) {
+// Closes an item. With `may_refuse`, the notice `collapsing` is sent before, and may be refused; else it only tells of
+// what has happened. The label that is being edited may go out of sight, so the editing ends first.
+bool TreeView::collapse(Item item, bool may_refuse) {
   if (!branches_.has(item) || !branches_.is_open(item)) return false;
   const Mark marked = mark(item);
   end_edit(/*accept=*/true);
   if (!alive(marked)) return false;
-  if (ask) {
+  if (may_refuse) {
     const bool refused = tell(collapsing, item);
     if (refused || !alive(marked)) return false;
   }
   set_open(item, false);
-  if (!ask) tell(collapsing, item);
+  if (!may_refuse) tell(collapsing, item);
   if (alive(marked)) tell(collapsed, item);
   if (!alive(marked) || current_ == item) return true;
   // What was selected within can't be seen any more.
@@ -309,7 +309,7 @@ void TreeView::close_others(Mark old, Item now) {
   while (alive(old) && alive(stays) && !branches_.contains(old.item, now)) {
     const Item open = old.item;
     old = mark(branches_.parent(open));
-    collapse(open, /*ask=*/true);
+    collapse(open, /*may_refuse=*/true);
   }
 }
 
