@@ -308,7 +308,7 @@ void end_leaving_after(guint milliseconds) {
 // before it is shown, while the first still has the keyboard.
 void let_go(std::unique_ptr<Window> window) {
   leaving.push_back(std::move(window));
-  for (const auto& w : leaving) w->heir = 0;  // keys go to whichever window has the application's focus
+  for (const auto& w : leaving) w->heir = 0;  // who gets its keys; 0: whichever window has the application's focus
   Window& last = *leaving.back();
   g_clear_handle_id(&last.settling, g_source_remove);
   gdk_window_set_modal_hint(gtk_widget_get_window(last.top), false);  // its owner may have the keyboard now
@@ -382,7 +382,7 @@ Window::Window(ClientRef to, WindowId number, WindowSpec first)
                                          GDK_WINDOW_TYPE_HINT_UTILITY, GDK_WINDOW_TYPE_HINT_POPUP_MENU,
                                          GDK_WINDOW_TYPE_HINT_TOOLTIP};
   gtk_container_add(GTK_CONTAINER(top), canvas);
-  const bool is_lone_popup = is_popup() && stands_alone();
+  const bool is_lone_popup = is_popup() && stands_alone();  // a menu without an owner: see type_for
   gtk_window_set_type_hint(GTK_WINDOW(top), is_lone_popup ? GDK_WINDOW_TYPE_HINT_DIALOG : hints[size_t(spec.role)]);
   if (is_popup()) gtk_window_set_decorated(GTK_WINDOW(top), false);
   gtk_window_set_gravity(GTK_WINDOW(top), GDK_GRAVITY_STATIC);  // positions name the content, whatever the frame

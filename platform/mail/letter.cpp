@@ -97,8 +97,8 @@ void set_body(GMimeMessage* message, const Letter& letter) {
 
 // ---- Reading
 
-// Joins the encoded words in all headers, where GMime would read only some of them. It reads a header anew when that
-// gets another text.
+// Joins neighbouring encoded words in all headers, which GMime itself does only in part. GMime reads a header again
+// when it gets a new text.
 void mend_headers(GMimeObject* object) {
   GMimeHeaderList* const headers = g_mime_object_get_header_list(object);
   for (int i = 0; i < g_mime_header_list_get_count(headers); ++i) {
@@ -236,7 +236,8 @@ bool is_address(std::string_view text) {
   return std::ranges::none_of(text, is_control);
 }
 
-// The letter gets a new id and the present time.
+// The letter gets a new id and the present time. One that is `kept` by its sender, as a draft, also names those who get
+// blind copies.
 std::string write_letter(const Letter& letter, bool kept) {
   start_gmime();
   const auto message = held(g_mime_message_new(true));

@@ -29,7 +29,8 @@ inline const char16_t* text_constant(const ConstPool& pool, uint32_t reference) 
 }
 
 // A live value (heap payload, array) as a constant of the pool, as stored nodes need it; nothing when the pool is full.
-// `selector` is pool_of_group or 0 and goes into the offsets. Objects become empty places; other nodes stay the same.
+// `selector` tells whose pool this is, and becomes a part of the offsets: pool_of_group, or 0 for a routine's. Objects
+// become empty places; other nodes stay the same.
 std::optional<OBDATA> constant_node(ConstPool&, uint32_t selector, const OBDATA& value);
 
 // The first value of a variable of type any: a constant that holds the value with its own type.
@@ -141,7 +142,7 @@ struct GroupResult {
 
 constexpr uint32_t group_version = 0x300EE;  // of the stored form
 
-// Groups of kind 1, which are only partly built, can be read in modes extension_import and compile_planning alone.
+// Groups that are only partly built can be read in the modes extension_import and compile_planning alone.
 // `lasting` bytes are part of the program: their classes are read when they are first asked for.
 GroupResult ob_group_read(std::span<const uint8_t> bytes, SessionMode, bool lasting = false);
 GroupResult ob_group_glbsym_read(std::span<const uint8_t> bytes);  // name, times, global symbols, pool
@@ -173,7 +174,7 @@ std::optional<GroupHeader> ob_read_group_header(Library&, std::u16string_view en
 struct BuiltInClass {
   uint16_t fields = 0;
   uint16_t slots = 0;
-  uint32_t face = 0;
+  uint32_t face = 0;  // a hash of what the class and its ancestors declare
 };
 BuiltInClass ob_describe_built_in(const OB_GROUP_DATA& built_in, uint16_t id);
 
@@ -182,8 +183,8 @@ BuiltInClass ob_describe_built_in(const OB_GROUP_DATA& built_in, uint16_t id);
 enum class DumpLevel { group, classes, code };
 // `builtin` names the built-in classes. `pools` adds what lies in the constant pools, byte by byte.
 std::string dump_group(const OB_GROUP_DATA&, DumpLevel, const OB_GROUP_DATA* builtin = nullptr, bool pools = false);
-// Into the debug trace, as far as its levels 43 (groups), 44 (classes) and 45 (code) are on. The level of an occasion
-// stands for 43 and 44: a command line switches only one on.
+// Into the debug trace, as far as its levels 43 (groups), 44 (classes) and 45 (code) are on. A command line can switch
+// on only one level, so that of an occasion, 46 or 47, brings what 43 and 44 do.
 enum DumpOccasion { dump_on_request = 43, dump_when_loaded = 46, dump_when_written = 47 };
 void ob_dump_group(ObThis*, const OB_GROUP_DATA&, DumpOccasion);
 int32_t ob_extern_dump_group(ObThis*, uint32_t count);  // native: (group name [, level])

@@ -30,6 +30,7 @@ void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
     n.flags |= flag_in_use;
     return;
   }
+  // Until now the value is only a place in the group's pool of constants. A few kinds stay so while scripts run.
   if (!stays_in_pool(n)) n = ot_resolve_const(s, group.constants, n);
   ot_init_var_node(s, n);
 }
@@ -39,8 +40,8 @@ void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
 void make_objects(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
   constexpr uint16_t begun = 1;  // in `b`, which has no other use in the session's own copy of an entry
   if (!begins_with_objects(variable)) return;
-  if (variable.node.u || variable.b == begun) return;
-  variable.b = begun;  // before its constructors ask for it
+  if (variable.node.u || variable.b == begun) return;  // they exist, or are being made
+  variable.b = begun;                                  // before its constructors ask for it
   init_variable(s, group, variable);
 }
 

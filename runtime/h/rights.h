@@ -9,7 +9,7 @@
 namespace kx {
 
 // Bits of ObThis::restrictions. Whatever the bit, such a session reaches no files, settings, programs or libraries.
-constexpr uint32_t no_databases = 4;  // for data stores; transactions connect to what has been set up
+constexpr uint32_t no_databases = 4;  // data stores can't retrieve, update or print; embedded SQL still works
 constexpr uint32_t no_internet = 8;   // except through services that the host offers
 constexpr uint32_t no_printing = 0x40;
 constexpr uint32_t any_restriction = ~0u;

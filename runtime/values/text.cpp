@@ -61,6 +61,8 @@ bool too_long(ObThis* s, std::u16string_view a, std::u16string_view b) {
 
 OBDATA ot_get_string_from_char(ObThis* s, char16_t c) { return node_string(s, {&c, size_t(c != 0)}); }
 
+// Joining takes over both operands: an OwnedOperand frees at its end what its value owns, unless take() has handed that
+// on. The sum of a text and an empty one is the text itself, or a copy if that belongs to somebody else.
 OBDATA ot_string_cat(ObThis* s, OBDATA first, OBDATA second) {
   OwnedOperand a(s, first);
   OwnedOperand b(s, second);
@@ -81,7 +83,7 @@ OBDATA ot_binary_cat(ObThis* s, OBDATA first, OBDATA second) {
   if (a->is_null() || b->is_null()) return node_null(type_blob);
   const auto head = bytes_of(*a);
   const auto tail = bytes_of(*b);
-  // The result is always a new node, since that of an operand may say that its length is fixed.
+  // The bytes always get a new node, as that of an operand may say that the blob has a fixed length.
   const bool adds_nothing = tail.empty() && !head.empty();
   if (adds_nothing && !has_fixed_length(*a)) return node_blob(ot_own_value(s, a.take()).blob);
   if (head.empty() || tail.empty() || !owns_payload(*a)) return node_blob(join(s, head, tail));
@@ -89,13 +91,13 @@ OBDATA ot_binary_cat(ObThis* s, OBDATA first, OBDATA second) {
   return node_blob(a.take().blob);
 }
 
+// For `place = place + second`, where `first` is what the place holds. False when the caller has to join and assign.
 bool ot_append(ObThis* s, OBDATA& place, OBDATA first, OBDATA second) {
   const bool is_its_own = place.p && place.p == first.p;
   if (!is_its_own || !owns_payload(place) || has_fixed_length(place)) return false;
   if (place.is_null() || first.is_null()) return false;
   if (second.is_null() || !second.p) return false;
-  free_value(s, first);  // the place has the same payload, which grows now
-  const OwnedOperand tail(s, second);
+  const OwnedOperand tail(s, second);  // `first` only borrows what the place owns, and has nothing to free
   if (place.type == type_string && too_long(s, text_of(place), text_of(second))) return true;
   if (place.type == type_blob) place.blob = grow(place, bytes_of(second));
   else place.text = grow(place.text, text_of(second));

@@ -15,11 +15,11 @@ std::u16string_view text_at(const ConstPool& pool, uint32_t offset) {
   return offset == no_offset ? std::u16string_view() : pool.text(offset);
 }
 
-// Who may read a field, and who may write it, can each be narrower than the access of the field, but never wider.
-Access narrowed(int access, int side) {
-  if (side == access_public) return access_of(access);
-  if (side == access_protected && access != access_public) return access_of(access);
-  return access_of(side);
+// Reading a field, or writing it, can be allowed to fewer classes than the access of the field says, but never to more.
+Access narrowed(int access, int limit) {
+  if (limit == access_public) return access_of(access);
+  if (limit == access_protected && access != access_public) return access_of(access);
+  return access_of(limit);
 }
 
 // The value of an enumeration of the session `from`, as the asking session `s` knows it. If that has no such
@@ -140,7 +140,8 @@ std::shared_ptr<TypeDefinition> ScriptDefinition::return_type() {
   return return_type_;
 }
 
-// An argument has the name that the script gives it; without one, that of the prototype.
+// An argument has the name that the script gives it. If the script has none, or one that the compiler has made up, it
+// is that of the prototype.
 const List<VariableDefinition>& ScriptDefinition::arguments() {
   if (arguments_) return *arguments_;
   List<VariableDefinition>& list = arguments_.emplace();
@@ -158,7 +159,8 @@ const List<VariableDefinition>& ScriptDefinition::arguments() {
   return list;
 }
 
-// A script's variables begin with its arguments, which are left out here.
+// A script's table of variables begins with its arguments, which are left out here. So are references to what other
+// groups declare, and variables that the compiler has made for itself.
 const List<VariableDefinition>& ScriptDefinition::local_variables() {
   if (locals_) return *locals_;
   List<VariableDefinition>& list = locals_.emplace();
@@ -198,7 +200,7 @@ VariableDefinition::VariableDefinition(ClassReference where, VariableKind kind, 
   is_user_defined = !owner.is_system();
   is_constant = entry.a & field_constant;
   if (entry.node.is_array()) declared_bounds = get_array_bounds(table.names, entry.extra).value_or(ArrayBounds());
-  else if (!(entry.a & field_indirect)) stored_value_ = entry.node;
+  else if (!(entry.a & field_indirect)) stored_value_ = entry.node;  // an indirect field is read by a function
   if (kind == VariableKind::local) {
     convention = Convention::by_value;
     stored_value_.reset();  // it gets its value when the script runs
@@ -211,7 +213,7 @@ VariableDefinition::VariableDefinition(ClassReference where, VariableKind kind, 
   const auto index = uint32_t(&entry - table.entries.data());
   property_owner_ = PropertyOwner{PropertyOwner::field, index};
   has_application_class = class_kind(type_id_) == ClassKind::group;
-  const bool is_object = entry.node.is_class() && !(entry.node.flags & flag_variable);
+  const bool is_object = entry.node.is_class() && !(entry.node.flags & flag_variable);  // such as a window's button
   if (!is_object) return;
   ObThis* const s = where_.session();
   is_control = descends_from(s, ob_find_class(s, owner.group, type_id_), ids::type::graphicobject);

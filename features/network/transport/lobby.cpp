@@ -1,3 +1,5 @@
+// In the lobby, whoever has connected over TCP waits until his first message is whole. One thread looks after all
+// guests.
 #include "features/network/transport/lobby.h"
 
 #include <poll.h>

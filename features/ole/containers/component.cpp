@@ -1,4 +1,5 @@
-// Connecting a component, calling it, and letting it go.
+// Connecting a component, calling it, and letting it go. A component isn't our code, so it is called by guarded(),
+// which survives a fault of it and then answers false.
 #include "features/ole/containers/component.h"
 
 #include "features/ole/containers/sites.h"
@@ -54,7 +55,7 @@ HRESULT Component::Open(const KXOLEIP::Make& make) {
       return S_OK;
     });
   }
-  return site() ? made : E_UNEXPECTED;
+  return site() ? made : E_UNEXPECTED;  // null: the control has ended meanwhile
 }
 
 // The component no longer tells us of its events. The cookie is the number under which it has noted us.
@@ -128,7 +129,7 @@ bool Component::InPlaceDeactivate() {
     in_place = {};
     return S_OK;
   });
-  // A document that fills the control saves itself when it is left, unless the control lets go of it.
+  // A document that fills the control (it has `pages`) saves itself when it is left, unless the control lets go of it.
   const bool stays = owner_ && owner_->component().get() == this;
   if (pages && stays) ask(object, [](auto& target) { return target.Close(OLECLOSE_SAVEIFDIRTY); });
   return true;

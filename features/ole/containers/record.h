@@ -17,20 +17,22 @@ constexpr int16_t not_shown = -99;
 class OleRecord : public CtlData, public ControlSite {
  public:
   // Posted to the control's widget, for work that has to wait until the running call has returned. lparam:
-  // kxm_omndatachange runs that event, kxm_omnrename asks a person where a link's file is, 0 shows the pages of a
-  // document.
+  // kxm_omndatachange runs that event, kxm_omnrename asks a person where a link's file is, and 0 opens a document that
+  // is to fill the control.
   static constexpr uint32_t notice_message = WM_USER + 0x101;
   // A component has refused to be deactivated and is asked again. wparam: the window, lparam: a message that the window
   // gets if that works.
   static constexpr uint32_t deactivate_again = WM_USER + 0x100;
   static constexpr uint32_t component_timer = 21;
 
-  const std::shared_ptr<KXOLEIP> control = std::make_shared<KXOLEIP>(*this);
-  std::u16string
-      missing_class;  // stored with the control, but not registered here; its name shows while the control is empty
+  const std::shared_ptr<KXOLEIP> control = std::make_shared<KXOLEIP>(*this);  // the component, and where it is saved
+  // Of a component that was stored with the control, but whose class isn't registered here. The empty control shows it.
+  std::u16string missing_class;
   bool shows_focus = false;
   bool activates_on_focus = false;
   bool activates_on_double_click = false;
+
+  // ---- As every control's record (features/windows/control.h)
 
   int32_t procedure(const Message&) override;
   void created() override;
@@ -42,11 +44,13 @@ class OleRecord : public CtlData, public ControlSite {
   bool translate(const Message&) override;
   bool deactivate_in_place(uint32_t retry) override;
   // In dragging.cpp
-  std::optional<int16_t> drag_content(int16_t mode) override;  // without a mode: the component
+  std::optional<int16_t> drag_content(int16_t mode) override;  // `drag` without a mode drags the component
   bool wants(const ui::Cargo&) const override;
   ui::Drop dragged_over(const ui::Cargo&, ui::Drop by_keys, bool first) override;
   void dragged_away(const ui::Cargo&) override;
   void dropped(const ui::Cargo&, ui::Drop by_keys, const std::function<void(ui::Drop)>& taken) override;
+
+  // ---- For the component (ControlSite in control.h)
 
   ObThis* session() const override { return runtime; }
   ui::Widget& shown_on() const override { return *widget; }
@@ -56,6 +60,8 @@ class OleRecord : public CtlData, public ControlSite {
   void place_changed(ui::Rect) override;
   com::Variant ambient(DISPID) const override;
   std::u16string application_name() const override;
+
+  // ---- For the functions of scripts
 
   bool is_drag_target() const;  // a person may drop components on it
   void tell_ambient_change(DISPID);

@@ -99,6 +99,7 @@ draw::Font bold(draw::Font font) {
   return font;
 }
 
+// The first cross table in this part of a store's definition.
 Block* first_crosstab(Block& block) {
   if (block.kind == Kind::crosstab) return &block;
   for (Block& child : block.children)
@@ -123,7 +124,8 @@ Crosstab::Crosstab(const GraphElement& element, ModelPtr model, int32_t width, i
   arrange(width, widest);
 }
 
-// Decides how many columns stand beside each other, and where.
+// Decides how many columns stand beside each other, and where. The table fills `width` pixels, or up to `widest` if its
+// figures need that. One that is wider still goes on below itself, in blocks with headings of their own.
 void Crosstab::arrange(int32_t width, int32_t widest) {
   const std::vector<int32_t>& widths = measures_->widths;
   const size_t count = widths.size() - 1;  // of series
@@ -162,7 +164,7 @@ std::u16string Crosstab::text(size_t line, size_t column) const {
   return formatted(*measures_, model_->value(column - 1, line - 1));
 }
 
-// ---- Heights
+// ---- Heights, and how the table is divided into pages
 
 int32_t Crosstab::top_of(size_t block) const {
   const int32_t title = title_.empty() ? 0 : line_;
@@ -175,6 +177,7 @@ size_t Crosstab::block_at(int32_t y) const {
   return std::min(size_t(from_first / step), blocks_ - 1);
 }
 
+// What must stay together at the height `y`, on a page that begins at `start` and is `page` pixels high.
 Crosstab::Stretch Crosstab::whole_at(int32_t y, int32_t start, int32_t page) const {
   const size_t block = block_at(y);
   const int32_t top = top_of(block);
@@ -189,6 +192,7 @@ Crosstab::Stretch Crosstab::whole_at(int32_t y, int32_t start, int32_t page) con
   return {line_top, line_top + line_};
 }
 
+// A page that begins at `y`, in the middle of a block, repeats the block's headings.
 Crosstab::Stretch Crosstab::headings_for(int32_t y) const {
   const size_t block = block_at(y);
   const int32_t top = top_of(block);

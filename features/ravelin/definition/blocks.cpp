@@ -1,4 +1,5 @@
-// Blocks: asking for attributes, setting them, and finding blocks by their paths.
+// Blocks, such as "COLUMN(name=city ...)", are what the definition of a store is made of. Here their attributes are
+// read and set, and blocks are found by their paths.
 #include <algorithm>
 #include <stdexcept>
 

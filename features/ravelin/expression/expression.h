@@ -60,10 +60,11 @@ enum class Op : uint8_t {
   average,
   lowest,
   highest,
-  running,  // as all sums: `index` is the level of the group, 0 for all rows, or per_page
+  running,  // the sum up to a row; the last of the sums
   sort      // the operands are the keys
 };
-constexpr int per_page = -1;  // in place of a group's level: the sum is that of a page
+// Of a sum, Expression::index is the level of the group that is summed: 0 for all rows, or per_page.
+constexpr int per_page = -1;
 
 // A node of the tree, with the nodes below it.
 struct Expression {
@@ -111,7 +112,7 @@ struct Scope {
   const Definition& definition;
   std::span<const Variable> variables = {};
   // While the definition is being made: compiles the formula with this index if that is still to be done.
-  std::function<void(int field, size_t at)> need_formula = {};
+  std::function<void(int formula, size_t at)> need_formula = {};
   std::vector<std::u16string>* functions = nullptr;  // gets the names of global functions
 };
 

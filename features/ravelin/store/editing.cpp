@@ -258,7 +258,8 @@ bool Store::accept_text() {
   }
   const int32_t id = current_id_;
   const int column = current_column_;
-  const uint64_t rows_before = rows_->exchange.sender;  // a retrieve brings others, whose ids begin anew
+  // This number changes when a script retrieves other rows, whose ids begin anew. Then `id` is of no use any more.
+  const uint64_t rows_before = rows_->exchange.sender;
 
   // First the definition says whether the text is right, then the script.
   Value value;

@@ -68,6 +68,8 @@ std::u16string Store::property(const Target& target) {
 
 const Store::Named Store::nothing_;
 
+// The slower part of Store::named(), for a name that isn't among those asked for last (`recent_names_`). The others
+// that scripts have used are in `known_names_`, so that the definition needn't be searched again.
 const Store::Named& Store::search_column(Text name) const {
   auto known = known_names_.find(name);
   if (known == known_names_.end()) {
@@ -95,7 +97,7 @@ void Store::forget_names() const {
 void Store::adopt(DefinitionPtr definition) {
   definition_ = std::move(definition);
   forget_names();
-  term_heads_ = {};
+  term_heads_ = {};  // this and the next: conditions that `find` has compiled for the old definition
   other_condition_ = {};
   if (!can_be_current(current_column_)) {
     pending_.reset();

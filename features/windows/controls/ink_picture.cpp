@@ -20,7 +20,7 @@ using File = std::vector<uint8_t>;  // the bytes of one
 
 constexpr int32_t got_focus = 504;  // the code of the notice; losing the focus has the code that buttons have
 
-// Its event for a new size gets the corners in pixels, as scripts measure all that concerns ink.
+// The event for a new size gets the control's corners in pixels, as scripts measure all that concerns ink.
 class InkPictureRecord : public InkRecord {
  public:
   std::u16string ink_file;  // the last one that was loaded or saved

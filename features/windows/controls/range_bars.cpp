@@ -19,7 +19,8 @@ Ref<CtlData> make_bar() {
   return record;
 }
 
-// At creation, zeros in both fields leave the bar its own range.
+// When the control is made, zeros in both fields leave the bar its own range. When a script assigns one of them later,
+// `assigned` names it, and zeros count.
 bool has_range(const CtlData& control, const Field& row) {
   return control.assigned || control.flag(row.ids[0]) || control.flag(row.ids[1]);
 }

@@ -56,8 +56,9 @@ struct ToolItem {
   int32_t color_value = 0;             // as scripts write colours
   Ref<Widget> widget;                  // of a control
 
-  Rect bounds;         // in the bar, from the last layout
-  bool split = false;  // in a lying bar: the drop part is beside the button, or the widget is shown
+  Rect bounds;  // in the bar, from the last layout
+  // The bar has room for the arrow of a drop-down beside its button, and for the widget of a control.
+  bool split = false;
 
   bool drops() const { return kind == drop_down || kind == palette || kind == color; }
   bool in_bar() const { return visible && offered_by.expired(); }

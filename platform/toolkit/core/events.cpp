@@ -151,9 +151,9 @@ void Desktop::State::Inbox::put(Event event) {
 // The next message from the display. What an event means is found out only when it is removed; whoever just looks gets
 // an empty message, which tells that there is one. An event that means nothing to a widget stays an empty message.
 bool Desktop::State::next_input(Message& message, bool remove) {
-  if (!characters.empty()) {
-    message = characters.front();
-    if (remove) characters.pop_front();
+  if (!next_messages.empty()) {
+    message = next_messages.front();
+    if (remove) next_messages.pop_front();
     return true;
   }
   std::unique_lock lock(inbox->mutex);
@@ -165,9 +165,9 @@ bool Desktop::State::next_input(Message& message, bool remove) {
   lock.unlock();
   const std::optional<Message> made = translate(event);
   if (!made) return true;
-  characters.push_back(*made);  // behind what an earlier key has typed, which translate() may just have put there
-  message = characters.front();
-  characters.pop_front();
+  next_messages.push_back(*made);  // behind what an earlier key has typed, which translate() may just have put there
+  message = next_messages.front();
+  next_messages.pop_front();
   return true;
 }
 

@@ -48,7 +48,8 @@ struct Widget::Extras {
   uint8_t restyling = 0;  // depth: a bar that comes may change the range, which may make it go
 };
 
-// Follows the mouse while a person drags a frame or works a scroll bar. No filter sees the mouse meanwhile.
+// Follows the mouse while a person drags a frame or works a scroll bar. No widget gets the mouse's messages meanwhile,
+// so scripts don't see them either.
 struct Tracker {
   std::weak_ptr<Widget> widget;
   std::function<void(const Mouse&)> follow;  // `at` is on the screen; the last call is `up` or `cancel`
@@ -110,11 +111,11 @@ struct Desktop::State final : MessageSource {
 
   // ---- desktop.cpp
   void change_active(Widget*);
-  uint32_t activations = 0;
+  uint32_t activations = 0;  // how often `active` has changed
   void raise(Widget& top_level);
   void withdraw(Widget&);  // the widget is hidden or ends: focus, activation and mouse go elsewhere
   void release_input(Widget&);
-  void change_capture(Widget*, bool willingly);
+  void change_capture(Widget*, bool willingly);  // willingly: the one that had the mouse has let go of it itself
 
   // ---- events.cpp
   // The display reports from any thread. Its events wait here for their turn.
@@ -142,7 +143,7 @@ struct Desktop::State final : MessageSource {
   bool taken_by_watcher(Widget&, const Message&);
 
   // ---- keyboard.cpp
-  std::deque<Message> characters;  // and other messages that come before the next input
+  std::deque<Message> next_messages;  // the characters that a key types, and others that come before the next input
   KeyAtWork* key_at_work = nullptr;
   bool alt_alone = false;                    // Alt is down and nothing else has happened
   std::pair<char16_t, uint8_t> last_letter;  // that was typed, with the code of its key
@@ -209,9 +210,10 @@ struct Desktop::State final : MessageSource {
   // ---- presenting.cpp
   std::unique_ptr<display::Display> display;
   std::optional<display::Screen> screen;
-  bool display_tried = false;       // open_display has looked for one
-  bool joins_session = false;       // the user's, as soon as there is something to show
-  Desktop* relieved = nullptr;      // another thread's, which leaves the session then
+  bool display_tried = false;  // open_display has looked for one
+  // When the user logs out, the windows are asked first (Desktop::join_session).
+  bool joins_session = false;       // that is still to be arranged, as soon as there is something to show
+  Desktop* relieved = nullptr;      // another thread's, whose windows are asked no more from then on
   std::function<bool()> test_user;  // the display is a test's, which wants no pixels. True: it has more to do
   uint32_t to_activate = 0;         // the window that we have activated, until the display is told
   display::Display* open_display();

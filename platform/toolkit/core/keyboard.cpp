@@ -143,7 +143,7 @@ void Desktop::State::activate_by_key(Widget& window, const display::Event& event
   change_active(&window);
   queue->set_key(uint8_t(event.code), /*down=*/false);
   if (active.expired()) return;
-  if (const std::optional<Message> again = translate(event)) characters.push_back(*again);
+  if (const std::optional<Message> again = translate(event)) next_messages.push_back(*again);
 }
 
 // A script that yields while it answers one key lets the next one come. What the first key types is then delivered
@@ -173,8 +173,8 @@ void Desktop::State::type(Widget& target, std::u16string_view text, bool system,
                           .lparam = int32_t(flags),
                           .time = time,
                           .from_person = true};
-    if (key_grab.expired()) characters.push_back(message);
-    else characters.push_back(call_message([message] { dispatch_message(message); }));  // as in key_message
+    if (key_grab.expired()) next_messages.push_back(message);
+    else next_messages.push_back(call_message([message] { dispatch_message(message); }));  // as in key_message
   }
 }
 

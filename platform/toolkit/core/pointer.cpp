@@ -192,7 +192,7 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   if (release_missed && !capture.expired() && key_grab.expired())
     return call_message([this, event] {
       desktop.set_capture(nullptr);
-      if (const std::optional<Message> again = translate(event)) characters.push_back(*again);
+      if (const std::optional<Message> again = translate(event)) next_messages.push_back(*again);
     });
 
   Ref<Widget> target = capture.lock();

@@ -52,7 +52,8 @@ class Window : public Widget {
   void set_topmost(bool);
   bool topmost() const { return topmost_; }
   Ref<MenuStrip> menu_bar() const { return menu_bar_; }
-  // Takes a bar that hasn't begun, or null, and ends the old one. The same bar again is only measured anew.
+  // Takes a new bar (Widget::begin is called here) or null, and ends the old one. The same bar again is only measured
+  // anew.
   void set_menu_bar(Ref<MenuStrip>);
 
   State state() const { return state_; }
@@ -116,7 +117,7 @@ class Window : public Widget {
   State restored_state_ = State::normal;  // to which a minimized window returns
   Hit hot_button_ = Hit::nothing;
   Hit pressed_button_ = Hit::nothing;
-  Ref<void> help_watcher_;
+  Ref<void> help_watcher_;  // while the next press asks for help on what it hits
   bool caption_active_ = false;
   bool topmost_ = false;
 };

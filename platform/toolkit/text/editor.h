@@ -152,11 +152,11 @@ class TextEditor {
   };
 
   // editor.cpp
-  bool enter(Change, bool joins);
+  bool enter(Change, bool joins);  // `joins`: what is typed on becomes a part of the last step of undo
   void carry_out(const Change&, bool joins);
   void revert(std::vector<Step>& from, std::vector<Step>& to);
   void replace(Range, std::u16string_view);
-  std::vector<Paragraph> split(size_t from, size_t to, bool last) const;
+  std::vector<Paragraph> split(size_t from, size_t to, bool last) const;  // `last`: the text ends there
   size_t paragraph_of(size_t position) const;
 
   // editor_view.cpp
@@ -166,7 +166,7 @@ class TextEditor {
   size_t lines_in(size_t paragraph) const;
   Line line_at(size_t position) const;
   Line moved(Line, int64_t by) const;
-  Line top_for_bottom(Line) const;
+  Line top_for_bottom(Line) const;  // where the view must begin to have this as its last whole line
   size_t number_of(Line) const;
   int32_t indent(const draw::TextLayout&) const;
   int32_t caret_x() const;
@@ -177,7 +177,8 @@ class TextEditor {
   void paint_row(Canvas&, const Row&, const Colors&) const;
 
   // editor_input.cpp
-  size_t stepped(size_t position, int direction, bool as_seen) const;
+  size_t stepped(size_t position, int direction,
+                 bool as_seen) const;  // `as_seen`: 1 is right, whichever way the text runs
   size_t word_step(size_t position, int direction) const;
   Range word_at(size_t position) const;
   std::optional<size_t> destination(Key);

@@ -30,7 +30,7 @@ inline uint16_t known_items(OBDATA declared) {
 }
 
 // The declaration of the variable that a parameter by reference stands for.
-inline OBDATA behind_package(OBDATA declared) {
+inline OBDATA variable_behind(OBDATA declared) {
   declared.flags &= uint16_t(~mode_mask);
   return declared;
 }
@@ -64,14 +64,16 @@ struct Operand {
   bool foreign = false;      // other routines can change the variable that the value belongs to
   bool lasting = false;      // the value belongs to a variable of the frame that no other routine can change
   bool plain = false;        // whatever its type, the value points to nothing outside its slot
-  bool owns = false;     // the temporary may own something although the type doesn't say so, or have the object alone
-  int32_t call = -1;     // the call whose result this is, by its last word in the code; or the LAST_READ; -1: neither
-  int32_t read = -1;     // the instruction that has read the value from a field or an argument; -1: none
-  bool notify = false;   // a field whose assignment a live control is told of
-  bool checked = false;  // a field whose object was there
-  bool of_last = false;  // a field whose object nobody else may have
-  bool wide = false;     // an item whose computed index lies in the temporary behind its own
-  bool narrow = false;   // a long whose slot still has the integer that it comes from
+  bool owns = false;  // the temporary may own something although the type doesn't say so, or have the object alone
+  // Of the result of a call: the last word of that call in the code. Of a value read from a temporary object, which may
+  // end with that: the LAST_READ in front of the read. -1: neither.
+  int32_t call = -1;
+  int32_t read = -1;               // the instruction that has read the value from a field or an argument; -1: none
+  bool notify = false;             // a field whose assignment a live control is told of
+  bool checked = false;            // a field whose object was there
+  bool of_last = false;            // a field of a temporary object, which perhaps ends when the field has been used
+  bool wide = false;               // an item whose computed index lies in the temporary behind its own
+  bool narrow = false;             // a long whose slot still has the integer that it comes from
   const uint16_t* list = nullptr;  // the instruction that makes a list of this number, put off until the list is needed
 };
 
@@ -206,7 +208,8 @@ class Decoder {
   void return_value(const uint16_t* op);
   InsCode return_ins(uint16_t type) const;
   uint16_t whose_result(const Operand&) const;
-  // How the variables of the routine end, as the instructions that return are told.
+  // How the variables of the routine end, as the instructions that return are told. Slowly if there is more to do than
+  // to release them: objects that parameters hold, an open `try`, somebody who watches the calls.
   enum Ending : uint16_t {
     ends_slowly = 0,
     ends_at_once = 1,    // there is nothing to release
@@ -249,7 +252,7 @@ class Decoder {
   uint16_t stored_type(uint16_t assigned) const;
   bool adds_to_field();
   void assign_field(const uint16_t* op);
-  void change(const uint16_t* op, InsCode = ins_EXIT);
+  void change(const uint16_t* op, InsCode = ins_EXIT);  // EXIT: no instruction computes the new value alone
   bool change_item(const uint16_t* op, InsCode, bool has_value);
   void change_variable(const uint16_t* op, InsCode, bool has_value);
   void let_go(const Operand& target);

@@ -272,7 +272,7 @@ void Decoder::push_argument(const uint16_t* op) {
   emit(ins_GET_ARGUMENT, off(next_slot()), off(frame_.variable_slot[op[1]]), int32_t(pc_));
   push_result(unknown_type, false);
   top().read = int32_t(code_.code.size()) - 1;
-  top().items = known_items(behind_package(frame_.initial[op[1]]));
+  top().items = known_items(variable_behind(frame_.initial[op[1]]));
 }
 
 // A shared or global variable, or its place: `kind` is the letter of opcodes.def for what is pushed.

@@ -30,9 +30,9 @@ void add_inline_handlers(Handler* by_opcode);
 void add_object_handlers(Handler* by_opcode);
 void add_push_handlers(Handler* by_opcode);
 void add_sql_handlers(Handler* by_opcode);
-// What a file defines OP as when it goes through the rows of opcodes.inc to enter its handlers. `how` and what follows
-// are the last words of a row, such as IN_ARRAY(item): the file defines the word that names it as the handler, and all
-// others stand for nothing, which leaves `handler` null.
+// For going through the rows of opcodes.inc, where each instruction names its handler with the file that has it, such
+// as IN_ARRAY(item). In that file IN_ARRAY(item) stands for `item`, which is entered. In all others it stands for
+// nothing: then `handler` is null.
 #define KX_ADD_HANDLER(number, name, operands, takes, leaves, family, how, ...) \
   if (constexpr Handler handler{how __VA_ARGS__}; handler) by_opcode[number] = handler;
 

@@ -1,3 +1,4 @@
+// The requests that wait for a session, the replies for which it waits, and how its thread sleeps until one comes.
 #include "runtime/objmgr/sessions/queue.h"
 
 #include <poll.h>
@@ -20,7 +21,7 @@ static const void* link_of(const ObRequest& request) {
 }
 
 static void trace(ObThis* s, const ObRequest& request, const char16_t* what) {
-  if (!s->debug_trace.on(debug_requests)) return;  // also the texts are measured only then
+  if (!s->debug_trace.on(debug_requests)) return;
   s->debug_trace.write(debug_requests, u"Queue(%08X) %s: (%08X)", uint32_t(uintptr_t(s)), std::u16string_view(what),
                        uint32_t(uintptr_t(&request)));
 }
@@ -72,6 +73,8 @@ int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& w
     if (no_local_ && request->isLocal()) return queue_failed;
     std::deque<RequestPtr>* list = nullptr;
     if (request->isSync()) {
+      // A request has the id of the call that it comes from. With ours, it comes from the very call that runs here, by
+      // way of another session, and that call waits for it.
       const bool is_nested = request->id == id_;
       list = is_nested ? &nested_ : &sync_;
       trace(session_, *request, is_nested ? u"Add NESTED Request" : u"Add SYNC Request");
@@ -111,11 +114,13 @@ void ObRequestQueue::notify() {
 void ObRequestQueue::onNotify() {
   {
     std::lock_guard lock(mutex_);
-    notify_pending_ = false;   // what comes from now on announces itself anew
-    if (in_own_loop_) return;  // a loop within it would take the message that is to end it
+    notify_pending_ = false;  // what comes from now on announces itself anew
+    // The thread is in our own loop after all, which does the work. A second loop inside could take the message that is
+    // to end the first.
+    if (in_own_loop_) return;
   }
   const ThreadBinding binding(session_);
-  ob_run_dispatch_loop(session_, false, true);
+  ob_run_dispatch_loop(session_, /*local_only=*/false, /*exit_on_idle=*/true);
 }
 
 void ObRequestQueue::setExternalMessageLoop(bool on) {
@@ -220,6 +225,7 @@ bool ObRequestQueue::receive() {
   if (descriptor < 0) return false;
   pollfd ends[] = {{descriptor, POLLIN, 0}, {interrupt.get(), POLLIN, 0}};
   wake_->receiving_ = true;
+  // Asked only now: what came before `receiving_` was set hasn't written to `interrupt`, and poll() would miss it.
   if (isStuck())
     while (::poll(ends, std::size(ends), -1) < 0 && errno == EINTR) {}
   wake_->receiving_ = false;

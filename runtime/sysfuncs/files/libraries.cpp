@@ -186,7 +186,7 @@ int32_t fnLibraryExport(ObThis* s, uint32_t) {
 
 // ---- The application's list, which only a finished program may change
 
-// The answer for a new list without a class that is in use, and for one that nothing could be added to.
+// The answer when a class that is in use would be missing in the new list, and when nothing could be added to the list.
 constexpr int16_t list_refused = -2;
 
 int32_t fnGetLibraryList(ObThis* s, uint32_t) {

@@ -29,8 +29,8 @@ constexpr int olecontrol = 8031;
 constexpr int olecustomcontrol = 8032;
 constexpr int oleobject = 8033;
 constexpr int prog_id = 8034;
-constexpr int dot_object = 8035;  // ".object"
-constexpr int quarvelstone = 8070;
+constexpr int dot_object = 8035;    // ".object"
+constexpr int quarvelstone = 8070;  // the key of the registry in which script classes have their own facts
 constexpr int functions = 8080;
 constexpr int events = 8081;
 constexpr int properties = 8082;
@@ -74,7 +74,6 @@ std::vector<std::u16string> facts_of(const CLSID& id) {
     } else {
       facts.push_back(fact(name, value));
     }
-    // Script classes tell more below this key, such as their libraries.
     if (!same_name(name, message_text(says::quarvelstone))) continue;
     for (const std::u16string& inner : below(own))
       facts.push_back(fact(inner, com::class_value(own + u"\\" + inner).value_or(u"")));
