@@ -58,7 +58,7 @@ void Button::on_mouse(const Mouse& mouse) {
     by_key_ = false;
     capture_mouse();
     by_mouse_ = true;
-  } else if (by_mouse_ && mouse.lets_go()) {
+  } else if (by_mouse_ && mouse.lets_go()) {  // also when the press is cancelled, which is no click
     const bool chosen = inside_ && mouse.releases();
     let_go();
     if (chosen) clicked();

@@ -68,6 +68,7 @@ void plain_loop(const std::function<bool()>& done) {
 
 }  // namespace
 
+// Popups and tips are `never_active`.
 bool can_be_active(const Ref<Widget>& w) {
   if (!w || w->ending() || never_active(*w)) return false;
   if (!w->visible() || !w->enabled()) return false;
@@ -77,9 +78,12 @@ bool can_be_active(const Ref<Widget>& w) {
 
 Desktop::Desktop() : run_until(plain_loop), state_(std::make_unique<State>(*this)) {}
 Desktop::~Desktop() = default;
+// The thread's queue asks the state for input and paint messages.
 Desktop::State::State(Desktop& desktop) : desktop(desktop) { queue->set_source(this); }
 Desktop::State::~State() { queue->set_source(nullptr); }
 
+// From now on the thread is asked before the user's session ends. `in_place_of` belongs to a thread that waits for this
+// one, and so couldn't answer.
 void Desktop::join_session(Desktop* in_place_of) {
   state_->joins_session = true;
   state_->relieved = in_place_of;
