@@ -334,7 +334,7 @@ class NumberMask : public EditMask {
     if (!heard && keys.size() > 1)
       text = *type(open.shown, open.start, open.end, View(open.keys).substr(0, open.keys.size() - 1));
     if (!heard || is_lone_group) text.full = false;  // the next key may still change the meaning
-    open.unheard = !heard;
+    open.ignored = !heard;
     text.open = std::move(open);
     return text;
   }

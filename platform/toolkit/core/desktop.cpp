@@ -86,7 +86,7 @@ Desktop::State::~State() { queue->set_source(nullptr); }
 // one, and so couldn't answer.
 void Desktop::join_session(Desktop* in_place_of) {
   state_->joins_session = true;
-  state_->relieved = in_place_of;
+  state_->waits_for_us = in_place_of;
 }
 
 Desktop& Desktop::of_thread() {
