@@ -79,7 +79,7 @@ class TypeDefinition : public ClassDefinitionObject {
   bool is_variable_length = false;
   bool is_visual = false;
   bool is_structure = false;
-  std::optional<bool> is_system;
+  std::optional<bool> is_system;  // none: as for `library_name`
 
   std::shared_ptr<ClassDefinition> data_type_class() const;  // of `data_type`; null unless the type is a class
 
