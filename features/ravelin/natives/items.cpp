@@ -154,8 +154,8 @@ struct QuickItem {
   RowSlot slot = no_slot;
 };
 
-// A reader answers the call with an item that was found, or is false. The calls have two arguments, (row, column), or
-// four, (row, column, buffer, original). Two are the rule, so read_item is quickest with them.
+// A reader answers the call with an item that was found; false leaves it to the usual form. The calls have two
+// arguments, (row, column), or four, (row, column, buffer, original). Two are the rule, so read_item is quickest then.
 using Reader = bool (*)(QuickCall, const QuickItem&);
 
 // Of four arguments. The original of an item is the item itself, unless that has changed.

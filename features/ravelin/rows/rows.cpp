@@ -1,5 +1,5 @@
 // The buffers of rows, and the statuses of rows and items. Stores can send each other their changes: what these rows
-// remember of that is in an Exchange. There all edits are counted, and each row has the number of its last one.
+// remember of that is in an Exchange. For such changes, all edits are counted, and each row has the number of its last.
 #include "features/ravelin/rows/rows.h"
 
 #include <sys/random.h>
@@ -10,7 +10,7 @@ namespace kx::ravelin {
 
 Exchange::Exchange() {
   while (getrandom(&sender, sizeof sender, 0) != sizeof sender) {}
-  sender |= 1;  // 0 stands for no sender, where changes were made here
+  sender |= 1;  // never 0: as an item's author, that says that the item was set here
 }
 
 // Our own name for a row is its id.

@@ -96,9 +96,11 @@ extern const ControlClass user_object{.make = make_control<Panel, UserObject>,
 
 Ref<TabRecord> UserObject::tab() const { return std::dynamic_pointer_cast<TabRecord>(made_in.lock()); }
 
-// There are no controls from outside any more. User objects that were made for one show an empty box.
+// There are no controls from outside, so user objects that were made for one show an empty box.
 bool UserObject::stands_for_outsider() const { return number(f::objecttype) != 0; }
 
+// CtlData::procedure stores in the fields what the message changes, and then dispatches it to the event and the widget.
+// Some messages are only dispatched.
 int32_t UserObject::procedure(const Message& m) {
   switch (m.message) {
     case WM_SHOWWINDOW:  // of a page, `visible` says whether it has a tab, so the field stays as it is
@@ -115,7 +117,7 @@ int32_t UserObject::procedure(const Message& m) {
       dispatch(m);
       return 0;
     case WM_LBUTTONUP:
-      if (FN_ControlPreProcessMessage(*this, m)) return 0;
+      if (FN_ControlPreProcessMessage(*this, m)) return 0;  // it has ended a drag
       // A click beside an object that is active in place makes that inactive.
       if (const Ref<WindowRecord> around = window()) around->deactivate_in_place();
       trigger(kxm_lbuttonclk, m);

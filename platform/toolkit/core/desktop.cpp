@@ -82,8 +82,8 @@ Desktop::~Desktop() = default;
 Desktop::State::State(Desktop& desktop) : desktop(desktop) { queue->set_source(this); }
 Desktop::State::~State() { queue->set_source(nullptr); }
 
-// From now on the thread is asked before the user's session ends. `in_place_of` belongs to a thread that waits for this
-// one, and so couldn't answer.
+// The thread is to be asked before the user's session ends. `in_place_of` belongs to a thread that waits for this one,
+// and so couldn't answer.
 void Desktop::join_session(Desktop* in_place_of) {
   state_->joins_session = true;
   state_->waits_for_us = in_place_of;
@@ -196,7 +196,7 @@ void Desktop::State::release_input(Widget& w) {
     const Ref<Widget> widget = other.lock();
     return widget && w.contains(*widget);
   };
-  if (tracker && within(tracker->widget)) end_tracking(Mouse::cancel);
+  if (tracker && within(tracker->widget)) end_tracking(Mouse::cancel);  // a person drags its frame or a scroll bar
   if (within(capture)) change_capture(nullptr, /*willingly=*/false);
   if (within(hot)) set_hot(nullptr);
   for (const Ref<Widget>& window : desktop.windows())

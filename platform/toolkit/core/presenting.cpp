@@ -109,7 +109,7 @@ void Desktop::State::take_screen() {
 void Inside::repaint_with_palette(Widget& w) {
   for (const Ref<Widget>& child : w.children()) repaint_with_palette(*child);
   w.on_palette();
-  if (w.filter_) w.filter_->palette_changed();
+  if (w.filter_) w.filter_->palette_changed();  // whoever gets its messages first may have set colours
   w.invalidate();
 }
 

@@ -152,7 +152,7 @@ ListView::Parts ListView::parts_of(int32_t index) const {
   return parts;
 }
 
-// The items whose cells touch this area, which doesn't depend on scrolling, as the cells don't.
+// The items whose cells touch this area. It counts from the first cell, wherever that has been scrolled to.
 std::vector<int32_t> ListView::cells_in(Rect area) const {
   std::vector<int32_t> found;
   const Size cell = cell_size();
@@ -235,7 +235,8 @@ int32_t ListView::neighbour(int32_t index, look::Direction to) const {
 
 // ---- Moving icons
 
-// Scripts know the place of an icon apart from scrolling, and that of all other items in the client area.
+// The place as scripts know it: for an icon it stays the same when the view scrolls, for all other items it is where
+// they are seen in the client area.
 Point ListView::place_of(int32_t index) const {
   const Point place = cell_of(index).origin();
   return shows_icons() ? place : place + shift();

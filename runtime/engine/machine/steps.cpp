@@ -29,7 +29,7 @@ InsCode code_of(const Ins& ins) {
 }
 
 // The operands that the source of a function can't contain, since each process gives out its own numbers of links and
-// signatures. (The second words of instructions are never constants, either.)
+// signatures. The function reads them from the decoded instruction, as it does with all second words of instructions.
 MachineStep::Open open_operands(InsCode code) {
   switch (code) {
     case ins_GET_VARIABLE:
