@@ -30,8 +30,8 @@ std::vector<Type> substitutes(Type type) {
   return list;
 }
 
-// The server's best entry for the type. Of several it is the one with this id, which columns of the server have, else
-// the first.
+// The server's best entry for the type. If it has several, the one with this id (that of a column that the server has
+// described), else the first.
 const db::TypeEntry& entry_for(const Entries& entries, Type type, int32_t id = 0) {
   std::vector<Type> wanted = substitutes(type);
   wanted.insert(wanted.begin(), type);
@@ -164,7 +164,7 @@ OwnedValue initial_value(std::u16string_view written, Type type) {
       else if (!datetime_parse(moment, written, kind, DateOrder::anybody)) return {};
       db::Value value = moment;
       std::u16string unused;
-      db::convert(value, type, unused);  // leaves the date or the time alone, if the type is one
+      db::convert(value, type, unused);  // of now, a date keeps only the day, and a time only the time of day
       return value;
     }
     default: return db::Value(written == u"spaces" ? u" " : written);

@@ -145,7 +145,7 @@ constexpr Field fields[] = {
     {FN_FieldSetToolbar,
      {f::toolbarvisible, f::toolbaralignment, f::toolbarx, f::toolbary, f::toolbarwidth, f::toolbarheight},
      Field::when_assigned},
-    {/*apply=*/nullptr, {f::menuid}, Field::fixed},
+    {/*apply=*/nullptr, {f::menuid}, Field::fixed},  // to assign it is an error
 };
 
 }  // namespace

@@ -1,6 +1,6 @@
-// Formats and names from ICU's data of countries. KX_ICU (icu.h) finds ICU's functions when they are first needed.
+// Turns what ICU knows of a country into our formats. A country is written with its language, such as "de_DE".
+// KX_ICU(name) is the function `name` of ICU, which is loaded only when one is first called.
 #include "platform/format/country.h"
-
 #include <unicode/ucal.h>
 #include <unicode/udat.h>
 #include <unicode/udatpg.h>

@@ -33,7 +33,7 @@ class EditMask {
     std::u16string shown;  // the text before them
     size_t start = 0;      // what was selected there
     size_t end = 0;
-    bool unheard = false;  // the last key has changed nothing, so an edit beeps
+    bool ignored = false;  // the last key has changed nothing, so an edit beeps
   };
   // What an edit shows after something has been typed.
   struct Text {
@@ -62,7 +62,7 @@ class EditMask {
   // the type has). "" when nothing is entered; nothing when it is no value, like the 30th of February. A year of two
   // digits is the one nearest to the value `before`.
   virtual std::optional<std::u16string> value(std::u16string_view shown, std::u16string_view before = {}) const = 0;
-  // Numbers run from the left in every script, with their sign in front.
+  // A number runs from left to right also where people write the other way, with its sign in front.
   virtual bool is_number() const { return false; }
   bool is_empty(std::u16string_view shown) const { return shown == show(u""); }
 

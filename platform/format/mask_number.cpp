@@ -335,7 +335,7 @@ class NumberMask : public EditMask {
     if (!heard && keys.size() > 1)
       text = *type(open.shown, open.start, open.end, View(open.keys).substr(0, open.keys.size() - 1));
     if (!heard || is_lone_group) text.full = false;  // the next key may still change the meaning
-    open.unheard = !heard;                           // the edit beeps then
+    open.ignored = !heard;                           // the edit beeps then
     text.open = std::move(open);
     return text;
   }

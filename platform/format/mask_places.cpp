@@ -278,7 +278,7 @@ class DateMask : public PlacesMask {
       // at 12.
       text = {.shown = empty_, .caret = 0};
     }
-    text.open = OpenKeys{.keys = {&key, 1}, .shown = now.shown, .start = now.caret, .end = now.caret, .unheard = true};
+    text.open = OpenKeys{.keys = {&key, 1}, .shown = now.shown, .start = now.caret, .end = now.caret, .ignored = true};
     return text;
   }
 

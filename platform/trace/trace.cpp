@@ -36,7 +36,7 @@ void DebugTrace::switch_on(bool on) {
   update();
 }
 
-// Works out which levels are on, for the test that each run pays for.
+// Works out which levels are written now. Whoever traces asks that each time, so it must be quick to answer.
 void DebugTrace::update() {
   const bool is_active = switched_on_ && file_;
   for (const int i : {0, 1}) active_[i].store(is_active ? levels_[i] : 0, std::memory_order_relaxed);

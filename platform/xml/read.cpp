@@ -17,7 +17,8 @@ struct Reading {
   bool stopped = false;                 // after an error, an exception, or when `content` wants no more
   std::exception_ptr thrown = nullptr;  // by `content`; it mustn't pass through the parser, which is in C
 
-  // `step` tells `content` the next thing in the document, and answers whether more is wanted.
+  // `step` tells `content` the next thing in the document, and answers whether more is wanted. Of attributes, only the
+  // names are told.
   template <class Step>
   static void tell(void* context, Step&& step) {
     Reading& reading = *static_cast<Reading*>(context);
@@ -66,7 +67,7 @@ xmlSAXHandler handlers() {
     reading.problem = {.kind = u"Error",
                        .text = to_utf16(text.substr(0, text.find('\n'))),
                        .line = std::max(error->line, 1),
-                       .column = error->int2};
+                       .column = error->int2};  // libxml2 has no better name for it
     reading.stopped = true;
   };
   return sax;

@@ -293,6 +293,7 @@ const OBVariable* ob_get_class_field_info(FNRuntime* runtime, OBClass type, size
   });
 }
 
+// The same without inner objects, and without what is private to ancestors.
 const OBVariable* ob_get_instance_field_info(FNRuntime* runtime, OBClass type, size_t* count) {
   return with(runtime, [&](ObThis* s) {
     return Found{kx::ob_get_instance_field_info(s, object_class_of(s, type)), {Way::declared, s, type}}.all(count);

@@ -15,7 +15,7 @@ namespace kx {
 struct Parcel {
   std::string bytes;
   std::vector<TypeReference> types;
-  std::vector<std::shared_ptr<ObExport>> objects;
+  std::vector<std::shared_ptr<ObExport>> objects;  // those that stay where they are
 
   // Writes the value; for an argument by reference, the type and value of its variable. False when the value is nested
   // too deep, or after an error.
@@ -55,7 +55,8 @@ class Arrivals {
 // alone.
 void drop_value(ObThis*, OBDATA&);
 
-// The message for a request that couldn't be carried out, and what it says in place of the member's name.
+// The error for a request to another session that has failed without saying why. Its text has `unknown_member` where a
+// member's name belongs.
 inline uint32_t remote_failure(RemoteCall::Kind kind) {
   if (kind == RemoteCall::set_field || kind == RemoteCall::get_field) return err_ole_property;
   return err_ole_function;

@@ -37,7 +37,7 @@ struct Transaction {
 struct SqlState : FeatureState {
   void run_ends(ObThis* s) override { rtdb_disconnect_all(s); }
   std::list<Transaction> transactions;
-  std::shared_ptr<db::Pool> pool;  // only the first session has it, for all below
+  std::shared_ptr<db::Pool> pool;  // null but in the application's first session, whose pool all others use
   bool failed = false;             // an operation has failed
   bool missed = false;             // a connection wasn't there, or couldn't be made
   bool committed = false;          // work was committed, since rtdb_begin_work()

@@ -1,5 +1,6 @@
+// Writes the text that runtime/typedef/tables.cpp includes: for each function of the built-in classes what runs when it
+// is called. That is a native, or one of the few scripts among them, turned into C++.
 #include "tools/builtin/tables.h"
-
 #include <algorithm>
 #include <sstream>
 #include <stdexcept>
@@ -9,14 +10,15 @@ namespace {
 
 // ---- Scripts
 
-// Turns a script into a function in C++, which calls one member of the class Statements (runtime/typedef/tables.cpp)
-// for each of its statements.
+// Turns a script into a function in C++, which for each statement calls a member of the class Statements
+// (runtime/typedef/tables.cpp).
 class ScriptWriter {
  public:
   ScriptWriter(const TypeLines& type, const FunctionLine& function) : type_(type), function_(function) {}
 
   std::string body() {
-    const std::string lines_before = function_.event ? "0" : "1";  // a function has its header there
+    // Errors tell the line. The first statement of a function is in line 2, behind its header; events have no header.
+    const std::string lines_before = function_.event ? "0" : "1";
     std::string text = "  Statements f(s, " + lines_before + ");\n";
     std::string end = "f.finish()";
     for (const std::string& line : statements_of(function_)) {
@@ -83,8 +85,8 @@ class ScriptWriter {
 
 // ---- Rows
 
-// Collects the rows of the tables in runtime/typedef/tables.cpp for all classes, and the names that they share. A
-// native of the machine itself is an "own" one; functions of other libraries are reached through forwarders.
+// Collects the rows of the tables for all classes, and the names that they share. A native of the machine itself is an
+// "own" one; functions of other libraries are reached through forwarders. `alias` is a native's name in C++.
 class TableWriter {
  public:
   // Adds a row for each function that has a script or a native. The exports of all forwarders, which are
@@ -151,7 +153,7 @@ class TableWriter {
   std::map<std::string, size_t> offsets_;
   std::vector<std::string> forwarded_;
   std::vector<std::string> own_;
-  size_t rows_ = 1;  // the first record is empty
+  size_t rows_ = 1;  // from 1, since tables.cpp puts an empty row in front
   size_t names_size_ = 0;
   size_t script_count_ = 0;
 };

@@ -42,7 +42,7 @@ template <class Char>
 int32_t run_application(const Char* application, const Char* const* names, uint16_t count, const Char* command_line,
                         KXSessionOf<Char>** made) {
   if (create_session(application, names, count, made) != KXR_OK) return KXR_NO_RUNTIME;
-  Context& context = context_of(reinterpret_cast<IKX_Session*>(*made));
+  Context& context = context_of(reinterpret_cast<IKX_Session*>(*made));  // it knows both kinds of sessions
   OB_OBJECT_BASE* const object = FN_GetApplicationObInst(context.s);
   const ClassPlace type = ob_get_obinst_class_hndl(object);
   constexpr KXId open = ids::application::event::open;
@@ -86,8 +86,8 @@ struct CKX_VM final : IKX_VM {
 void end_host_session(Context& context) {
   ObThis* const s = context.s;
   ObThis* const outer = rt_get_current_this();  // the thread may be working for another session
-  rt_add_task(s);
-  context.renew_frame();
+  rt_add_task(s);                               // now it works for this one
+  context.renew_frame();                        // ends the values that the host has left
   context.settle();
   FN_RuntimeDestroy(s);
   if (outer != s) rt_add_task(outer);

@@ -41,6 +41,7 @@ ClassPlace find_named(ObThis* s, std::u16string_view name) {
 
 // ---- Contexts
 
+// Names are looked up in a session's libraries, so a context with other libraries gets a session of its own.
 TypeInfoContext::TypeInfoContext(ObThis* owner, Libraries libraries) : session_(owner) {
   if (!libraries.empty()) session_ = own_.emplace(owner, libraries).get();
 }

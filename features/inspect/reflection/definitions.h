@@ -79,7 +79,7 @@ class TypeDefinition : public ClassDefinitionObject {
   bool is_variable_length = false;
   bool is_visual = false;
   bool is_structure = false;
-  std::optional<bool> is_system;
+  std::optional<bool> is_system;  // a built-in class or enumeration; none when `library_name` is
 
   std::shared_ptr<ClassDefinition> data_type_class() const;  // of `data_type`; null unless the type is a class
 
@@ -135,7 +135,7 @@ class ScriptDefinition final : public ClassDefinitionObject {
   ScriptDefinition(const std::shared_ptr<TypeInfoContext>&, const PrototypePlace&, const ClassPlace& inspected);
 
   std::u16string name;
-  std::u16string alias;
+  std::u16string alias;  // of an external function or a native: what it is called in its library
   std::u16string event_id_name;
   std::u16string signature;
   std::u16string external_library;  // of an external function

@@ -60,16 +60,14 @@ struct SmiPlace {
   uint32_t line;
 };
 
-// Makes a failure of its code. `values` are those that the code's text asks for: the name of a server, a class or a
-// user, a reason.
+// The failure with this code. `values` are put into its text: the name of a server, a class or a user, a reason.
 SmiError smi_error_with(uint32_t code, std::span<const FormatValue> values);
 template <class... Values>
 SmiError smi_error(SmiPlace place, const Values&... values) {
   const FormatValue list[] = {FormatValue(values)..., FormatValue(place.line)};
   return smi_error_with(place.code, list);
 }
-// Makes a failure of what the reader of a message has met: smi_cut_short if the message ends too early, else
-// smi_bad_format with the reason.
+// The failure of a message that can't be read: smi_cut_short if it ends too early, else smi_bad_format with the reason.
 SmiError smi_read_error(SmiPlace reason);
 
 }  // namespace kx

@@ -10,8 +10,8 @@ namespace kx::ravelin {
 struct Projection {
   Rect front;          // the side of the box that one looks at
   bool lying = false;  // the categories run down and the values across
-  ScenePoint shift;    // by which the back lies off the front
-  double shrink = 0;   // by which part the back is smaller than the front
+  ScenePoint shift;    // from the middle of the front to that of the back
+  double shrink = 0;   // how much smaller the back is: 0.1 for nine tenths of the front
 
   bool flat() const { return shift == ScenePoint() && !shrink; }
   ScenePoint operator()(double u, double v, double z = 0) const {
@@ -20,7 +20,7 @@ struct Projection {
   }
   // The same by how far a place is from the left and from below, whichever axis runs there.
   ScenePoint in_box(double across, double up, double z) const;
-  ScenePoint vanishing_point() const;  // one sees the sides that face this point
+  ScenePoint vanishing_point() const;  // where lines into the depth would meet; one sees the sides that face it
 };
 
 // The numbers as they are plotted. They can differ from the data: summed up, as percentages, or stacked on each other.

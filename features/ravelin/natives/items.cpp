@@ -1,6 +1,8 @@
 // Natives that read and set items and their statuses, and that type into the current item. An item is what a row has in
-// a column. Many natives stand here twice: loops call a quick form with a QuickCall (runtime/h/native.h), and whenever
-// that answers false, the usual form follows.
+// a column. A call is `ready()` if its object has a store and no argument was null.
+//
+// Many natives stand here twice: loops call a quick form with a QuickCall (runtime/h/native.h), and whenever that
+// answers false, the usual form follows.
 #include <cfloat>
 #include <cmath>
 
@@ -95,7 +97,7 @@ int32_t fnGetItemFormattedString(ObThis* s, uint32_t count) {
   const bool is_null_item = is_null(call.read());
   if (!call.ready() || call.wrong) return call.answer_text({});
   const std::u16string text = call->shown(call.row, call.number, call.from, call.original).value_or(u"");
-  call.null = is_null_item && text.empty();
+  call.null = is_null_item && text.empty();  // then the answer is null
   return call.answer_text(text);
 }
 
@@ -152,8 +154,8 @@ struct QuickItem {
   RowSlot slot = no_slot;
 };
 
-// A reader answers the call with an item that was found, or is false. The calls have two arguments, (row, column), or
-// four, (row, column, buffer, original). Two are the rule, so read_item is quickest with them.
+// A reader answers the call with an item that was found; false leaves it to the usual form. The calls have two
+// arguments, (row, column), or four, (row, column, buffer, original). Two are the rule, so read_item is quickest then.
 using Reader = bool (*)(QuickCall, const QuickItem&);
 
 // Of four arguments. The original of an item is the item itself, unless that has changed.
@@ -313,7 +315,8 @@ int32_t fnzqGetNextModified(ObThis* s, uint32_t count) {
 }
 
 // (buffer, ref row, ref column, ref name, updates only): searches for an item that is null and mustn't be. The search
-// begins at the item that the variables name, and they get the one that was found, or row 0.
+// begins at the item that the variables name, and they get the one that was found, or row 0. So those of row and column
+// mustn't be null; that of the name is only written.
 int32_t fnzqFindRequired(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Buffer buffer = call.buffer();

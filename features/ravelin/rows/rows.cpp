@@ -1,4 +1,5 @@
-// The buffers of rows, and the statuses of rows and items.
+// The buffers of rows, and the statuses of rows and items. Stores can send each other their changes: what these rows
+// remember of that is in an Exchange. For such changes, all edits are counted, and each row has the number of its last.
 #include "features/ravelin/rows/rows.h"
 
 #include <sys/random.h>
@@ -9,7 +10,7 @@ namespace kx::ravelin {
 
 Exchange::Exchange() {
   while (getrandom(&sender, sizeof sender, 0) != sizeof sender) {}
-  sender |= 1;  // 0 stands for no sender
+  sender |= 1;  // never 0: as an item's author, that says that the item was set here
 }
 
 // Our own name for a row is its id.
@@ -154,7 +155,7 @@ RowSlot Rows::make(Status status) {
     free_.pop_back();
   }
   records_[slot].status = status;
-  touch(slot);
+  note_edit(slot);
   return slot;
 }
 
@@ -179,7 +180,7 @@ void Rows::put(Buffer buffer, int32_t before, std::span<const RowSlot> slots) {
     give_id(slot);
     if (buffer == Buffer::deleted) {
       exchange.restored.erase(id(slot));
-      touch(slot);
+      note_edit(slot);
     }
   }
   buffers_[size_t(buffer)].insert(size_t(before - 1), slots);
@@ -207,7 +208,7 @@ void Rows::take_out(Buffer buffer, int32_t first, std::span<const RowSlot> slots
       exchange.authors.erase({id(slot), Exchange::deletion});
       if (!exchange.is_shared(id(slot))) continue;
       if (!is_new(status(slot))) exchange.restored.insert(id(slot));
-      touch(slot);
+      note_edit(slot);
     }
   }
   buffers_[size_t(buffer)].erase(size_t(first - 1), slots.size());
@@ -246,7 +247,7 @@ void Rows::remove(Buffer buffer, int32_t row) {
   const RowSlot taken = slot(buffer, row);
   take_out(buffer, row, {&taken, 1});
   select(taken, false);
-  touch(taken);
+  note_edit(taken);
   if (is_new(status(taken))) drop({&taken, 1});
   else put(Buffer::deleted, /*before=*/0, {&taken, 1});
 }
@@ -293,6 +294,7 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
   if (same(before, value)) return;
   if (journal) journal->push_back({slot, column, before});
   if (!exchange.authors.empty()) exchange.authors[{id(slot), column}] = 0;
+  // Noted, so that a null that another store has had all along isn't taken for this one.
   if (is_null(value) && exchange.is_shared(id(slot))) exchange.emptied.emplace(id(slot), column);
   columns_[size_t(column)].set(slot, value);  // first, since marking moves originals, and the value may be one
   if (!searched_.empty()) change_in_indexes(slot, column, before, row);
@@ -321,14 +323,14 @@ void Rows::forget_originals(RowSlot slot) {
 void Rows::note_storing(RowSlot slot) {
   if (!exchange.is_shared(id(slot))) return;
   exchange.stored.insert(id(slot));
-  touch(slot);
+  note_edit(slot);
 }
 
 // A row that is no longer new counts as stored.
 void Rows::set_status(RowSlot slot, Status status) {
   if (is_new(this->status(slot)) && !is_new(status)) note_storing(slot);
   records_[slot].status = status;
-  if (is_changed(status)) touch(slot);
+  if (is_changed(status)) note_edit(slot);
   else forget_originals(slot);
 }
 

@@ -70,9 +70,8 @@ void Store::forget_results(const Change& change) {
     ++data_version_;
     const int column = change.kind == Change::item ? change.column : 0;  // 0: any
     if (!sums_.empty() && columns_of_sums_.has(column)) {
-      std::erase_if(sums_, [&](const auto& known) {
-        return known.second->columns.has(column) && !known.second->follow(change);
-      });
+      std::erase_if(
+          sums_, [&](const auto& known) { return known.second->columns.has(column) && !known.second->follow(change); });
       columns_of_sums_ = {};
       for (const auto& [serial, sums] : sums_) columns_of_sums_.add(sums->columns);
     }
@@ -257,7 +256,7 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
   std::optional<std::u16string> pending = pending_;
   const std::vector<RowSlot> slots = rows_->take(from, first, last);
   if (from == Buffer::deleted || to == Buffer::deleted) {
-    for (const RowSlot slot : slots) rows_->touch(slot);
+    for (const RowSlot slot : slots) rows_->note_edit(slot);
   }
   rows_->put(to, before, slots);
   const int32_t row = row_of_id(current);

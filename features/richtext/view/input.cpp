@@ -24,7 +24,8 @@ constexpr const char* rtf_types[] = {"text/rtf", "application/rtf", "text/richte
 
 }  // namespace
 
-// Tells the parent, and returns its answer. A code by itself goes as a command, one with an item or text as a notice.
+// Tells the parent, and returns its answer. A code by itself goes as a command, one with an item or text as a notice. A
+// view that is part of a grid (`is_part`) tells nothing.
 int32_t View::tell(Code code, int32_t item, std::optional<std::u16string> text) {
   if (ended() || is_part) return 0;
   if (item < 0 && !text) return command(code);
@@ -178,7 +179,7 @@ bool View::preview_key(Key key) {
 bool View::on_key(Key key) {
   if (is_part) start_timer(settle_timer, settle_delay);  // starts anew with each key, so it runs out in a pause
   if (grid_uses(key) || tell(key_pressed, key.code)) {
-    desktop().use_up_key(*this);
+    desktop().use_up_key(*this);  // or its character would be typed as well
     return true;
   }
   if (ended() || key.with.alt) return false;
@@ -424,7 +425,7 @@ int32_t View::on_other(const Message& m) {
     case ask_format: return answer_format(m);
     case WM_CONTEXTMENU: return offer_menu(m);
     default:
-      if (take_errand(m)) return 0;
+      if (take_errand(m)) return 0;  // the view has posted itself work for later
       return Widget::on_other(m);
   }
   content_->fetch();  // new fields get their values

@@ -13,7 +13,7 @@ class Strip : public ui::Widget {
   void follow();                                        // the text has changed: repaints if that shows in the bar
 
  protected:
-  // The bar's parent, which holds the bar, but not the other way round. So whoever lets a script run holds the view.
+  // The bar's parent. This doesn't keep it alive, so a function of the bar that may run a script holds the view itself.
   View& view_;
   bool can_change() const { return view_.editable() && usable(); }
   void change(const std::function<void(Editor&)>&);  // carries out what a person does with the bar
@@ -30,6 +30,6 @@ class Strip : public ui::Widget {
 };
 
 ui::Ref<Strip> make_tool_strip(View&);
-std::vector<ui::Ref<Strip>> make_strips(View&);  // from the top
+std::vector<ui::Ref<Strip>> make_strips(View&);  // all of them, from the top
 
 }  // namespace kx::richtext

@@ -18,9 +18,9 @@ class UserObject : public CtlData {
   // What `opentabwithparm` gave to a page whose constructor has to wait.
   std::optional<HeldValue> parameter;
 
-  Ref<TabRecord> tab() const;  // null unless it is a page
-  bool custom() const;         // false: it stands for a control from outside, and is an empty box
-  void create_late();          // the controls that it has waited for; the constructors run
+  Ref<TabRecord> tab() const;        // null unless it is a page
+  bool stands_for_outsider() const;  // an empty box, in place of a control from outside
+  void create_late();                // the controls that it has waited for; the constructors run
 
   int32_t procedure(const Message&) override;
   bool create_children() override;

@@ -18,9 +18,8 @@ class Panel final : public ui::Widget {
 
 UserObject& record_of(CtlData& control) { return static_cast<UserObject&>(control); }
 
-// Boxes that stand for controls from outside have no bars.
 void set_up_bars(UserObject& record) {
-  if (!record.custom()) return;
+  if (record.stands_for_outsider()) return;
   FN_SetupScrollBars(record, {f::hscrollbar, f::unitspercolumn, f::columnsperpage},
                      {f::vscrollbar, f::unitsperline, f::linesperpage}, record.designed_size);
 }
@@ -35,11 +34,14 @@ void set_scrolling(CtlData& control, const Field&) {
 }
 
 void set_look(CtlData& control, const Field& row) {
-  const bool custom = record_of(control).custom();
-  control.widget->set_back_color(custom ? ui::look::Tint(control.color(f::backcolor)) : ui::look::window);
+  if (record_of(control).stands_for_outsider()) {
+    control.widget->set_back_color(ui::look::window);
+    control.widget->set_border(ui::Border::box);
+    return;
+  }
+  control.widget->set_back_color(control.color(f::backcolor));
   // FN_FieldSetBorder takes the fields from the row that it gets, and this one begins with the colour.
-  if (custom) FN_FieldSetBorder(control, {row.apply, {f::border, f::borderstyle}});
-  else control.widget->set_border(ui::Border::box);
+  FN_FieldSetBorder(control, {row.apply, {f::border, f::borderstyle}});
 }
 
 // Only a page has a picture, on its tab. A name that leads nowhere gives the picture "NotFound!".
@@ -94,8 +96,11 @@ extern const ControlClass user_object{.make = make_control<Panel, UserObject>,
 
 Ref<TabRecord> UserObject::tab() const { return std::dynamic_pointer_cast<TabRecord>(made_in.lock()); }
 
-bool UserObject::custom() const { return number(f::objecttype) == 0; }
+// There are no controls from outside, so user objects that were made for one show an empty box.
+bool UserObject::stands_for_outsider() const { return number(f::objecttype) != 0; }
 
+// CtlData::procedure stores in the fields what the message changes, and then dispatches it to the event and the widget.
+// Some messages are only dispatched.
 int32_t UserObject::procedure(const Message& m) {
   switch (m.message) {
     case WM_SHOWWINDOW:  // of a page, `visible` says whether it has a tab, so the field stays as it is
@@ -112,7 +117,7 @@ int32_t UserObject::procedure(const Message& m) {
       dispatch(m);
       return 0;
     case WM_LBUTTONUP:
-      if (FN_ControlPreProcessMessage(*this, m)) return 0;
+      if (FN_ControlPreProcessMessage(*this, m)) return 0;  // it has ended a drag
       // A click beside an object that is active in place makes that inactive.
       if (const Ref<WindowRecord> around = window()) around->deactivate_in_place();
       trigger(kxm_lbuttonclk, m);
@@ -128,7 +133,7 @@ bool UserObject::create_children() {
   if (around) widget->set_visible(false);
   if (around && around->flag(ids::tab::createondemand)) return true;
   has_controls = true;
-  return !custom() || FN_CtlCreateAll(*this);
+  return stands_for_outsider() || FN_CtlCreateAll(*this);
 }
 
 // A page that is shown for the first time gets its controls, and what its opener has passed to them.
@@ -136,7 +141,7 @@ void UserObject::create_late() {
   if (widget->ended() || has_controls) return;
   has_controls = true;
   const Ref<CtlData> keep = self();  // a script may close the window
-  if (custom()) FN_CtlCreateAll(*this);
+  if (!stands_for_outsider()) FN_CtlCreateAll(*this);
   // The value isn't held while the constructors run, so that the object `message` alone has it.
   if (parameter) FN_SetMessageParm(runtime, std::exchange(parameter, {})->get());
   trigger_on_controls(kxm_constructor);

@@ -19,7 +19,7 @@ ui::Rect floating_bounds(const WindowRecord&);
 void FN_ToolBarAttach(WindowRecord&);  // when a window is made, before its constructors
 void FN_ToolBarDetach(WindowRecord&);
 // Shows the bars of this sheet beside those of its frame. For a frame: only its own.
-void FN_ToolSetActivate(WindowRecord& source);
+void FN_ToolSetActivate(WindowRecord&);
 bool FN_ToolBarFrameCommand(WindowRecord&, const Message&);             // false: that WM_COMMAND isn't from a toolbar
 void FN_ToolBarReportMoved(WindowRecord& frame, const ui::ToolGroup&);  // to scripts
 
@@ -39,6 +39,7 @@ void FN_ToolItemMenuFieldChanged(const Ref<MenuItemData>&, uint16_t field);
 // ---- Fields
 
 void FN_FieldSetToolbar(CtlData&, const Field&);  // those of a window
-void FN_ApplicationFieldUpdate(ObThis*, OB_OBJECT_BASE*, uint16_t field);
+// A script has assigned a field of the application object. If it is about toolbars, those of all frames follow.
+void FN_ApplicationFieldUpdate(ObThis*, OB_OBJECT_BASE* application, uint16_t field);
 
 }  // namespace kx

@@ -71,7 +71,7 @@ class Writer {
                 .created = element.created,
                 .modified = element.modified,
                 .size = element.data.size()};
-    name.copy(entry.name, 31);
+    name.copy(entry.name, 31);  // names of members are never longer
     if (!element.is_storage && entry.size < smallest_in_sectors) {
       entry.first = add_chain(pieces_, units(entry.size, piece_size));
       small_.push_back(&element.data);

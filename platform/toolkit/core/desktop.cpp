@@ -68,6 +68,7 @@ void plain_loop(const std::function<bool()>& done) {
 
 }  // namespace
 
+// Popups and tips are `never_active`.
 bool can_be_active(const Ref<Widget>& w) {
   if (!w || w->ending() || never_active(*w)) return false;
   if (!w->visible() || !w->enabled()) return false;
@@ -77,12 +78,15 @@ bool can_be_active(const Ref<Widget>& w) {
 
 Desktop::Desktop() : run_until(plain_loop), state_(std::make_unique<State>(*this)) {}
 Desktop::~Desktop() = default;
+// The thread's queue asks the state for input and paint messages.
 Desktop::State::State(Desktop& desktop) : desktop(desktop) { queue->set_source(this); }
 Desktop::State::~State() { queue->set_source(nullptr); }
 
+// The thread is to be asked before the user's session ends. `in_place_of` belongs to a thread that waits for this one,
+// and so couldn't answer.
 void Desktop::join_session(Desktop* in_place_of) {
   state_->joins_session = true;
-  state_->relieved = in_place_of;
+  state_->waits_for_us = in_place_of;
 }
 
 Desktop& Desktop::of_thread() {
@@ -192,7 +196,7 @@ void Desktop::State::release_input(Widget& w) {
     const Ref<Widget> widget = other.lock();
     return widget && w.contains(*widget);
   };
-  if (tracker && within(tracker->widget)) end_tracking(Mouse::cancel);
+  if (tracker && within(tracker->widget)) end_tracking(Mouse::cancel);  // a person drags its frame or a scroll bar
   if (within(capture)) change_capture(nullptr, /*willingly=*/false);
   if (within(hot)) set_hot(nullptr);
   for (const Ref<Widget>& window : desktop.windows())

@@ -133,9 +133,9 @@ struct Desktop::State final : MessageSource {
   std::map<int32_t, std::optional<display::Event::Choice>> dialogs;
   uint32_t awaited_focus = 0;  // the window for which we have asked for the keyboard
   uint32_t awaited_since = 0;
-  uint32_t focus_out_timer = 0;  // since a window of ours has lost the keyboard: another may get it in a moment
-  uint32_t refusal_timer = 0;    // until the desktop must have given us the keyboard
-  void await_focus(uint32_t window);
+  uint32_t focus_out_timer = 0;       // since a window of ours has lost the keyboard: another may get it in a moment
+  uint32_t refusal_timer = 0;         // until the desktop must have given us the keyboard
+  void await_focus(uint32_t window);  // notices if the desktop doesn't give this window the keyboard
   bool next_input(Message&, bool remove) override;
   std::optional<Message> translate(const display::Event&);
   void handle(const display::Event&);
@@ -213,7 +213,7 @@ struct Desktop::State final : MessageSource {
   bool display_tried = false;  // open_display has looked for one
   // When the user logs out, the windows are asked first (Desktop::join_session).
   bool joins_session = false;       // that is still to be arranged, as soon as there is something to show
-  Desktop* relieved = nullptr;      // another thread's, whose windows are asked no more from then on
+  Desktop* waits_for_us = nullptr;  // another thread's, whose windows are asked no more from then on
   std::function<bool()> test_user;  // the display is a test's, which wants no pixels. True: it has more to do
   uint32_t to_activate = 0;         // the window that we have activated, until the display is told
   display::Display* open_display();

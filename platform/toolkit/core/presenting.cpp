@@ -96,7 +96,7 @@ display::Display* Desktop::State::open_display() {
   return display.get();
 }
 
-// Our colours follow the desktop's theme.
+// Our colours follow the desktop's theme, but not in a test (`test_user`).
 void Desktop::State::take_screen() {
   screen = display->screen();
   const look::Palette palette = look::palette_of(screen->theme);
@@ -109,7 +109,7 @@ void Desktop::State::take_screen() {
 void Inside::repaint_with_palette(Widget& w) {
   for (const Ref<Widget>& child : w.children()) repaint_with_palette(*child);
   w.on_palette();
-  if (w.filter_) w.filter_->palette_changed();
+  if (w.filter_) w.filter_->palette_changed();  // whoever gets its messages first may have set colours
   w.invalidate();
 }
 
@@ -121,10 +121,11 @@ void Desktop::State::present() {
     to_activate = 0;
     return;
   }
+  // A thread with windows is asked before the user's session ends. One that waits for this thread couldn't answer.
   if (joins_session) {
     joins_session = false;
     display->join_session();
-    if (relieved && relieved->state().display) relieved->state().display->leave_session();
+    if (waits_for_us && waits_for_us->state().display) waits_for_us->state().display->leave_session();
   }
 
   // From the bottom upwards, so that owners come before the windows that they own.
@@ -162,7 +163,7 @@ void Desktop::State::hand_over_keyboard() {
   if (!top->visible_ || !Inside::pane(*top).shown) return;
   to_activate = 0;
   display->activate(top->handle());
-  if (!test_user) await_focus(top->handle());
+  if (!test_user) await_focus(top->handle());  // the desktop may refuse
 }
 
 // Forgets all that the display knew of the window, which is told anew when it is shown again.

@@ -1,4 +1,4 @@
-// Which sheet is active, and where the sheets lie.
+// The area of a frame in which its sheets lie: which of them is active, and where each one is.
 #include "platform/toolkit/frames/mdi_client.h"
 
 #include <algorithm>

@@ -36,7 +36,7 @@ int32_t ListView::header_height() const {
 // Where the title of a column lies, which also says from where to where the column goes. Without columns, the first
 // text has the whole width.
 Rect ListView::header_bounds(int32_t column) const {
-  if (columns_.empty()) return client().cut_top(0);
+  if (columns_.empty()) return {0, 0, client().width, 0};
   int32_t x = -offset_.x;
   for (size_t i = 0; shown_order_[i] != column; ++i) x += columns_[shown_order_[i]].width;
   return {x, 0, columns_[column].width, header_height()};
@@ -152,7 +152,7 @@ ListView::Parts ListView::parts_of(int32_t index) const {
   return parts;
 }
 
-// The items whose cells touch this area, which doesn't depend on scrolling, as the cells don't.
+// The items whose cells touch this area. It counts from the first cell, wherever that has been scrolled to.
 std::vector<int32_t> ListView::cells_in(Rect area) const {
   std::vector<int32_t> found;
   const Size cell = cell_size();
@@ -235,7 +235,8 @@ int32_t ListView::neighbour(int32_t index, look::Direction to) const {
 
 // ---- Moving icons
 
-// Scripts know the place of an icon apart from scrolling, and that of all other items in the client area.
+// The place as scripts know it: for an icon it stays the same when the view scrolls, for all other items it is where
+// they are seen in the client area.
 Point ListView::place_of(int32_t index) const {
   const Point place = cell_of(index).origin();
   return shows_icons() ? place : place + shift();
@@ -254,7 +255,7 @@ void ListView::move_item(int32_t index, Point to) {
     next_slot_ = 0;
     items_.each([&](const Ref<Item>& it) {
       put(*it, grid_cell(next_slot_).origin());
-      ++next_slot_;
+      ++next_slot_;  // where an icon that is added later goes
     });
   }
   put(*items_[index], to);
@@ -317,7 +318,8 @@ void ListView::set_scroll_ranges() {
   set_scroll(Axis::vertical, {.total = total, .page = page, .position = offset_.y / unit, .line = line});
   ScrollRange across{.total = extent().width, .page = client().width, .position = offset_.x, .line = 2 * line_height_};
   offset_ = {std::min(offset_.x, across.last()), scroll(Axis::vertical).position * unit};
-  across.position = across.from_start(offset_.x, right_to_left());  // bars count from the left
+  // Bars always count from the left, but `offset_` from where lines begin, which may be on the right.
+  across.position = across.from_start(offset_.x, right_to_left());
   set_scroll(Axis::horizontal, across);
   if (editor_) place_editor();
 }
@@ -367,7 +369,7 @@ void ListView::invalidate_item(int32_t index) {
 
 // Lays the field for a label over the label. It is wider than its text, and grows with it as far as there is room.
 void ListView::place_editor() {
-  const int32_t index = index_of(edited_.lock().get(), focus_);
+  const int32_t index = index_of(edited_.lock().get(), /*guess=*/focus_);
   if (index < 0) return;
   const Parts parts = parts_of(index);
   const int32_t wanted = std::max(ruler_.of(editor_->text()) + 2 * line_height_, parts.text.width);

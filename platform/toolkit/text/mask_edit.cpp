@@ -81,7 +81,7 @@ bool MaskEdit::admit(Change& change) {
   }
   typed_ = is_key ? next : std::nullopt;
   // The mask may leave a key open until the next one tells what it means. So far it may have changed nothing.
-  if (next->open && next->open->unheard) beep();
+  if (next->open && next->open->ignored) beep();
   const bool stays = next->shown == shown && selected.empty() && next->caret == selected.start;
   if (next->open && stays) return false;
   change = {.replaced = {0, shown.size()}, .text = next->shown, .caret = next->caret};

@@ -1,5 +1,8 @@
-// Whoever adds an instruction finds here what generated code must know of it. If `open_operands` lacks it, other
-// processes don't find functions with it; if `jump_of` does, they are slower; if `is_looked_at` does, they are wrong.
+// The instructions of a routine as its generated function depends on them. Every process finds the function by a
+// fingerprint of these, so nothing that differs between processes may be in it.
+//
+// A new instruction may need a case in three places here. Where it is missing in `open_operands`, other processes don't
+// find functions with this instruction; in `jump_of`, they are slower; in `is_looked_at`, they are wrong.
 #include "runtime/engine/machine/steps.h"
 
 #include <algorithm>
@@ -26,7 +29,7 @@ InsCode code_of(const Ins& ins) {
 }
 
 // The operands that the source of a function can't contain, since each process gives out its own numbers of links and
-// signatures. (The second words of instructions are never constants, either.)
+// signatures. The function reads them from the decoded instruction, as it does with all second words of instructions.
 MachineStep::Open open_operands(InsCode code) {
   switch (code) {
     case ins_GET_VARIABLE:
@@ -41,7 +44,8 @@ MachineStep::Open open_operands(InsCode code) {
   }
 }
 
-// How far the instruction may jump, if it does. Where its body leads anywhere else, the loop goes on.
+// How far the instruction may jump, if it does. The function jumps there itself; wherever else an instruction leads,
+// the interpreter's loop takes over.
 std::optional<int32_t> jump_of(InsCode code, const Ins& ins) {
   if ((code >= ins_JUMP && code <= ins_JUMP_TRUE) || code == ins_GOSUB) return ins.c;
   if (code == ins_COMPUTE_ANY || code == ins_CALL_QUICK) return ins.c1;
@@ -50,8 +54,8 @@ std::optional<int32_t> jump_of(InsCode code, const Ins& ins) {
   return std::nullopt;
 }
 
-// Whether ordinary functions know the instruction by its label in decoded code, which MACHINE must not replace then.
-// They do so in slow.cpp and calls/from_scripts.cpp.
+// In decoded code, the instruction MACHINE takes the place of one at which a generated function can begin. It must not
+// replace these, since functions in slow.cpp and calls/from_scripts.cpp look whether one of them stands there.
 bool is_looked_at(InsCode code) {
   switch (code) {
     case ins_CALL:
@@ -94,13 +98,16 @@ static std::vector<MachineStep> steps_of(const DecodedCode& decoded) {
   return steps;
 }
 
+// `lean` is the code that runs while no debugger or trace watches.
 RoutineParts::RoutineParts(const DecodedRoutine& routine)
     : steps(steps_of(routine.lean)), parameters(routine.parameters) {
   const std::vector<OBDATA>& all = routine.frame.initial;
+  // Processes number groups differently, and have other addresses. A first value with either of them can't stand in the
+  // function, which copies it from the routine.
   for (size_t i = parameters; i < all.size(); ++i) {
     const OBDATA& first = all[i];
     const bool has_address = first.u && !is_word(known_type(first));
-    const bool is_same_everywhere = first.group == no_group && !has_address;  // processes number groups differently
+    const bool is_same_everywhere = first.group == no_group && !has_address;
     Variable variable{.copied = !is_same_everywhere, .word = 0, .meta = 0};
     if (is_same_everywhere) {
       variable.word = first.u;
@@ -123,6 +130,8 @@ Fingerprint RoutineParts::fingerprint() const {
   return fingerprint_of(std::as_bytes(std::span(words)));
 }
 
+// The interpreter's loop can enter a function at its beginning and at the heads of its loops, where something jumps
+// back.
 std::set<uint32_t> entries_of(const std::vector<MachineStep>& steps) {
   std::set<uint32_t> entries;
   // The next instruction from there on that MACHINE may replace.

@@ -249,7 +249,7 @@ class Sleepers {
       // Of two threads one can run the other's call while it waits: a worker, say, tells its listener something while
       // the listener's session is calling the worker.
       const bool are_two = steps == 1;
-      if (are_two && loser && asked->queue->letIn(loser->queue->getId())) return;
+      if (are_two && loser && asked->queue->countAsNested(loser->queue->getId())) return;
       const Sleeper* const woken = loser ? loser : &own;
       woken->queue->abortLastWait();
       return;

@@ -301,7 +301,7 @@ void ObRequestQueue::abortLastWait() {
   signal();
 }
 
-bool ObRequestQueue::letIn(const RequestId& caller) {
+bool ObRequestQueue::countAsNested(const RequestId& caller) {
   std::lock_guard lock(mutex_);
 
   // Moves the caller's requests behind all others, and from there to the nested ones.

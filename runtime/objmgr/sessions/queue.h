@@ -73,8 +73,9 @@ class ObRequestQueue {
   int32_t takeReply(RequestPtr& reply);
   void abortWaits(const void* link = nullptr);  // for what that link hasn't answered; null: all
   void abortLastWait();
-  // Counts the waiting calls with that id as nested from now on. False when there are none.
-  bool letIn(const RequestId& caller);
+  // Requests of that caller that wait here become nested ones: the caller waits for them, and this session for the
+  // caller. False when there are none.
+  bool countAsNested(const RequestId& caller);
   void addReceiver(const void* link, std::weak_ptr<ObReceiver>);  // for that link's replies; by the session's thread
   bool isStuck() const;                                           // only another thread can end the last wait
   void dropWait();                                                // the last one, which has been given up
@@ -186,9 +187,9 @@ int32_t ob_run_dispatch_loop(ObThis*, bool local_only, bool exit_on_idle);
 int32_t ob_execute_single_message(ObThis*, bool local_only, bool allow_pump, bool& more);
 // For natives that work for long: runs what is posted, typed or due. False when their script is ending.
 bool ob_run_waiting_work(ObThis*);
-// Runs nested requests only. Sessions that wait for each other would never end, so they say from which thread they
-// expect the answer. Of two, one then runs the other's call while it waits; in a larger ring the last one whose request
-// hasn't been begun gets queue_aborted.
+// Runs only nested requests meanwhile. `from` is the thread that is to answer, so that threads which wait for each
+// other in a ring are noticed. Of two, one then runs the other's call while it waits. In a larger ring, one whose
+// request hasn't been begun gets queue_aborted.
 int32_t ob_wait_for_reply(ObThis*, RequestPtr& reply, pthread_t from = 0);
 // Hands a synchronous request over with `send`, and waits for its reply.
 int32_t ob_send_and_wait(ObThis*, ObRequest&, const std::function<int32_t()>& send, RequestPtr& reply, pthread_t from,
