@@ -34,7 +34,7 @@ bool needs_own_value(const OBDATA& field) {
 }
 
 // Whether the value always lies in the field itself, as a number does.
-bool owns_nothing_ever(const OBDATA& field) { return !ot_type_loc(field) && field.type != type_any; }
+bool owns_nothing_ever(const OBDATA& field) { return !holds_address(field) && field.type != type_any; }
 // Whether the value is at most one piece of memory, as a text is.
 bool never_has_parts(const OBDATA& field) {
   return owns_nothing_ever(field) || (!field.is_array() && held_by_pointer(field.type));
