@@ -147,7 +147,7 @@ void CtlData::store(uint16_t field, OBDATA value) {
 
 void CtlData::store_number(uint16_t field, int32_t number) {
   OBDATA* const place = obj() ? obj()->getFieldRef(field) : nullptr;
-  if (!place || holds_address(*place)) return;  // no object, or a field whose value is an address: no number
+  if (!place || ot_type_loc(*place)) return;  // no object, or a field whose value is an address: no number
   if (place->type == type_double) place->d = number;
   else if (place->type == type_boolean) place->u = number != 0;
   else if (place->type == type_long || place->type == type_ulong) place->u = uint32_t(number);

@@ -167,7 +167,7 @@ class Scripts {
 
  private:
   ObThis* const session_;
-  const CallFromOutside outside_;
+  const RtLevelGuard outside_;
 };
 
 void prepare_debugging(ObThis*);  // between runs, so that a debugger can come when objects are there

@@ -70,7 +70,7 @@ void FaceHash::first_value(const OBDATA& stored) {
   number(stored.flags);
   // Constants lie in the pool, at places that can differ between compiles: what lies there counts.
   if (stored.style() != style_constant) {
-    if (!holds_address(stored)) number(stored.u);  // an address would be another one each time
+    if (!ot_type_loc(stored)) number(stored.u);  // an address would be another one each time
   } else if (stored.is_array()) {
     for (const OBDATA& item : get_array_constant(pool, at).value_or(ArrayConstant()).items) first_value(item);
   } else if (stored.type == type_any) {

@@ -65,7 +65,7 @@ class Packer {
 
   bool value(const OBDATA& n, int depth) {
     if (depth > deepest) return false;
-    const bool lies_in_word = !holds_address(n);
+    const bool lies_in_word = !ot_type_loc(n);
     if (lies_in_word) {
       head(n, Form::plain, n.u);
       return true;

@@ -95,7 +95,7 @@ class StackView {
   // Whether the stack points to the value or to any part of it.
   bool shows(const OBDATA& value) const {
     if (has(&value)) return true;
-    if (!value.u || !holds_address(value)) return false;  // the value is no address, so it has no other part
+    if (!value.u || !ot_type_loc(value)) return false;  // the value is no address, so it has no other part
     if (has(value.p)) return true;
     if (value.is_array()) {
       for (uint32_t i = 0; i < value.array->count; ++i)

@@ -36,7 +36,7 @@ struct Operands {
 
 // Frees what a temporary has of its own, such as a text, or lets go of its object.
 void release_operand(ObThis* s, Slot& slot) {
-  if (slot.node.mark != mark_owned || !slot.node.u || !holds_address(slot.node)) return;
+  if (slot.node.mark != mark_owned || !slot.node.u || !ot_type_loc(slot.node)) return;
   if (owns_payload(slot.node)) ot_free_val_ptr(slot.node);
   else drop_temporary(s, slot, /*object_dies=*/true);
 }

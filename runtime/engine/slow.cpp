@@ -276,7 +276,7 @@ const Ins* read_last(ObThis* s, const Ins* ip) {
   const bool go_on = as_object ? get_field_object(s, read, base) : get_field(s, read, base);
   OBDATA& part = slot_at(base, read->a).node;
   if (part.is_object() && part.object) part.object->stacked = true;
-  else if (part.u && holds_address(part)) keep_value(s, part, false);
+  else if (part.u && ot_type_loc(part)) keep_value(s, part, false);
   if (read->a != ip->b) whole.node = {};  // else the part lies there now
   // Scripts may run while the object ends, and whoever searches the stack then has to find the part.
   e.expr_stack_top = std::max(stack_top(e), &slot_at(base, read->a) + 1);
@@ -295,7 +295,7 @@ static bool store_number(ObThis* s, OBDATA& target, const OBDATA& value) {
     ot_assign_lvalue_any(s, target, node_borrowed(value));
     return true;
   }
-  if (holds_address(target) || target.is_reference() || target.is_object()) return rt_error(s, err_damaged_code);
+  if (ot_type_loc(target) || target.is_reference() || target.is_object()) return rt_error(s, err_damaged_code);
   target.u = value.u;
   target.flags = uint16_t((target.flags & ~flag_null) | (value.flags & flag_null));
   return true;

@@ -63,9 +63,7 @@ inline void move_any(Slot& to, const Slot& from) {
 void move_out(Slot& to, Slot& from);  // `from` is empty afterwards
 
 // Whether something has to be freed before a temporary is overwritten.
-inline bool owns_something(const OBDATA& n) {
-  return n.mark == mark_owned && n.u && holds_address(n) && !n.is_object();
-}
+inline bool owns_something(const OBDATA& n) { return n.mark == mark_owned && n.u && ot_type_loc(n) && !n.is_object(); }
 // Converts the value to that simple type. If there is no way, it becomes null, and the answer is false unless it was
 // null before.
 bool force_type(ObThis*, Slot&, uint16_t type);
@@ -126,8 +124,7 @@ void drop_value(ObThis*, Slot&, bool object_dies);
 // Empties a slot and releases what it owns; always true. `object_dies`: an object that nobody holds ends, too.
 inline bool drop_temporary(ObThis* s, Slot& slot, bool object_dies) {
   const OBDATA& n = slot.node;
-  if (n.is_class() || (n.mark == mark_owned && (holds_address(n) || n.is_reference())))
-    drop_value(s, slot, object_dies);
+  if (n.is_class() || (n.mark == mark_owned && (ot_type_loc(n) || n.is_reference()))) drop_value(s, slot, object_dies);
   else slot.node = OBDATA{};
   return true;
 }
@@ -157,7 +154,7 @@ bool free_texts(const FrameLayout&, Slot* base);  // and other payloads that var
   bool texts = false;
   for (; slot != end; ++slot) {
     const OBDATA& n = base[*slot].node;
-    if (!n.u || !holds_address(n)) continue;
+    if (!n.u || !ot_type_loc(n)) continue;
     if (n.is_object()) {
       // The object would end now, unless it is the result, which lies in the frame's first slot.
       if (n.object->holder_count == 1 && n.object != base->node.object) break;

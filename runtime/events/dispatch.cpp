@@ -45,7 +45,7 @@ class RunningEvent {
   }
 
  private:
-  const CallFromOutside outside_;  // until the result is read, no event for an error runs, and the collector waits
+  const RtLevelGuard outside_;  // until the result is read, no event for an error runs, and the collector waits
   const KeptValue kept_;
   std::optional<CurrentWindow> window_;
   const uint16_t slot_;

@@ -77,7 +77,7 @@ OB_OBJECT_BASE* FN_RtWndMenu(ObThis* s, uint32_t window) {
 
 bool FN_RunForm(ObThis* s, std::u16string_view window_class, uint32_t sheet) {
   const ThreadBinding binding(s);
-  const CallFromOutside outside(s);
+  const RtLevelGuard outside(s);
   if (!s->app_info) return false;
   DesktopServices* const desktop = desktop_services(s);
   if (!desktop) return false;

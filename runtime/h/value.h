@@ -234,7 +234,7 @@ constexpr bool held_by_pointer(uint16_t type) {
   return type < type_code_count && types >> type & 1;
 }
 // Whether the value word is an address of something that the node may own or hold.
-constexpr bool holds_address(const OBDATA& n) {
+constexpr bool ot_type_loc(const OBDATA& n) {
   if (n.flags & flag_array) return true;
   if (n.type < first_class_type) return held_by_pointer(n.type);
   return n.type < 0xC000 && !(n.flags & flag_enumerated);

@@ -25,7 +25,7 @@ bool has_fixed_places(const OBDATA& n) { return n.type == type_decimal && n.plac
 bool vacate(ObThis* s, OBDATA& target) {
   const WatchedPlace place(s, target);
   if (target.is_object()) ob_clear_instance_ref(s, &target);
-  const auto has_payload = [&] { return target.u && holds_address(target) && !target.is_object(); };
+  const auto has_payload = [&] { return target.u && ot_type_loc(target) && !target.is_object(); };
   while (place.exists() && has_payload()) ot_free_out_node(s, target);
   // An object that a destructor has put there isn't ended, since its own destructor might put the next one there.
   if (place.exists() && target.is_object()) ob_clear_instance_ref_no_del(s, &target);
@@ -260,7 +260,7 @@ int32_t ot_assign_obinst_checked(ObThis* s, OBDATA& target, OB_OBJECT_BASE* obje
 // For a place of type any, which has the type of its value. flag_any says that it can get another one.
 void ot_assign_lvalue_any(ObThis* s, OBDATA& target, OBDATA value) {
   constexpr uint16_t taken = flag_null | places_mask | style_mask | flag_array;  // the flags that come from the value
-  const bool are_plain = !holds_address(target) && !holds_address(value) && !value.is_reference();
+  const bool are_plain = !ot_type_loc(target) && !ot_type_loc(value) && !value.is_reference();
   if (are_plain) {  // nothing has to be freed, copied or held
     const uint16_t any = target.type == type_any ? flag_any : 0;
     const uint16_t flags = uint16_t((target.flags & ~(taken | mode_mask)) | (value.flags & taken) | any);

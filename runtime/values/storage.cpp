@@ -54,7 +54,7 @@ void hold_object(ObThis*, OBDATA& place, OB_OBJECT_BASE* object) {
 }
 
 void free_value(ObThis* s, OBDATA value) {
-  const bool has_payload = value.u && holds_address(value);
+  const bool has_payload = value.u && ot_type_loc(value);
   if (!has_payload) return;
   const bool is_argument = value.flags & mode_mask;  // by reference or readonly, so it belongs to the caller
   if (value.mark != mark_owned || is_argument) return;
@@ -79,7 +79,7 @@ OBDATA ot_own_value(ObThis* s, OBDATA value) {
   if (value.is_reference() || value.style() == style_constant) return value;
   value.mark = mark_owned;
   value.flags &= ~mode_mask;
-  if (!value.u || !holds_address(value) || value.is_object()) return value;
+  if (!value.u || !ot_type_loc(value) || value.is_object()) return value;
   if (shared) --value.array->further_owners;  // this value leaves the array to the others
   if (value.is_array()) value.array = ot_copy_array(s, *value.array);
   else if (value.type == type_string || value.type == type_blob) value.p = s->lvalue_subpool->share(value.p);
@@ -98,7 +98,7 @@ void ot_free_out_node_slow(ObThis* s, OBDATA& n) {
 
 // The node of the copy becomes one more holder of an object. A structure is copied itself.
 void ot_copy_data_node(ObThis* s, OBDATA& n) {
-  if (!n.u || !holds_address(n) || n.is_reference()) return;
+  if (!n.u || !ot_type_loc(n) || n.is_reference()) return;
   if (!n.is_object()) {
     n.mark = mark_borrowed;
     n = ot_own_value(s, n);

@@ -70,7 +70,7 @@ inline void ot_free_val_ptr(OBDATA& n) {
 void ot_free_out_node_slow(ObThis*, OBDATA&);
 // Releases whatever the node owns: payload, array with its items, the hold on an object. The node is empty afterwards.
 inline void ot_free_out_node(ObThis* s, OBDATA& n) {
-  if (n.u && holds_address(n)) ot_free_out_node_slow(s, n);
+  if (n.u && ot_type_loc(n)) ot_free_out_node_slow(s, n);
 }
 // Makes a bit copy of another node independent: payload and array are copied, an object is held (a structure copied).
 // The node must be the place where the value stays.

@@ -211,7 +211,7 @@ class Instance::Visit {
       const pthread_t outer;
     } owner;
     const ThreadBinding binding;
-    const CallFromOutside outside;
+    const RtLevelGuard outside;
   };
   std::unique_lock<std::recursive_timed_mutex> lock_;
   std::optional<Inside> inside_;

@@ -52,7 +52,7 @@ class Running {
 
   ObThis* const s_;
   const ThreadBinding binding_;
-  const CallFromOutside outside_;
+  const RtLevelGuard outside_;
   Running* const outer_;
   std::optional<std::u16string> error_;
 };

@@ -74,7 +74,7 @@ bool CallInfo::add(const OBDATA& argument) {
   // Most arguments are numbers of the declared type that are passed by value. They are added as they are.
   const bool wants_single_value = !parameter.bits;  // no array, and not by reference
   const bool by_value = !(argument.flags & (mode_mask | flag_any));
-  const bool lies_elsewhere = holds_address(argument);  // as texts, objects and arrays do
+  const bool lies_elsewhere = ot_type_loc(argument);  // as texts, objects and arrays do
   const bool is_plain = wants_single_value && argument.type == parameter.type && by_value && !lies_elsewhere;
   if (is_plain) {
     list_.add().own = make_node(argument.u, argument.flags, argument.type, argument.group);
@@ -114,7 +114,7 @@ bool CallInfo::add_converted(const OBDATA& argument, const Parameter& parameter,
 
   // The caller's array is lent to a readonly parameter. All else that isn't a number gets a copy of its own.
   const bool is_lent = value.readonly && node.is_array();
-  if (!holds_address(node) || is_lent) {
+  if (!ot_type_loc(node) || is_lent) {
     value.own = node;
     return true;
   }
@@ -138,7 +138,7 @@ void CallInfo::take_result(Slot& slot) {
     slot.node = make_node(0, flag_in_use, type_void);
     return;
   }
-  if (!holds_address(own)) {
+  if (!ot_type_loc(own)) {
     slot.node = make_node(own.u, own.flags & ~flag_any, own.type, own.group);
     return;
   }

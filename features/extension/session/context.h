@@ -71,7 +71,7 @@ class Value final : public IKX_Value {
   void take(OBDATA);  // `own` becomes a copy, of the same type; an object is shared and held
   // Gets the value ready for its next use. Numbers, which are most of the values, have nothing to be freed.
   void clear() {
-    if (handle || ref || part.whole || holds_address(own)) clear_slowly();
+    if (handle || ref || part.whole || ot_type_loc(own)) clear_slowly();
     owner = nobody;
     readonly = false;
     by_reference = false;

@@ -83,7 +83,7 @@ Token read_handle(Context& context, const Place& place, uint16_t type) {
 // Booleans and characters count as the numbers that they are stored as.
 int64_t read_whole(Context& context, const OBDATA& value) {
   if (!value.is_array() && is_numeric(value.type)) return ot_get_longlong_value(value);
-  const bool is_elsewhere = holds_address(value);  // a text, an object and so on, of which the node has the address
+  const bool is_elsewhere = ot_type_loc(value);  // a text, an object and so on, of which the node has the address
   if (is_elsewhere) {
     context.refuse(other_type);
     return 0;
@@ -237,7 +237,7 @@ IKX_Value* acquire(Context& context, const Place& place) {
     value.take(node_borrowed(source));
   }
   value.own.flags |= flag_any;  // SetValue may give it another type, which its own setters don't (Value::set)
-  if (moves && holds_address(source)) ot_free_out_node(context.s, source);
+  if (moves && ot_type_loc(source)) ot_free_out_node(context.s, source);
   return &value;
 }
 

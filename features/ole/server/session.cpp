@@ -153,7 +153,7 @@ HRESULT Session::run(const std::function<HRESULT()>& work) {
   }
   HRESULT result;
   {
-    const CallFromOutside outside(runtime_);
+    const RtLevelGuard outside(runtime_);
     try {
       result = work();
     } catch (const std::bad_alloc&) {

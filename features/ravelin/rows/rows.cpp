@@ -154,7 +154,7 @@ RowSlot Rows::make(Status status) {
     free_.pop_back();
   }
   records_[slot].status = status;
-  count_edit(slot);
+  note_edit(slot);
   return slot;
 }
 
@@ -179,7 +179,7 @@ void Rows::put(Buffer buffer, int32_t before, std::span<const RowSlot> slots) {
     give_id(slot);
     if (buffer == Buffer::deleted) {
       exchange.restored.erase(id(slot));
-      count_edit(slot);
+      note_edit(slot);
     }
   }
   buffers_[size_t(buffer)].insert(size_t(before - 1), slots);
@@ -207,7 +207,7 @@ void Rows::take_out(Buffer buffer, int32_t first, std::span<const RowSlot> slots
       exchange.authors.erase({id(slot), Exchange::deletion});
       if (!exchange.is_shared(id(slot))) continue;
       if (!is_new(status(slot))) exchange.restored.insert(id(slot));
-      count_edit(slot);
+      note_edit(slot);
     }
   }
   buffers_[size_t(buffer)].erase(size_t(first - 1), slots.size());
@@ -246,7 +246,7 @@ void Rows::remove(Buffer buffer, int32_t row) {
   const RowSlot taken = slot(buffer, row);
   take_out(buffer, row, {&taken, 1});
   select(taken, false);
-  count_edit(taken);
+  note_edit(taken);
   if (is_new(status(taken))) drop({&taken, 1});
   else put(Buffer::deleted, /*before=*/0, {&taken, 1});
 }
@@ -321,14 +321,14 @@ void Rows::forget_originals(RowSlot slot) {
 void Rows::note_storing(RowSlot slot) {
   if (!exchange.is_shared(id(slot))) return;
   exchange.stored.insert(id(slot));
-  count_edit(slot);
+  note_edit(slot);
 }
 
 // A row that is no longer new counts as stored.
 void Rows::set_status(RowSlot slot, Status status) {
   if (is_new(this->status(slot)) && !is_new(status)) note_storing(slot);
   records_[slot].status = status;
-  if (is_changed(status)) count_edit(slot);
+  if (is_changed(status)) note_edit(slot);
   else forget_originals(slot);
 }
 

@@ -192,7 +192,7 @@ class Rows {
   // For an exchange of changes, all edits of rows are counted, and each row knows the number of its last one.
   uint64_t edits() const { return edits_; }
   uint64_t last_edit(RowSlot slot) const { return records_[slot].last_edit; }
-  void count_edit(RowSlot slot) { records_[slot].last_edit = ++edits_; }
+  void note_edit(RowSlot slot) { records_[slot].last_edit = ++edits_; }
   Exchange exchange;
 
  private:
@@ -223,7 +223,7 @@ class Rows {
   void note_change(RowSlot slot) {
     records_[slot].has_marks = true;
     records_[slot].status = as_changed(status(slot));
-    count_edit(slot);
+    note_edit(slot);
   }
   void take_out(Buffer, int32_t first, std::span<const RowSlot>);
   void withdraw(RowSlot);

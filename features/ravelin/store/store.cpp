@@ -260,7 +260,7 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
   std::optional<std::u16string> pending = pending_;
   const std::vector<RowSlot> slots = rows_->take(from, first, last);
   if (from == Buffer::deleted || to == Buffer::deleted) {  // to delete a row or bring it back is an edit of it
-    for (const RowSlot slot : slots) rows_->count_edit(slot);
+    for (const RowSlot slot : slots) rows_->note_edit(slot);
   }
   rows_->put(to, before, slots);
   const int32_t row = row_of_id(current);

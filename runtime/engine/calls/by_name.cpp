@@ -181,7 +181,7 @@ bool take_values(ObThis* s, std::span<Slot> arguments) {
   bool packages = false;
   for (Slot& argument : arguments) {
     if (argument.node.mark != mark_place) packages |= argument.node.is_reference();
-    else if (!holds_address(*argument.node.place)) copy_node(argument.node, *argument.node.place);
+    else if (!ot_type_loc(*argument.node.place)) copy_node(argument.node, *argument.node.place);
     else take_value(s, argument);
   }
   if (!packages) return true;

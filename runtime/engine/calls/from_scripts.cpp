@@ -537,7 +537,7 @@ bool end_quick_call(ObThis* s, const Ins* ip, Slot* base) {
     if (!(places.ending >> k & 1)) continue;
     Slot& argument = slot_at(base, places.arguments[k]);
     const OBDATA& value = argument.node;  // mostly a number, which owns nothing
-    if (value.is_class() || (value.mark == mark_owned && holds_address(value))) drop_temporary(s, argument, true);
+    if (value.is_class() || (value.mark == mark_owned && ot_type_loc(value))) drop_temporary(s, argument, true);
   }
   Slot& result = slot_at(base, places.result);
   if (places.ending & places.wants_number && owns_something(result.node)) {
@@ -740,7 +740,7 @@ void put_result(ObThis* s, const Ins* ip, Slot* base) {
   if (value.type == type_decimal && !value.is_array()) return base->set(value);
   if (ip->b == return_staying && value.mark == mark_owned) value.mark = mark_borrowed;
   base->node = ot_own_value(s, value);
-  if (value.mark == mark_owned && holds_address(value)) from.node.u = 0;
+  if (value.mark == mark_owned && ot_type_loc(value)) from.node.u = 0;
 }
 
 // Goes back to the caller, behind its call.

@@ -38,7 +38,7 @@ void cut_stack(ObThis* s, uint32_t from) {
       continue;
     }
     const bool owned = value.mark == mark_owned && value.u;
-    if (owned && (value.is_reference() || holds_address(value))) drop_temporary(s, *slot, /*object_dies=*/false);
+    if (owned && (value.is_reference() || ot_type_loc(value))) drop_temporary(s, *slot, /*object_dies=*/false);
   }
   e.expr_stack_top = base + from;
 }

@@ -94,7 +94,7 @@ KX_ALL_INS(X)   // for AS
 // Those that were released here are empty by then, so it passes them over.
 KX_INLINE bool release_variable(Slot* base, uint16_t slot, uint16_t type) {
   OBDATA& n = base[slot].node;
-  if (!n.u || (type == unknown_type && !holds_address(n))) return true;
+  if (!n.u || (type == unknown_type && !ot_type_loc(n))) return true;
   if (type == known_object || (type == unknown_type && n.is_object())) {
     // The object would end now, unless it is the result, which lies in the frame's first slot.
     if (n.object->holder_count == 1 && n.object != base->node.object) return false;

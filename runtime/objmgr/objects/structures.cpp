@@ -67,7 +67,7 @@ void replace_fields(ObThis* s, OB_OBJECT_LOCAL& to, const OB_OBJECT_LOCAL& from)
   for (const OBDATA* end = field + to.type->shared->field_count(); field != end; ++field, ++value) {
     const bool same_kind = kind_of(*field) == kind_of(*value);
     if (same_kind && field->u == value->u) continue;
-    if (!holds_address(*value) && (same_kind || !holds_address(*field))) {
+    if (!ot_type_loc(*value) && (same_kind || !ot_type_loc(*field))) {
       *field = *value;
     } else if (is_structure(*field)) {
       field->flags = value->flags;

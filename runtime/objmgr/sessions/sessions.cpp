@@ -169,7 +169,7 @@ void ob_stop_run(ObThis* s) {
   s->request_queue->cancelAll();
   tell_features(s, &FeatureState::run_ends);
   if (s->engine.pending_exception) {
-    const CallFromOutside outside(s);  // tells the error while its object is there
+    const RtLevelGuard outside(s);  // tells the error while its object is there
   }
   ob_reset_locked_groups(s);
   ob_clear_unlocked_groups(s);
@@ -197,7 +197,7 @@ void ob_leave_critical_section(ObThis* s) { ob_root_session(s)->critical_section
 
 ReentryMark::ReentryMark(ObThis* s) : session_(s) { s->engine.reentry_marks.push_back(rt_nesting_level(s)); }
 
-CallFromOutside::~CallFromOutside() {
+RtLevelGuard::~RtLevelGuard() {
   EngineState& e = session_->engine;
   --e.call_level;
   const uint32_t level = rt_nesting_level(session_);

@@ -70,12 +70,12 @@ class ThreadBinding {
 
 // A call that others than scripts make: when the outermost one ends, a pending exception is settled and garbage is
 // collected.
-class CallFromOutside {
+class RtLevelGuard {
  public:
-  explicit CallFromOutside(ObThis* s) : session_(s) { ++s->engine.call_level; }
-  ~CallFromOutside();
-  CallFromOutside(const CallFromOutside&) = delete;
-  CallFromOutside& operator=(const CallFromOutside&) = delete;
+  explicit RtLevelGuard(ObThis* s) : session_(s) { ++s->engine.call_level; }
+  ~RtLevelGuard();
+  RtLevelGuard(const RtLevelGuard&) = delete;
+  RtLevelGuard& operator=(const RtLevelGuard&) = delete;
 
  private:
   ObThis* const session_;
