@@ -1,7 +1,7 @@
 // The code of assignments: the place first, then the value, then the instruction that stores it.
 //
-// push() emits what puts a value on the stack for an instruction that only looks at it, keep() for one that takes it
-// over. A Hold says who has to free the value there.
+// push() emits what puts a value on the stack for an instruction that only looks at it, push_owned() for one that takes
+// it over. A Hold says who has to free the value there.
 #include <cmath>
 #include <limits>
 
@@ -205,7 +205,7 @@ void CodeWriter::assign(Expr& target, Expr& value) {
   }
   const Place place = push_place(*to);
   const bool objects = place.type.is_object() && given->type.is_object();  // whose class the assignment itself checks
-  keep(*given, objects ? given->type : place.type);
+  push_owned(*given, objects ? given->type : place.type);
   const bool converted = given->constant || place.type.is_any();  // then the value is of the place's own type
   assign_top(place, converted ? place.type : given->type);
 }

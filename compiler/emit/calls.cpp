@@ -49,7 +49,7 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& target, std::span<Expr*>
     } else if (declared && declared->mode == Parameter::readonly && !posted) {
       if (push(argument, declared->type) == Hold::temporary) lent.push_back({SM_FREE_NODE_N, depth});
     } else {
-      keep(argument, declared ? declared->type : argument.type);  // the called function frees it
+      push_owned(argument, declared ? declared->type : argument.type);  // the called function frees it
     }
   }
   const Type result = posted ? Type(type_void) : target.result;
@@ -160,7 +160,7 @@ CodeWriter::Hold CodeWriter::use_outside_member(Expr& e, const char* function, E
     const Type list = call ? type_any : type_long;
     for (Expr* argument : e.items) {
       if (argument->by_ref) push_reference(*argument);  // its package is freed with the list
-      else keep(*argument, list);
+      else push_owned(*argument, list);
     }
     code_.add(SM_BUILD_UNBOUNDED_ARRAYLIST, list.id, node_flags(list), e.items.size());
     count = 4;

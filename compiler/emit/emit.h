@@ -58,10 +58,10 @@ class CodeWriter {
   static Opcode conversion(uint16_t from, uint16_t to);  // SM_NOOP: there is nothing to convert
 
   // expressions.cpp
-  static bool faulty(const Expr& e);     // has an error, which has been reported
-  Hold push(Expr& e, const Type& want);  // pushes the value for an instruction that only looks at it
-  void keep(Expr& e, const Type& want);  // pushes the value for an instruction that takes it over; a lent one is copied
-  Hold raw(Expr& e);                     // pushes the value in the expression's own type
+  static bool faulty(const Expr& e);           // has an error, which has been reported
+  Hold push(Expr& e, const Type& want);        // pushes the value for an instruction that only looks at it
+  void push_owned(Expr& e, const Type& want);  // the same for one that takes it over, so a lent value is copied
+  Hold raw(Expr& e);                           // pushes the value in the expression's own type
   Hold constant(const Constant& c);
   Hold variable(const Binding& b, const Type& type);
   Hold field(Expr& e);

@@ -141,7 +141,7 @@ CodeWriter::Hold CodeWriter::push(Expr& e, const Type& want) {
   return convert(e.type, want, hold);
 }
 
-void CodeWriter::keep(Expr& e, const Type& want) {
+void CodeWriter::push_owned(Expr& e, const Type& want) {
   const Hold hold = push(e, want);
   const bool as_it_is = want.is_any() || want.is_void();
   make_private(as_it_is ? e.type : want, hold);
@@ -344,7 +344,7 @@ CodeWriter::Hold CodeWriter::item(Expr& e) {
 // {a, b, c}: the items one after the other, and then the array that takes them over.
 CodeWriter::Hold CodeWriter::list(Expr& e, const Type* want) {
   const Type item = e.type.item();
-  for (Expr* entry : e.items) keep(*entry, item);
+  for (Expr* entry : e.items) push_owned(*entry, item);
   const bool one_dimension = want && want->is_array && want->bounds.size() == 1;
   if (one_dimension && want->bounds[0].lower == 1) {
     const int32_t upper = want->bounds[0].upper;

@@ -81,7 +81,7 @@ void CodeWriter::finish(bool event) {
 bool CodeWriter::expression(Expr* e, const std::vector<Local>& variables) {
   check_.locals = variables;
   if (!check_.value(e).known() || errors_.count()) return false;
-  keep(*e, e->type);
+  push_owned(*e, e->type);
   return code_.finish() && !errors_.count();
 }
 
@@ -90,7 +90,7 @@ void CodeWriter::block(Statement* s) {
   for (; s; s = s->after) {
     if (s->line > base_line_) code_.line(s->line - base_line_);
     statement(*s);
-    if (!held_.empty()) let_go();
+    if (!held_.empty()) let_go();  // of objects that hidden variables have held for this statement
   }
 }
 
@@ -155,7 +155,7 @@ void CodeWriter::step(Step& s) {
   if (!t.is_numeric() && !t.is_any()) {
     errors_.add(s.line, u"only numbers can be counted %s, but this is %s", s.down ? u"down" : u"up",
                 check_.type_text(t));
-  } else if (set_by_call(*s.target)) {  // TARGET = TARGET + 1
+  } else if (set_by_call(*s.target)) {  // a property has no place that could be stepped: TARGET = TARGET + 1
     Expr* sum = operation(s.down ? Op::subtract : Op::add, *s.target, *check_.number(s.target->place, 1));
     check_.value(sum);
     combine(*s.target, *sum);
@@ -335,7 +335,7 @@ void CodeWriter::count(Count& s) {
   const PCode::Label again = code_.label();
   const PCode::Label out = code_.label();
   Type range;
-  if (!check_count(s, range)) return loop_body(s.body, again, out);
+  if (!check_count(s, range)) return loop_body(s.body, again, out);  // which reports the errors in the body
   Expr& variable = *s.variable;
   assign(variable, *s.first);
   Expr& last = s.last->constant ? *s.last : *hold_value(*s.last, range);
@@ -438,7 +438,7 @@ void CodeWriter::give(Give& s) {
     if (!value->constant) value = hold_value(*value, result_);
     leave_tries(/*down_to=*/0);
   }
-  keep(*value, result_);
+  push_owned(*value, result_);
   code_.add(SM_RETURN, with_value, /*lacks_value=*/false);
 }
 

@@ -82,7 +82,7 @@ Statement* Parser::body() {
         last = &s->after;
       }
     } catch (Stop) {
-      skip_declaration();
+      skip_declaration();  // to the next statement; a name that this one would have declared isn't reported as unknown
     }
   }
   return first;
@@ -98,7 +98,7 @@ Statement* Parser::statement() {
     default: break;
   }
   Statement* s = simple_statement();
-  if (s->kind == Statement::sql) return s;
+  if (s->kind == Statement::sql) return s;  // which has been read with its end
   try {
     end_statement(u"the end of the statement");
   } catch (Stop) {
@@ -323,7 +323,7 @@ Statement* Parser::simple_statement() {
   }
   if (at_sql()) {
     SqlNode* s = statement_node<SqlNode>(Statement::sql, line);
-    if (at_word(u"declare")) declaring_ = look(1).name;
+    if (at_word(u"declare")) declaring_ = look(1).name;  // for skip_declaration(), after an error
     s->sql = sql();
     declaring_ = nullptr;
     return s;

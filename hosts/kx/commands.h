@@ -11,8 +11,8 @@ using Words = std::span<const char* const>;
 // Compiles the files, and tells all errors on standard error. False when there were any.
 bool compile_files(SourceFiles&, const LibraryNames& libraries);
 
-// Whether any of the libraries was built as machine code, which lies in the library's folder. The names of such
-// libraries become whole paths.
+// Whether any of the libraries was built as machine code. The names of such libraries become whole paths, since the
+// machine code is looked for in their folder.
 bool has_machine_code(LibraryNames& libraries);
 
 // A function that one of the system's libraries exports. The library is opened only now, so that commands which don't
@@ -29,12 +29,12 @@ class UnreadOutput {
 
 int compile_command(Words);
 int run_command(Words);
-int import_command(Words);
+int import_command(Words);  // the classes of extensions into a library
 int dump_command(Words);
 int build_command(Words);
-int proxy_command(Words);
-int register_command(Words);
-int members_command(Words);
+int proxy_command(Words);      // a library for clients, with the public faces of classes
+int register_command(Words);   // makes components known
+int members_command(Words);    // prints what the type library of a component tells
 int serve_command(Words);      // a class for components, or an application
 int serve_application(Words);  // the second case of serve_command; the first word is the server's address
 int host_command(Words);

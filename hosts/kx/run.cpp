@@ -14,7 +14,7 @@ bool has_machine_code(LibraryNames& libraries) {
   bool found = false;
   for (std::u16string& library : libraries) {
     if (!same_name(entry_extension(library), u".dll")) continue;
-    // If the library is named without its folder, its machine code would be looked for beside this program.
+    // Its machine code would be looked for beside this program if the library were named without its folder.
     library = to_utf16(std::filesystem::absolute(to_utf8(library)).string());
     found = true;
   }

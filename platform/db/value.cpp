@@ -315,6 +315,7 @@ size_t write_datetime(const DateTime& value, char16_t (&text)[32]) {
   };
   if (value.has_date()) {
     const DateTime date = datetime_normal(value);
+    // A DateTime counts years from 1900, and months from 0.
     put_digits(date.year + 1900, 4, u'-');
     put_digits(date.month + 1, 2, u'-');
     put_digits(date.day, 2, value.has_time() ? u' ' : u'\0');

@@ -208,6 +208,7 @@ class Connection final : public Display {
     post([taken] { finish_drop(taken); });
   }
 
+  // The user's session on the desktop. Before it ends it asks the windows, and answer_end() has their answer.
   void join_session() override {
     post([client = client_] { join_session_with(client); });
   }

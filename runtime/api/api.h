@@ -162,12 +162,12 @@ auto as_tool(FNRuntime* runtime, Work&& work) noexcept {
 // For work that may run scripts: what they leave uncaught is handed back, and doesn't end the application.
 class Scripts {
  public:
-  explicit Scripts(ObThis* s) : session_(s), level_(s) {}
+  explicit Scripts(ObThis* s) : session_(s), outside_(s) {}
   ~Scripts();
 
  private:
   ObThis* const session_;
-  const RtLevelGuard level_;
+  const RtLevelGuard outside_;
 };
 
 void prepare_debugging(ObThis*);  // between runs, so that a debugger can come when objects are there

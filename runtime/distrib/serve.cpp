@@ -161,7 +161,7 @@ ObInprocRequest::ObInprocRequest(std::shared_ptr<OB_MARSHALING> given) : channel
 // Whatever happens, a caller who waits gets one answer: the result, the exception or an error.
 int32_t ObInprocRequest::execute(ObThis* s) {
   if (!channel->beginServing()) return queue_done;  // the caller has given up
-  const RtLevelGuard level(s);
+  const RtLevelGuard outside(s);
   OBDATA result = node_null(type_any);
   bool done = carry_out(s, *channel, result) >= 0 && !s->engine.pending_exception;
   if (done && isSync()) done = channel->setResult(s, result);

@@ -44,8 +44,10 @@ constexpr auto metas = [] {
 }();
 constexpr uint64_t null_bit = flag_null;
 constexpr uint64_t borrowed = uint64_t(mark_borrowed) << 48;
-// What a plain number of a type has in the low half of its meta word, null or not.
+// The bits in the low half of the meta word that tell what a node holds: its type, whether it is an array, and how
+// it was passed as an argument. They don't tell whether it is null.
 constexpr uint32_t kind_mask = 0xFFFF0000 | flag_array | mode_mask;
+// Whether the node has a plain value of the type, and can't get one of another type.
 KX_INLINE bool is_typed(const OBDATA& n, uint16_t type) {
   return (uint32_t(meta(n)) & (kind_mask | flag_any)) == uint32_t(type) << 16;
 }
@@ -63,7 +65,7 @@ KX_INLINE bool interrupted(const EngineState& e) {
 // Arguments that need no conversion, although the call's signature isn't the routine's: one has a type that the decoder
 // didn't know, or the parameter is an any.
 [[gnu::noinline]] inline bool arguments_fit(const CallTarget& target, uint16_t sig, Slot* slot0) {
-  const uint16_t count = sig >> 12;
+  const uint16_t count = sig >> 12;  // most_counted: that many, or more
   if (!target.sig.load(std::memory_order_acquire) || count == most_counted || count != target.parameters) return false;
   const OBDATA* declared = target.routine->frame.initial.data();
   for (uint16_t k = 0; k < target.parameters; ++k) {
@@ -72,7 +74,7 @@ KX_INLINE bool interrupted(const EngineState& e) {
   return true;
 }
 
-// Where the variable, field or item lies that a package stands for; null when only ot_ref_place can tell.
+// Where the variable, field or item lies that was passed by reference; null when only the slower ot_ref_place can tell.
 KX_INLINE OBDATA* place_behind(const OBDATA& package) {
   if (!package.is_reference() || !package.ref) return nullptr;
   const RefPackage& r = *package.ref;
@@ -146,7 +148,8 @@ KX_INLINE bool descends(const OB_RUNTIME_CLASS* type, const OB_RUNTIME_CLASS* an
 #define SLOT(offset) reinterpret_cast<Slot*>(reinterpret_cast<uint64_t*>(base) + (offset))
 // Not 0 when one of two nodes is null.
 #define NULLS(x, y) ((meta(x) | meta(y)) & null_bit)
-// The long half of an instruction that has an ordinary handler, too.
+// Runs the ordinary handler of an instruction, in the cases that its short body here leaves out. `c` says where the
+// instruction stands in the p-code of the routine.
 #define BY_HANDLER(top) handlers[frame->routine->words[ip->c]](s, top, frame->routine->words + ip->c)
 
 }  // namespace

@@ -38,14 +38,14 @@ void store_parameters(ObThis* s, uint32_t wparam, int32_t lparam) {
 class RunningEvent {
  public:
   RunningEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot)
-      : level_(s), kept_(s, object), window_(std::in_place, s, object), slot_(slot) {}
+      : outside_(s), kept_(s, object), window_(std::in_place, s, object), slot_(slot) {}
   ~RunningEvent() {
     window_.reset();
     if (epilogue && kept_.value.object) epilogue(kept_.value.object, slot_);
   }
 
  private:
-  const RtLevelGuard level_;  // until the result is read, no event for an error runs, and the collector waits
+  const RtLevelGuard outside_;  // until the result is read, no event for an error runs, and the collector waits
   const KeptValue kept_;
   std::optional<CurrentWindow> window_;
   const uint16_t slot_;

@@ -1,3 +1,4 @@
+// What a host can ask about an application's windows, and do with them.
 #include "runtime/events/host_windows.h"
 
 #include <algorithm>
@@ -76,7 +77,7 @@ OB_OBJECT_BASE* FN_RtWndMenu(ObThis* s, uint32_t window) {
 
 bool FN_RunForm(ObThis* s, std::u16string_view window_class, uint32_t sheet) {
   const ThreadBinding binding(s);
-  const RtLevelGuard level(s);
+  const RtLevelGuard outside(s);
   if (!s->app_info) return false;
   DesktopServices* const desktop = desktop_services(s);
   if (!desktop) return false;

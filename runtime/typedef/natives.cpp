@@ -178,10 +178,12 @@ bool may_be_quick(std::u16string_view function) {
   return std::ranges::any_of(names, [&](std::u16string_view name) { return same_name(function, name); });
 }
 
+// For a native that is about to be called: its library is loaded now, so most natives of features are called without a
+// gate.
 NativeForms load_native(std::u16string_view library, std::u16string_view alias) {
   const std::string name = to_utf8(alias);
   const FeatureNative* const in_feature = find_elsewhere(library, name);
-  const bool needs_gate = in_feature && in_feature->restrictions;  // which then asks for the right at each call
+  const bool needs_gate = in_feature && in_feature->restrictions;  // the gate asks for the right at each call
   if (in_feature && !needs_gate) {
     const NativeForms found = find_in_library(in_feature->library, name);
     if (found.usual) return found;
@@ -193,6 +195,7 @@ NativeForms load_native(std::u16string_view library, std::u16string_view alias) 
   return NativeForms{find_native(library, alias)};
 }
 
+// For a native that may never be called: of one that a feature has, this is the gate.
 NativeFunction find_native(std::u16string_view library, std::u16string_view alias) {
   const std::string name = to_utf8(alias);
   if (const FeatureNative* row = find_elsewhere(library, name)) return gates[size_t(row - elsewhere)];

@@ -78,8 +78,8 @@ void free_memory(ScriptArray* array) {
 void free_items(ObThis* s, ScriptArray& array, std::vector<ScriptArray*>& inner) {
   for (uint32_t i = 0; i < array.count; ++i) {
     OBDATA& item = *array.at(i);
-    WatchedPlace::ends(s, item);
-    if (item.is_reference()) {  // the array is a list of arguments, and this one was passed by reference
+    WatchedPlace::ends(s, item);  // for whoever is about to store something into the item
+    if (item.is_reference()) {    // the array is a list of arguments, and this one was passed by reference
       ot_free_refpak(s, item.mark == mark_owned ? item.ref : nullptr);
       continue;
     }
@@ -102,7 +102,7 @@ ScriptArray* shallow_copy(SubPool& pool, const ScriptArray& source) {
 
 OBDATA empty_item(ObThis* s, OB_CLASS_HNDL item, uint16_t flags) {
   OBDATA empty = ot_init_node_for_type(s, item);
-  if (flags) empty.flags = flags & (style_mask | places_mask);
+  if (flags) empty.flags = flags & (style_mask | places_mask);  // a decimal's places, a blob's declared length
   return empty;
 }
 
@@ -112,6 +112,7 @@ uint32_t count_items(std::span<const ArrayBound> bounds) {
   return uint32_t(count);
 }
 
+// The caller fills the first `filled` items, so no objects are made for these.
 ScriptArray* make_array(ObThis* s, const OBDATA& empty, std::span<const ArrayBound> bounds, uint32_t count,
                         uint32_t filled) {
   if (count > ScriptArray::max_items) {
@@ -208,7 +209,9 @@ ScriptArray* ot_copy_array(ObThis* s, const ScriptArray& source) {
     const uint32_t shared = can_own(*array) ? array->count : 0;  // items that may share something with the source
     for (uint32_t i = 0; i < shared; ++i) {
       OBDATA& item = *array->at(i);
-      if (item.is_reference()) item = node_null(type_any);  // a variable is lent to one call only
+      // In a list of arguments, an item can be a variable that was passed by reference. That is lent to one call only,
+      // so the copy has a null instead.
+      if (item.is_reference()) item = node_null(type_any);
       if (!item.is_array() || !item.array) {
         ot_copy_data_node(s, item);
         continue;
@@ -223,6 +226,7 @@ ScriptArray* ot_copy_array(ObThis* s, const ScriptArray& source) {
   }
 }
 
+// An array that has the items of another one, but doesn't own them.
 ScriptArray* ot_lend_items(ObThis* s, ScriptArray& source) {
   ScriptArray* const view = new_array(*s->lvalue_subpool, source.empty, {}, 0);
   view->items = source.items;

@@ -191,7 +191,7 @@ void inspect(ObThis* s, std::u16string_view entry) {
     ob_lock_group_readwrite(s, group->id);
     ob_get_shared_var_info(s, group->id, VariableScope::both);
     for (const TypeName& name : ob_list_group_classes(*group)) {
-      const RtLevelGuard level(s);
+      const RtLevelGuard outside(s);
       const ClassPlace type = ob_find_class(s, group, name.id);
       if (!type.is_object()) continue;
       ob_get_class_field_info(s, type);

@@ -171,7 +171,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   if (!size) return 0;
   const std::span<const uint8_t> body(data + 1, size - 1);
   {
-    const RtLevelGuard level(world.s);
+    const RtLevelGuard outside(world.s);
     const uint8_t kind = uint8_t(create_instance + data[0] % 9);
     if (kind <= set_property) send_request(world, kind, body);
     else receive_answer(world, kind & 1, body);

@@ -254,7 +254,7 @@ TEST_F(Libraries, MissingTargetsAreToldInTheirPlace) {
   EXPECT_TRUE(errors.empty());
   GlobalSymbol gone = *std::ranges::find(part.group->globals, GlobalSymbol::function, &GlobalSymbol::kind);
   {
-    const RtLevelGuard level(run.get());
+    const RtLevelGuard outside(run.get());
     EXPECT_FALSE(ob_resolve_indirect_ref(run.get(), *part.group, gone));
   }
   EXPECT_EQ(errors, std::vector<std::string>{"Unresolvable external f_gone when linking reference"});
@@ -275,7 +275,7 @@ TEST_F(Libraries, FieldsCanBeOfMissingClasses) {
         {other});
     const auto run = session({library});
     run->running = true;
-    const RtLevelGuard level(run.get());
+    const RtLevelGuard outside(run.get());
     OB_OBJECT_BASE* holder = ob_create_object(run.get(), ob_find_class_in_liblist(run.get(), u"n_holder"));
     ASSERT_TRUE(holder);
     EXPECT_FALSE(run->engine.halt_flag() || run->engine.pending_exception);
@@ -321,7 +321,7 @@ TEST_F(Libraries, BrokenAncestryIsTold) {
       {}, 10);
   const auto s = session({library});
   const auto validate = [&s](std::u16string_view name) {
-    const RtLevelGuard level(s.get());
+    const RtLevelGuard outside(s.get());
     const ClassPlace type = ob_find_class(s.get(), name);
     return ob_validate_class_ancestors(s.get(), *type.group, type.id());
   };

@@ -81,7 +81,7 @@ std::optional<OBDATA> ask(std::u16string_view function, CallArguments arguments)
   }
   if (!s || rt_get_current_this() != s) return {};  // a session can only be asked on its own thread
   if (s->engine.pending_exception) return {};
-  const RtLevelGuard level(s);
+  const RtLevelGuard outside(s);
   const KeptValue object(s, rt_create_obinst(s, class_name));
   std::optional<OBDATA> answer;
   has_no_opinion = false;

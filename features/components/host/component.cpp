@@ -203,7 +203,7 @@ class Instance::Visit {
  private:
   // What ends with the visit, in the opposite order: the call, the thread's binding to the session, and its ownership.
   struct Inside {
-    explicit Inside(ObThis* s) : owner(s), binding(s), level(s) {}
+    explicit Inside(ObThis* s) : owner(s), binding(s), outside(s) {}
     struct Owner {
       explicit Owner(ObThis* s) : s(s), outer(s->owner_thread.exchange(::pthread_self())) {}
       ~Owner() { s->owner_thread = outer; }
@@ -211,7 +211,7 @@ class Instance::Visit {
       const pthread_t outer;
     } owner;
     const ThreadBinding binding;
-    const RtLevelGuard level;
+    const RtLevelGuard outside;
   };
   std::unique_lock<std::recursive_timed_mutex> lock_;
   std::optional<Inside> inside_;

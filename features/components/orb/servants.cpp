@@ -48,7 +48,8 @@ struct Upcall : omniCallDescriptor {
                            /*n_user_excns=*/1, /*is_upcall=*/true),
         handler(handler), caller(caller) {}
   void unmarshalArguments(cdrStream& from) override try {
-    const MemoryEmergency no_reserve(/*is_one=*/false);  // calls may not use up the memory that is put by
+    // A call may not use up the memory that is kept for emergencies.
+    const MemoryEmergency no_reserve(/*is_one=*/false);
     StreamAccess::take(stream, from);
   } catch (const std::bad_alloc&) {
     throw CORBA::NO_MEMORY(/*minor=*/0, CORBA::COMPLETED_NO);
@@ -88,6 +89,7 @@ struct Servant : PortableServer::ServantBase {
       if (name == own) return false;
     const char* const address = handle.peeraddress();  // null for a caller within this process
     const char* const certificate = handle.peeridentity();
+    // The number of the transaction has come with the call.
     const Caller caller{.address = address ? address : "",
                         .certificate = certificate ? certificate : "",
                         .transaction = carried_number(/*within_process=*/!address)};

@@ -19,7 +19,7 @@ thread_local std::optional<std::u16string> error_info;  // the last error, until
 // the failure of this one operation: the runtime goes on.
 class Running {
  public:
-  explicit Running(ObThis* s) : s_(s), binding_(s), level_(s), outer_(innermost) { innermost = this; }
+  explicit Running(ObThis* s) : s_(s), binding_(s), outside_(s), outer_(innermost) { innermost = this; }
   ~Running() {
     settle();
     innermost = outer_;
@@ -52,7 +52,7 @@ class Running {
 
   ObThis* const s_;
   const ThreadBinding binding_;
-  const RtLevelGuard level_;
+  const RtLevelGuard outside_;
   Running* const outer_;
   std::optional<std::u16string> error_;
 };

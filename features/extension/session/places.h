@@ -85,7 +85,7 @@ inline Place place_of(Value* value) { return value ? value->place() : Place(); }
 // Moves a value out of its place, to the extension.
 IKX_Value* acquire(Context&, const Place&);
 void copy_value(Context&, const Place& to, const Place& from);
-// A value object of the innermost frame for a variable, field or item of type any.
+// A value object for a variable, field or item of type any. It ends with the extension's innermost frame.
 IKX_Value* value_over(Context&, const Place&, KXBool* null);
 
 // An empty value of a declared type, as variables begin; a structure isn't made.

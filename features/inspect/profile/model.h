@@ -30,7 +30,7 @@ class TraceModel : public TraceSource, public std::enable_shared_from_this<Trace
 
   // Reads the whole trace. After each activity `go_on` gets their number so far, and ends the reading with false.
   TraceResult build(ObThis*, const std::function<bool(uint32_t)>& go_on);
-  void unbound(ObThis*) override;
+  void unbound(ObThis*) override;  // the script object has let go of the model
   // The script object of a node, whose C++ type only the derived class knows. Null for no node.
   OB_OBJECT_BASE* instance_of(ObThis*, void* node, uint16_t script_class);
 

@@ -348,7 +348,7 @@ class DKX_ServedCall final : public OB_MARSHALING {
 // that, as if its routine had thrown it.
 void dkx_serve_call(ObThis* s, const std::shared_ptr<DKX_SESSION_SERVICE>& service, DKX_Request kind, uint32_t sequence,
                     SMIMSG_READER& in) {
-  const RtLevelGuard level(s);  // settles an exception that is left at the end, unless this runs within another call
+  const RtLevelGuard outside(s);  // settles an exception that is left at the end, unless this runs within another call
   CallReader request(s, *service, in);
   const bool readable = request.read(kind);
   if (!readable && !s->engine.pending_exception) {

@@ -119,7 +119,7 @@ int32_t DKX_SessionRequest::abort(ObThis*) {
 }
 
 int32_t DKX_ConnectionLostRequest::execute(ObThis* s) {
-  const RtLevelGuard level(s);
+  const RtLevelGuard outside(s);
   const std::shared_ptr<DKX_Connection> client = connection_->user.lock();
   if (!client) return queue_done;
   const bool has_connected_again = dkx_session_service(*connection_).remote() != lost_;
@@ -141,7 +141,7 @@ void DKX_SESSION_SERVICE::traceMemory(ObThis* s) {
 // ---- Coming and going
 
 SmiError dkx_run_connection_event(ObThis* s, uint16_t event, const DKX_Client& client, DKX_Privilege& privilege) {
-  const RtLevelGuard level(s);
+  const RtLevelGuard outside(s);
   privilege = connectprivilege;
   OB_OBJECT_BASE* const application = FN_GetApplicationObInst(s);
   const bool has_script = application && ob_does_event_script_exist(s, ob_get_obinst_class_hndl(application), event);
@@ -222,7 +222,7 @@ void DKX_SESSION_SERVICE::leave(ObThis* s) {
 // ---- Objects
 
 OB_OBJECT_BASE* dkx_create_object(ObThis* s, std::u16string_view class_name, SmiError& error) {
-  const RtLevelGuard level(s);
+  const RtLevelGuard outside(s);
   const ClassPlace type = ob_find_class(s, class_name);
   const bool is_own_class = type.is_object() && !type.is_system() && !type.entry->descriptor.autoinstantiate();
   const bool may_be_made = is_own_class && ob_get_ancestor_system_class(s, type).id() == ids::type::nonvisualobject;
@@ -247,7 +247,7 @@ void DKX_SESSION_SERVICE::createInstance(ObThis* s, uint32_t answer, SMIMSG_READ
   else if (is_for_server) error = smi_error(smi_no_class, name);
   connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_create, connection_.id, name, /*id=*/0, smi_begins,
                                   /*code=*/0);
-  const RtLevelGuard level(s);
+  const RtLevelGuard outside(s);
   OB_OBJECT_BASE* made = nullptr;
   if (!error.failed()) made = dkx_create_object(s, name, error);
   uint32_t id = 0;

@@ -282,7 +282,7 @@ bool WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
 
 // Makes an object, calls its function and ends it, between the application's events for clients that come and go.
 int32_t WebRequest::execute(ObThis* s) {
-  const RtLevelGuard level(s);
+  const RtLevelGuard outside(s);
   if (mayBegin(s)) {
     SmiError error;
     const KeptValue made(s, dkx_create_object(s, class_, error));

@@ -29,7 +29,7 @@ HRESULT KXOLE_InvokeKXFunction(ObThis* s, OB_OBJECT_BASE* object, void*, int32_t
   // outermost of such calls is over, a pending exception is dealt with.
   const ThreadBinding binding(s);
   const RunsAllTheSame runs(s);
-  const RtLevelGuard level(s);
+  const RtLevelGuard outside(s);
   std::vector<Symbol> table;  // stays empty for an event
   if (!is_event) table = BuildSymbolTable(s, object);
   const RT_ROUTINE_INFO* const routine = only_function(table, name, used);
@@ -56,7 +56,7 @@ HRESULT KXOLE_InvokeKXFunction(ObThis* s, OB_OBJECT_BASE* object, void*, int32_t
 int32_t KXOLE_InvokeKXTimer(ObThis* s, OB_OBJECT_BASE* window, void*, int32_t interval) {
   if (!is_usable(s, window) || !is_a(s, window, ids::type::window)) return -1;
   const ThreadBinding binding(s);
-  const RtLevelGuard level(s);
+  const RtLevelGuard outside(s);
   CallArguments arguments(s, {node_long(interval), node_of(window)});
   const CallReceiver global_functions{nullptr, class_handle(s->typedef_group_id, ids::type::systemfunctions)};
   const CallOutcome called = rtRoutineExecByName(s, global_functions, u"Timer", arguments);

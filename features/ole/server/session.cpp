@@ -155,7 +155,7 @@ HRESULT Session::run(const std::function<HRESULT()>& work) {
   }
   HRESULT result;
   {
-    const RtLevelGuard level(runtime_);
+    const RtLevelGuard outside(runtime_);
     try {
       result = work();
     } catch (const std::bad_alloc&) {

@@ -216,8 +216,8 @@ Value take_result(const OBDATA& node, uint16_t type, std::u16string& text) {
   return db::Bytes(copy, std::ranges::copy(*bytes, copy).out);
 }
 
-// Calls a native while another one runs, most likely one of a store. That gets its own arguments and result back
-// afterwards.
+// Calls a native. Another native may be running, such as one of a store that needs the expression: it gets its own
+// arguments and result back afterwards.
 Value call_native(ObThis* s, const Expression& call, std::span<OBDATA> nodes, std::u16string& text) {
   // What belongs to the other native, to be put back at the end.
   struct Outer {

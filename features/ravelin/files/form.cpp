@@ -73,7 +73,8 @@ std::u16string FormWriter::choice_input(int column, Text name, const std::u16str
   Choices choices = choices_of(column);
   const Editor editor = block(column).choice<Editor>(u"editor");
   if (editor == Editor::check) {
-    // A box that is off posts nothing, so a hidden field in front of it says what that means.
+    // A box that is off posts nothing, so a hidden field in front of it says what that means. If the box is off from
+    // the start, that is the present value, which then stays as it is.
     const std::u16string on = choices.empty() ? u"1" : choices[0].first;
     const std::u16string off = choices.size() < 2 ? u"0" : choices[1].first;
     const bool is_on = value == on;

@@ -1,4 +1,6 @@
-// Ties stores to script objects, and offers them to the runtime.
+// Ties stores to script objects, and offers them to the runtime. A host is a script object that has a store: a data
+// store or a control. A part is a zqobject, which scripts reach through the host's field `object`, such as
+// store.object.price.
 #include "features/ravelin/store/hosts.h"
 
 #include "platform/file/paths.h"

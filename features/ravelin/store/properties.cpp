@@ -94,7 +94,7 @@ void Store::forget_names() const {
 
 // Takes on another definition. If the current column can't be the current one there, the first in the order of the tab
 // key takes over.
-void Store::adopt(DefinitionPtr definition) {
+void Store::use_definition(DefinitionPtr definition) {
   definition_ = std::move(definition);
   forget_names();
   term_heads_ = {};  // this and the next: conditions that `find` has compiled for the old definition
@@ -145,7 +145,7 @@ bool Store::change_definition(const std::function<void(Block&)>& change, Text te
       if (!accept_text() || stopped()) return false;
       definition = changed();  // a script may have changed it meanwhile
     }
-    adopt(std::move(definition));
+    use_definition(std::move(definition));
   } catch (const Mistake& mistake) {
     return fail(u"%s", problem_in(text, mistake).text());
   }

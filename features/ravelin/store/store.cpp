@@ -1,4 +1,5 @@
-// The life of a store, and adding, dropping, moving and sharing its rows.
+// The life of a store, and adding, dropping, moving and sharing its rows. Scripts hear of each new current row:
+// announce_row() runs their event, and `announced_id_` is the id of the row of which they heard last.
 #include "features/ravelin/store/store.h"
 
 #include <dlfcn.h>
@@ -13,7 +14,7 @@ namespace kx::ravelin {
 
 Store::Store(ObThis* s, DefinitionPtr definition) : session(s), definition_(definition) {
   use_rows(std::make_shared<Rows>(definition->column_types()));
-  adopt(std::move(definition));
+  use_definition(std::move(definition));
 }
 
 Store::~Store() { leave_rows(); }
@@ -39,7 +40,8 @@ void Store::rows_changed(const Change& change) {
   // Mostly an item is set and nobody else wants to know.
   if (change.kind == Change::item) {
     const bool has_view = host ? host->view != nullptr : child_view != nullptr;
-    const bool has_listeners = has_view || pages_ || !listeners.empty() || generation_;
+    const bool has_parent = generation_ != 0;  // a store that shows labels from here
+    const bool has_listeners = has_view || pages_ || !listeners.empty() || has_parent;
     const bool is_summed = columns_of_sums_.has(change.column) || group_columns_.has(change.column);
     if (!has_listeners && !is_summed) {
       ++version_;
@@ -70,8 +72,10 @@ void Store::forget_results(const Change& change) {
     ++data_version_;
     const int column = change.kind == Change::item ? change.column : 0;  // 0: any
     if (!sums_.empty() && columns_of_sums_.has(column)) {
-      std::erase_if(
-          sums_, [&](const auto& known) { return known.second->columns.has(column) && !known.second->follow(change); });
+      const auto is_wrong = [&](const auto& known) {
+        return known.second->columns.has(column) && !known.second->follow(change);
+      };
+      std::erase_if(sums_, is_wrong);
       columns_of_sums_ = {};
       for (const auto& [serial, sums] : sums_) columns_of_sums_.add(sums->columns);
     }
@@ -190,7 +194,7 @@ int32_t Store::put_row(int32_t before, RowSlot slot) {
   return row;
 }
 
-// The quick way, where no script, server or formula takes part.
+// The quick way, for a store without a connection to a database (`link`), where no script or formula takes part.
 std::optional<int32_t> Store::insert_plainly(int32_t before) {
   if (before < 0 || !attached_ || rows_->held()) return {};             // insert_row() tells what is wrong
   const bool announces = !current_id_ || current_id_ != announced_id_;  // scripts would hear of another current row
@@ -255,7 +259,7 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
   const int32_t announced = announced_id_;
   std::optional<std::u16string> pending = pending_;
   const std::vector<RowSlot> slots = rows_->take(from, first, last);
-  if (from == Buffer::deleted || to == Buffer::deleted) {
+  if (from == Buffer::deleted || to == Buffer::deleted) {  // to delete a row or bring it back is an edit of it
     for (const RowSlot slot : slots) rows_->note_edit(slot);
   }
   rows_->put(to, before, slots);
@@ -335,7 +339,8 @@ int32_t Store::next_selected(int32_t after) const {
 bool Store::set_heights(int32_t first, int32_t last, int32_t height) {
   if (!row_id(first) || !row_id(last) || first > last) return fail(u"there are no rows %d to %d", first, last);
   if (height < 0) return fail(u"a height can't be negative");
-  if (heights_of_ != rows_->exchange.sender) heights_.clear();  // they belong to rows that have gone
+  // The heights are kept by row ids, which other rows may have, too. Each set of rows is known by its own `sender`.
+  if (heights_of_ != rows_->exchange.sender) heights_.clear();
   heights_of_ = rows_->exchange.sender;
   for (int32_t row = first; row <= last; ++row) heights_[row_id(row)] = height;
   tell({Change::heights, first, last - first + 1});

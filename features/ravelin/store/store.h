@@ -270,7 +270,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   void use_rows(std::shared_ptr<Rows>);
   void leave_rows();
   void follow_current_row(const Change&);
-  void adopt(DefinitionPtr);
+  void use_definition(DefinitionPtr);
   int32_t take_top_row(Block& root) const;
   bool has_initial_formulas() const;
   RowSlot make_row();

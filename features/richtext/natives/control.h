@@ -44,7 +44,7 @@ class RichRecord : public CtlData {
 };
 
 Ref<RichRecord> called_record(ObThis*);  // null unless the call is one of a richtextedit that is shown
-void apply_first_values(RichRecord&);
+void apply_first_values(RichRecord&);    // gives the view what the properties begin with
 
 // The text of the richtextedit, data store or grid that a function was called for. This does for text_method() what
 // CalledControl in method.h does for `method`: find() gives the function's body its first parameter, and run() runs the

@@ -319,7 +319,7 @@ int32_t fnCOMBOSelectedText(ObThis* s, uint32_t) {
 int32_t fnCOMBOReplaceText(ObThis* s, uint32_t) {
   return method<int32_t>(s, [](DropDown& field, Text text) {
     if (!field.editable()) return -1;
-    field.replace_selection(text, false);
+    field.replace_selection(text, /*undoable=*/false);
     field.set_modified(true);
     return int32_t(text.size());
   });

@@ -170,7 +170,7 @@ class FileObject final : public BuiltIn, public IPersistFile {
       folder_ = folder;
     }
     copy_ = folder_ + "/" + name_;
-    std::filesystem::remove(copy_);  // an older copy, in whose place FileReplacement would make no new file
+    std::filesystem::remove(copy_);  // an older copy: FileReplacement refuses when there is a file of that name
     FileReplacement file(copy_, /*old=*/-1, /*permissions=*/0600);
     file.commit(bytes_);
     written_ = stamp();

@@ -1,5 +1,5 @@
-// A thumb on a rail, with the least position at the left or at the top. It moves by itself, and then tells its parent
-// by WM_HSCROLL or WM_VSCROLL.
+// A thumb on a rail, with the least position at the left or at the top. When the user moves the thumb, the parent gets
+// WM_HSCROLL or WM_VSCROLL.
 #pragma once
 #include "platform/toolkit/widget.h"
 

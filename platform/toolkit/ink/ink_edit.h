@@ -12,8 +12,8 @@ namespace kx::ui {
 // Strokes go from `pen` to `undecided_`, if they may be gestures, and then to `waiting_` until they are read.
 class InkEdit : public Edit {
  public:
-  // In notices. An answer other than 0 throws a stroke away, and makes a plain stroke of a gesture (`item`).
-  // `recognized` comes when the text is there.
+  // In notices. `gestured` has the Gesture as its item; an answer other than 0 makes a plain stroke of it. `stroked`
+  // comes for each plain stroke; an answer other than 0 throws it away. `recognized` comes when the text is there.
   enum InkCode { gestured = 0x700, stroked, recognized };
   enum class Mode : uint8_t { no_ink, ink, ink_and_gestures };
   enum class Status : uint8_t { idle, collecting, recognizing };

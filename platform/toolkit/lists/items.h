@@ -6,7 +6,7 @@
 
 namespace kx::ui {
 
-// What items name by a number from 1. All are drawn in one size.
+// The pictures of a list, all drawn in one size. An item names its picture by a number from 1.
 struct ItemPictures {
   Size size;
   std::vector<draw::ImageRef> images;
@@ -57,7 +57,7 @@ void describe_unseen(Accessible& list, int32_t count, const Describe& item) {
   constexpr int32_t most = 1000;
   list.count = count;
   if (count > most) return;
-  std::vector<bool> seen(size_t(count) + 1);
+  std::vector<bool> seen(size_t(count) + 1);  // by place, which counts from 1
   for (const Accessible& part : list.parts) seen[size_t(part.place)] = true;
   for (int32_t index = 0; index < count; ++index) {
     if (seen[size_t(index) + 1]) continue;

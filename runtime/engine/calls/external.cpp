@@ -484,7 +484,7 @@ bool ForeignCall::store(const Back& back) {
   PackedReader in{{static_cast<const std::byte*>(back.memory), *buffers_.size(back.memory)}};
   if (place->is_array() || place->is_object()) {
     if (!unpack(*place, in, /*item=*/false)) return false;
-    const RefPackage& changed = *back.place;
+    const RefPackage& changed = *back.place;  // if it is a field of a control that is shown, the control is told
     if (changed.notify && changed.target.object) changed.notify(s_, changed.target.object, changed.field, changed.item);
     return true;
   }

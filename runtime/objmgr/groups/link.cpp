@@ -55,7 +55,8 @@ static bool ob_link_report_unresolved(ObThis* s, std::u16string_view name) {
   return false;
 }
 
-// Looks the name up again, and notes in the reference where its declaration is now.
+// Looks the name up again, and notes in the reference where its declaration is now: the group and the index (`b`), and
+// for a type its system class, for a function its class (`a`).
 bool ob_resolve_indirect_ref(ObThis* s, const OB_GROUP_DATA& group, GlobalSymbol& reference) {
   const std::u16string name(group.constants.text(reference.name));
   GlobalDeclaration found;
@@ -69,7 +70,6 @@ bool ob_resolve_indirect_ref(ObThis* s, const OB_GROUP_DATA& group, GlobalSymbol
     case GlobalSymbol::function: found = ob_global_func_decl_search(s, name); break;
     default: return false;
   }
-  // GlobalSymbol (runtime/h/group.h) says what `a` and `b` are for each kind.
   reference.flags &= uint16_t(~resolution_bits);
   reference.group = found.group;
   reference.b = found.index;
@@ -119,7 +119,7 @@ class GroupLinker {
 // Resolves the references of one group, and notes the groups to which they lead.
 bool GroupLinker::link_one(uint16_t group) {
   const OB_GROUP_DATA* data = ob_group_data_srch(s_, group);
-  if (!data) return true;  // who refers to it has been reported
+  if (!data) return true;
   s_->group_table[group].linked = true;
   std::vector<GlobalSymbol> symbols = data->globals;
   for (GlobalSymbol& symbol : symbols) {
@@ -217,8 +217,8 @@ std::optional<ProgramTable> ob_read_exe_table(std::u16string_view path) {
   }
 }
 
-// References within the program are numbers of groups: their places in the table. So each group gets that number, first
-// those of the built-in classes, whose names begin with '_'.
+// References within the program are numbers of groups: their places in the table. So each group gets that number. Those
+// of the built-in classes have names with a '_' in front, and lie in the system library, the first of every list.
 bool number_groups(ObThis* s, std::u16string_view program, const std::vector<std::u16string>& names) {
   GroupLoader& loader = *s->group_loader;
   std::lock_guard lock(loader.mutex);
@@ -250,7 +250,7 @@ OB_CLASS_HNDL find_application(ObThis* s, std::u16string_view program, const std
 
 }  // namespace
 
-// Gives the session the program as its first library, with these behind it.
+// Gives the session a library list of the program and, behind it, these libraries.
 static bool open_libraries(ObThis* s, std::u16string_view program, const ProgramTable& table,
                            std::vector<std::u16string> libraries) {
   libraries.insert(libraries.begin(), std::u16string(program));

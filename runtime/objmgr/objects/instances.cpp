@@ -313,7 +313,7 @@ OB_OBJECT_BASE* ob_create_object(ObThis* s, SessionClass& type, OB_OBJECT_BASE* 
   ++o->holder_count;    // or it might end before the caller has it: its own scripts may let go of it
   bool made;
   {
-    const RtLevelGuard level(s);  // when it ends, garbage may be collected
+    const RtLevelGuard outside(s);  // when it ends, garbage may be collected
     made = complete(s, o, parent);
   }
   if (!made) return nullptr;
@@ -410,7 +410,7 @@ int32_t OB_OBJECT_LOCAL::destroy(bool /*even_on_failure*/) {
   const auto is_unheld = [this] { return !holder_count && !stacked && !holders; };
   const bool was_unheld = is_unheld();  // its destructor may change that
   {
-    const RtLevelGuard level(s);
+    const RtLevelGuard outside(s);
     const TraceSpan traced(Activity::destroy, *this);
     live = false;
     if (!no_destructor && has_script(*type->shared->entry, ids::fluxobject::event::destroy)) {

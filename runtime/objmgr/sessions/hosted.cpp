@@ -44,7 +44,7 @@ ObThis* raise_running_helper(std::u16string_view name) {
 
 bool open_plugin_window(const PluginOptions& options, Plugin& plugin) {
   ObThis* const s = plugin.runtime;
-  const RtLevelGuard level(s);
+  const RtLevelGuard outside(s);
   DesktopServices* const desktop = desktop_services(s);
   constexpr int32_t opened = 1;
   if (!desktop || desktop->open_window(s, plugin.object.object, options.parent) != opened) return false;

@@ -211,7 +211,7 @@ void prepare_app_info(ObThis* s, OB_CLASS_HNDL type, OB_OBJECT_BASE* application
 bool FN_CreateApplicationObject(ObThis* s, OB_CLASS_HNDL type) {
   AppInfo& app = *s->app_info;
   {
-    const RtLevelGuard level(s);
+    const RtLevelGuard outside(s);
     end_previous(s, type);
     if (app.restart) forget_last_start(s);
     s->engine.set_halt_flag(false);  // else an error that a destructor has left would go without a word
@@ -220,7 +220,7 @@ bool FN_CreateApplicationObject(ObThis* s, OB_CLASS_HNDL type) {
   app.active = true;
   OB_OBJECT_BASE* application;
   {
-    const RtLevelGuard level(s);
+    const RtLevelGuard outside(s);
     application = ob_create_object(s, type);
     if (application) {
       ++application->holder_count;  // until prepare_app_info() has given it its holders
@@ -427,7 +427,7 @@ namespace {
 bool open_alone(ObThis* s, std::u16string_view window_class) {
   constexpr uint16_t child = 1;  // values of the enumeration windowtype
   constexpr uint16_t popup = 2;
-  const RtLevelGuard level(s);
+  const RtLevelGuard outside(s);
   DesktopServices* const desktop = desktop_services(s);
   const KeptValue kept(s, desktop ? rt_create_obinst(s, window_class) : nullptr);
   OB_OBJECT_BASE* const window = kept.value.object;

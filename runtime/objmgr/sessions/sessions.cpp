@@ -169,7 +169,7 @@ void ob_stop_run(ObThis* s) {
   s->request_queue->cancelAll();
   tell_features(s, &FeatureState::run_ends);
   if (s->engine.pending_exception) {
-    const RtLevelGuard level(s);  // tells the error while its object is there
+    const RtLevelGuard outside(s);  // tells the error while its object is there
   }
   ob_reset_locked_groups(s);
   ob_clear_unlocked_groups(s);

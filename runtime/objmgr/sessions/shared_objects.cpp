@@ -22,7 +22,7 @@ class ObSharedObjectCreateRequest final : public ObRequest {
 
   int32_t execute(ObThis* s) override {
     {
-      const RtLevelGuard level(s);  // settles an exception of the constructor before the caller hears of the outcome
+      const RtLevelGuard outside(s);  // settles an exception of the constructor before the caller hears of the outcome
       OB_OBJECT_BASE* const object = rt_create_obinst(s, class_name_);
       if (object && !s->engine.pending_exception) made = ob_get_session_object(s)->getObjectWrapper(*object);
     }

@@ -53,7 +53,7 @@ class Asked {
     if (!record_ || !record_->obj()) return false;
     ObThis* const s = session();
     const ThreadBinding binding(s);  // the thread works for the window's session now
-    const RtLevelGuard level(s);     // after the outermost call from outside of scripts, garbage is collected
+    const RtLevelGuard outside(s);   // after the outermost call from outside of scripts, garbage is collected
     CallArguments list(s, std::move(arguments));
     const CallOutcome called = call_by_name(s, record_->obj(), /*event=*/false, name, list);
     const bool good = called.succeeded() && !called.value().is_null();
@@ -321,7 +321,7 @@ int32_t ask_component(uint32_t window, Reach reach, Work&& work) {
   ObThis* const s = asked.session();
   if (reach == Reach::outside && s->restrictions) return not_shown;
   const ThreadBinding binding(s);
-  const RtLevelGuard level(s);
+  const RtLevelGuard outside(s);
   auto& record = dynamic_cast<OleRecord&>(asked.record());
   const std::shared_ptr<KXOLEIP> control = record.control;
   const int32_t code = work(record, *control);

@@ -1,5 +1,8 @@
-// Low bands scroll whole, tall ones by a few pixels. Marks are compared by their order in the flow, so std::min gives
-// the upper one.
+// Which part of a grid or report a window shows, and how that changes when it scrolls. The flow has the bands of all
+// rows below each other. A Spot is one of these bands. A Mark is a height in the flow: a band, and an offset of some
+// pixels into it. The smaller one of two marks is the upper one.
+//
+// Low bands scroll whole, tall ones by a few pixels.
 #include "features/ravelin/views/control/viewport.h"
 
 namespace kx::ravelin {
@@ -11,6 +14,7 @@ constexpr int32_t tall = 64;  // higher bands are tall, and in a low window thos
 
 }  // namespace
 
+// `last_` is the mark at the top of the window when the end of the flow is at its foot.
 Viewport::Viewport(Composer& composer, int32_t height, int32_t only_row)
     : composer_(composer), flow_(composer.flow()), height_(std::max(height, 1)), one_row_(only_row != 0),
       first_(only_row ? flow_.first_of(only_row) : flow_.first()),
@@ -43,6 +47,7 @@ Mark Viewport::snapped(Mark at, int direction) {
   return {next < end_ ? next : at.spot};
 }
 
+// The top of the window, after rows or heights have changed: the same band if it is still there, else the next one.
 Mark Viewport::settled(Mark at) {
   const Spot spot = flow_.first_from(at.spot);
   if (spot < first_ || (one_row_ && spot >= end_)) return first();
@@ -65,9 +70,12 @@ Mark Viewport::page(Mark from, int direction) {
   return to;
 }
 
+// The top of the window, after it has scrolled as little as needed to show a row: of its detail at least what lies
+// between `top` and `bottom`, and with `context` also the other bands of the row, if they fit.
 Mark Viewport::revealing(Mark now, int32_t row, int32_t top, int32_t bottom, bool context) {
   const Spot detail = flow_.detail_of(row);
-  // What shall be seen from where to where, the best first: with all bands of the row, with those above it, alone.
+  // What shall be seen from where to where, the best first: all bands of the row, the detail with those above it, the
+  // detail alone.
   const std::pair<Mark, Mark> wishes[] = {{{flow_.first_of(row)}, {flow_.first_of(row + 1)}},
                                           {{flow_.first_of(row)}, {flow_.next(detail)}},
                                           {{detail}, {flow_.next(detail)}}};
@@ -84,8 +92,9 @@ Mark Viewport::revealing(Mark now, int32_t row, int32_t top, int32_t bottom, boo
 
 // ---- The scroll bar
 
-// A height within a band counts in proportion to the band's usual height. Within the last band, the bar goes on pixel
-// by pixel, so that its end is the end of the rows.
+// The bar counts in steps of `unit_` pixels, since its numbers have 32 bits. A height within a band counts in
+// proportion to the band's usual height. Within the last band, the bar goes on pixel by pixel, so that its end is the
+// end of the rows.
 int32_t Viewport::position(Mark at) {
   int64_t within = at.offset;
   if (at.offset && at.spot != last_.spot) {
