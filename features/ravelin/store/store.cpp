@@ -70,9 +70,8 @@ void Store::forget_results(const Change& change) {
     ++data_version_;
     const int column = change.kind == Change::item ? change.column : 0;  // 0: any
     if (!sums_.empty() && columns_of_sums_.has(column)) {
-      std::erase_if(sums_, [&](const auto& known) {
-        return known.second->columns.has(column) && !known.second->follow(change);
-      });
+      std::erase_if(
+          sums_, [&](const auto& known) { return known.second->columns.has(column) && !known.second->follow(change); });
       columns_of_sums_ = {};
       for (const auto& [serial, sums] : sums_) columns_of_sums_.add(sums->columns);
     }
@@ -215,7 +214,7 @@ int32_t Store::insert_row(int32_t before) {
     return -1;
   }
   const int32_t row = put_row(before, slot);
-  announce_row();
+  announce_current_row();
   return row;
 }
 
@@ -234,7 +233,7 @@ bool Store::delete_row(int32_t row) {
   if (!rows_->has(Buffer::primary, row)) return fail(u"there is no row %d", row);
   if (!may_move_rows()) return false;
   rows_->remove(Buffer::primary, row);
-  announce_row();
+  announce_current_row();
   return true;
 }
 
@@ -243,7 +242,7 @@ bool Store::discard_rows(int32_t first, int32_t last, Buffer buffer) {
     return fail(u"there are no rows %d to %d", first, last);
   if (!may_move_rows()) return false;
   rows_->drop(rows_->take(buffer, first, last));
-  announce_row();
+  announce_current_row();
   return true;
 }
 
@@ -301,15 +300,15 @@ bool Store::copy_rows(int32_t first, int32_t last, Buffer from, Store& target, i
     other.put(to, before, copies);
     if (move) rows_->drop(rows_->take(from, first, last));
   }
-  announce_row();
-  target.announce_row();
+  announce_current_row();
+  target.announce_current_row();
   return true;
 }
 
 bool Store::reset() {
   if (!may_move_rows()) return false;
   rows_->clear();
-  announce_row();
+  announce_current_row();
   return true;
 }
 
@@ -384,7 +383,7 @@ bool Store::share_with(Store& other) {
   other.leave_rows();
   other.use_rows(rows_);
   other.retrieve_lookups();  // now, since a store that works on another's rows doesn't retrieve by itself
-  other.announce_row();
+  other.announce_current_row();
   return true;
 }
 
