@@ -169,14 +169,14 @@ class CodeWriter {
   std::u16string_view declaration_of(Name cursor);
   std::optional<Cursor> find_cursor(Name name, uint32_t line);
   void push_cursor(const Cursor& c);
-  void push_source(const SqlStatement& s, const Cursor& c);  // the transaction or staging area of a cursor
+  void push_transaction_or_staging(const SqlStatement& s, const Cursor& c);
   void push_transaction(Expr* named, uint32_t line);
   void push_object(Expr* e, const char* class_name, std::u16string_view what);
   void push_text(Expr* e);
   bool fits_a_column(const Expr& host_variable);
   uint16_t push_inputs(std::span<HostVariable> inputs);
   uint16_t push_outputs(std::span<HostVariable> outputs, SqlRecord& record);
-  void return_indicators();  // to the ref parameters that other variables stood in for
+  void copy_indicators_back();  // to the ref parameters that other variables stood in for
 
   uint16_t local_id(const Type& t) { return t.is_class() ? model_.local_id(t) : t.id; }
   Expr* local_variable(const Type& type);

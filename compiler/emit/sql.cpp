@@ -68,7 +68,7 @@ void CodeWriter::sql_of_cursor(SqlStatement& s) {
   if (s.kind == Kind::open || s.kind == Kind::execute) return sql_open(s, *cursor);
   if (s.kind == Kind::fetch) return sql_fetch(s, *cursor);
   push_cursor(*cursor);
-  push_source(s, *cursor);
+  push_transaction_or_staging(s, *cursor);
   code_.add(SM_DBCLOSE);
 }
 
@@ -96,7 +96,8 @@ uint32_t add_text_record(ConstPool& group, const SqlStatement& s, SqlRecord reco
 
 }  // namespace
 
-// A dynamic cursor or procedure gets its text when the script runs, so the record has none.
+// A dynamic cursor or procedure gets its text when the script runs, so the record has none. `identity` is a number that
+// tells two declarations of one name apart.
 uint32_t declare_statement(ConstPool& group, const SqlStatement& s, bool dynamic, uint32_t identity) {
   SqlRecord record;
   record.name = add_text(group, s.cursor->text) | pool_of_group;
@@ -140,7 +141,7 @@ void CodeWriter::sql_select(SqlStatement& s) {
   outer.inner = add_text_record(group_, s, /*record=*/{});
   const uint32_t record = add_record(group_, outer);
   code_.add32(s.kind == SqlStatement::select ? SM_DBSELECT : SM_DBSELECTBLOB, record, in, out);
-  return_indicators();
+  copy_indicators_back();
 }
 
 // Insert, update, delete and updateblob. With `where current of NAME`, they change the row where that cursor is.
@@ -159,7 +160,7 @@ void CodeWriter::sql_change(SqlStatement& s) {
   uint16_t in = push_inputs(s.inputs);
   if (cursor) {
     push_cursor(*cursor);
-    push_source(s, *cursor);
+    push_transaction_or_staging(s, *cursor);
   } else {
     push_transaction(s.transaction, s.place.line);
   }
@@ -203,7 +204,7 @@ std::optional<CodeWriter::Cursor> CodeWriter::find_cursor(Name name, uint32_t li
 
 void CodeWriter::push_cursor(const Cursor& cursor) { push(*cursor.variable, cursor.variable->type); }
 
-void CodeWriter::push_source(const SqlStatement& s, const Cursor& cursor) {
+void CodeWriter::push_transaction_or_staging(const SqlStatement& s, const Cursor& cursor) {
   const SqlStatement& declaration = *cursor.declaration;
   if (cursor.dynamic) push_object(declaration.staging, "dynamicstagingarea", u"a dynamic cursor");
   else push_transaction(s.transaction ? s.transaction : declaration.transaction, s.place.line);
@@ -224,20 +225,20 @@ void CodeWriter::sql_open(SqlStatement& s, const Cursor& cursor) {
       return;
     }
     push_cursor(cursor);
-    push_source(s, cursor);
+    push_transaction_or_staging(s, cursor);
     const uint16_t in = push_inputs(cursor.declaration->inputs);
     return code_.add(procedure ? SM_DBEXECUTE : SM_DBOPEN, in);
   }
-  const uint32_t reference = add_record(group_, SqlRecord());
+  const uint32_t reference = add_record(group_, SqlRecord());  // an operand that says nothing: the text is staged
   if (s.descriptor) {
     push_object(s.descriptor, "dynamicdescriptionarea", u"'using descriptor'");
     push_cursor(cursor);
-    push_source(s, cursor);
+    push_transaction_or_staging(s, cursor);
     return code_.add32(procedure ? SM_DBEXECDYNWITHDESC : SM_DBOPENDYNWITHDESC, reference);
   }
   const uint16_t in = push_inputs(s.inputs);
   push_cursor(cursor);
-  push_source(s, cursor);
+  push_transaction_or_staging(s, cursor);
   code_.add32(procedure ? SM_DBEXECDYNPROC : SM_DBOPENDYN, reference, in);
 }
 
@@ -247,21 +248,22 @@ void CodeWriter::sql_fetch(SqlStatement& s, const Cursor& cursor) {
   if (s.descriptor) {
     push_object(s.descriptor, "dynamicdescriptionarea", u"'using descriptor'");
     push_cursor(cursor);
-    push_source(s, cursor);
+    push_transaction_or_staging(s, cursor);
     return code_.add32(SM_DBFETCHWITHDESC, add_record(group_, record));
   }
   const uint16_t out = push_outputs(s.outputs, record);
   push_cursor(cursor);
-  push_source(s, cursor);
+  push_transaction_or_staging(s, cursor);
   code_.add32(SM_DBFETCH, add_record(group_, record), out);
-  return_indicators();
+  copy_indicators_back();
 }
 
 // execute sqlsa using :a, :b
 void CodeWriter::sql_execute_staged(SqlStatement& s) {
   push_object(s.staging, "dynamicstagingarea", u"'execute'");
   const uint16_t in = push_inputs(s.inputs);
-  code_.add32(SM_DBEXECUTEDYN, add_record(group_, SqlRecord()), in);
+  const uint32_t reference = add_record(group_, SqlRecord());  // says nothing, as in sql_open
+  code_.add32(SM_DBEXECUTEDYN, reference, in);
 }
 
 // ---- What statements take from the stack
@@ -330,7 +332,8 @@ uint16_t CodeWriter::push_outputs(std::span<HostVariable> outputs, SqlRecord& re
                   output.value->name->text);
       continue;
     }
-    if (push_reference(*output.value)) flags.back() |= sql_release;
+    const bool is_to_be_freed = push_reference(*output.value);
+    if (is_to_be_freed) flags.back() |= sql_release;
     if (!output.indicator) continue;
     ++count;
     flags.back() |= sql_has_indicator;
@@ -352,7 +355,7 @@ uint16_t CodeWriter::push_outputs(std::span<HostVariable> outputs, SqlRecord& re
 }
 
 // Gives ref parameters that are indicators the values of the variables that stood in for them.
-void CodeWriter::return_indicators() {
+void CodeWriter::copy_indicators_back() {
   for (auto& [target, value] : indicators_) assign(*target, *value);
   indicators_.clear();
 }

@@ -1,5 +1,6 @@
 // The syntax tree. Nodes live in the arena of the script or declaration that they belong to and are never freed one by
-// one. The checker fills in what a node means; the code writer reads it.
+// one. The checker fills in what a node means; the code writer reads it. A `Name` points into the table of all names
+// (scanner.h).
 #pragma once
 #include <algorithm>
 #include <memory_resource>
@@ -70,7 +71,8 @@ struct Constant {
 // clang-format off
 enum class Op : uint8_t {
   add, subtract, multiply, divide, power,
-  equal, not_equal, less, less_equal, greater, greater_equal, both, either
+  equal, not_equal, less, less_equal, greater, greater_equal,
+  both, either  // `and`, `or`
 };
 // clang-format on
 constexpr bool is_comparison(Op op) { return op >= Op::equal && op <= Op::greater_equal; }
@@ -101,7 +103,7 @@ struct Expr {
   bool calls_out = false;  // other scripts may run while it is evaluated
   bool checked = false;    // `type` is final
   bool by_ref = false;     // an argument with `ref` in front
-  uint16_t height = 0;     // of the tree below it
+  uint16_t height = 0;     // of the tree below it: it has a limit, since trees are walked by recursion
   Place place;
   Name name = nullptr;
   Expr* left = nullptr;
@@ -171,7 +173,7 @@ struct SqlStatement {
   Kind kind;
   Place place;
   std::u16string_view text;     // for the database, with ? for each input
-  std::span<uint16_t> markers;  // for each input, where its ? begins and ends
+  std::span<uint16_t> markers;  // two numbers for each input: where its ? begins and ends
   std::span<HostVariable> inputs;
   std::span<HostVariable> outputs;
   Expr* transaction = nullptr;  // using T; null is sqlca
@@ -187,7 +189,7 @@ struct SqlNode : Statement {
 };
 
 struct Parameter {
-  enum Mode : uint8_t { by_value = 0, by_reference = 1, open_list = 2, readonly = 3 };
+  enum Mode : uint8_t { by_value = 0, by_reference = 1, open_list = 2, readonly = 3 };  // open_list: `...`
   Place place;
   TypeName type;
   Name name = nullptr;
@@ -200,6 +202,8 @@ struct Prototype {
   Name name = nullptr;
   bool event = false;
   bool global = false;
+  // Of events: whether a list of parameters and a result are written. Without both, an event has those of its system
+  // event or of the one that it overrides.
   bool has_parameters = false;
   bool has_result = false;
   uint8_t access = 0;

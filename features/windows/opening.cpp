@@ -243,17 +243,19 @@ void WindowRecord::trigger_on_controls(SystemEvent event) {
   for (const Ref<CtlData>& child : std::vector(children)) child->trigger_on_controls(event);
 }
 
-// Asks all objects that are active in place in the container to stop that, until one refuses. Then the window gets the
-// message `retry` when the object has agreed after all; 0: none.
-static bool deactivate_within(const CtlData& container, uint32_t retry) {
+// Asks all objects that are active in place in the container to stop that, until one refuses. Then the window gets
+// `message_to_repeat` when the object has agreed after all; 0: none.
+static bool deactivate_within(const CtlData& container, uint32_t message_to_repeat) {
   for (const Ref<CtlData>& child : std::vector(container.children)) {
-    if (!child->deactivate_in_place(retry)) return false;
-    if (!deactivate_within(*child, retry)) return false;
+    if (!child->deactivate_in_place(message_to_repeat)) return false;
+    if (!deactivate_within(*child, message_to_repeat)) return false;
   }
   return true;
 }
 
-bool WindowRecord::deactivate_in_place(uint32_t retry) { return deactivate_within(*this, retry); }
+bool WindowRecord::deactivate_in_place(uint32_t message_to_repeat) {
+  return deactivate_within(*this, message_to_repeat);
+}
 
 // The widget is about to end, for whatever reason: the last events run, and then the window is silent.
 void WindowRecord::ending() {

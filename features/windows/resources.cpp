@@ -142,7 +142,7 @@ int32_t FN_ResAddListPicture(ObThis* s, PictureList& list, std::u16string_view n
   const ui::Size natural = icon ? ui::Size{icon_side, icon_side} : picture->size();
   if (list.size.width <= 0) list.size.width = natural.width;
   if (list.size.height <= 0) list.size.height = natural.height;
-  // In other pictures, one colour can stand for what is transparent.
+  // In other pictures, the colour `mask` stands for what is transparent, unless it is the number for "none".
   const bool has_mask = stock.empty() && !icon && !(list.mask & transparent_color);
   if (has_mask) picture = picture->masked(FN_ResolveColor(list.mask));
   list.pictures.push_back(std::move(picture));

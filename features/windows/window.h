@@ -67,7 +67,7 @@ class WindowRecord final : public CtlData {
   void ended() override;
   void trigger_on_controls(SystemEvent) override;
   bool set_visible(bool) override;
-  bool deactivate_in_place(uint32_t retry = 0) override;
+  bool deactivate_in_place(uint32_t message_to_repeat = 0) override;
 
   ui::Window& frame() const { return as<ui::Window>(); }
   bool top_level() const { return kind != WindowKind::child && kind != WindowKind::sheet; }
@@ -92,7 +92,7 @@ class Windows final : public WindowLayer {
   // Hears that a script has assigned a field of a part, which is an object that belongs to a control: a graph's axis.
   using PartListener = void (*)(CtlData& owner, OB_OBJECT_BASE* part, uint16_t field);
   explicit Windows(ObThis* s) : s_(s) {}
-  static Windows& of(ObThis*);  // from the first use on; the session must have an AppInfo
+  static Windows& of(ObThis*);  // made at the first use, and kept in the session's AppInfo, which must be there
   // From now on the application ends when the user logs out or the process is asked to end, whatever it waits for.
   // False: its host decides that.
   static bool end_with_user(ObThis*);
@@ -167,7 +167,7 @@ void FN_SetMessageParm(ObThis*, const OBDATA&);
 
 // ---- The stages of making a record, for windows as for controls
 
-Ref<CtlData> FN_NewRecord(ObThis*, OB_OBJECT_BASE*);  // its widget is to begin next
+Ref<CtlData> FN_NewRecord(ObThis*, OB_OBJECT_BASE*);  // still without its widget
 bool FN_FillRecord(CtlData&, OB_OBJECT_BASE*);        // the widget gets the object's fields, then its children
 void FN_BringToLife(CtlData&);                        // from now on its events and those of its children can run
 void silence(CtlData&);                               // the opposite: no event runs any more

@@ -46,7 +46,7 @@ inline Rect to_gtk(Rect r) { return {to_gtk(r.x), to_gtk(r.y), to_gtk(r.width), 
 // The desktop's keyboard and pointer. Null under a Wayland compositor without input devices, where GTK crashes when it
 // is to grab the pointer or use the clipboard. The display's thread only.
 inline GdkSeat* seat() { return gdk_display_get_default_seat(gdk_display_get_default()); }
-bool has_positions();  // as in Screen: true on X11, false on Wayland
+bool is_on_x11();  // else on Wayland, which doesn't tell where windows are
 Monitor read_monitor(GdkMonitor*, Point main_corner, double text_size);
 
 // ---- theme.cpp

@@ -137,7 +137,7 @@ bool start_gtk() {
   gdk_event_handler_set(handle, nullptr, nullptr);
   g_signal_connect(gdk_screen_get_default(), "monitors-changed", G_CALLBACK(on_monitors_changed), nullptr);
   listen_to_settings(on_settings);
-  if (has_positions()) XSetIOErrorHandler(lose_desktop);
+  if (is_on_x11()) XSetIOErrorHandler(lose_desktop);
   else g_main_context_set_poll_func(nullptr, poll_wayland);
   // GTK has already connected us to screen readers, if it could, but doesn't tell whether. Asking again does.
   shared().accessible = atk_bridge_adaptor_init(nullptr, nullptr) == 0;
@@ -202,7 +202,7 @@ Point main_corner() {
   return shared().corner;
 }
 
-bool has_positions() { return !GDK_IS_WAYLAND_DISPLAY(gdk_display_get_default()); }
+bool is_on_x11() { return !GDK_IS_WAYLAND_DISPLAY(gdk_display_get_default()); }
 
 Monitor read_monitor(GdkMonitor* monitor, Point corner, double text_size) {
   GdkRectangle all;

@@ -1,3 +1,4 @@
+// Opens libxml2 when it is first needed, and finds its functions. Each is called through a pointer of the same name.
 #include "platform/xml/libxml.h"
 
 #include <dlfcn.h>

@@ -155,7 +155,8 @@ std::optional<ArrayConstant> get_array_constant(const ConstPool& pool, uint32_t 
 
 namespace {
 
-// A node like `value` that leads to the constant at that place. Nothing when there was no room in the pool.
+// A node like `value` that leads to the constant at that place. `selector`, which is pool_of_group or 0, goes
+// into the offset and says which pool it is. Nothing when there was no room there.
 std::optional<OBDATA> constant(const OBDATA& value, uint32_t selector, uint32_t offset) {
   if (offset == no_offset) return {};
   OBDATA node = value;
@@ -169,16 +170,16 @@ std::optional<OBDATA> array_constant(ConstPool& pool, uint32_t selector, const O
   const ScriptArray& array = *value.array;
   std::vector<ArrayBound> bounds(array.bounds().begin(), array.bounds().end());
   if (array.unbounded) bounds = {{1, int32_t(array.count)}};
-  const StoredArray head{no_group,
-                         array.item_type(),
-                         array.unbounded,
-                         array.empty.flags,
-                         array.count,
-                         sizeof(StoredNode),
-                         uint16_t(bounds.size()),
-                         {},
-                         1,
-                         0};
+  const StoredArray head{.item_group = no_group,
+                         .item_type = array.item_type(),
+                         .unbounded = array.unbounded,
+                         .item_flags = array.empty.flags,
+                         .count = array.count,
+                         .item_size = sizeof(StoredNode),
+                         .dimensions = uint16_t(bounds.size()),
+                         .addresses = {},
+                         .owns_items = 1,
+                         .unused = 0};
   std::vector<uint8_t> bytes(sizeof head + bounds.size() * sizeof(ArrayBound) + array.count * sizeof(StoredNode));
   uint8_t* at = bytes.data();
   auto put = [&](const void* data, size_t size) {
@@ -207,7 +208,7 @@ OBDATA empty_place(const OBDATA& value) {
 }  // namespace
 
 std::optional<OBDATA> constant_node(ConstPool& pool, uint32_t selector, const OBDATA& value) {
-  if (value.style() != style_heap || value.is_reference()) return value;
+  if (value.style() != style_heap || value.is_reference()) return value;  // such as a number, which the node itself has
   if (!value.u || value.is_null()) return empty_place(value);
   if (value.is_array()) return array_constant(pool, selector, value);
   auto add = [&](PoolKind kind, const void* data, size_t size) {
@@ -228,6 +229,7 @@ std::optional<OBDATA> constant_node(ConstPool& pool, uint32_t selector, const OB
   }
 }
 
+// For a variable of type any: a node that leads to a second one, which has the value with its own type.
 std::optional<OBDATA> any_constant(ConstPool& pool, uint32_t selector, const OBDATA& value) {
   const std::optional<OBDATA> held = constant_node(pool, selector, value);
   if (!held) return {};

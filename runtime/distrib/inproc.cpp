@@ -171,8 +171,9 @@ class ObInprocLink final : public ObInterfaceBase {
   }
   int32_t addRequest(const RequestPtr& request) override { return object_->home->addRequest(request); }
   pthread_t thread() override { return object_->home->thread(); }
-  bool sendsItems() const override { return true; }
+  bool sendsItems() const override { return true; }  // an item of an array field comes without the others
   std::shared_ptr<ObExport> exported() override { return object_; }
+  // By this the session knows whether two proxies stand for one object.
   Place placeOf(uint32_t) const override { return {object_.get(), 0}; }
 
  private:

@@ -1,3 +1,5 @@
+// Compiled code names members of classes by number. Here a group notes which built-in classes and functions it uses,
+// and gets new numbers on a machine where these have changed.
 #include "runtime/engine/outgrown.h"
 
 #include <algorithm>
@@ -24,7 +26,7 @@ enum class Member : uint8_t { none, field, routine, function };  // function: on
 // The kind of member that an instruction names, if any.
 Member member_of(const uint16_t* op) {
   switch (op[0]) {
-    case SM_PUSH_CONST_REF: return Member::field;
+    case SM_PUSH_CONST_REF: return Member::field;  // the field behind a dot
     case SM_DOTFUNCCALL:
     case SM_DOTFUNCCALL_DOUBLE:
     case SM_DOTFUNCCALL_LONGLONG:
@@ -97,7 +99,8 @@ struct FunctionText {
 class Machine {
  public:
   virtual ~Machine() = default;
-  virtual BuiltInClass describe(uint16_t type) const = 0;                 // all 0: there is none
+  // How many fields and slots a class has, and its face: a hash of all that it declares. All 0 without such a class.
+  virtual BuiltInClass describe(uint16_t type) const = 0;
   virtual std::optional<FunctionText> function(uint16_t slot) const = 0;  // a global one
 };
 
@@ -205,8 +208,8 @@ class BuiltInNotes {
 
 // ---- New numbers
 
-// A global function that this machine doesn't have gets a slot from here on, by which the error finds its name. No
-// class has so many slots.
+// A global function that this machine doesn't have gets a slot from here on. No class has so many, so a call fails, and
+// its error finds the function's name in the notes by this slot.
 constexpr uint16_t first_missing_function = 0x8000;
 
 // Gives the members that a group names the numbers that they have on this machine.
@@ -251,7 +254,8 @@ class Renumbering {
   }
 
   // The number that a field (or slot) has today. `had` and `has` lead to how many the built-in class had and has.
-  // `search` looks for a member of the built-in class itself; those of its descendants stand behind all of these.
+  // `search` looks for a member of the built-in class itself; those of its descendants stand behind all of these. The
+  // answer `found_by_name` leaves the search to each use, which fails if there is no such member.
   template <class Search>
   uint16_t renumbered(uint16_t type, uint16_t number, uint16_t BuiltInUse::Class::*had, uint16_t BuiltInClass::*has,
                       const Search& search) const {
@@ -298,7 +302,7 @@ class Renumbering {
     place.store();
   }
 
-  // The slot of a global function. That of an application is found by the symbol of its caller if need be.
+  // The slot of a function without an object: a built-in one, or one of the application.
   uint16_t renumbered_function(uint16_t type, uint16_t slot) const {
     if (type != ids::type::systemfunctions) {
       const auto nowhere = [](const ClassPlace&) { return std::optional<uint16_t>(); };
@@ -306,7 +310,7 @@ class Renumbering {
     }
     const auto found = std::ranges::find(then_.functions, slot, &BuiltInUse::Function::slot);
     if (found == then_.functions.end()) return slot;
-    // The group's notes have the new numbers by now, in the same order.
+    // The group's own notes have the new numbers by now, in the same order as `then_`.
     return group_.built_in.functions[size_t(found - then_.functions.begin())].slot;
   }
 
@@ -339,6 +343,7 @@ void ob_note_built_in(ObThis* s, OB_GROUP_DATA& group) { BuiltInNotes(s, group, 
 void ob_follow_built_in(ObThis* s, OB_GROUP_DATA& group) {
   if (!s->typedef_group) return;
   const ThisMachine now(s);
+  // Only a group that is as a compile has left it has a face.
   const bool lacks_notes = group.face && group.built_in.classes.empty();
   if (lacks_notes && FirstMachine::differs_from(now)) BuiltInNotes(s, group, FirstMachine()).make();
   const auto is_current = [&](const BuiltInUse::Class& type) {

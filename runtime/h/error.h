@@ -1,6 +1,6 @@
 // Runtime errors. Raising one makes an exception object. It is pending until the running instruction or native has done
 // its work, and then the interpreter looks for a try statement that handles it. The functions that raise errors answer
-// 1 when the script goes on so far, and 0 when the run is ending.
+// 1, or 0 when the run is ending.
 #pragma once
 #include <cstdint>
 #include <string>

@@ -47,7 +47,7 @@ bool items_fit(ObThis* s, const OBDATA& target, const ScriptArray& source) {
 // An item of type any that was never given a value fits everywhere, and leaves the empty value there.
 bool is_unset(const OBDATA& n) { return n.type == type_any && !n.is_array() && !n.is_null(); }
 
-// Stores an item in the new array, which then holds the same object as the old one, but a copy of a structure.
+// Stores an item in the new array.
 void copy_item(ObThis* s, OBDATA& target, const OBDATA& value) {
   if (target.type == type_any) return ot_assign_lvalue_any(s, target, node_borrowed(value));
   if (is_unset(value)) return ot_init_var_node(s, target);
@@ -57,7 +57,7 @@ void copy_item(ObThis* s, OBDATA& target, const OBDATA& value) {
   }
   target.object = value.object;
   target.flags |= value.flags & flag_null;
-  ot_copy_data_node(s, target);
+  ot_copy_data_node(s, target);  // makes `target` one more holder of the object; a structure is copied
 }
 
 // Stores an item in a field of a structure. The field keeps its declared type, and an array its type of items and
@@ -132,14 +132,14 @@ ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::
   const bool is_list_of_any = old.item_type() == type_any && old.dimensions == 1 && bounds.size() <= 1;
   const bool holds_arrays = is_list_of_any && old.count && old.at(0)->is_array();
   if (holds_arrays && is_structure(empty)) {
-    ScriptArray* made = make_array(s, empty, bounds, count, /*filled=*/0);
+    ScriptArray* made = make_array(s, empty, bounds, count, /*left_to_caller=*/0);
     if (!made || fill_structures(s, *made, old)) return made;
     ob_array_free(s, made);
     return nullptr;
   }
   if (!items_fit(s, empty, old)) return nullptr;
   const uint32_t copied = std::min(count, old.count);
-  ScriptArray* made = make_array(s, empty, bounds, count, copied);
+  ScriptArray* made = make_array(s, empty, bounds, count, /*left_to_caller=*/copied);
   const KeptValue kept(s, array_node(made));
   for (uint32_t i = 0; made && i < copied; ++i) copy_item(s, *made->at(i), *old.at(i));
   return made;

@@ -114,7 +114,7 @@ uint32_t count_items(std::span<const ArrayBound> bounds) {
 
 // The caller fills the first `filled` items, so no objects are made for these.
 ScriptArray* make_array(ObThis* s, const OBDATA& empty, std::span<const ArrayBound> bounds, uint32_t count,
-                        uint32_t filled) {
+                        uint32_t left_to_caller) {
   if (count > ScriptArray::max_items) {
     rt_error(s, err_no_memory);
     return nullptr;
@@ -127,7 +127,7 @@ ScriptArray* make_array(ObThis* s, const OBDATA& empty, std::span<const ArrayBou
 
   // Constructors run, so the array must be known to the collector.
   const KeptValue kept(s, array_node(array));
-  for (uint32_t i = filled; i < count; ++i) ot_init_var_node(s, *array->at(i));
+  for (uint32_t i = left_to_caller; i < count; ++i) ot_init_var_node(s, *array->at(i));
   return array;
 }
 

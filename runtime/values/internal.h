@@ -51,9 +51,9 @@ constexpr size_t length_bytes = sizeof(uint32_t);
 // What a new item begins as; flags 0 stand for those of the declared type.
 OBDATA empty_item(ObThis*, OB_CLASS_HNDL item, uint16_t flags = 0);
 uint32_t count_items(std::span<const ArrayBound>);  // at most UINT32_MAX
-// The first `filled` items are left for the caller to fill; the others get their first values. Null after an error.
+// The first `left_to_caller` items are for the caller to fill; the others get their first values. Null after an error.
 ScriptArray* make_array(ObThis*, const OBDATA& empty, std::span<const ArrayBound> bounds, uint32_t count,
-                        uint32_t filled);
+                        uint32_t left_to_caller);
 OBDATA array_node(ScriptArray*);  // a value of the array's own type
 
 // What to answer after a function that has raised an error and only says that it failed: 1 when the script goes on, 0

@@ -18,6 +18,7 @@ class Instance;
 // One transaction. Its members are the objects of components that work in it.
 class Transaction {
  public:
+  // `getstatus` answers one of these, counted from 1, and `none` when there is no transaction.
   enum Status : uint8_t { active, marked_rollback, prepared, committed, rolled_back, unknown, none };
 
   // `begun_by`: the script that has begun it, and alone may end it; null: the host has.

@@ -1,4 +1,5 @@
-// Values that have arrived. Whatever the other side claims, memory is only taken for bytes that are there.
+// Values that have arrived. Whatever the other side claims, memory is only taken for bytes that are there. A null comes
+// as some other value; behind all values can follow null marks, which tell what is null.
 #include <algorithm>
 
 #include "features/components/marshal/items.h"
@@ -180,7 +181,7 @@ bool ComponentValueReader::read_fields(OB_OBJECT_BASE& object, uint32_t first) {
   for (uint32_t i = first; i < object.getNumFields() && done; ++i) {
     OBDATA* const field = object.getFieldRef(i);
     done = field && read_place(*field);
-    nested_.push_back(field);  // read_null_marks() comes back to it
+    nested_.push_back(field);  // for its null mark, which read_null_marks() finds behind all values
   }
   --depth_;
   if (!done) return fail(orb::marshal);

@@ -23,7 +23,7 @@ KXArray* new_array(Context& context, OB_CLASS_HNDL item, std::span<const KXArray
     count *= bound.extent();
     if (count == 0 || count > ScriptArray::max_items) return nullptr;
   }
-  Value& value = context.framed(ob_init_array(context.s, {.unbounded = bounds.empty(), .bounds = bounds}, item));
+  Value& value = context.give_to_frame(ob_init_array(context.s, {.unbounded = bounds.empty(), .bounds = bounds}, item));
   if (!value.own.array) return nullptr;
   return as<KXArray>(context.handles.of(value));
 }

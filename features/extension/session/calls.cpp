@@ -172,12 +172,12 @@ KXObject* new_object(Context& context, KXClass* handle) {
   const Level level(context);
   const ClassPlace type = context.type(handle);
   if (!type) return nullptr;
-  return context.framed(ob_create_object(context.s, type.handle()));
+  return context.give_to_frame(ob_create_object(context.s, type.handle()));
 }
 
 // The exception that was pending until now stays until the frame ends: the extension may still be looking at it.
 void set_exception(Context& context, OB_OBJECT_BASE* exception) {
-  context.framed(context.s->engine.pending_exception);
+  context.give_to_frame(context.s->engine.pending_exception);
   context.s->engine.pending_exception = exception;
 }
 

@@ -70,15 +70,15 @@ void Context::end_value(Value& value) {
 }
 
 // A value object of the innermost frame, which takes the value.
-Value& Context::framed(OBDATA node) {
+Value& Context::give_to_frame(OBDATA node) {
   Value& value = new_value(Value::frame);
   value.take(node);
   return value;
 }
 
 // The object's handle. The innermost frame keeps the object alive.
-KXObject* Context::framed(OB_OBJECT_BASE* object) {
-  if (object) framed(node_of(object));
+KXObject* Context::give_to_frame(OB_OBJECT_BASE* object) {
+  if (object) give_to_frame(node_of(object));
   return handle(object);
 }
 

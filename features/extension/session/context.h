@@ -292,8 +292,8 @@ class Context final : public FeatureState {
   Value& new_value(Value::Owner);  // for Value::frame, that is the innermost one
   void end_value(Value&);
   // Gives the innermost frame a value or an object, which lives at least as long as that.
-  Value& framed(OBDATA);
-  KXObject* framed(OB_OBJECT_BASE*);
+  Value& give_to_frame(OBDATA);
+  KXObject* give_to_frame(OB_OBJECT_BASE*);
   ValueList& new_list(ValueList::Use);
   void end_list(ValueList&);
 

@@ -208,7 +208,7 @@ int32_t store_null(Context& context, const Place& place) {
   if (begins_anew && target.is_object() && target.object) {
     const WatchedPlace watched(context.s, target);  // the constructor may be a script
     OB_OBJECT_BASE* const fresh = ob_create_object(context.s, class_handle(target.group, target.type));
-    context.framed(fresh);
+    context.give_to_frame(fresh);
     if (!fresh || !watched.exists()) return KXR_INVALID_ARGUMENT;
     return store(context, place, node_of(fresh));
   }

@@ -237,8 +237,7 @@ class CKX_AccessorResultSet final : public IKX_NativeResultSet {
 
 KXObject* create_result_set(Context& context, IKX_ResultSetAccessor* source) {
   if (!source) return nullptr;
-  // The context's innermost frame keeps the new object alive for the extension, which gets its handle.
-  return context.framed(kx::create_result_set(context.s, std::make_shared<CKX_AccessorResultSet>(*source)));
+  return context.give_to_frame(kx::create_result_set(context.s, std::make_shared<CKX_AccessorResultSet>(*source)));
 }
 
 IKX_ResultSetAccessor* open_result_set(Context& context, KXObject* handle) {

@@ -83,7 +83,7 @@ class CKX_Session final : public KXSessionOf<Char> {
     const NativeObject* const native = object ? c.native(object) : nullptr;
     return native ? native->object : nullptr;
   }
-  KXObject* NewProxyObject(KXClass* type) override { return c.framed(new_proxy(c, c.type(type))); }
+  KXObject* NewProxyObject(KXClass* type) override { return c.give_to_frame(new_proxy(c, c.type(type))); }
   int32_t SetProxyNativeObject(KXObject* proxy, IKX_Marshaler* native) override {
     set_marshaler(c, c.object(proxy), native);
     return 1;
@@ -384,7 +384,7 @@ class CKX_Session final : public KXSessionOf<Char> {
   // The handle of a new value, which belongs to the innermost frame.
   template <class Handle>
   Handle* made(OBDATA value) {
-    return as<Handle>(c.handles.of(c.framed(value)));
+    return as<Handle>(c.handles.of(c.give_to_frame(value)));
   }
   // What the handle stands for: an empty value for null, and type_void when there is nothing of that type.
   OBDATA content(const void* handle, uint16_t type) {

@@ -51,7 +51,7 @@ Place read_indirect(Context& context, OB_OBJECT_BASE& object, KXId id) {
   const int32_t status = invoke(context, type, &object, get, list);
   Value* value = nullptr;
   if (status == KXR_OK && !context.s->engine.pending_exception) {
-    value = &context.framed(node_borrowed(list->result.own));                 // a copy: the list is freed below
+    value = &context.give_to_frame(node_borrowed(list->result.own));          // a copy: the list is freed below
     if (handle_class(field->type) == type_any) value->own.flags |= flag_any;  // what it holds isn't its declared type
   }
   free_call(context, &info);
@@ -87,7 +87,7 @@ int32_t write_elsewhere(Context& context, OB_OBJECT_BASE& object, KXId id, OBDAT
     drop(context, value);
     return KXR_INVALID_ARGUMENT;
   }
-  Value& copy = context.framed(node_borrowed(object.getClassInfo()->image()[id]));
+  Value& copy = context.give_to_frame(node_borrowed(object.getClassInfo()->image()[id]));
   if (const int32_t status = store(context, copy.place(), value)) return status;
   if (object.setField(id, node_borrowed(copy.own)) < 0) return KXR_READ_ONLY;
   return KXR_OK;
@@ -146,8 +146,8 @@ Place field_place(Context& context, KXObject* handle, KXId id) {
   if (!object->isNonLocal()) return context.place(Part{token(handle), id});
   // An object that lives elsewhere is asked each time.
   const OBDATA fetched = ob_get_field(object, id);
-  Value& copy = context.framed(fetched);
-  copy.own.flags |= fetched.flags & flag_any;  // which framed() takes away: the field is declared as any
+  Value& copy = context.give_to_frame(fetched);
+  copy.own.flags |= fetched.flags & flag_any;  // which give_to_frame() takes away: the field is declared as any
   return copy.place();
 }
 

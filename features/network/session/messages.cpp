@@ -1,4 +1,5 @@
-// Writes and reads the messages of the session service, field by field.
+// Writes and reads the messages of the session service, field by field. Each begins with the transport's header and a
+// body header, which says what kind of request or reply follows.
 #include "features/network/session/messages.h"
 
 #include <pwd.h>
@@ -12,10 +13,11 @@
 namespace kx {
 namespace {
 
-constexpr uint16_t header_length = 12;  // bytes of the second header, see messages.h
+// The body header has its own length in bytes, the name of the service, a version, and the kind.
+constexpr uint16_t header_length = 12;
 constexpr std::string_view service_name = "SESNSRVC";
 constexpr uint8_t stream_version = 0;
-// What may be wrong with the second header. Traces and scripts see these numbers as the reason within smi_bad_format.
+// What may be wrong with the body header. Traces and scripts see these numbers as the reason within smi_bad_format.
 constexpr uint32_t bad_length = 0x80042065;
 constexpr uint32_t bad_name = 0x80042066;
 // Lists of a server's clients: the newest form, and the fewest bytes that one client takes in any form.
@@ -29,6 +31,7 @@ void write_body_header(SMIMSG& message, uint8_t kind) {
   message.writeByte(kind);
 }
 
+// The server's calls back carry the same queue id, by which the client knows them while it waits for its answer.
 void begin_request(ObThis* s, SMIMSG& message, DKX_Request kind) {
   dkx_write_request_header(message, kind);
   dkx_write_queue_id(s, message);
@@ -81,15 +84,15 @@ DKX_BodyHeader dkx_read_body_header(SMIMSG_READER& reader) {
 // ---- Requests
 
 void dkx_write_create_session(ObThis* s, SMIMSG& message, std::u16string_view user, std::u16string_view password,
-                              std::u16string_view connect_string, uint32_t session) {
+                              std::u16string_view connect_string, uint32_t connection) {
   begin_request(s, message, create_session);
-  message.secret = true;
+  message.secret = true;  // no trace may show the password
   message.writeString(computer_name());
   message.writeString(user_name());
   message.writeString(user);
   message.writeString(password);
   message.writeString(connect_string);
-  message.writeULong(session);
+  message.writeULong(connection);
 }
 
 void dkx_write_disconnect(ObThis* s, SMIMSG& message) { begin_request(s, message, disconnect_session); }
@@ -141,7 +144,7 @@ SmiError read_error(SMIMSG_READER& reader) {
 SmiError dkx_read_reply(const MessagePtr& message, SMIMSG_READER& reader, DKX_Reply expected) {
   SMIMSG::Header header;
   if (const uint32_t reason = message->readHeader(header)) return smi_error(smi_bad_header, reason);
-  // A server that is busy, for example, answers without the second header.
+  // A server that is busy, for example, answers without a body header.
   if (SmiError error = smi_reply_error(*message); error.failed()) return error;
   const DKX_BodyHeader body = dkx_read_body_header(reader);
   if (reader.failed() || !header.reply) return smi_error(smi_internal);

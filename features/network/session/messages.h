@@ -1,8 +1,8 @@
 // The messages of the session service: a client asks for a session, its objects and their calls; a server answers, and
 // may call the client's objects in turn.
 //
-// Behind the transport's header each message has a second one of 12 bytes: its length (u16), "SESNSRVC", the version 0,
-// and the kind of the request or reply. Calls and their answers are in features/network/marshal.
+// Behind the transport's header each message has a body header of 12 bytes: its length (u16), "SESNSRVC", the version
+// 0, and the kind of the request or reply. Calls and their answers are in features/network/marshal.
 #pragma once
 #include <memory>
 #include <vector>
@@ -63,9 +63,10 @@ DKX_BodyHeader dkx_read_body_header(SMIMSG_READER&);
 
 // ---- Requests of a client. These functions write the whole message.
 
-// `session` is the number of the client's connection. The server repeats it beside objects that go back to the client.
+// `connection` is the client's number for its connection. The server repeats it beside objects that go back to the
+// client.
 void dkx_write_create_session(ObThis*, SMIMSG&, std::u16string_view user, std::u16string_view password,
-                              std::u16string_view connect_string, uint32_t session);
+                              std::u16string_view connect_string, uint32_t connection);
 void dkx_write_disconnect(ObThis*, SMIMSG&);
 void dkx_write_create_instance(ObThis*, SMIMSG&, std::u16string_view class_name);
 void dkx_write_release_instance(ObThis*, SMIMSG&, uint32_t instance);  // no answer

@@ -77,7 +77,7 @@ struct Field : ItemType {
   bool nullable = true;
   bool automatic = false;  // the database gives the value
   bool written = false;    // updates write the value to the database
-  bool is_word = false;    // expressions understand something else by its name
+  bool is_word = false;    // its name is a word of expressions, such as `not`, and can't mean the column there
   Kept initial;
   const Expression* initial_formula = nullptr;
   std::vector<std::pair<Kept, Text>> choices;  // values with their labels
@@ -116,7 +116,7 @@ class Definition {
   const Block* named(Text name) const;  // a column, element or group
   const std::vector<const Block*>& groups() const { return groups_; }
   const std::vector<ArgumentType>& arguments() const { return arguments_; }
-  std::vector<std::u16string> names_used() const;
+  std::vector<std::u16string> names_used() const;                // of the files and global functions that it needs
   bool watches_selection() const { return watches_selection_; }  // an expression has @current or @selected
 
   // What holds for an attribute that isn't set, where that depends on the block: a label is the name, a width follows
@@ -127,7 +127,7 @@ class Definition {
   double pixels_per_unit() const;
 
  private:
-  friend class Completion;
+  friend class Completion;  // fills in all that follows the blocks
   struct Named {
     const Block* block;
     int field = 0;  // its number from 1; 0: an element or group that isn't a field

@@ -141,7 +141,7 @@ class Import {
   // and a function for each record. Answers how many rows were added, or -1.
   template <class Read>
   int32_t run(Read&& read) {
-    if (!store_.may_move_rows()) return -1;
+    if (!store_.may_move_rows()) return -1;  // they are being worked on, or the store has ended
     std::vector<std::u16string> names;
     for (const int index : columns_) names.emplace_back(definition_.field(index).name);
     if (pasted_) reader_.emplace(store_);
@@ -154,7 +154,7 @@ class Import {
     const std::vector<RowSlot> added = std::exchange(slots_, {});  // nothing is left for the destructor
     constexpr int32_t at_the_end = 0;
     store_.rows().put(Buffer::primary, at_the_end, added);
-    store_.announce_row();
+    store_.announce_current_row();
     return int32_t(added.size());
   }
 
@@ -232,6 +232,7 @@ class Import {
       return true;
     }
     value = {};
+    // What is shown, such as a date in the column's format, is read as if somebody had typed it.
     const auto plain = reader_->read(index, /*place=*/{}, text);
     if (!plain) return false;
     if (field.type != type_string && plain->empty()) return true;  // the value stays null

@@ -25,14 +25,15 @@ class Call : public Arguments {
   bool ready() const { return store && !null; }  // there is a store, and no argument so far was null
   Store* operator->() const { return store.get(); }
 
-  // A column by its name or number. Without a store, and for an unknown name, it counts as a null argument and is 0;
-  // the name is also error 6.
+  // The number of a column, which the script gives by name or number. An unknown name is a runtime error. Then, and
+  // without a store, the answer is 0 and counts as a null argument.
   int column() { return column(any()); }
   int column(const OBDATA&);
   Buffer buffer() { return Buffer(std::min<uint16_t>(choice(), 255)); }  // 255 is no buffer, as all above it
-  StorePtr other_store();  // of an object that is an argument; null is error 2
+  StorePtr other_store();  // of an object that is an argument; a null object is a runtime error
 
-  // Gives the object this store in place of its own. If the store is null, `error` says why, and is kept for describe.
+  // Gives the object this store in place of its own. If the store is null, `error` says why, and scripts can ask for
+  // it.
   bool install(const StorePtr&, const std::u16string& error);
 
   int32_t integer_result(int32_t number) { return answer(node_integer(int16_t(std::min(number, int32_t(INT16_MAX))))); }
@@ -43,7 +44,8 @@ class Call : public Arguments {
 
 // Whether a script's value may become an item of the type.
 bool is_of_kind(const OBDATA&, uint16_t type);
-// The value that is to be the item. A real becomes a decimal by the digits that people see of it: 0.1.
+// The value that is to be the item; `buffer` may hold its text. A real becomes a decimal by the digits that people see
+// of it: 0.1.
 Value item_value(const OBDATA&, uint16_t type, std::u16string& buffer);
 
 }  // namespace kx::ravelin

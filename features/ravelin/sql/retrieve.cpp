@@ -171,7 +171,7 @@ int32_t Store::retrieve(std::vector<Argument> arguments) {
     complete = retrieval.read();
   }
   if (!complete) {
-    announce_row();
+    announce_current_row();
     return -1;
   }
   arrange(/*apply_filter=*/true, /*always_sort=*/true);
@@ -179,7 +179,7 @@ int32_t Store::retrieve(std::vector<Argument> arguments) {
   set_current(std::min(row_count(), 1), current_column_);  // the first row, or 0 without any
   const int32_t rows = row_count();
   raise(kxm_zqnretrieveend, {node_long(rows)});
-  announce_row();
+  announce_current_row();
   return stopped() ? -1 : rows;
 }
 

@@ -464,7 +464,7 @@ int32_t set_changes(Store& store, db::Bytes bytes, bool skip_conflicts) try {
   if (!store.may_move_rows()) return -1;
   Merge merge(store);
   const int32_t result = merge.read(bytes) ? merge.apply(skip_conflicts) : -1;
-  store.announce_row();
+  store.announce_current_row();
   return result;
 } catch (const DamagedBlob&) {
   store.fail(u"these are no changes of a store, or damaged ones");

@@ -37,7 +37,7 @@ void Store::set_current(int32_t row, int column) {
 }
 
 // Scripts hear of a row once, however it has become the current one.
-void Store::announce_row() {
+void Store::announce_current_row() {
   const int32_t before = std::exchange(announced_id_, current_id_);
   if (before != current_id_) raise(kxm_zqnrowchange, {node_long(current_row_)});
 }
@@ -64,7 +64,7 @@ bool Store::move_to(int32_t row, int column) {
   if (!find_again()) return false;
   drop_pending_text();  // a script may have set another
   set_current(row, column);
-  announce_row();
+  announce_current_row();
   if (!current_row_ || !current_column_) return !stopped();  // there is no item that could tell of itself
 
   // The new item tells of itself: its hint, and the event for its name.

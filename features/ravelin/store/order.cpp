@@ -187,7 +187,7 @@ bool Store::filter() {
   };
   if (!accept_if(goes)) return false;
   arrange(/*apply_filter=*/true, /*always_sort=*/false);
-  announce_row();  // the filter may have made another row the current one
+  announce_current_row();  // the filter may have made another row the current one
   return !stopped();
 }
 

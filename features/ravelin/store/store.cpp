@@ -218,7 +218,7 @@ int32_t Store::insert_row(int32_t before) {
     return -1;
   }
   const int32_t row = put_row(before, slot);
-  announce_row();
+  announce_current_row();
   return row;
 }
 
@@ -237,7 +237,7 @@ bool Store::delete_row(int32_t row) {
   if (!rows_->has(Buffer::primary, row)) return fail(u"there is no row %d", row);
   if (!may_move_rows()) return false;
   rows_->remove(Buffer::primary, row);
-  announce_row();
+  announce_current_row();
   return true;
 }
 
@@ -246,7 +246,7 @@ bool Store::discard_rows(int32_t first, int32_t last, Buffer buffer) {
     return fail(u"there are no rows %d to %d", first, last);
   if (!may_move_rows()) return false;
   rows_->drop(rows_->take(buffer, first, last));
-  announce_row();
+  announce_current_row();
   return true;
 }
 
@@ -304,15 +304,15 @@ bool Store::copy_rows(int32_t first, int32_t last, Buffer from, Store& target, i
     other.put(to, before, copies);
     if (move) rows_->drop(rows_->take(from, first, last));
   }
-  announce_row();
-  target.announce_row();
+  announce_current_row();
+  target.announce_current_row();
   return true;
 }
 
 bool Store::reset() {
   if (!may_move_rows()) return false;
   rows_->clear();
-  announce_row();
+  announce_current_row();
   return true;
 }
 
@@ -388,7 +388,7 @@ bool Store::share_with(Store& other) {
   other.leave_rows();
   other.use_rows(rows_);
   other.retrieve_lookups();  // now, since a store that works on another's rows doesn't retrieve by itself
-  other.announce_row();
+  other.announce_current_row();
   return true;
 }
 

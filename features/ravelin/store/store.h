@@ -198,7 +198,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   bool move_to(int32_t row, int column);      // accepts the pending text, and raises the events
   void set_current(int32_t row, int column);  // does neither of the two
   int32_t scroll(Scroll, int32_t row);        // `row` only counts with Scroll::to_row
-  void announce_row();  // raises rowfocuschanged if another row, or none, has become the current one by itself
+  void announce_current_row();  // raises rowfocuschanged if another row, or none, has become the current one by itself
   const std::optional<std::u16string>& pending_text() const { return pending_; }
   std::u16string text();          // the pending one, else that of the current item
   std::u16string text_to_edit();  // the same as people read it

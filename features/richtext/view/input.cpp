@@ -27,7 +27,7 @@ constexpr const char* rtf_types[] = {"text/rtf", "application/rtf", "text/richte
 // Tells the parent, and returns its answer. A code by itself goes as a command, one with an item or text as a notice. A
 // view that is part of a grid (`is_part`) tells nothing.
 int32_t View::tell(Code code, int32_t item, std::optional<std::u16string> text) {
-  if (ended() || is_part) return 0;
+  if (ended() || is_in_grid) return 0;
   if (item < 0 && !text) return command(code);
   Notice notice;
   notice.code = code;
@@ -156,7 +156,7 @@ bool View::editing_key(Key key) {
 // Whether a key is none for this view, because the grid in which it lies uses the key. The grid gets all keys first,
 // runs its event and asks the window. Escape and Tab lead away from the text in any case.
 bool View::grid_uses(Key key) {
-  if (!is_part || !parent()) return false;
+  if (!is_in_grid || !parent()) return false;
   if (parent()->send(WM_KEYDOWN, key.code) || ended()) return true;
   const bool leads_away = key.code == key_escape || (key.code == key_tab && !key.with.control);
   return leads_away;
@@ -177,7 +177,7 @@ bool View::preview_key(Key key) {
 
 // A key goes to the grid, the parent's event, the rows, the preview, the caret and the commands, in this order.
 bool View::on_key(Key key) {
-  if (is_part) start_timer(settle_timer, settle_delay);  // starts anew with each key, so it runs out in a pause
+  if (is_in_grid) start_timer(settle_timer, settle_delay);  // starts anew with each key, so it runs out in a pause
   if (grid_uses(key) || tell(key_pressed, key.code)) {
     desktop().use_up_key(*this);  // or its character would be typed as well
     return true;

@@ -1,4 +1,4 @@
-// The view's layout, scrolling and painting.
+// The view's layout, scrolling and painting. Its strips, such as the tools and the ruler, lie above the text.
 #include "features/richtext/view/view.h"
 
 #include <cmath>
@@ -76,7 +76,7 @@ void View::set_preview(bool on) {
 
 bool View::editable() const {
   if (options_.display_only || previewing()) return false;
-  if (!is_part) return true;
+  if (!is_in_grid) return true;
   const ravelin::StorePtr grid = content_->source();
   const bool is_locked = grid && grid->definition().root().on(u"locked");
   return !is_locked;
@@ -191,7 +191,7 @@ void View::refresh() {
   if (ended()) return;
   if (previewing()) lay_out_preview();
   else lay_out();
-  for (const auto& strip : strips_) strip->follow();
+  for (const auto& strip : strips_) strip->follow();  // the ruler, for example, has the indents of the paragraph
 }
 
 // All paragraphs that show, with what is selected of them.

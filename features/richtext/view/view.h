@@ -48,7 +48,7 @@ class View : public ui::Widget {
   explicit View(std::shared_ptr<RichText>);
   RichText& content() const { return *content_; }
   const std::shared_ptr<RichText>& hold_content() const { return content_; }
-  bool is_part = false;  // the view lies in a grid, which gets all keys first; the codes above aren't told
+  bool is_in_grid = false;  // the grid gets all keys first; the codes above aren't told
 
   const Options& options() const { return options_; }
   void set_options(const Options&);

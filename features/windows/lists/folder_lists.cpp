@@ -89,7 +89,7 @@ int32_t fnDirList(ObThis* s, uint32_t) {
     for (const std::u16string& name : *names) control.list().insert(control.list().count(), name);
     if (const Ref<CtlData> shown = label.value_or(nullptr)) {
       shown->store_text(ids::statictext::text, current_folder());
-      shown->field_assigned(ids::statictext::text);
+      shown->field_assigned(ids::statictext::text);  // storing alone doesn't show it
     }
     return true;
   });

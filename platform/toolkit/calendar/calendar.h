@@ -65,7 +65,7 @@ class Calendar : public Widget {
   void clear_bold();
 
   int32_t months() const { return columns_ * rows_; }
-  Days shown(bool whole_weeks) const;
+  Days shown(bool whole_weeks) const;  // with `whole_weeks`, also days of other months that fill up the weeks
 
   void describe(Accessible&) const override;
   void on_invoke(uint16_t part) override;
@@ -126,7 +126,8 @@ class Calendar : public Widget {
   Day caret_;
   std::optional<Day> today_;  // else the clock's
   std::optional<Days> limits_;
-  std::array<uint32_t, 12> bold_yearly_ = {};  // a bit for each day
+  // For each month, a bit for each day. Days that are bold monthly have it in all twelve.
+  std::array<uint32_t, 12> bold_yearly_ = {};
   std::set<Day> bold_once_;
   Month first_;  // that is shown
   int32_t columns_ = 1;

@@ -65,7 +65,8 @@ struct MenuNotice : Attachment {
   explicit MenuNotice(Ref<MenuItem> item) : item(std::move(item)) {}
   Ref<MenuItem> item;
 };
-void send_popup_opening(Widget& owner, const Ref<MenuItem>& item, int32_t position);
+void send_popup_opening(Widget& owner, const Ref<MenuItem>& item, int32_t position);  // WM_INITMENUPOPUP
+// WM_MENUSELECT, with the item's own flags and `more_flags`.
 void send_item_selected(Widget& owner, MenuItem& menu, const Ref<MenuItem>& item, uint16_t more_flags);
 
 // If the key is the shortcut of an item, the owner gets the item's command, unless the item or a popup around it is

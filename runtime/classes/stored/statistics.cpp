@@ -1,3 +1,4 @@
+// The table in the debug trace that tells what the bytes of a compiled group are for.
 #include "runtime/classes/stored/statistics.h"
 
 #include <cstdio>

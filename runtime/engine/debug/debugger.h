@@ -39,6 +39,7 @@ struct RT_BREAK {
 };
 constexpr int32_t step_break_id = 0x7FFFFFFF;  // a stop after a step; a watchpoint's stop has its negative id
 
+// What the script does next; `stop` ends its run.
 enum class DebugAnswer { go_on = 1, stop = 2, step_into = 3, step_over = 4, step_out = 5, run_to_line = 6 };
 
 struct DebugCallbacks {
@@ -55,7 +56,7 @@ bool rt_stop_debug(ObThis*);         // halts a script that still runs. False wi
 
 struct BreakRequest {
   OB_CLASS_HNDL type = 0;
-  uint16_t routine = 0;  // as prototypes name it, with bit 15 for events, or without
+  uint16_t routine = 0;  // its number in the class's list; bit 15, which prototypes set for events, is ignored
   uint32_t line = 0;
   uint32_t pass_count = 0;
   std::u16string_view condition = {};

@@ -18,8 +18,9 @@ inline uint16_t known_type(const OBDATA& declared) {
   return declared.is_enumerated() ? known_enumerated : known_object;
 }
 
-// Whether the argument can lie as it is where a routine finds its parameter: a package fits only a package. The
-// argument is marked as a value of type any if the parameter has that type, else not.
+// Whether the argument can lie as it is where a routine finds its parameter. A reference to a variable only fits a
+// parameter that is passed by reference, and nothing else fits that. The argument is marked as a value of type any if
+// the parameter has that type, else not.
 inline bool fits_parameter(const OBDATA& declared, OBDATA& argument) {
   if (declared.is_reference() || argument.is_reference()) return declared.is_reference() && argument.is_reference();
   const bool any = declared.type == type_any && !declared.is_array();

@@ -15,15 +15,16 @@ struct GeneratedRoutine {
   GeneratedFunction function;
 };
 
-// ---- For generated code. The answers are those of a GeneratedFunction; `has_returned` says here, too, that the caller
-// goes on as usual, behind the instruction.
+// ---- For generated code. These functions answer as generated ones do: with the instruction where the loop goes on,
+// null when the run is over, or `has_returned` when the generated code itself goes on, behind the instruction.
 
-// A routine has returned when the loop would go on behind its call.
+// `to` is where the loop would go on. If that is in the caller of `frame`, behind the call, the routine has returned.
 inline const Ins* after_return(const ObThis* s, const Frame* frame, const Ins* to) {
   return s->engine.frame == frame - 1 && to == frame[-1].ip ? has_returned : to;
 }
 
-// The entry of a function that is called: it gives its variables their first values.
+// A generated function is told at which instruction it begins. With this in place of a number it is being called, and
+// first gives its variables their first values.
 constexpr uint32_t from_call = ~uint32_t(0);
 // A call of a routine without a function, or when the thread's stack is low.
 const Ins* enter_in_loop(ObThis*, Frame* caller, const CallTarget&, Slot* slot0);
@@ -31,7 +32,7 @@ const Ins* enter_in_loop(ObThis*, Frame* caller, const CallTarget&, Slot* slot0)
 void free_payload(OBDATA&);  // of a text, blob, decimal or date
 
 // What instructions do that don't stand in the generated code itself, by InsCode. Those that compare and convert
-// numbers always stand there.
+// numbers always stand there. `live` slots of the frame are in use, and the thread's stack may grow down to `floor`.
 using InstructionFunction = const Ins* (*)(ObThis*, Frame*, const Ins* at, uint32_t live, uintptr_t floor);
 extern const InstructionFunction instruction_functions[];
 // Runs one instruction in full; from there on the loop goes on with the routine. Never answers `has_returned`.
