@@ -170,7 +170,7 @@ CodeWriter::Hold CodeWriter::raw(Expr& e) {
     case Expr::parent: code_.add(SM_PUSH_PARENT); return e.type.structure ? Hold::variable : Hold::word;
     case Expr::ancestor: code_.add(SM_PUSH_THIS); return Hold::word;
     case Expr::member:
-      // No class declares it: the object itself, an oleobject or the like, looks it up.
+      // What no class declares, the object itself looks up when the script runs: an oleobject or the like.
       if (is_outside_member(e)) return use_outside_member(e, "__get_attribute", /*value=*/nullptr);
       return field(e);
     case Expr::index: return item(e);
@@ -299,8 +299,8 @@ CodeWriter::Hold CodeWriter::field(Expr& e) {
   return held_value(field.type);
 }
 
-// Makes the subscripts one index, counted from 0. The array lies below it. In `a[b[5].n].x = 1` a can
-// grow, but not b.
+// Makes the subscripts one index, counted from 0. The array lies below it. What subscripts read makes no array grow: in
+// `a[b[5].n].x = 1`, only `a` can.
 void CodeWriter::push_index(Expr& e, const Type& array) {
   const bool growing = std::exchange(growing_, false);
   array_index(e, array);

@@ -54,7 +54,7 @@ bool lend_readonly(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, st
   if (!call.name.empty())
     slot = rtRoutineSearch(s, {.instance = &object, .type = {}}, call.name, arguments, call.event);
   const PrototypePlace found = ob_type_vtable_module_srch(s, {type.group, type.entry}, slot);
-  if (!found) return true;  // the call itself will report that
+  if (!found) return true;  // there is no such routine, which the call itself reports
   const bool inherited = found.owner.group != type.group;
   if (!ob_is_class_member_accessable(found.prototype->access(), call.caller, inherited)) {
     rt_error(s, err_not_accessible);
@@ -161,7 +161,7 @@ ObInprocRequest::ObInprocRequest(std::shared_ptr<OB_MARSHALING> given) : channel
 // Whatever happens, a caller who waits gets one answer: the result, the exception or an error.
 int32_t ObInprocRequest::execute(ObThis* s) {
   if (!channel->beginServing()) return queue_done;  // the caller has given up
-  const RtLevelGuard level(s);                      // at its end, the session collects garbage
+  const RtLevelGuard level(s);                      // at the end of an outermost call, garbage is collected
   OBDATA result = node_null(type_any);
   bool done = carry_out(s, *channel, result) >= 0 && !s->engine.pending_exception;
   if (done && isSync()) done = channel->setResult(s, result);

@@ -254,8 +254,8 @@ size_t Shape::step(size_t offset, int direction, bool by_word) const {
   const size_t reached = offset_of(next, !back);
   if (!back || by_word) return reached;
   // A field that shows nothing has the same position in front and behind, so going back over a character would also
-  // pass the field in front of that. But the field is a step of its own: the caret goes back by no more than the
-  // characters.
+  // pass such a field in front of it. But the field is a step of its own: the caret goes back by no more than the
+  // characters that it has passed.
   return std::max(reached, offset - std::min(offset, position - next));
 }
 

@@ -83,8 +83,8 @@ void set_text(CtlData& c, const Field&) {
   c.store_text(f::text, c.widget->text());
 }
 
-// What gives which fields to the widget, and when. Those that are `fixed` can't be assigned later; a later mask comes
-// from the function setmask.
+// Each row has a step that hands fields to the widget, and these fields. When they are `fixed`, scripts can't assign
+// them later. A later mask comes from the function setmask.
 constexpr Field fields[] = {
     {nullptr, {f::hscrollbar, f::vscrollbar, f::autohscroll, f::autovscroll}, Field::fixed},
     {set_mask, {f::maskdatatype, f::mask}, Field::at_creation},
