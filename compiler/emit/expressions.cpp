@@ -1,4 +1,5 @@
-// The code of expressions. Functions that push or convert a value answer its Hold: who has to free it.
+// The code of expressions. Functions that push or convert a value answer its Hold, which tells who has to free it: a
+// `temporary` one the instruction that uses it, a `word` nobody, and what a `constant` or `variable` owns is only lent.
 //
 // An instruction that works on a value in the stack has the value's slot as an operand, counted from the top; `top`
 // is 1. An operand of 32 bits is two words, the low one first, as in `upper, upper >> 16`.
@@ -114,6 +115,7 @@ bool CodeWriter::faulty(const Expr& e) {
   return needs_binding && !e.binding && !e.constant;
 }
 
+// Pushes a value, converted to a type, for an instruction that only looks at it.
 CodeWriter::Hold CodeWriter::push(Expr& e, const Type& want) {
   if (faulty(e)) {
     code_.add(SM_PUSH_NULL, type_void);
@@ -141,6 +143,7 @@ CodeWriter::Hold CodeWriter::push(Expr& e, const Type& want) {
   return convert(e.type, want, hold);
 }
 
+// Pushes a value for an instruction that takes it over.
 void CodeWriter::push_owned(Expr& e, const Type& want) {
   const Hold hold = push(e, want);
   const bool as_it_is = want.is_any() || want.is_void();
@@ -167,10 +170,12 @@ CodeWriter::Hold CodeWriter::raw(Expr& e) {
     case Expr::parent: code_.add(SM_PUSH_PARENT); return e.type.structure ? Hold::variable : Hold::word;
     case Expr::ancestor: code_.add(SM_PUSH_THIS); return Hold::word;
     case Expr::member:
+      // What no class declares, the object itself looks up when the script runs: an oleobject or the like.
       if (is_outside_member(e)) return use_outside_member(e, "__get_attribute", /*value=*/nullptr);
       return field(e);
     case Expr::index: return item(e);
-    case Expr::call: {  // what it reads makes no array grow, not even on the way to a place
+    case Expr::call: {
+      // In `f(a[5]).x = 1` something is stored, for which arrays can grow; but a[5] is only read.
       const bool growing = std::exchange(growing_, false);
       const Hold hold = e.binding->kind == Binding::in_line ? in_line(e) : call(e);
       growing_ = growing;
@@ -226,6 +231,7 @@ CodeWriter::Hold CodeWriter::constant(const Constant& value) {
   }
 }
 
+// Some instructions have several forms, since the interpreter keeps values of these types in different ways.
 Opcode Forms::of(const Type& type) const {
   if (type.is_array) return plain;
   switch (type.id) {
@@ -293,7 +299,8 @@ CodeWriter::Hold CodeWriter::field(Expr& e) {
   return held_value(field.type);
 }
 
-// Makes the subscripts one index, counted from 0. The array lies below it. What subscripts read makes no array grow.
+// Makes the subscripts one index, counted from 0. The array lies below it. What subscripts read makes no array grow: in
+// `a[b[5].n].x = 1`, only `a` can.
 void CodeWriter::push_index(Expr& e, const Type& array) {
   const bool growing = std::exchange(growing_, false);
   array_index(e, array);
@@ -323,7 +330,7 @@ void CodeWriter::array_index(Expr& e, const Type& array) {
   }
 }
 
-// An item of an array. Where something is to be stored in a structure of an unbounded array, that grows to have it.
+// An item of an array. `a[5].x = 1` stores something in a structure of the array, which grows if it has no fifth one.
 CodeWriter::Hold CodeWriter::item(Expr& e) {
   if (is_outside_member(*e.left)) return use_outside_member(e, "__get_attribute_item", /*value=*/nullptr);
   const Field* property = property_of(*e.left);

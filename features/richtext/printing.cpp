@@ -23,6 +23,7 @@ print::Paper RichText::paper() {
   return printer_->second.turned(settings.landscape);
 }
 
+// With the header and the footer, if the control has them (`has_bands`).
 Pages RichText::pages_of(const Document& document) {
   const auto [width, height] = paper();
   return {document, {int32_t(std::lround(width)), int32_t(std::lround(height))}, has_bands};

@@ -15,9 +15,7 @@ namespace kx {
 
 // ---- References of a group, as this session knows them
 
-// Two bits of a symbol's flags say whether it is known what the symbol stands for.
-constexpr uint16_t resolution_mask = 0x60;
-constexpr uint16_t symbol_is_resolved = 0x20;
+constexpr uint16_t symbol_is_resolved = 0x20;  // in a symbol's flags: it is known what the symbol stands for
 
 GlobalSymbol* session_symbol(ObThis* s, OB_GROUP_DATA& group, uint32_t index) {
   if (index >= group.globals.size()) return nullptr;
@@ -27,7 +25,7 @@ GlobalSymbol* session_symbol(ObThis* s, OB_GROUP_DATA& group, uint32_t index) {
     GlobalSymbol& symbol = known.emplace_back(group.globals[known.size()]);
     // Only within a built program do references lead where they led when the group was stored.
     const bool must_be_resolved = symbol.is_reference() && !ob_is_program_group(s, group.id);
-    if (must_be_resolved) symbol.flags &= uint16_t(~resolution_mask);
+    if (must_be_resolved) symbol.unresolve();
   }
   return &known[index];
 }

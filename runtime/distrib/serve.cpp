@@ -54,7 +54,7 @@ bool lend_readonly(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, st
   if (!call.name.empty())
     slot = rtRoutineSearch(s, {.instance = &object, .type = {}}, call.name, arguments, call.event);
   const PrototypePlace found = ob_type_vtable_module_srch(s, {type.group, type.entry}, slot);
-  if (!found) return true;
+  if (!found) return true;  // there is no such routine, which the call itself reports
   const bool inherited = found.owner.group != type.group;
   if (!ob_is_class_member_accessable(found.prototype->access(), call.caller, inherited)) {
     rt_error(s, err_not_accessible);
@@ -161,12 +161,12 @@ ObInprocRequest::ObInprocRequest(std::shared_ptr<OB_MARSHALING> given) : channel
 // Whatever happens, a caller who waits gets one answer: the result, the exception or an error.
 int32_t ObInprocRequest::execute(ObThis* s) {
   if (!channel->beginServing()) return queue_done;  // the caller has given up
-  const RtLevelGuard outside(s);
+  const RtLevelGuard outside(s);                    // at the end of an outermost call, garbage is collected
   OBDATA result = node_null(type_any);
   bool done = carry_out(s, *channel, result) >= 0 && !s->engine.pending_exception;
   if (done && isSync()) done = channel->setResult(s, result);
   drop_value(s, result);
-  ob_send_changed_values(s);
+  ob_send_changed_values(s);                   // what the script has changed in objects of other sessions
   if (done && !s->engine.pending_exception) {  // dropping and sending can fail, too
     channel->sendReply(s);
     return queue_done;
@@ -181,6 +181,7 @@ int32_t ObInprocRequest::execute(ObThis* s) {
   return queue_done;
 }
 
+// `execute` has thrown a C++ exception.
 int32_t ObInprocRequest::abort(ObThis* s) {
   channel->sendErrorReply(s, failure(s, channel->call.kind));
   return queue_done;

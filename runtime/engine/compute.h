@@ -20,7 +20,8 @@ Computation computation_of(std::u16string_view function, uint32_t arguments, uin
 
 enum class Relation;
 // Compares two dates, two times or two datetimes, neither of them null. The answer is negative when the first is
-// earlier, 0 when they are equal, else positive.
+// earlier, 0 when they are equal, else positive. Of times, fractions of a second count only for the relation "not
+// equal".
 int compare_moments(const OBDATA&, const OBDATA&, Relation);
 
 // Does the instruction COMPUTE_ANY: an operator on values of type any, or a conversion of one, which doesn't look at
@@ -32,6 +33,7 @@ AnyFunction any_function_of(uint16_t opcode);  // null for most
 // Behind the instruction COMPUTE is a word with the function. That word's `a` has a bit for each operand that the
 // function needn't release, since a variable keeps it or it owns nothing; here all bits are set.
 constexpr uint16_t nothing_to_release = (1 << most_computed) - 1;
+// Always true: other instructions answer false after an error.
 inline bool compute(ObThis* s, const Ins* ip, Slot* base) {
   reinterpret_cast<ComputeFunction>(const_cast<void*>(ip[1].label))(s, ip, base);
   return true;

@@ -93,8 +93,8 @@ void visit_stack(ObThis* s, const std::function<void(OBDATA&)>& visit) {
   });
 }
 
-// Whole frames are searched, since a package whose call is over may lie beyond the slots in use. No other package there
-// is marked as owned.
+// A package stands for a field that was passed by reference. Whole frames are searched, since a package whose call is
+// over may lie beyond the slots in use. No other package there is marked as owned.
 void visit_field_packages(ObThis* s, const std::function<void(RefPackage&)>& visit) {
   const EngineState& e = s->engine;
   for (const Frame* f = e.frames; f <= e.frame; ++f) {
@@ -112,7 +112,7 @@ void visit_field_packages(ObThis* s, const std::function<void(RefPackage&)>& vis
 // A frame that waits for a script which it has called itself counts as a holder of what it still needs. So only the
 // running frame has to be searched, and those that wait for code outside the interpreter.
 bool stack_holds(ObThis* s, const OB_OBJECT_BASE* object) {
-  if (!object->stacked) return false;
+  if (!object->stacked) return false;  // no temporary slot can have it
   const EngineState& e = s->engine;
   const auto refers = [object](const OBDATA& value) { return value.object == object && value.is_object(); };
   const auto any_refers = [&refers](std::span<Slot> frame) {
@@ -185,7 +185,7 @@ std::u16string_view CodePlace::routine_name() const {
 std::u16string_view CodePlace::class_name() const { return type ? type_name(*group, *type) : std::u16string_view(); }
 
 std::optional<CodePlace> rt_code_place(ObThis* s, uint32_t depth) {
-  if (s->native_error_ctx) {
+  if (s->native_error_ctx) {  // a routine in machine code runs
     if (const auto place = machine_code_place(s, depth)) return place;
   }
   const Frame* frame = script_frame(s, depth);

@@ -122,7 +122,8 @@ struct GlobalSymbol {
   bool is_declaration() const { return (flags >> 3 & 3) == 1; }
   bool is_reference() const { return (flags >> 3 & 3) == 0; }
   bool is_resolved() const { return (flags & 0x60) == 0x20; }
-  int level() const { return flags >> 7 & 7; }  // of a class: 0 when one of the group's own descends from it
+  void unresolve() { flags &= uint16_t(~0x60); }  // what it stands for has to be looked up again
+  int level() const { return flags >> 7 & 7; }    // of a class: 0 when one of the group's own descends from it
 };
 
 // One entry of any table with names: types, fields, variables, routine names.
@@ -175,6 +176,7 @@ class DecodedHolder {
 
 struct Routine {
   uint16_t kind = 0;  // 1 a script, 0 a free slot
+  bool is_script() const { return kind == 1; }
   uint16_t prototype = 0;
   OB_PCODE_BLK code;
   SymbolTable locals;  // parameters first

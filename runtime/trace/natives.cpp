@@ -60,10 +60,9 @@ int32_t FN_CloseTrace(ObThis* s, uint32_t count) {
   return answer_result(s, ob_close_trace(s));
 }
 
-// (title): tracebegin. The trace begins within this call, so it has the call's exit but not its entry; likewise it only
-// has the entry of traceend. Around all calls between the two there is a root, a routine that doesn't exist. Readers
-// take the root's entry and the exit of tracebegin for a pair, and the entry of traceend and the root's exit for
-// another one.
+// (title): tracebegin. A trace notes the entry and the exit of each call. It begins within this call, whose entry is
+// missing, and ends within traceend, whose exit is missing. In their places it has the entry and the exit of a root, a
+// routine that doesn't exist, so readers find a pair for each.
 int32_t FN_BeginTrace(ObThis* s, uint32_t count) {
   if (count != 1) return answer_result(s, TraceResult::general_error);
   const TraceResult result = ob_begin_trace(s, Arguments(s).text());

@@ -28,7 +28,7 @@ class OwnedOperand {
  public:
   OwnedOperand(ObThis* s, OBDATA value) : value(value), session_(s) {}
   ~OwnedOperand() {
-    // While the other operand was computed, a call may have held this one's object, which has left another mark.
+    // A call that ran while the other operand was computed may have held the object, and so changed the value's mark.
     if (value.is_object()) value.mark = mark_owned;
     free_value(session_, value);
   }

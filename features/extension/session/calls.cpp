@@ -9,8 +9,9 @@
 namespace kx::extension {
 namespace {
 
-// Lives as long as one call into scripts. A host gets to see the exception that its call leaves. If it hasn't cleared
-// that by its next call, nobody handles it: then Context::settle() runs the event systemerror, or ends the application.
+// Lives as long as one call into scripts. At the end of an outermost call, Context::settle() collects garbage. But if
+// the call leaves an exception, the host gets to see that first. If it hasn't cleared the exception by its next call,
+// nobody handles it: then settle() runs the event systemerror, or ends the application.
 class Level {
  public:
   explicit Level(Context& context) : context_(context), binding_(context.s) {
@@ -168,6 +169,7 @@ int32_t invoke(Context& context, const ClassPlace& type, OB_OBJECT_BASE* object,
   return result_code(status);
 }
 
+// The object lives at least until the extension's innermost frame ends: extensions open frames for what they use.
 KXObject* new_object(Context& context, KXClass* handle) {
   const Level level(context);
   const ClassPlace type = context.type(handle);

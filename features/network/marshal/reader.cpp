@@ -118,7 +118,7 @@ bool ValueReader::content(uint8_t tag, OBDATA& out) {
       trace(u"Read Enum: NULL\r\n");
       out = make_node(0, flags_enumerated | flag_null, no_class);
       return true;
-    case tag_nothing:
+    case tag_nothing:  // a variable without an object, which isn't null
       trace(u"Read Object Reference: UNDEFINED\r\n");
       out = make_node(0, flags_heap, ids::type::fluxobject, s_->typedef_group_id);
       return true;
@@ -352,7 +352,7 @@ bool ValueReader::object(OBDATA& out) {
     if (!can_be_proxy) return fail(smi_error(smi_no_class, name));
     OB_RUNTIME_CLASS* const runtime = ob_get_runtime_class(s_, type.group, type.id());
     instance = OB_OBJECT_REMOTE::find(s_, peer_, id, *runtime);
-    if (instance) giveBack(id);
+    if (instance) giveBack(id);  // one proxy counts only once
     else instance = OB_OBJECT_REMOTE::create(s_, peer_.shared_from_this(), id, *runtime);
   }
   out = node_object(arrivals_.keep(instance), instance->getClassInfo()->id, instance->getClassInfo()->group->id);

@@ -1,4 +1,5 @@
-// The transports and services of the process.
+// The transports of the process, such as TCP, and its services. A service handles one kind of request; each connection
+// has its own, which a factory makes.
 #include <algorithm>
 
 #include "features/network/transport/connection.h"
@@ -38,7 +39,7 @@ bool SMI_SERVICE_MANAGER::registerTransport(std::u16string_view name, SMI_CONNEC
 }
 
 bool SMI_SERVICE_MANAGER::registerDriverDll(std::u16string_view name, std::u16string_view library) {
-  const std::lock_guard lock(mutex_);
+  const std::lock_guard lock(mutex_);  // a recursive one: registerTransport locks it again
   const bool is_new = registerTransport(name, /*connection=*/nullptr, /*listener=*/nullptr);
   find(name)->library = library;
   return is_new;

@@ -87,6 +87,7 @@ void SmiProperties::set(std::u16string_view name, std::u16string_view value) {
   put(name, value);
 }
 
+// The value is itself a list of settings, such as "BufSize=4096, TimeOut=3000", each of which becomes a property, too.
 bool SmiProperties::setList(std::u16string_view name, std::u16string_view value) {
   const std::lock_guard lock(mutex_);
   // A setting that the new list leaves out isn't set any more.

@@ -230,7 +230,7 @@ void OleRecord::replaced() {
   if (obj() && classId == ids::type::olecontrol)
     store(f::parentstorage, node_reference_to(runtime, nullptr, ids::type::omstorage));
   const auto component = control->component();
-  // A document that fills the control shows its pages when the message arrives: how they were scrolled is read only
+  // A document that fills the control is shown only when the message arrives, since how its pages were scrolled is read
   // after this call.
   const bool shows_pages = control->display_type() == ids::omdisplaytype::displayasactivexdocument;
   if (component && shows_pages) widget->post(notice_message);
@@ -450,7 +450,7 @@ int32_t OleRecord::procedure(const Message& m) {
     case WM_KILLFOCUS:
       if (component) component->OnMessage(m.message, m.wparam, m.lparam);
       if (component && component->control) component->UIDeactivate();
-      else if (component && same_window(*widget, m.wparam)) deactivate_in_place(/*then=*/0);
+      else if (component && same_window(*widget, m.wparam)) deactivate_in_place(/*retry=*/0);
       break;
     case WM_LBUTTONDOWN: {
       // A click on this control deactivates what else is active in the window.

@@ -111,8 +111,8 @@ struct Attribute {
 
   bool is_numeric() const { return form >= number && form <= word; }
   bool is_expression() const { return form >= expression; }
-  // Checks a value and gives it the one spelling that describe answers. `as_number` gets that of a numeric attribute.
-  // Answers why the value can't be taken, or nothing.
+  // Checks a value and gives it the one spelling that describe answers. If the attribute is numeric, `as_number` gets
+  // the number. Answers why the value can't be taken, or nothing.
   std::optional<std::u16string> read(std::u16string& value, double& as_number) const;
 };
 

@@ -1,5 +1,5 @@
 // The life of a store, and adding, dropping, moving and sharing its rows. Scripts hear of each new current row:
-// announce_row() runs their event, and `announced_id_` is the id of the row of which they heard last.
+// announce_current_row() runs their event, and `announced_id_` is the id of the row of which they heard last.
 #include "features/ravelin/store/store.h"
 
 #include <dlfcn.h>

@@ -165,7 +165,8 @@ int32_t Shape::width() const {
   return x + widest;
 }
 
-// As far behind the last object in front of it as the offset is in the text.
+// From an offset in the text to the position in what is shown. Only objects differ in length, so this counts from the
+// end of the last one before the offset.
 size_t Shape::shown_position(size_t offset) const {
   const auto behind = std::ranges::lower_bound(spots, offset, {}, &Spot::offset);
   if (behind == spots.begin()) return offset;
@@ -173,7 +174,8 @@ size_t Shape::shown_position(size_t offset) const {
   return before.end + (offset - before.offset - 1);
 }
 
-// A position within a field has no offset of its own: it becomes that in front of the field or, rounded up, behind it.
+// The other way round. A position within a field has no offset of its own: it becomes that in front of the field or,
+// rounded up, behind it.
 size_t Shape::offset_of(size_t position, bool round_up) const {
   const auto behind = std::ranges::lower_bound(spots, position, {}, &Spot::start);
   if (behind == spots.begin()) return position;
@@ -251,8 +253,9 @@ size_t Shape::step(size_t offset, int direction, bool by_word) const {
   if (next == position) return offset;
   const size_t reached = offset_of(next, !back);
   if (!back || by_word) return reached;
-  // Going back, a field that shows nothing has the same position in front and behind, and `reached` is in front of it.
-  // Such a field is a step of its own, so the caret goes back by no more characters than were shown.
+  // A field that shows nothing has the same position in front and behind, so going back over a character would also
+  // pass such a field in front of it. But the field is a step of its own: the caret goes back by no more than the
+  // characters that it has passed.
   return std::max(reached, offset - std::min(offset, position - next));
 }
 

@@ -83,6 +83,8 @@ void set_text(CtlData& c, const Field&) {
   c.store_text(f::text, c.widget->text());
 }
 
+// Each row has a step that hands fields to the widget, and these fields. When they are `fixed`, scripts can't assign
+// them later. A later mask comes from the function setmask.
 constexpr Field fields[] = {
     {nullptr, {f::hscrollbar, f::vscrollbar, f::autohscroll, f::autovscroll}, Field::fixed},
     {set_mask, {f::maskdatatype, f::mask}, Field::at_creation},

@@ -76,6 +76,7 @@ int32_t FN_MenuCommand(WindowRecord& w, const Message& m) {
   if (sheet) answer = sheet->widget->send(m.message, m.wparam, m.lparam, m.attachment);
   if (!answer) answer = run_item_event(w, item, m);
   if (!answer && m.message == WM_COMMAND) answer = activate_listed_sheet(w, uint16_t(m.wparam));
+  // A popup that opens gets the list of open sheets, if it is the one for that.
   if (item && m.message == WM_INITMENUPOPUP && w.kind != WindowKind::sheet) list_sheets(w, *item);
   return answer;
 }

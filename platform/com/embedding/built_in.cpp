@@ -6,6 +6,7 @@
 
 namespace kx::com {
 
+// Runs code of a component. Whoever can survive a component's faults puts another function here.
 bool (*run_component)(const std::function<void()>&) = [](const std::function<void()>& work) {
   work();
   return true;

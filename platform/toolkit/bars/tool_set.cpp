@@ -16,7 +16,8 @@ void ToolSet::close() {
 
 // ---- Groups
 
-// Groups of the same slot share a place, so that one can take over from another.
+// The slot is which of its window's bars the group is, from 0. Groups of the same slot share a place, so that one can
+// take over from another.
 Ref<ToolGroup> ToolSet::add_group(uint32_t owner, bool of_frame, uint16_t slot, const BarPlace& wanted) {
   if (groups_.size() == most_groups) return nullptr;
   const auto added =
@@ -104,7 +105,7 @@ void ToolSet::move(const ToolGroup& group, Alignment to) {
   else dock(group, to, next_row(to), /*offset=*/0, /*new_row=*/false);
 }
 
-// Puts the group at an edge, wherever it was.
+// Puts the group at an edge, wherever it was. For a new row, the groups from that row on move one further.
 void ToolSet::dock(const ToolGroup& group, Alignment edge, int32_t row, int32_t offset, bool new_row) {
   BarPlace& place = *group.place;
   take_out(place);
@@ -197,7 +198,7 @@ void ToolSet::tell_selected(const ToolItem* item) {
     frame_->send(WM_MENUSELECT, menu_closed);
     return;
   }
-  const ToolItem& face = item->face();
+  const ToolItem& face = item->face();  // of a drop-down, the choice that it shows
   const std::vector<Ref<MenuItem>> path = face.path;
   if (path.size() > 1) send_item_selected(*frame_, *path[path.size() - 2], path.back(), MF_MOUSESELECT);
   else frame_->send(WM_MENUSELECT, uint32_t(pack_words(face.command, MF_MOUSESELECT)));

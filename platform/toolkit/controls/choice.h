@@ -39,7 +39,7 @@ class CheckBox : public Choice {
   bool three_states_ = false;
 };
 
-// A click only tells the parent. Which buttons go off then, this class doesn't know: who does sets all their states.
+// A click only tells the parent. The button doesn't know its group: whoever hears of the click sets all states.
 class RadioButton : public Choice {
  public:
   RadioButton() : Choice(/*round=*/true) {}

@@ -87,7 +87,7 @@ void Inside::place(Widget& w, Rect bounds, bool new_state) {
   if (bounds == w.bounds_ && !new_state) return;
   const Ref<Widget> keep = w.ended() ? nullptr : w.ref();  // while it is being constructed, a widget has no Ref
   Ref<Area> area;
-  if (w.filter_) {
+  if (w.filter_) {  // somebody who gets the messages first
     area = std::make_shared<Area>();
     area->rect = bounds;
     w.send(WM_WINDOWPOSCHANGING, 0, 0, area);

@@ -54,6 +54,7 @@ int32_t first_to_reach(const std::vector<int32_t>& lengths, int32_t last, int32_
 
 }  // namespace
 
+// Whether labels run up or down: usually along their side, but a perpendicular style turns them away from it.
 bool TabControl::turned(Direction side) const { return upright(side) != style_.perpendicular; }
 
 Font TabControl::font_of(bool selected) const {

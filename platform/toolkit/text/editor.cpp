@@ -179,7 +179,7 @@ void TextEditor::replace(Range range, std::u16string_view text) {
 std::vector<TextEditor::Paragraph> TextEditor::split(size_t from, size_t to, bool last) const {
   std::vector<Paragraph> made;
   const auto add = [&](size_t size) {  // the next paragraph, and goes on behind it
-    guess(made.emplace_back(Paragraph{.start = from, .size = uint32_t(size)}));
+    guess_size(made.emplace_back(Paragraph{.start = from, .size = uint32_t(size)}));
     from += size;
   };
   if (!options_.multiline) {

@@ -160,7 +160,7 @@ class TextEditor {
   size_t paragraph_of(size_t position) const;
 
   // editor_view.cpp
-  void guess(const Paragraph&) const;
+  void guess_size(const Paragraph&) const;
   Layout shape(std::u16string text) const;
   Layout layout(size_t paragraph) const;
   size_t lines_in(size_t paragraph) const;

@@ -26,7 +26,7 @@ void disguise(std::u16string& text, bool password) {
 // ---- Layouts
 
 // Until a paragraph is laid out, the width of a mean letter tells how much room it takes.
-void TextEditor::guess(const Paragraph& paragraph) const {
+void TextEditor::guess_size(const Paragraph& paragraph) const {
   constexpr int64_t widest = 1 << 30;     // fits into an int32_t
   constexpr int32_t narrowest_view = 16;  // the view may have no width yet
   const int64_t width = int64_t(paragraph.size) * metrics_.mean_width;

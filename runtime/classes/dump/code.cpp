@@ -348,6 +348,7 @@ std::u16string item_text(const DumpWriter& out, const ConstPool& pool, uint16_t 
       std::u16string named;
       if (p.name != no_offset) named = format_text(u", name: %s", out.group.types.names.text(p.name));
       if (!p.is_array()) return sized + named;
+      // Declarations have their parameters in the pool `arguments`, and the bounds of these in `names`.
       if (&pool != &out.group.types.arguments) return sized + named + u", is an array";
       const std::optional<ArrayBounds> bounds = get_array_bounds(out.group.types.names, p.bounds);
       return format_text(u"%s%s, %d dimension array", sized, named, bounds ? bounds->bounds.size() : 0);

@@ -293,8 +293,7 @@ class GroupDump : public DumpWriter {
     if (type.routines.empty()) line(dump_classes, u"<none>");
     for (size_t i = 0; i < type.routines.size(); ++i) {
       const Routine& routine = type.routines[i];
-      const bool is_script = routine.kind == 1;  // else the place is free
-      if (!is_script) continue;
+      if (!routine.is_script()) continue;  // a free place
       std::u16string_view name;
       uint16_t module = no_entry;
       if (routine.prototype < type.prototypes.size()) {

@@ -146,7 +146,7 @@ void ob_routlist_read(Reader& in, std::vector<Routine>& routines) {
     Routine& routine = routines[i];
     routine.kind = cells[i].kind;
     routine.prototype = cells[i].prototype;
-    if (routine.kind != 1) continue;  // a free place, without a script
+    if (!routine.is_script()) continue;  // a free place
     ob_pcode_read(in, routine.code);
     ob_looksym_read(in, routine.locals, TableUse::variables);
     ob_const_read(in, routine.constants);

@@ -1,5 +1,8 @@
 // Writes compiled groups. Live values become constants on the way. They are added to copies of the group's pools of
 // constants, so that nothing changes in a group that is running.
+//
+// A group's face is a hash of all that it declares. Each group knows the faces of those that it uses, which tell
+// whether it was compiled with other versions of them.
 #include <cstring>
 #include <stdexcept>
 
@@ -30,7 +33,7 @@ void ob_const_write(Writer& out, const ConstPool& pool) {
 // The pool of constants to which the live values of a table or image are added.
 struct ValuePool {
   ConstPool& pool;
-  uint32_t selector;
+  uint32_t selector;  // a bit in each reference to the pool: pool_of_group, or 0 for that of a script
 
   StoredNode store(const OBDATA& node, std::u16string_view where) const {
     const std::optional<OBDATA> constant = constant_node(pool, selector, node);
@@ -50,7 +53,8 @@ void ob_looksym_write(Writer& out, const SymbolTable& table, std::u16string_view
   out.put(uint16_t(table.entries.size() * sizeof(StoredEntry)));
   for (size_t i = 0; i < table.entries.size(); ++i) {
     const LookupEntry& e = table.entries[i];
-    const bool is_value = values && e.reference_kind() == 0;
+    const bool is_declared_here = e.reference_kind() == 0;  // else it stands for something in another group
+    const bool is_value = values && is_declared_here;
     const StoredNode node = is_value ? values->store(e.node, table.name(uint16_t(i))) : store_node(e.node);
     out.put(StoredEntry{e.a, e.b, e.extra, e.name, node});
   }
@@ -75,7 +79,7 @@ void ob_routlist_write(Writer& out, const std::vector<Routine>& routines, std::u
   out.put(count16(routines.size(), "scripts", where, most_routines));
   for (const Routine& routine : routines) out.put(StoredCell{routine.kind, routine.prototype});
   for (const Routine& routine : routines) {
-    if (routine.kind == 1) write_routine(out, routine, where);
+    if (routine.is_script()) write_routine(out, routine, where);  // else the place is free
   }
 }
 
@@ -92,7 +96,8 @@ std::vector<CompiledSlot> ob_get_class_vtab_routines(const OB_GROUP_DATA& group,
   std::vector<CompiledSlot> result;
   for (size_t i = 0; i < type.vtable.size(); ++i) {
     const VtableSlot& slot = type.vtable[i];
-    if (slot.prototype != 0xFFFF && slot.group == group.id && slot.type == type.descriptor.id)
+    const bool has_routine = slot.prototype != 0xFFFF;
+    if (has_routine && slot.group == group.id && slot.type == type.descriptor.id)
       result.push_back({uint16_t(i), slot.prototype, slot.type});
   }
   return result;
@@ -169,7 +174,8 @@ void ob_typedef_write(Writer& out, const OB_GROUP_DATA& group, const ValuePool& 
 }  // namespace
 
 // In the file the constants come before the sections that refer to them. But writing these sections adds to the
-// constants, so they are written first, and put behind the constants at the end.
+// constants, so they are written first, and put behind the constants at the end. A program that carries all its groups
+// gives `linked`: the global names with what they have turned out to stand for.
 std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vector<GlobalSymbol>* linked) {
   ConstPool constants = group.constants;
   const ValuePool values{constants, pool_of_group};
@@ -192,7 +198,7 @@ std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vecto
   out.put(count16(group.globals.size(), "global names", group.group_name()));
   for (GlobalSymbol symbol : linked ? *linked : group.globals) {
     if (!linked) symbol.group = no_group;  // the numbers of groups only mean something within a session
-    if (!linked && symbol.is_reference()) symbol.flags &= uint16_t(~0x60);
+    if (!linked && symbol.is_reference()) symbol.unresolve();
     out.put(symbol);
   }
   ob_const_write(out, constants);

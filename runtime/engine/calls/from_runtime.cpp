@@ -91,7 +91,7 @@ CallResult run_to_end(ObThis* s, const Callee& callee, Slot* slot0, uint32_t cou
     } catch (const std::exception& thrown) {
       raise_thrown(s, thrown);
     }
-    const Ins* next = unwind(s, nullptr);
+    const Ins* next = unwind(s, nullptr);  // where a script catches the error
     if (!next) return how_run_ended(s->engine);
     s->engine.frame->ip = next;
   }
@@ -144,6 +144,7 @@ Slot* first_free_slot(const EngineState& e) {
 }
 
 // Where a run from outside begins on the value stack: a gap, the slot of the object and of the result, the arguments.
+// The gap tells whoever looks through the stack how many slots below it aren't in use.
 struct EntryPlace {
   explicit EntryPlace(const EngineState& e) : outer(e.frame), outer_top(stack_top(e)), gap(first_free_slot(e)) {}
   Slot* slot0() const { return gap + 1; }
@@ -192,7 +193,8 @@ void leave(ObThis* s, const EntryPlace& place, size_t count, Slot& result) {
 }
 
 // At the end of an outermost call nobody is left who could catch an exception, so it is reported. And garbage is
-// collected, since the session may wait for a long time now.
+// collected, since the session may wait for a long time now. While a window waits inside a script, its events are
+// outermost calls, too: `reentry_marks` has the levels at which they begin.
 void settle_outermost(ObThis* s, Slot& result) {
   const uint32_t level = rt_nesting_level(s);
   const std::vector<uint32_t>& marks = s->engine.reentry_marks;
@@ -214,7 +216,7 @@ CallResult run_from_outside(ObThis* s, const Callee& callee, std::span<OBDATA> a
     enter(s, place, arguments);
     ended = run_to_end(s, callee, place.slot0(), uint32_t(arguments.size()));
     leave(s, place, arguments.size(), result);
-    if (s->engine.pending_exception) ended = call_done;
+    if (s->engine.pending_exception) ended = call_done;  // the exception alone tells of the failure
   }
   if (callee.target) settle_outermost(s, result);
   return ended;
@@ -276,6 +278,7 @@ void rt_hit_level_0(ObThis* s) {
   ob_run_garbage_collection(s, false);
 }
 
+// A global function by its number in its class: a built-in one, or another that the script's group knows by `symbol`.
 CallTarget* function_target(ObThis* s, uint16_t symbol, uint16_t type, uint16_t routine) {
   if (type == ids::type::systemfunctions) {
     CallTarget* target = find_target(*ob_get_runtime_class(s, s->typedef_group, type), routine);

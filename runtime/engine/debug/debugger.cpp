@@ -403,7 +403,8 @@ class LineHook {
   }
 
  private:
-  // A call may lead past the end of a step: over it to a breakpoint, or out of the routine.
+  // Changes the step if this instruction ends what it can do. Stepping over the last line of a routine leads out of it,
+  // and leaving a routine ends at the next line of its caller. Where the next line has a breakpoint, that will stop.
   void look_ahead() {
     Step& step = debugger_.step;
     const bool steps_here = debugger_.stepping_level >= level_;  // the step began at this level, or further in
@@ -443,7 +444,7 @@ class LineHook {
       return report(*hit);
     }
     const bool leaves_last_script = opcode_ == SM_RETURN && outermost();
-    if (step != Step::none && leaves_last_script) return report(RT_BREAK{});
+    if (step != Step::none && leaves_last_script) return report(RT_BREAK{});  // a stop without a place tells of that
     if (step == Step::into) return report(here(step_break_id));
     if (step != Step::over || level_ > debugger_.stepping_level) return true;
     // The rest of a line that a called routine returns to belongs to the step.
@@ -569,8 +570,9 @@ void watch_trace(ObThis* s) {
   else if (s->engine.attention & attention_trace) s->engine.attention &= ~uint32_t(attention_trace);
 }
 
-// Runs before each instruction, or at each line, of a routine that is watched. The answer is where to go on: usually
-// behind the hook, but the debugger may have chosen another line.
+// Runs before each instruction, or at each line, of a routine that is watched: by a debugger, the debug trace or a
+// trace of routines. The answer is where to go on: usually behind the hook, but the debugger may have chosen another
+// line. `look_up` sees whether the run or the routine ends instead, after a stop or an error.
 const Ins* rt_debug_line_hook(ObThis* s, const Ins* ip) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   if (s->engine.attention & attention_routines) trace_script_line(s, ip->a);

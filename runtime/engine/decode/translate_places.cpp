@@ -1,6 +1,15 @@
-// From p-code to the loop's instructions: fields, array items, and whatever stores. decode.h explains the decoder's
-// description of the value stack, `stack_`; the comments in code.h say what the operands of each instruction mean. What
-// has no instruction of its own, or not in that case, goes to `general`: an ordinary handler does it.
+// From p-code to the loop's instructions: fields, array items, and whatever stores. What has no instruction of its own,
+// or not in that case, goes to `general`: an ordinary handler does it. code.h says what the operands of each
+// instruction mean.
+//
+// `stack_` describes the value stack. What is only pushed isn't copied, so an operand may still lie in a variable:
+//   own_slot, slot_of   the temporary that belongs to an operand, and where its value really lies
+//   settle              copies what operands show of variables, before scripts can run that change these
+//   foreign, owns       of an operand: others can change the value; it may have to be released
+//   kind                a letter as in opcodes.def: 'r' a reference package, 'i' the place of an array item
+//   movable_            the last instruction, if its result can still be written elsewhere; -1: it can't
+//   field_              noted with each instruction that is added: the field that it works on
+//   hooked_             something looks on between the instructions of the p-code, so none may be joined
 #include <cstring>
 
 #include "runtime/classes/classes.h"
@@ -280,7 +289,7 @@ void Decoder::use_item(const uint16_t* next, bool reads) {
 
 // What a value is assigned to lies below it on the stack, and decides about the instruction.
 void Decoder::assign(const uint16_t* op) {
-  opcode_ = op[0] | (copies_ ? assign_copy : 0);
+  opcode_ = op[0] | (copies_ ? assign_copy : 0);  // the instruction before can say that a structure is copied
   copies_ = false;
   const Operand& target = top(1);
   const uint16_t type = number_type(op[0]);
@@ -491,7 +500,7 @@ void Decoder::change(const uint16_t* op, InsCode ins) {
   const bool field = target.where == Operand::field && !target.notify;
   if (is_decimal_change(op[0]) && (item || field)) return assign(op);
   if (item && change_item(op, ins, has_value)) return;
-  if (ins == ins_EXIT && field) take_place(stack_.size() - 1 - has_value);
+  if (ins == ins_EXIT && field) take_place(stack_.size() - 1 - has_value);  // the handler needs the place itself
   if (ins == ins_EXIT) return general(op);
   if (!field && target.where != Operand::link) return general(op);
 

@@ -1,3 +1,4 @@
+// Files that scripts have open, and texts in their encodings.
 #include "runtime/sysfuncs/files/script_file.h"
 
 #include <fcntl.h>
@@ -260,6 +261,7 @@ size_t find_line_end(std::string_view bytes, Encoding encoding) {
 
 }  // namespace
 
+// Of a line longer than the buffer, at least `enough` bytes are read.
 std::optional<std::string_view> ScriptFile::next_line(size_t enough) {
   if (!alone_) buffer_end_ = buffer_at_;  // others may have written since
   skip_mark();
