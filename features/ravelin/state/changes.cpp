@@ -354,7 +354,7 @@ void Merge::set_items(const Sent& sent) {
     if (sent.row.emptied[column]) is_emptied = exchange_.emptied.emplace(rows_.id(slot), int(column)).second;
     const bool is_news = is_emptied && is_new(rows_.status(slot)) && !rows_.changed(slot, int(column));
     if (!appends && !is_news && same(value, rows_.get(slot, int(column)))) continue;
-    rows_.set(slot, int(column), value, /*row=*/0);
+    rows_.set(slot, int(column), value, /*row=*/0);  // 0: its number isn't known here
     // A null that meets a null changes nothing, so set() doesn't count it as set.
     const bool counts_as_set = appends || is_news;
     if (counts_as_set && is_null(value)) rows_.mark_changed(slot, int(column), value);
