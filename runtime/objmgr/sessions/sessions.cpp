@@ -127,12 +127,10 @@ void ob_mgr_terminate(ObThis* s) {
 
 // ---- Mode and run
 
-SessionMode ob_set_mode(ObThis* s, SessionMode mode) {
-  const SessionMode old = std::exchange(s->mode, mode);
-  const bool import_changes = (old == SessionMode::extension_import) != (mode == SessionMode::extension_import);
-  const bool debugging_ends = old == SessionMode::debugging && mode != SessionMode::debugging;
-  if (import_changes || debugging_ends) ob_liblist_free_cached_lists(s);  // names are looked up anew from now on
-  return old;
+void ob_set_mode(ObThis* s, SessionMode mode) {
+  const bool debugging_ends = s->mode == SessionMode::debugging && mode != SessionMode::debugging;
+  s->mode = mode;
+  if (debugging_ends) ob_liblist_free_cached_lists(s);  // names are looked up anew from now on
 }
 
 // An application starts (`on`) or has ended. An idle session runs it in the development mode, or under the debugger if
