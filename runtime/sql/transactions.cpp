@@ -104,7 +104,7 @@ db::Outcome finish_work(Transaction& t) {
 
 // The object isn't connected any more. Its connection closes, or goes back to the pool; `in_order`: others can use it.
 void let_go(ObThis* s, Transaction* t, bool in_order) {
-  state(s).committed |= t->connection->take_committed();
+  state(s).committed |= t->connection->take_committed();  // rtdb_fate can't ask this connection any more
   for (const std::weak_ptr<ConnectionUser>& listed : t->users) {
     if (const auto user = listed.lock()) user->connection_ends();
   }
@@ -258,8 +258,8 @@ void rtdb_begin_work(ObThis* s) {
   }
 }
 
-// What has become of the changes that a failed call has made. `open`: nobody has ended the transactions yet. `later` is
-// the same, but the call may succeed when it is tried again.
+// What has become of the changes that a failed call has made. Once something was committed, they aren't all `undone`,
+// and the call isn't to be tried again `later`. `open`: whoever ends the transactions decides.
 WorkFate rtdb_fate(ObThis* s) {
   SqlState& sql = state(s);
   bool broken = false;

@@ -46,7 +46,7 @@ std::optional<uint8_t> what_to_tell(Store& store, Buffer buffer, RowSlot slot) {
   const int32_t id = rows.id(slot);
   const Status status = rows.status(slot);
   if (buffer == Buffer::deleted) {
-    if (is_new(status) && !exchange.is_shared(id)) return {};
+    if (is_new(status) && !exchange.is_shared(id)) return {};  // nobody else has ever had the row
     return Told::deleted;
   }
   if (is_changed(status)) return 0;      // no mark is needed
@@ -443,7 +443,7 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
     write_row(out, rows, row.slot, row.told ? status : as_changed(status));
   }
   bytes = out.finish();
-  rows.note_sending();
+  rows.note_sending();  // from now on, others may have any of these rows
   return int32_t(int64_t(all.size()) - settled);
 } catch (const DamagedBlob&) {
   store.fail(u"this is no cookie, or a damaged one");

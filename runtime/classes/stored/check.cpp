@@ -11,7 +11,7 @@
 namespace kx {
 namespace {
 
-// ---- Values
+// ---- Values. The style of each says how it is held: in the node itself, on the heap, or as a constant in a pool.
 
 bool is_cursor(uint16_t type) { return type == type_cursor || type == type_dbproc; }
 
