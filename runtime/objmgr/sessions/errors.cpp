@@ -177,7 +177,7 @@ ErrorStruct rt_fill_error_struct(ObThis* s, uint32_t id, std::u16string_view tex
   return e;
 }
 
-// ---- Raising
+// ---- Raising. The answer is 1 if the script goes on, to find the exception pending; 0 when the run is ending.
 
 int32_t rt_error_text(ObThis* s, uint32_t id, std::u16string_view text) {
   const MemoryEmergency emergency;
