@@ -108,7 +108,7 @@ std::optional<Variant> variant_of(ObThis* s, const OBDATA& value, bool wrap, int
 
 // An object from outside. If it is one of this runtime that comes back, the script gets that again; else an oleobject.
 std::optional<OBDATA> object_value(ObThis* s, IDispatch* given) {
-  if (!given) return node_object(nullptr, ids::type::fluxobject, s->typedef_group_id);
+  if (!given) return node_object(nullptr, ids::type::fluxobject, s->typedef_group_id);  // the ancestor of all classes
   OB_OBJECT_BASE* const own = script_object_behind(s, given);
   if (own) return node_of(own);
   OB_OBJECT_BASE* const made = create_oleobject(s, given);
@@ -219,7 +219,7 @@ std::optional<Variant> KXOLE_ObDataToVariant(ObThis* s, const OBDATA& value, boo
 }
 
 std::optional<OBDATA> KXOLE_VariantToObData(ObThis* s, const VARIANT& given, bool bytes_as_blob) {
-  const VARIANT v = com::plain(given);
+  const VARIANT v = com::plain(given);  // the value itself, if this one only refers to it
   const bool lacks_its_array = v.vt & VT_ARRAY && !v.parray;
   if (com::is_nothing(v) || lacks_its_array) return node_object(nullptr, ids::type::oleobject, s->typedef_group_id);
   if (is_bytes(v) && bytes_as_blob) return node_blob(s, {static_cast<uint8_t*>(v.parray->pvData), v.parray->cElements});

@@ -66,7 +66,7 @@ class Reader {
   size_t at_ = 0;
   size_t blamed_ = 0;            // where an error is reported: the beginning of what is being read
   std::u16string_view keyword_;  // of the attribute that is being read
-  bool opens_block_ = false;     // that has a block in brackets, not a value
+  bool opens_block_ = false;     // whether a block in brackets follows the keyword, not a value
 };
 
 void Reader::fail(std::u16string reason, bool too_many_columns) const {

@@ -292,7 +292,8 @@ bool FN_ControlPreProcessMessage(CtlData& control, const Message& m) {
       return false;
     case WM_LBUTTONDOWN:
     case WM_NCLBUTTONDOWN:
-      if (control.type->controls) control.close_drop_downs();  // a press on a container's background
+      // Only the types of containers have `controls`. It is their background that was pressed.
+      if (control.type->controls) control.close_drop_downs();
       return false;
     default: return false;
   }

@@ -23,7 +23,8 @@ UnreadOutput::~UnreadOutput() {
 }
 
 int serve_application(Words words) {
-  fit_into_limit();  // before there are other threads
+  // Where the address space is limited, threads that start from now on reserve less of it.
+  fit_into_limit();
   const UnreadOutput output;
   // A message box on the server's screen would hold up the client.
   for (const char* screen : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(screen);

@@ -30,7 +30,7 @@ Renaming ob_rename_group(ObThis*, uint16_t group, std::u16string_view name);
 
 // ---- Groups of a session
 
-// Writes the group with its properties and, when it is given, its source. The library has to be committed.
+// Writes the group with its properties and, when it is given, its source. The caller commits the library.
 void ob_group_write_entries(ObThis*, Library&, OB_GROUP_DATA&, std::optional<std::u16string_view> source = {},
                             std::u16string_view comment = {});
 // From then on the group belongs to that library.

@@ -104,7 +104,7 @@ db::Outcome finish_work(Transaction& t) {
 
 // The object isn't connected any more. Its connection closes, or goes back to the pool; `in_order`: others can use it.
 void let_go(ObThis* s, Transaction* t, bool in_order) {
-  state(s).committed |= t->connection->take_committed();
+  state(s).committed |= t->connection->take_committed();  // rtdb_fate can't ask this connection any more
   for (const std::weak_ptr<ConnectionUser>& listed : t->users) {
     if (const auto user = listed.lock()) user->connection_ends();
   }
@@ -149,7 +149,7 @@ int32_t end_transaction(ObThis* s, OB_OBJECT_BASE* object, const db::Outcome& (d
 }
 
 // For what scripts also do with an object that they haven't connected yet, or never will: that goes wrong, but the
-// session doesn't count as one that lacks a database.
+// session doesn't count as one that lacks a connection.
 Transaction* find_or_refuse(ObThis* s, OB_OBJECT_BASE* object) {
   if (Transaction* t = find(s, object)) return t;
   // The object isn't connected. In a session below the first one, the reason may be that the pool is full.
@@ -163,7 +163,7 @@ Transaction* find_or_refuse(ObThis* s, OB_OBJECT_BASE* object) {
 
 Transaction* rtdb_transaction_resolve(ObThis* s, OB_OBJECT_BASE* object) {
   Transaction* t = find_or_refuse(s, object);
-  if (!t) state(s).missed = true;
+  if (!t) state(s).lacks_connection = true;
   return t;
 }
 
@@ -203,14 +203,14 @@ int32_t rtdb_start(ObThis* s, OB_OBJECT_BASE* object) {
   else connection = db::connect(settings, outcome);
   rtdb_take_status(object, outcome, /*with_rows=*/false);
   if (!connection) {
-    state(s).missed = true;
+    state(s).lacks_connection = true;
     return script_goes_on;
   }
 
   const bool autocommit = ob_get_int_field(object, fields::autocommit) && connection->capabilities().autocommit;
   Transaction& t = add(s, object, std::move(connection), autocommit);
   t.pooled = pool != nullptr;
-  state(s).missed = false;
+  state(s).lacks_connection = false;
   update(object, fields::sqlreturndata, outcome.return_text);
   if (!autocommit && !t.connection->begin().ok()) rtdb_take_status(object, t.connection->outcome());
   return script_goes_on;
@@ -238,7 +238,8 @@ bool rtdb_end_work(ObThis* s, bool keep) {
   for (Transaction& t : state(s).transactions) {
     if (t.autocommit) continue;
     t.statements.clear();
-    state(s).failed |= !t.connection->outcome().ok();  // of the last statement, which a data store may have run
+    // Data stores use the connection without noting in `failed` how it went. So the last statement counts here.
+    state(s).failed |= !t.connection->outcome().ok();
     const db::Outcome& outcome = keep ? t.connection->commit() : t.connection->rollback();
     const bool ended = outcome.ok();
     if (keep && !ended) t.connection->rollback();  // else the next commit could still store this work
@@ -251,17 +252,19 @@ bool rtdb_end_work(ObThis* s, bool keep) {
 void rtdb_begin_work(ObThis* s) {
   state(s).committed = false;
   for (Transaction& t : state(s).transactions) {
-    // A connection that was asked forgets what was before.
+    // Whether it has committed and whether its server was short of room: a connection that was asked forgets that.
     t.connection->take_committed();
     t.connection->take_shortage();
   }
 }
 
+// What has become of the changes that a failed call has made. Once something was committed, they aren't all `undone`,
+// and the call isn't to be tried again `later`. `open`: whoever ends the transactions decides.
 WorkFate rtdb_fate(ObThis* s) {
   SqlState& sql = state(s);
   bool broken = false;
   bool lost = false;
-  bool later = sql.missed;
+  bool later = sql.lacks_connection;
   for (Transaction& t : sql.transactions) {
     broken |= t.connection->is_broken();
     lost |= t.connection->has_lost_transaction();
@@ -279,8 +282,8 @@ bool rtdb_is_connected(ObThis* s, bool ask) {
   SqlState& sql = state(s);
   // Each answer tells of what has happened since the last one.
   const bool failed = std::exchange(sql.failed, false);
-  const bool missed = std::exchange(sql.missed, false);
-  if (missed) return false;
+  const bool lacks_connection = std::exchange(sql.lacks_connection, false);
+  if (lacks_connection) return false;
   if (!ask && !failed) return true;
   return std::ranges::all_of(sql.transactions, [](const Transaction& t) { return t.connection->alive(); });
 }

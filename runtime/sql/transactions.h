@@ -39,7 +39,7 @@ struct SqlState : FeatureState {
   std::list<Transaction> transactions;
   std::shared_ptr<db::Pool> pool;  // null but in the application's first session, whose pool all others use
   bool failed = false;             // an operation has failed
-  bool missed = false;             // a connection wasn't there, or couldn't be made
+  bool lacks_connection = false;   // a connection wasn't there, or couldn't be made
   bool committed = false;          // work was committed, since rtdb_begin_work()
 };
 

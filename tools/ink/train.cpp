@@ -140,12 +140,15 @@ class Teacher {
   };
   // A character as some hand writes it or, as often as five characters come, something that is none.
   Sample next() {
-    const Hand hand(random, std::uniform_real_distribution<float>(0.2f, 1.6f)(random));
+    const float distortion = std::uniform_real_distribution<float>(0.2f, 1.6f)(random);
+    const Hand hand(random, distortion);
     const size_t truth = std::min(any(classes + 4), no_character);
     Strokes ink;
     if (truth < no_character) ink = hand.shake(forms_[truth][any(forms_[truth].size())]->strokes, random);
     else ink = neighbours(hand);
-    return {truth, shape_of(ink, any(3) ? 0.5f : 0.f)};
+    // Shapes are scaled to one size. Two thirds of the samples stay small if they are, as dots do when notes are read.
+    const float smallest = any(3) ? 0.5f : 0.f;
+    return {truth, shape_of(ink, smallest)};
   }
 
   std::mt19937 random{1};

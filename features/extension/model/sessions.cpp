@@ -130,7 +130,7 @@ class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRu
     Held<KXIHostContext> host;
     if (const auto inner = query<KXIContextRuntime>(context_)) inner->GetHostContext(host.out());
     if (host) ob_set_session_icontext(made, std::make_shared<ContextOfHost>(host));
-    enter_automation();
+    enter_automation();  // counts as a KXROI_Init of this thread
     enter(made);
     return 0;
   }

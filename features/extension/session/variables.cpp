@@ -39,7 +39,7 @@ KXId accessor(Context& context, const FieldInfo& field, FieldFunction::Kind kind
   return ob_find_field_function(context.s, ob_type_field_ref(context.s, field.owner, field.name), kind).slot;
 }
 
-// Calls the function that gets the field. The innermost frame has what it answers.
+// Calls the function that gets the field. What it answers lives at least as long as the extension's innermost frame.
 Place read_indirect(Context& context, OB_OBJECT_BASE& object, KXId id) {
   const ClassPlace type = class_of(object);
   const std::optional<FieldInfo> field = find_indirect(context, type, id);

@@ -1,3 +1,4 @@
+// Reads a trace file into a model: nodes, such as a routine with its times, that scripts get as objects.
 #include "features/inspect/profile/model.h"
 
 #include <algorithm>

@@ -1,5 +1,6 @@
 // What a component asks of its control, and tells it. Each function begins with `link_.lock()`: the component may call
-// long after it has been closed, and then gets E_FAIL.
+// long after it has been closed, and then gets E_FAIL. While it is `drawing`, nothing may run a script, so calls
+// that could are refused.
 #include "features/ole/containers/sites.h"
 
 #include "features/ole/containers/record.h"
@@ -197,7 +198,7 @@ HRESULT ClientSite::OnUIActivate() {
   const auto component = link_.lock();
   if (!component || !component->in_place) return E_FAIL;
   component->ui_active = true;
-  if (!component->control) enter_frame(component, /*menus=*/{});  // it has none until the document gives some
+  if (!component->control) enter_frame(component, /*menus=*/{});  // the document gives its menus later
   return component->site() ? S_OK : E_FAIL;
 }
 

@@ -105,8 +105,9 @@ void sort_few(Entry* entries, size_t count) {
   }
 }
 
-// Spreads the entries into heaps by the highest eight bits in which they differ, and so on within each heap. Each time
-// they go from `entries` to `other`, or back. In the end they lie in `other` if they shall `move`, else in `entries`.
+// Spreads the entries into buckets by the highest eight bits in which they differ, and so on within each bucket. Each
+// time they go from `entries` to `other`, or back. In the end they lie in `other` if they shall `move`, else in
+// `entries`.
 template <class Entry>
 void sort_words(Entry* entries, Entry* other, size_t count, bool move = false) {
   uint64_t differing = 0;  // the bits that aren't the same in all entries; stays 0 for a few, which are sorted at once
@@ -123,8 +124,8 @@ void sort_words(Entry* entries, Entry* other, size_t count, bool move = false) {
   const int shift = std::max(int(std::bit_width(differing)) - 8, 0);
   uint32_t ends[256] = {};
   for (size_t i = 0; i < count; ++i) ++ends[entries[i].word >> shift & 255];
-  // So far these are the sizes of the heaps. Each becomes the beginning of its heap, and moves to the end while the
-  // heap is filled.
+  // So far these are the sizes of the buckets. Each becomes the beginning of its bucket, and moves to the end while the
+  // bucket is filled.
   uint32_t sum = 0;
   for (uint32_t& end : ends) {
     const uint32_t size = end;
@@ -136,7 +137,7 @@ void sort_words(Entry* entries, Entry* other, size_t count, bool move = false) {
     other[end] = entries[i];
     ++end;
   }
-  // The heaps lie in `other` now, so those that shall not move have to go back.
+  // The buckets lie in `other` now, so those that shall not move have to go back.
   for (uint32_t begin = 0; const uint32_t end : ends) {
     if (begin != end) sort_words(other + begin, entries + begin, end - begin, !move);
     begin = end;

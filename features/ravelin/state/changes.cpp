@@ -46,7 +46,7 @@ std::optional<uint8_t> what_to_tell(Store& store, Buffer buffer, RowSlot slot) {
   const int32_t id = rows.id(slot);
   const Status status = rows.status(slot);
   if (buffer == Buffer::deleted) {
-    if (is_new(status) && !exchange.is_shared(id)) return {};
+    if (is_new(status) && !exchange.is_shared(id)) return {};  // nobody else has ever had the row
     return Told::deleted;
   }
   if (is_changed(status)) return 0;      // no mark is needed
@@ -354,7 +354,7 @@ void Merge::set_items(const Sent& sent) {
     if (sent.row.emptied[column]) is_emptied = exchange_.emptied.emplace(rows_.id(slot), int(column)).second;
     const bool is_news = is_emptied && is_new(rows_.status(slot)) && !rows_.changed(slot, int(column));
     if (!appends && !is_news && same(value, rows_.get(slot, int(column)))) continue;
-    rows_.set(slot, int(column), value, /*row=*/0);
+    rows_.set(slot, int(column), value, /*row=*/0);  // 0: its number isn't known here
     // A null that meets a null changes nothing, so set() doesn't count it as set.
     const bool counts_as_set = appends || is_news;
     if (counts_as_set && is_null(value)) rows_.mark_changed(slot, int(column), value);
@@ -443,7 +443,7 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
     write_row(out, rows, row.slot, row.told ? status : as_changed(status));
   }
   bytes = out.finish();
-  rows.note_sending();
+  rows.note_sending();  // from now on, others may have any of these rows
   return int32_t(int64_t(all.size()) - settled);
 } catch (const DamagedBlob&) {
   store.fail(u"this is no cookie, or a damaged one");

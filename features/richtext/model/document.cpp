@@ -94,9 +94,10 @@ void Paragraph::append(const Paragraph& other, size_t from, size_t to) {
   });
 }
 
+// Documents hold only finished paragraphs, which don't change any more and can stand in several places.
 ParagraphRef share(Paragraph paragraph) {
   if (!paragraph.runs.empty()) paragraph.end_style = paragraph.runs.back().style;
-  paragraph.shapes = {};
+  paragraph.shapes = {};  // copied from another paragraph, perhaps: how that was laid out
   return std::make_shared<const Paragraph>(std::move(paragraph));
 }
 

@@ -78,9 +78,10 @@ void paint_drop_part(Canvas& canvas, const ToolItem& item, Rect part, unsigned s
 
 }  // namespace
 
-// The drop part, if it stands apart, then the plate, the picture, the signs on it, and the text below.
+// The drop part, if it stands beside the button, then the plate, the picture, the signs on it, and the text below. An
+// item is `split` if it has such a part, or shows a widget.
 void paint_tool(Canvas& canvas, const ToolItem& item, Rect bounds, const ToolMetrics& metrics, unsigned state) {
-  const ToolItem& face = item.face();
+  const ToolItem& face = item.face();  // of a drop-down: the choice that it shows
   if (item.split) {
     if (item.widget) return;  // it paints itself
     paint_drop_part(canvas, item, bounds.cut_right(ToolMetrics::drop_width), state);

@@ -11,7 +11,7 @@
 namespace kx {
 namespace {
 
-// ---- Values
+// ---- Values. The style of each says how it is held: in the node itself, on the heap, or as a constant in a pool.
 
 bool is_cursor(uint16_t type) { return type == type_cursor || type == type_dbproc; }
 
@@ -53,8 +53,8 @@ bool single_value_fits(const ConstPool& pool, const OBDATA& n) {
   return !pooled_value(pool, uint32_t(n.u), n.type).empty();
 }
 
-// Whether the value can stand within a constant, as the item of an array or the value of an any. An any can't hold
-// another one, so these two functions call each other only once.
+// Whether the value can stand within a constant, as the item of an array or the value of an any. Cursors and anys
+// can't (`stays_in_pool`), so these two functions call each other only once.
 bool item_fits(const ConstPool& pool, const OBDATA& n) {
   const bool is_plain = !(n.flags & (flag_array | mode_mask));
   return is_plain && !stays_in_pool(n) && single_value_fits(pool, n);
@@ -163,6 +163,7 @@ bool directory_fits(const OB_GROUP_DATA& group, ClassKind own) {
     const bool inherited = d.kind() == OB_TYPE_DESCRIPT::inherited;
     const int reference_kind = inherited ? refers_to_inner_class : 0;
     if (!entry.in_use() || entry.node.u != slot || entry.reference_kind() != reference_kind) return false;
+    // It is a class within one of another group.
     if (inherited && !ob_is_class_indirect(group, d.container_class)) return false;
   }
   for (size_t i = 0; i < entries.size(); ++i) {

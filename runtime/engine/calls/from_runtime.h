@@ -17,8 +17,9 @@ struct Callee {
   const DecodedRoutine* expression = nullptr;
 };
 
-// Runs a routine to its end. The arguments are handed over, except for packages and read-only values. After an
-// exception the answer is `call_done`, too: callers find the exception pending in the session.
+// Runs a routine to its end. The arguments are handed over, except for read-only values and packages, which are what
+// parameters by reference get. After an exception the answer is `call_done`, too: callers find the exception pending in
+// the session.
 CallResult run_from_outside(ObThis*, const Callee&, std::span<OBDATA> arguments, Slot& result);
 
 OB_RUNTIME_CLASS* runtime_class(ObThis*, const CallReceiver&);  // the one whose routine is to run, or null
@@ -31,7 +32,7 @@ class OutsideCall {
   ~OutsideCall() { engine_.outside_call = outside_; }
 
  private:
-  const RunsAllTheSame runs_;
+  const RunsAllTheSame runs_;  // although the application may be ending
   EngineState& engine_;
   const bool outside_;
 };
@@ -60,7 +61,7 @@ bool post_script(ObThis*, const CallTarget*, OB_OBJECT_BASE*, std::span<Slot> ar
 OBDATA argument_value(ObThis*, OBDATA& argument);
 void free_arguments(ObThis*, std::span<OBDATA>);  // those that were to be handed over
 
-// The row behind SM_PUSH_FUNC_CLASS and a routine number; null after an error.
+// The function that the instruction SM_PUSH_FUNC_CLASS names by its class and number; null after an error.
 CallTarget* function_target(ObThis*, uint16_t symbol, uint16_t type, uint16_t routine);
 
 }  // namespace kx

@@ -49,7 +49,8 @@ static bool is_subscript(uint16_t op) {
   return op == SM_CALC_UNBOUNDED_ARRAY_BOUND || op == SM_CALC_SIMPLE_ARRAY_BOUND;
 }
 
-// Whether the same words as this part of the p-code have just run without an error, so that it can't fail either.
+// Whether the same words as this part of the p-code have just run without an error, so that it can't fail either. They
+// must lie between `unchanged_from_`, behind which nothing has been changed, and `next_`, the word that comes next.
 bool Decoder::has_run(uint32_t begin, uint32_t end) const {
   const std::vector<uint16_t>& code = block_.code;
   const uint32_t length = end - begin;
@@ -60,7 +61,8 @@ bool Decoder::has_run(uint32_t begin, uint32_t end) const {
 }
 
 // The `and` or `or` whose second part begins at that word and may be left out; or 0. The first part lies on the stack,
-// so the second has ended when an instruction takes more than what has been pushed since.
+// so the second has ended when an instruction takes more than what has been pushed since. A part to which jumps lead
+// (`targets`) must stay.
 uint32_t Decoder::end_of_part(uint32_t at) const {
   std::vector<uint32_t> begins;  // for each value on the stack, where the code that computes it begins
   std::string takes;
@@ -102,9 +104,11 @@ Decoder::Early Decoder::settles_condition() const {
       continue;
     }
     if (op[0] == SM_JUMPFALSE) {
-      const bool leads_back = op[1] / 2u <= at;
+      const uint32_t when_false = op[1] / 2u;  // the jump counts in bytes, `at` in words
+      const uint32_t when_true = at + 2;       // behind the jump
+      const bool leads_back = when_false <= at;
       if (!early.joined || leads_back) return {};
-      early.target = early.when ? at + 2 : op[1] / 2u;  // behind the jump, or where it leads (counted in bytes)
+      early.target = early.when ? when_true : when_false;
       return early;
     }
     const uint32_t joined = end_of_part(at);
@@ -120,7 +124,8 @@ Decoder::Early Decoder::settles_condition() const {
 // After each instruction: a condition that lies alone on the stack may decide at once where the code goes on.
 void Decoder::settle_early(const uint16_t* op) {
   if (!only_computes(op) && !reads_member(op[0]) && !is_subscript(op[0])) unchanged_from_ = next_;
-  if (hooked_ || stack_.size() != 1 || top().kind != 'v') return;
+  const bool is_alone = stack_.size() == 1;
+  if (hooked_ || !is_alone || top().kind != 'v') return;  // 'v': a value, not a place
   if (top().type != type_boolean && top().type != unknown_type) return;
   const Early early = settles_condition();
   if (!early) return;

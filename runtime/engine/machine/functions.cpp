@@ -10,13 +10,14 @@ KX_INLINE uintptr_t stack_address() { return reinterpret_cast<uintptr_t>(__built
 
 // Where a call leads that wasn't plain: into the called routine's function if it has one, and back when the call is
 // over already. `next` lies behind the call, `to` is where the loop would go on. All functions here answer like a
-// GeneratedFunction, and `floor` means the same as there (code.h).
+// GeneratedFunction (code.h): where the loop is to go on, or has_returned if generated code can do so itself. Once the
+// thread's stack is down at `floor`, further calls are left to the loop.
 const Ins* enter(ObThis* s, Frame* frame, const Ins* next, const Ins* to, uintptr_t floor) {
   Frame* const inner = s->engine.frame;
   if (inner == frame) return to == next ? has_returned : to;
   const DecodedRoutine* const called = inner == frame + 1 ? inner->routine : nullptr;
   if (!called || !called->generated) return to;
-  const bool begins = to == called->lean.code.data();
+  const bool begins = to == called->lean.code.data();  // and not in the other code, for debuggers and traces
   if (!begins || stack_address() < floor) return to;
   return called->generated(s, inner, inner->base, to, /*entry=*/0, floor);
 }
@@ -32,8 +33,8 @@ const Ins* enter(ObThis* s, Frame* frame, const Ins* next, const Ins* to, uintpt
 }
 
 // What the words of instructions.inc mean in a function; its first lines explain them. To go on behind the instruction
-// is to return has_returned. `words` is the length of the instruction, `live` how many slots of the frame are in use
-// before it.
+// is to return has_returned; `look_up` finds where to go on after a failure or an interruption. `words` is the length
+// of the instruction, `live` how many slots of the frame are in use before it.
 // clang-format off
 #define PARAMETERS [[maybe_unused]] ObThis *s, [[maybe_unused]] EngineState &e, [[maybe_unused]] Frame *frame,        \
                    [[maybe_unused]] Slot *base, [[maybe_unused]] const Ins *ip, [[maybe_unused]] const uint32_t words, \

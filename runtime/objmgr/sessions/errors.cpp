@@ -1,3 +1,4 @@
+// What becomes of runtime errors, from the exception object to the message box.
 #include <algorithm>
 #include <cstdio>
 #include <atomic>
@@ -176,7 +177,7 @@ ErrorStruct rt_fill_error_struct(ObThis* s, uint32_t id, std::u16string_view tex
   return e;
 }
 
-// ---- Raising
+// ---- Raising. The answer is 1 if the script goes on, to find the exception pending; 0 when the run is ending.
 
 int32_t rt_error_text(ObThis* s, uint32_t id, std::u16string_view text) {
   const MemoryEmergency emergency;
@@ -323,6 +324,7 @@ void end_run(ObThis* s, const ErrorStruct& e) {
 
 }  // namespace
 
+// The event can set `action`, which says what is to be done, and `substitute`, a value in place of the missing one.
 std::optional<int16_t> rt_run_error_event(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, CallArguments about,
                                           NativeVariable& substitute) {
   const OBDATA fail =
@@ -363,7 +365,7 @@ void rt_handle_uncaught_exception(ObThis* s) {
   }
 }
 
-// ---- The global error object
+// ---- Errors that scripts make up and signal themselves, for the global error object
 
 static void print_unheard(const ErrorStruct& e, std::u16string_view text) {
   std::fprintf(stderr, "Error %d: %s\n", e.number, to_utf8(text).c_str());

@@ -121,21 +121,20 @@ ObThis::~ObThis() {
 ObThis* ob_mgr_init(std::u16string_view system_library) { return new ObThis(system_library); }
 
 void ob_mgr_terminate(ObThis* s) {
-  const MemoryEmergency emergency;
+  const MemoryEmergency emergency;  // if no memory is left, the end of the session may use the reserve
   delete s;
 }
 
 // ---- Mode and run
 
-SessionMode ob_set_mode(ObThis* s, SessionMode mode) {
-  const SessionMode old = std::exchange(s->mode, mode);
-  const bool import_changes = (old == SessionMode::extension_import) != (mode == SessionMode::extension_import);
-  const bool debugging_ends = old == SessionMode::debugging && mode != SessionMode::debugging;
-  if (import_changes || debugging_ends) ob_liblist_free_cached_lists(s);
-  return old;
+void ob_set_mode(ObThis* s, SessionMode mode) {
+  const bool debugging_ends = s->mode == SessionMode::debugging && mode != SessionMode::debugging;
+  s->mode = mode;
+  if (debugging_ends) ob_liblist_free_cached_lists(s);  // names are looked up anew from now on
 }
 
-// Idle sessions run in the development mode, or under the debugger when it has asked for the next run.
+// An application starts (`on`) or has ended. An idle session runs it in the development mode, or under the debugger if
+// that has asked for the next run.
 void ob_set_runtime(ObThis* s, bool on) {
   const bool was_running = std::exchange(s->running, on);
   if (!was_running) {
@@ -143,7 +142,8 @@ void ob_set_runtime(ObThis* s, bool on) {
     return;
   }
 
-  // A debugger attaches by starting a run and leaving the session idle, see rt_start_debug. The next start finds that.
+  // A debugger attaches by starting a run and then setting the session idle (rt_start_debug). So when the application
+  // itself starts, there is a run already, and only the mode has to change.
   if (s->mode == SessionMode::idle && s->was_debugging) {
     s->mode = SessionMode::debugging;
     s->was_debugging = false;
@@ -156,6 +156,7 @@ void ob_set_runtime(ObThis* s, bool on) {
 
 void ob_start_run(ObThis* s) {
   s->engine.expr_stack_top = s->engine.expr_stack;
+  // Groups that somebody looks at are locked, and stay.
   if (s->mode != SessionMode::deployed) ob_clear_unlocked_groups(s);
   ob_liblist_free_cached_lists(s);
   ob_set_runtime(s, true);
@@ -176,7 +177,7 @@ void ob_stop_run(ObThis* s) {
   s->request_queue->cancelAll();  // what destructors have posted isn't for the next run
   ob_set_runtime(s, false);
   rt_free_dll_cache(s);
-  if (s->mode != SessionMode::deployed) ob_get_appl_info(s);
+  if (s->mode != SessionMode::deployed) ob_get_appl_info(s);  // which opens the application's group again
   s->engine.set_halt_flag(false);
 }
 
@@ -201,6 +202,7 @@ RtLevelGuard::~RtLevelGuard() {
   EngineState& e = session_->engine;
   --e.call_level;
   const uint32_t level = rt_nesting_level(session_);
+  // While a window waits inside a script, the events that run at the level of its mark are outermost calls, too.
   const bool is_outermost = !level || (!e.reentry_marks.empty() && e.reentry_marks.back() == level);
   if (is_outermost) rt_hit_level_0(session_);
 }

@@ -18,8 +18,8 @@ void ob_mgr_restart(ObThis*);  // an application starts anew: clears what the en
 bool ob_session_exists(const ObThis*);
 
 inline SessionMode ob_get_mode(const ObThis* s) { return s->mode; }
-SessionMode ob_set_mode(ObThis*, SessionMode);  // answers the old one
-void ob_set_runtime(ObThis*, bool on);          // an application runs from now on, or has ended
+void ob_set_mode(ObThis*, SessionMode);
+void ob_set_runtime(ObThis*, bool on);  // an application runs from now on, or has ended
 
 ObThis* ob_root_session(ObThis*);  // the outermost parent, or the session itself
 // The lock of a session and of all that share its groups. It guards the table of groups and the library list.

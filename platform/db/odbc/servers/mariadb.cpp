@@ -43,9 +43,9 @@ void complete(std::u16string& text) {
 class MariaDb final : public OdbcConnection, public PatientServer, public GuardingServer {
  public:
   MariaDb(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
-    manners_.keeps_results = true;
-    manners_.hides_begin = true;
-    manners_.takes_zeros = true;
+    manners_.keeps_results = true;     // of a procedure: until they are read, the link takes no other statement
+    manners_.hides_begin = true;       // a procedure or a setting can leave a transaction open
+    manners_.takes_zeros = true;       // the character 0, in texts
     capabilities_.positioned = false;  // the driver would look for some row with the same values
     capabilities_.transactional_ddl = false;
     capabilities_.owners = true;  // its databases
