@@ -397,7 +397,7 @@ void Instance::deactivate() {
 }
 
 // Whether the object can serve another client: its script says so, and its database is there.
-bool Instance::can_be_reused() {
+bool Instance::canReuse() {
   const bool is_broken = halted_ || failed_;
   if (is_broken || lacks_database_) return false;
   if (component->settings.live_edit) return false;  // its scripts may have changed

@@ -99,7 +99,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   Answer invoke(orb::Stream&, std::string_view operation, const Client&);
   void answer_refusal(orb::Stream&, std::string_view operation);  // tells the client why it was refused
   void deactivate();
-  bool can_be_reused();
+  bool canReuse();
   bool has_databases();  // asks their servers
   bool has_served() const { return has_served_; }
   bool has_done_its_work() const { return work_is_done_; }  // for its client, as the last call has voted

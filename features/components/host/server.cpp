@@ -153,7 +153,7 @@ struct Server::Seat {
     for (const std::shared_ptr<Instance>& one : leaving) {
       if (!one) continue;
       one->deactivate();
-      if (one->can_be_reused()) component->keep(one);
+      if (one->canReuse()) component->keep(one);
     }
   }
   bool is_in_transaction() const { return !waiting.empty() || (instance && instance->transaction_of_others()); }

@@ -48,7 +48,7 @@ bool ob_group_resolve_inherited(ObThis* s, OB_GROUP_DATA& group) {
     if (is_run && !s->engine.pending_exception)
       rt_error(s, err_missing_ancestor_in, type_name(group, *entry), group.group_name());
   }
-  return has_all_ancestors || !s->needs_ancestors;
+  return has_all_ancestors || !s->image_rebuild;
 }
 
 // Makes the class's slots and first values. What it has stored of its ancestor is used if the ancestor is still the one
@@ -62,7 +62,7 @@ bool make_tables(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) 
     ob_load_instance_image(s, *type.group, *type.entry);
     return true;
   }
-  if (!ob_build_proto_vtable(s, *type.group, *type.entry) && s->running && s->needs_ancestors) return false;
+  if (!ob_build_proto_vtable(s, *type.group, *type.entry) && s->running && s->image_rebuild) return false;
   type.entry->image.clear();  // stored values own nothing
   return ob_build_instance_image(s, *type.group, type.id());
 }
