@@ -174,7 +174,7 @@ ImageRef shared_icon(std::string_view icon, int32_t side) {
 
 }  // namespace
 
-// Whether this thread paints on a dark ground. The toolkit says so when it takes up the colours of the desktop.
+// Whether this thread paints on a dark ground. The toolkit says so whenever its colours change.
 static thread_local bool dark_ground = false;
 void use_dark_ground(bool on) { dark_ground = on; }
 bool on_dark_ground() { return dark_ground; }
