@@ -232,7 +232,7 @@ static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, 
     return true;
   }
   const Action& action = actions[opcode];
-  if (width_of(action.stored)) {
+  if (width_of(action.stored)) {  // the opcode stores a number
     if (target.type == type_any && !target.is_array()) {
       ot_assign_lvalue_any(s, target, taken(value, of_variable));
       return true;
