@@ -229,7 +229,8 @@ IKX_Value* acquire(Context& context, const Place& place) {
   if (!place) return nullptr;
   Value& value = context.new_value(/*owner=*/Value::extension);
   OBDATA& source = *place.node;
-  // What another value object owns moves to the new one. What belongs to a script stays there, and is copied.
+  // What another value object owns moves to the new one: an array as it is, all else as a copy, after which the
+  // original ends. What belongs to a script stays there, and is copied.
   const bool belongs_to_value = place.value && &source == &place.value->own;
   const bool moves = belongs_to_value && !place.readonly;
   if (moves && source.is_array()) {
@@ -346,7 +347,8 @@ KXBool Value::IsNull() {
 
 int32_t Value::SetToNull() { return store_null(context_, place()); }
 
-// A value object that stands for no variable keeps the first type that it gets.
+// A value object that stands for no variable keeps the first type that it gets. Once it has an object, it takes objects
+// of any class.
 int32_t Value::set(std::optional<OBDATA> value) {
   if (value && is_plain() && own.flags & flag_any) {
     OBDATA typed = own;
