@@ -1,4 +1,6 @@
-// Declaring fields, variables, functions and events.
+// Declaring fields, variables, functions and events. `model_` knows all classes and their members, `check_` finds out
+// what types and expressions mean. A name that can't be declared is lost (`errors_.lose`): other errors about that name
+// (`errors_.about`) only follow from the first one, and aren't shown beside it.
 #include <algorithm>
 
 #include "compiler/declare/declare.h"
@@ -85,7 +87,7 @@ void GroupCompiler::declare_field(const ClassPlace& type, Variable& field) {
     return errors_.lose(name);
   }
   if (field.sql) {
-    const bool dynamic = check_.is_staging(field.sql->staging);
+    const bool dynamic = check_.is_staging(field.sql->staging);  // a script will prepare the statement
     const uint32_t record = declare_statement(group_.constants, *field.sql, dynamic, model_.next_identity());
     type.entry->fields.entries[index].node.u = record;  // the field's value says where its statement is
     return;

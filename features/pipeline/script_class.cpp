@@ -1,5 +1,6 @@
-// The class `pipeline` of scripts, which copies rows from one database to another. A Pipe (pipe.h) does the work; its
-// host here finds the connections for it and turns its progress into events.
+// The class `pipeline` of scripts. A run copies rows from one database to another; a repair then tries those again that
+// were refused, as the user has corrected them. A Pipe (pipe.h) does the work; its host here finds the connections for
+// it and turns its progress into events.
 #include <algorithm>
 #include <cstring>
 

@@ -1,5 +1,8 @@
 // A step is a function that brings a field of a script's object to its widget (`Field` in control.h). Here are the
 // steps for fields that many classes have, and the classes on which others are based.
+//
+// Most steps run when a control is created, and again whenever a script assigns their field. Then `control.assigned` is
+// the number of that field; at creation it is 0.
 #include "features/windows/dragging.h"
 #include "features/windows/keyboard.h"
 #include "features/windows/resources.h"

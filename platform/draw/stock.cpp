@@ -80,7 +80,8 @@ void tell_missing(std::string_view icon, const char* package) {
                package);
 }
 
-// Shown in place of an icon that is missing.
+// Shown in place of an icon that is missing. Like all that is painted here, it is drawn on a square of fixed size,
+// which `painted` scales to the pixels that are wanted.
 Bitmap empty_square(Size size) {
   return painted(size, /*side=*/16, [](Canvas& canvas) { canvas.ring({2, 2, 12, 12}, grey, 2); });
 }
@@ -150,7 +151,7 @@ ImageRef theme_pointer(std::string_view pointer, int32_t side) {
     const auto file = read_whole_file(std::string(*folder) + "/icons/Adwaita/cursors/" + std::string(pointer));
     if (!file) continue;
     try {
-      Budget budget(512 * 512);  // pixels
+      Budget budget(512 * 512);  // the most pixels that a file may have; one with more counts as damaged
       std::vector<Bitmap> frames;
       frames.push_back(read_pointer({reinterpret_cast<const uint8_t*>(file->data()), file->size()}, side, budget));
       return image_of(std::move(frames));
@@ -173,6 +174,7 @@ ImageRef shared_icon(std::string_view icon, int32_t side) {
 
 }  // namespace
 
+// Whether this thread paints on a dark ground. The toolkit says so whenever its colours change.
 static thread_local bool dark_ground = false;
 void use_dark_ground(bool on) { dark_ground = on; }
 bool on_dark_ground() { return dark_ground; }
@@ -197,14 +199,10 @@ ImageRef Image::themed(std::string_view icon, int32_t side) {
 ImageRef stock_picture(std::u16string_view name) { return shared_icon(table<picture_table>().find(name), 16); }
 
 ImageRef stock_icon(std::u16string_view name, int32_t side) {
-  if (same_name(name, u"NoSymbol!")) return shared_icon("dialog-cancel", side);
   return shared_icon(table<icon_table>().find(name), side);
 }
 
-std::string_view stock_cursor(std::u16string_view name) {
-  if (same_name(name, u"NoSymbol!")) return "no-drop";
-  return table<cursor_table>().find(name);
-}
+std::string_view stock_cursor(std::u16string_view name) { return table<cursor_table>().find(name); }
 
 ImageRef stock_pointer(std::u16string_view name, int32_t side) {
   const std::string_view pointer = stock_cursor(name);

@@ -139,11 +139,11 @@ constexpr std::string_view icon_table =
     "Database=server-database Query5=view-filter DataPipeline=document-swap Library5=folder-library "
     "CreateLibrary5=folder-new LibraryList5=view-list-text Debug5=tools-report-bug Ravelin5=view-form "
     "Report5=office-report RunReport5=document-preview LibraryOpen=folder-open DisplayCurrentLibrary=folder-library "
-    "AppIcon=application TamrixProfile=network-server ";
+    "AppIcon=application TamrixProfile=network-server NoSymbol=dialog-cancel ";
 
 constexpr std::string_view cursor_table =
     "Arrow=default IBeam=text HourGlass=wait Cross=crosshair UpArrow=n-resize Size=move Icon=default "
     "SizeNWSE=nwse-resize SizeNESW=nesw-resize SizeWE=ew-resize SizeNS=ns-resize No=not-allowed AppStarting=progress "
-    "Help=help HyperLink=pointer ";
+    "Help=help HyperLink=pointer NoSymbol=no-drop ";
 
 }  // namespace kx::draw

@@ -24,6 +24,7 @@ std::u16string ob_compiled_entry_name(std::u16string_view source);
 // The text of a source entry; nothing when there is none.
 std::optional<std::u16string> ob_read_source_entry(const Library&, std::u16string_view source);
 
+// The source of an object, and where it belongs: the library, and the name of the entry there, such as "w_main.srw".
 struct ObjectSource : LibraryObject {
   std::u16string text;
 };

@@ -1,5 +1,6 @@
-// The machine can write the source of two kinds of classes for a given class: interfaces and proxies. Both have all
-// that everybody may use of that class.
+// The machine can write the source of two classes that stand in for a given one, with all its public members. An
+// interface has the same name and ancestor, but no scripts. A proxy has a name of its own, and passes each call on to
+// an object of the given class in another session or machine.
 #pragma once
 #include <span>
 #include <string>
@@ -12,13 +13,14 @@ namespace kx {
 // A value as sources have it: 12, "a~tb", Date("2004-3-5"); empty for those that have no literal.
 std::u16string source_literal(const OBDATA& value);
 
-// The source of a class with the fields, events and functions that everybody may use of that one. An interface has its
-// name and ancestor; a proxy passes the calls on to an object elsewhere, which it knows by `proxy_name`.
+// The source of the interface or proxy for the class `type`. `name` is the proxy's own; `proxy_name` is the name by
+// which it asks the other side for an object, when that isn't the name of `type`.
 std::u16string ob_src_interface_text(ObThis*, OB_CLASS_HNDL type);
 std::u16string ob_src_proxy_text(ObThis*, OB_CLASS_HNDL type, std::u16string_view name,
                                  std::u16string_view proxy_name = {});
 
-// Writes such a class into a library and compiles it there; the compiler's list has the errors.
+// Writes a proxy into a library (in spite of the function's name) and compiles it there; the compiler's list has the
+// errors.
 bool ob_create_interface_class(ObThis*, OB_CLASS_HNDL type, std::u16string_view name, const std::u16string& library,
                                std::u16string_view proxy_name = {});
 // Writes the interfaces of several classes into a library, with other sources that go with them. With `renew` all else
@@ -26,7 +28,9 @@ bool ob_create_interface_class(ObThis*, OB_CLASS_HNDL type, std::u16string_view 
 bool ob_create_interface_in_library(ObThis*, std::span<const OB_CLASS_HNDL> types, const std::u16string& library,
                                     bool renew, std::vector<ObjectSource> sources = {});
 
-// After a compile: an object with a value for `proxyname` gets its proxy, and a remote object is written anew.
+// Each compile ends with these, for groups whose class has a value for the field `proxyname`. In a `nonvisualobject`
+// that is the name of its proxy, which is written. In a `remoteobject` it is what the other side knows the object by,
+// and the class is replaced by a proxy of its own name.
 bool ob_create_nvo_proxy(ObThis*, uint16_t group, const std::u16string& library);
 bool ob_refresh_remote_proxy(ObThis*, uint16_t group, const std::u16string& library);
 

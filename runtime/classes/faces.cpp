@@ -1,4 +1,6 @@
-// Hashes of what groups declare. They are stored, so nothing goes into them that differs between compiles or machines.
+// A group's face is a hash of all that it declares for others. Each group remembers the faces of those that it was
+// compiled against, so that a changed one is noticed when they meet again. Faces are stored, so nothing goes into them
+// that differs between compiles or machines.
 #include "runtime/classes/faces.h"
 
 #include <algorithm>
@@ -90,7 +92,8 @@ void FaceHash::variables(const SymbolTable& table) {
     text(table.name(i));
     number(variable.a);  // its attributes
     shape(table, variable);
-    if (!(variable.a & field_indirect)) first_value(variable.node);
+    const bool is_indirect = variable.a & field_indirect;  // has functions that read and write it in place of a value
+    if (!is_indirect) first_value(variable.node);
   }
 }
 
@@ -110,7 +113,7 @@ void FaceHash::declared_class(const OB_CLASS_ENTRY& entry) {
     text(group_.types.arguments.text(p.signature));
     number(p.bits);
     number(p.event_id);
-    number(p.routine != no_entry);
+    number(p.routine != no_entry);  // whether the class has a routine for it, or only declares it
     // A function that replaces a built-in one has its slot; one that stands beside it has a slot of its own.
     if (p.state & state_replaces_built_in) number(1);
   }
@@ -198,7 +201,7 @@ void ob_note_known_faces(ObThis* s, OB_GROUP_DATA& group) {
   }
   std::ranges::sort(faces, {}, &Face::key);
   group.known_faces = std::move(faces);
-  ob_note_built_in(s, group);
+  ob_note_built_in(s, group);  // built-in classes have notes of their own (outgrown.h)
 }
 
 bool ob_knows(const OB_GROUP_DATA& user, const OB_GROUP_DATA& used) {
@@ -211,6 +214,9 @@ bool ob_has_changed_for(const OB_GROUP_DATA& used, const OB_GROUP_DATA& user) {
   const Face none{key_of(used), 0};  // any face that the user knows is another one
   return used.edit_time > user.compile_time || knows_another(user, none);
 }
+
+// ---- FacesMet: which faces the groups of a session have, and know of each other. A group without a face, which no
+// compile has made, shows only by its times whether it is another version (`only_times_`).
 
 void FacesMet::add(const OB_GROUP_DATA& group) {
   const auto meet = [this](const Face& face) {

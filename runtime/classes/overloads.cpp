@@ -93,7 +93,7 @@ Rank rank_class(ObThis* s, const Argument& a, const ClassPlace& wanted) {
 }
 
 Rank rank_type(ObThis* s, const Argument& a, OB_GROUP_DATA& group, const Parameter& p) {
-  const bool can_be_anything = a.type == type_void || a.type == type_any;
+  const bool can_be_anything = a.type == type_void || a.type == type_any;  // void: the type isn't known
   if (can_be_anything) return p.type == type_any ? 0 : through_any;
   if (p.type == type_any) {
     const bool wants_array = p.is_array() && !a.is_array;
@@ -150,7 +150,7 @@ class Search {
     const bool bound_query = !event && is_one_of(name, bound_queries);
     const RoutineFilter filter = event ? RoutineFilter::events : RoutineFilter::functions;
     for (const PrototypePlace& p : ob_lookup_routine_by_name(s_, type_, name, filter)) {
-      if (bound_query && p.owner.is_system()) user = MemberAccess::open;  // from here on
+      if (bound_query && p.owner.is_system()) user = MemberAccess::open;  // as if they were public
       const bool inherited = p.owner.group != type_.group;
       if (!ob_is_class_member_accessable(p.prototype->access(), user, inherited)) {
         if (reason_ == CallMatch::unknown) reason_ = CallMatch::not_accessible;

@@ -1,3 +1,4 @@
+// What a session's application has open, and how all of it is closed.
 #include "runtime/events/app_info.h"
 
 #include "platform/message/endpoint.h"
@@ -16,14 +17,14 @@ AppInfo* FN_Init(ObThis* s, bool hosted) {
 void FN_Uninit(ObThis* s) { s->app_info.reset(); }
 
 void FN_CloseAllWindows(ObThis* s, bool suspend) {
-  s->engine.set_halt_flag(true);
+  s->engine.set_halt_flag(true);  // stops the running scripts
   if (!s->app_info) return;
-  s->app_info->suspended = suspend;
+  s->app_info->suspended = suspend;  // no event runs any more
   if (suspend) s->app_info->active = false;
   if (s->app_info->windows) s->app_info->windows->close_all();
 }
 
-// For those who know the session alone: runtime/h/session.h declares it.
+// The same for code that includes only runtime/h/session.h, where this is declared.
 void FN_RtTerminate(ObThis* s, bool suspend) { FN_CloseAllWindows(s, suspend); }
 
 bool any_window_open(const ObThis* s) {

@@ -75,7 +75,8 @@ OBDATA array_value(ObThis* s, const ScriptArray& old, std::span<const db::Value>
   return node_array(array, array->item_type());
 }
 
-// Gives the variables what the procedure has made of them.
+// Gives the variables what the procedure has made of them. All values are made before the first is stored, since
+// storing one can end an object, whose script may do anything.
 bool write_back(ObThis* s, const Call& call) {
   Outputs values;
   for (size_t i = 0; i < call.places.size(); ++i) {
@@ -91,6 +92,7 @@ bool write_back(ObThis* s, const Call& call) {
 
 }  // namespace
 
+// Calls the procedure that the prototype declares. False after an error.
 bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype,
                         ArgumentList list, Slot& result) {
   const std::u16string name(prototype_name(group, prototype));

@@ -33,6 +33,7 @@ std::shared_ptr<Module> permitted_module(const ObThis* s, std::u16string_view na
   return load_module(name);
 }
 
+// Groups with machine code are numbered in the whole process, besides the number that each session has for them.
 uint32_t ob_group_get_next_index() {
   static std::atomic<uint32_t> count{0};
   return count++;
@@ -125,7 +126,8 @@ std::optional<GroupEntry> find_entry(ObThis* s, std::u16string_view library, std
 }
 
 // Whether the tables are for these very classes, in the order in which the group has them. Tables that were made for
-// other versions of the classes would have the wrong functions called.
+// other versions of the classes would have the wrong functions called. An `outgrown` group was compiled with other
+// built-in classes, and has got new numbers since, which its tables don't know.
 bool fits(const TypedefGroupDescriptor& descriptor, const OB_GROUP_DATA& group) {
   if (descriptor.version != machine_code_version || group.outgrown) return false;
   auto record = descriptor.classes.begin();

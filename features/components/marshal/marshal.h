@@ -45,8 +45,7 @@ struct ValueType {
   OBDATA node;                       // type, group and flags; of an array those of its items. type_void: no value
   std::optional<ArrayBounds> array;  // the bounds of an array; nothing for a single value
 };
-// What a type's number stands for in the declarations of a group. `bounds`: where the group's names have those of an
-// array.
+// The type that has this number in a group. The bounds of an array lie among the group's names, at the offset `bounds`.
 ValueType declared_type(ObThis*, OB_GROUP_DATA&, uint16_t type, bool array = false, uint32_t bounds = no_offset);
 ValueType type_of_place(const OBDATA& place);  // a variable, field or item
 
@@ -74,13 +73,14 @@ class ComponentValueWriter {
   ComponentValueWriter(ObThis* s, orb::Stream& to, SMI_TRACE* trace = nullptr)
       : session_(s), stream_(to), trace_(trace) {}
 
-  // `declared` decides about empty objects. False when the value can't travel: types any, cursor and dbproc, and
-  // objects that are neither structures, rows, unions nor proxies for components.
+  // The value travels as the type that is declared. False when it can't: types any, cursor and dbproc, and objects that
+  // are neither structures, rows, unions nor proxies for components.
   bool write(const OBDATA& value, const ValueType& declared);
-  bool write_fields(OB_OBJECT_BASE&, uint32_t first = 0);  // of a structure or exception
+  bool write_fields(OB_OBJECT_BASE&, uint32_t first = 0);  // of a structure or exception, from that number on
   // Comes behind all values. `top` has the result's mark, which is false in requests, and then one for each argument.
+  // The nested marks follow: one for each field and item within these values.
   void write_null_marks(const std::vector<bool>& top);
-  void leave_out_nested_marks() { nested_wanted_ = false; }  // for a caller that sent none of fields and items
+  void leave_out_nested_marks() { nested_wanted_ = false; }  // for a caller that has sent none itself
 
  private:
   bool write_object(const OBDATA& value, const ValueType& declared);
@@ -107,7 +107,7 @@ class ComponentValueReader {
   // A new value of that type, which is the caller's. False when what has arrived is no such value; then the stream's
   // status tells why, and nothing is to be freed.
   bool read(const ValueType&, OBDATA& value);
-  bool read_fields(OB_OBJECT_BASE&, uint32_t first = 0);  // of a structure or exception
+  bool read_fields(OB_OBJECT_BASE&, uint32_t first = 0);  // of a structure or exception, from that number on
   // Comes behind all values. `top` gets the result's mark and one for each argument, all false when the other side
   // sends none. Fields and items that are marked have become null afterwards.
   bool read_null_marks(size_t arguments, std::vector<bool>& top);
@@ -123,7 +123,7 @@ class ComponentValueReader {
   bool read_result_set(OB_OBJECT_BASE*);
   bool read_result_sets(OB_OBJECT_BASE&);
   bool read_union(OB_OBJECT_BASE&);
-  bool has_bytes_for(uint64_t count, const OBDATA& item);
+  bool has_bytes_for(uint64_t count, const OBDATA& item);  // whether an array can have so many items
 
   ObThis* const session_;
   orb::Stream& stream_;
@@ -132,7 +132,7 @@ class ComponentValueReader {
   SMI_TRACE* const trace_;       // may be null
   std::vector<OBDATA*> nested_;  // the fields and items that null marks can follow for
   bool had_nested_marks_ = true;
-  uint32_t items_without_bytes_ = 0;  // in the whole message
+  uint32_t items_without_bytes_ = 0;  // in the whole message, whose length sets them no limit
   int depth_ = 0;                     // in how many structures and arrays the current value lies
 };
 

@@ -1,5 +1,6 @@
-// Reading and writing places, and the value objects that do it for extensions. What an extension does wrong is noted by
-// Context::refuse, as the end of a sentence about it.
+// Extensions read and write the variables, fields and items of scripts. They name one by a handle (a Token, which is a
+// number), or reach it through a value object, an IKX_Value. Both lead to a Place: its `node` is the value there. What
+// an extension does wrong is noted by Context::refuse, as the end of a sentence about it.
 #include <algorithm>
 
 #include "features/extension/session/operations.h"
@@ -50,7 +51,8 @@ bool reshape(ObThis* s, const OBDATA& target, OBDATA& value) {
   return value.array;
 }
 
-// Whether a value of any type can be stored there. What a caller has lent may be declared more widely than its value.
+// Whether a value of any type can be stored there. `ref` is a script's variable that was passed by reference. It can be
+// declared as any while its node has the type of the present value.
 bool takes_any(const Place& place) {
   if (is_declared_any(*place.node)) return true;
   if (!place.ref) return false;
@@ -105,7 +107,7 @@ OBDATA node_of(OB_OBJECT_BASE* object) {
   return node_object(object, type->id, type->group->id);
 }
 
-// The value behind a handle. An object stays the same, all else is copied where it is stored.
+// The value behind a handle, not yet copied: `store` does that, except for objects, which several variables can share.
 std::optional<OBDATA> given_handle(Context& context, const void* handle, uint16_t type) {
   // No handle at all is a null value.
   if (!handle) {
@@ -171,7 +173,8 @@ int32_t store(Context& context, const Place& place, std::optional<OBDATA> given)
   const WatchedPlace watched(context.s, target);
   const bool had_exception = context.s->engine.pending_exception;
   if (keeps_type && target.is_array() && !reshape(context.s, target, value)) {
-    if (!had_exception) set_exception(context, /*exception=*/nullptr);  // the answer tells of the error
+    // The extension learns of the error from the result, so the exception that came with it is dropped.
+    if (!had_exception) set_exception(context, /*exception=*/nullptr);
     return KXR_TYPE_MISMATCH;
   }
   if (!watched.exists()) {
@@ -208,7 +211,7 @@ int32_t store_null(Context& context, const Place& place) {
   if (begins_anew && target.is_object() && target.object) {
     const WatchedPlace watched(context.s, target);  // the constructor may be a script
     OB_OBJECT_BASE* const fresh = ob_create_object(context.s, class_handle(target.group, target.type));
-    context.give_to_frame(fresh);
+    context.give_to_frame(fresh);  // keeps it alive until it is stored
     if (!fresh || !watched.exists()) return KXR_INVALID_ARGUMENT;
     return store(context, place, node_of(fresh));
   }
@@ -224,9 +227,10 @@ int32_t store_null(Context& context, const Place& place) {
 // The value object is the extension's until it releases it, whatever becomes of the place.
 IKX_Value* acquire(Context& context, const Place& place) {
   if (!place) return nullptr;
-  Value& value = context.new_value(Value::extension);
+  Value& value = context.new_value(/*owner=*/Value::extension);
   OBDATA& source = *place.node;
-  // What another value object owns moves to the new one. What belongs to a script stays there, and is copied.
+  // What another value object owns moves to the new one: an array as it is, all else as a copy, after which the
+  // original ends. What belongs to a script stays there, and is copied.
   const bool belongs_to_value = place.value && &source == &place.value->own;
   const bool moves = belongs_to_value && !place.readonly;
   if (moves && source.is_array()) {
@@ -259,7 +263,8 @@ IKX_Value* value_over(Context& context, const Place& place, KXBool* null) {
   if (null) *null = !any || place.node->is_null();
   if (!any) return nullptr;
   if (place.value) return place.value;
-  Value& value = context.new_value(Value::frame);
+  // A value object that ends with the extension's call, and stands for the same field, variable or item.
+  Value& value = context.new_value(/*owner=*/Value::frame);
   value.part = place.part;
   return &value;
 }
@@ -342,7 +347,8 @@ KXBool Value::IsNull() {
 
 int32_t Value::SetToNull() { return store_null(context_, place()); }
 
-// A value object that stands for no variable keeps the first type that it gets.
+// A value object that stands for no variable keeps the first type that it gets. Once it has an object, it takes objects
+// of any class.
 int32_t Value::set(std::optional<OBDATA> value) {
   if (value && is_plain() && own.flags & flag_any) {
     OBDATA typed = own;

@@ -1,4 +1,5 @@
-// One component in a control: the interfaces that it has, and the sites through which it reaches its control.
+// One component in a control: the interfaces that it has, and the sites through which it reaches its control. Its
+// owner, a KXOLEIP, is what scripts work; the owner's ControlSite is what shows it: a control, or the cell of a grid.
 //
 // The component may keep references to its sites for ever. A site only has a weak pointer to the Component; once that
 // has been closed, the site answers E_FAIL and does nothing.
@@ -20,7 +21,7 @@ class Component final : public std::enable_shared_from_this<Component> {
   explicit Component(KXOLEIP& owner);
   ~Component();
 
-  HRESULT Open(const KXOLEIP::Make&);
+  HRESULT Open(const KXOLEIP::Make&);  // which makes or loads the component
   void CloseOleObject();
   KXOLEIP* owner() const { return owner_; }  // null once it has been closed
   ControlSite* site() const { return owner_ ? owner_->site() : nullptr; }
@@ -57,8 +58,8 @@ class Component final : public std::enable_shared_from_this<Component> {
   Ref<IOleLink> link;           // null: it is embedded
   Ref<IOleDocumentView> pages;  // of a document that fills the control
   uint32_t misc_status = 0;
-  bool keeps_size = false;  // its class is registered as one that doesn't choose its own place
-  CONTROLINFO control_info{};
+  bool keeps_size = false;     // its class is registered as one that doesn't choose its own place
+  CONTROLINFO control_info{};  // its mnemonics, and which keys it wants for itself
 
   // ---- Activity in place
 
@@ -104,9 +105,10 @@ class Component final : public std::enable_shared_from_this<Component> {
   };
   void InitOCX();
   void BuildOCXEventMap(ITypeInfo&);
+  // The slot of the script's event of that name, which takes what the component's event gives, or so many arguments.
   uint16_t event_taking(std::u16string_view name, const FUNCDESC&) const;
   uint16_t event_named(std::u16string_view name, size_t arguments) const;
-  HRESULT error_event(DISPPARAMS*);
+  HRESULT error_event(DISPPARAMS*);  // the component reports a failure
   void unadvise(const IID&, uint32_t& cookie);
   void place_bars();
 
@@ -115,7 +117,7 @@ class Component final : public std::enable_shared_from_this<Component> {
   Ref<ClientSite> sites_;
   Ref<EventSink> event_sink_;
   std::vector<Event> events_;
-  std::vector<std::pair<DISPID, std::u16string>> properties_;
+  std::vector<std::pair<DISPID, std::u16string>> properties_;  // their names, for notices that have only the numbers
   IID event_interface_ = IID_NULL;
   // The numbers under which the component has noted whom it tells of changes, events and properties; 0: it tells
   // nobody.

@@ -24,6 +24,7 @@ std::vector<Symbol> BuildSymbolTable(ObThis* s, OB_OBJECT_BASE* object) {
   return table;
 }
 
+// Null also when several functions have that name and number of arguments.
 const RT_ROUTINE_INFO* only_function(std::span<const Symbol> table, std::u16string_view name, size_t count) {
   const RT_ROUTINE_INFO* found = nullptr;
   for (const Symbol& symbol : table) {
@@ -35,9 +36,9 @@ const RT_ROUTINE_INFO* only_function(std::span<const Symbol> table, std::u16stri
   return found;
 }
 
-// The value is put into a variable, which keeps the objects in it alive, and the argument is that variable or its
-// value. The type is the parameter's, if that is known, for each `ref`, and for what a VARIANT leaves open; else it is
-// that of the VARIANT.
+// The value is put into a variable, which keeps the objects in it alive. With `by_reference` the argument is that
+// variable, else its value. Its type is usually that of the VARIANT. The parameter's type counts if the parameter is a
+// `ref` or a class, or if the VARIANT's type fits several of the script's.
 bool add_variant(ObThis* s, CallArguments& arguments, const VARIANT& given, const OBDATA* declared, bool by_reference) {
   const VARIANT plain = com::plain(given);  // without the references of the client
   const bool is_array = plain.vt & VT_ARRAY;
@@ -56,8 +57,9 @@ bool add_variant(ObThis* s, CallArguments& arguments, const VARIANT& given, cons
   if (!value && !to_reference) value = KXOLE_VariantToObData(s, plain, /*bytes_as_blob=*/false);
   if (!value) return false;
 
-  // Through a reference the script can change the variable. That takes values of the parameter's type, or else of the
-  // type that it has now; anything only if the client's own variable does, which is a VARIANT then.
+  // Through a reference the script can store something else in the variable: values of the type that `initial` has.
+  // That is the type of the `ref` parameter, or else of the value that the client has given. Only if the client's own
+  // variable is a VARIANT, it can be anything.
   OBDATA initial = node_empty(type_any);
   const bool keeps_type = by_reference && given.vt != (VT_BYREF | VT_VARIANT);
   if (to_reference || keeps_type) {

@@ -1,4 +1,6 @@
-// Storing the items of a column: numbers and moments in its cells, texts and blobs in its arena.
+// Storing the items of a column: numbers and moments in its cells, texts and blobs in its arena. The arena is allocated
+// in blocks of one page or more, and a text lies within one block. Replaced texts stay there as dead bytes until there
+// are enough of them to make a new arena worth while.
 #include "features/ravelin/rows/column.h"
 
 #include <algorithm>
@@ -40,7 +42,7 @@ Column::Column(uint16_t type) : type_(type), width_(width_of_cells(type)) {}
 void Column::reserve(RowSlot slots) {
   while (chunks_.size() * chunk_cells < slots) {
     filled_.resize((chunks_.size() + 1) * chunk_cells / 64);  // a bit for each cell
-    marked_.resize(filled_.size());
+    marked_.resize(filled_.size());                           // the same; rows mark the items that have changed
     chunks_.emplace_back(new std::byte[chunk_cells * width_]);
   }
 }

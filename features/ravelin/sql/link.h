@@ -9,7 +9,7 @@ namespace kx::ravelin {
 struct SqlNames {
   std::u16string table;
   std::vector<std::u16string> columns;
-  std::vector<std::u16string> text_conditions;  // by column: the condition that it holds a certain text
+  std::vector<std::u16string> text_conditions;  // by column: such as `name = ?`, but exact in case and accents
   std::vector<db::Column> stored;               // by column: how the table keeps it, as far as the catalog tells
   bool rewrites_rows = false;                   // a row may differ from what was written, as by a trigger
   bool returning = false;                       // INSERT can give back the row as it is stored
@@ -88,7 +88,8 @@ struct NamedMarker {
 };
 std::vector<NamedMarker> find_named_markers(db::Connection&, Text statement);
 
-// The text of a definition for the rows of a statement; "" with the reason. `head` has modifications that go into it.
+// The text of a definition for the rows that a statement gives. `head` has changes to the new definition, as `modify`
+// takes them. After a failure the text is empty, and `error` says why.
 std::u16string syntax_from_sql(ObThis*, db::Connection&, Text statement, Text head, std::u16string& error);
 // Adds a column with a name that is allowed and not yet taken.
 Block& add_column(Block& root, Text name, ColumnType);

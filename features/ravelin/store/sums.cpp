@@ -1,6 +1,9 @@
 // Totals of many rows: sums, averages, counts, the lowest and highest value; all of these are called sums here. Each is
 // computed for all groups of rows at once, and remembered until something changes. In its expression, `index` says
 // which groups: their level, 0 for one group of all rows, or per_page.
+//
+// Where it can, a sum of all rows is added up from totals of stretches, which are a few hundred rows each. When an item
+// changes, only the total of its stretch is made anew.
 #include <algorithm>
 
 #include "features/ravelin/store/calculator.h"
@@ -82,15 +85,15 @@ static bool adds_exactly(const Expression& e) {
 // Whether the expression's value depends on the items of its row, and on nothing else.
 static bool is_of_row(const Definition& definition, const Expression& e) {
   if (e.op == Op::formula) return is_of_row(definition, *definition.field(e.index).formula);
-  const auto lies_in = [&e](Op first, Op last) { return e.op >= first && e.op <= last; };
+  const auto lies_in = [&e](Op first, Op last) { return e.op >= first && e.op <= last; };  // `Op` is in order for this
   const bool calculates =
       lies_in(Op::convert, Op::among) || lies_in(Op::both, Op::is_null) || lies_in(Op::abs, Op::cut_off);
   if (e.op != Op::constant && e.op != Op::column && !calculates) return false;
   return std::ranges::all_of(e.operands, [&](const Expression& operand) { return is_of_row(definition, operand); });
 }
 
-// Takes note of a change. If an item has changed and the totals of stretches are known, only that of the item's stretch
-// has to be made anew. False after any other change: then all of these sums are worthless.
+// Takes note of a change. False when more has changed than an item, or there are no stretches: then all of these sums
+// are worthless.
 bool Sums::follow(const Change& change) {
   if (change.kind != Change::item || !change.row || stretches.empty()) return false;
   const size_t changed = size_t((change.row - 1) / stretch);
@@ -141,7 +144,7 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   const auto first_rows = e.index == per_page ? page_starts() : store_.group_starts(e.index);
   if (!first_rows) return nullptr;
   auto sums = std::make_shared<Sums>(Sums{.starts = first_rows, .values = Column(e.type), .columns = {}});
-  sums->columns.add(*definition_, e);
+  sums->columns.add(*definition_, e);  // changes of other columns leave the sums as they are
   const std::vector<int32_t>& starts = *first_rows;
   const int32_t rows = rows_->count(Buffer::primary);
   const bool is_running = e.op == Op::running;
@@ -176,7 +179,8 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
 // The value of a sum at the row in hand: that of its group or page, or what has run up so far.
 Value Calculator::sum(const Expression& e) {
   Total total(e);  // still that of no rows
-  if (subset && e.index == 0 && store_.definition_ == definition_) {
+  const bool is_of_all_rows = e.index == 0;
+  if (subset && is_of_all_rows && store_.definition_ == definition_) {  // a graph's value, which stands for a few rows
     Calculator inner(store_);
     for (const int32_t row : *subset) total.add(share_of(inner, e, row));
     return keep_value(total.result());
@@ -189,7 +193,7 @@ Value Calculator::sum(const Expression& e) {
   const bool is_running = e.op == Op::running;
   ptrdiff_t index = 0;  // among the sums
   if (is_running) index = at_.row - 1;
-  else if (e.index == per_page && page_of_sums) index = page_of_sums - 1;
+  else if (e.index == per_page && page_of_sums) index = page_of_sums - 1;  // a page was asked for, whatever the row
   else if (e.index != 0) index = std::ranges::upper_bound(starts, at_.row) - starts.begin() - 1;
   if (index < 0) return {};
   if (is_running && begun_before) {

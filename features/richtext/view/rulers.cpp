@@ -10,7 +10,7 @@ namespace kx::richtext {
 using namespace ui;
 
 Strip::Strip(View& view) : view_(view) {
-  outside_client = true;
+  outside_client = true;  // lies on the view's frame, and isn't scrolled with the text
   set_back_color(look::face);
   set_cursor({"default"});
 }

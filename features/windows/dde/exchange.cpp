@@ -39,7 +39,8 @@ std::string bus_name(const Names& names) {
   return name.size() <= 255 ? name : "kx.dde.h" + std::to_string(hash);
 }
 
-// Posts a message to a window of this process.
+// Posts a message to a window of this process. The sender's `peer` is the name of its process on the bus, and empty if
+// it is this one.
 void deliver(uint32_t window, Kind kind, const Address& from, Packet packet) {
   packet.peer = from.peer;
   Endpoint::post(

@@ -20,14 +20,15 @@ class FloatingBar final : public ToolBar {
   std::vector<Ref<ToolGroup>> groups() const override;
   void paint(Canvas&) override;
   void on_mouse(const Mouse&) override;
-  void go_on_holding(const ToolGroup&, const Mouse&);
+  void go_on_holding(const ToolGroup&, const Mouse&);  // moves the edge that is held, or closes the bar
   Part part_at(Point) const;
   Rect caption() const;
+  // `as_seen` mirrors it, in a frame that reads from the right.
   Rect close_box() const { return as_seen(caption().cut_right(18)); }
 
-  std::weak_ptr<BarPlace> place_;
-  Part hot_part_ = Part::inside;  // under the pointer
-  Part held_ = Part::inside;      // the edge or close box that a person holds; `inside`: none
+  std::weak_ptr<BarPlace> place_;  // where the bar lies in the frame, its title, and the group that it shows
+  Part hot_part_ = Part::inside;   // under the pointer
+  Part held_ = Part::inside;       // the edge or close box that a person holds; `inside`: none
   // When the holding began:
   Rect held_bounds_;
   int32_t held_x_ = 0;  // of the pointer, on the screen

@@ -1,4 +1,5 @@
-// The cells of a drop-down, and choosing one.
+// The cells of a drop-down, and choosing one. The class that derives from this one paints the cells, and is told by
+// selected() on which cell the mouse is held down, and by chosen() which one was the choice.
 #include "platform/toolkit/bars/grid_popup.h"
 
 #include "platform/toolkit/desktop.h"
@@ -67,7 +68,7 @@ void GridPopup::choose(int32_t cell) {
   if (ended()) return;
   const Ref<Widget> kept = ref();  // end() may let go of the last reference
   end();
-  selected({});
+  selected({});  // none any more
   if (can_choose(cell)) chosen(size_t(cell));
 }
 

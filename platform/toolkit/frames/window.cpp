@@ -31,6 +31,7 @@ Rect place_for_icon(const Window& window) {
 
 }  // namespace
 
+// Sheets are listed by these numbers, the oldest first.
 uint64_t Window::next_serial_number() {
   static thread_local uint64_t count = 0;
   return ++count;
@@ -245,6 +246,7 @@ bool Window::agrees_to(State wanted) {
   const auto question = std::make_shared<const PermissionQuestion>();
   uint32_t command = SC_MAXIMIZE;
   if (wanted == State::minimized) command = SC_MINIMIZE;
+  // A minimized window is restored, also when it was maximized before.
   if (wanted == State::normal || state_ == State::minimized) command = SC_RESTORE;
   send(WM_SYSCOMMAND, command, 0, question);
   return question->allowed;

@@ -77,7 +77,8 @@ Rect Edit::view() const {
 void Edit::restyled() {
   TextEditor::Options options = wanted_;
   options.wrap = options.multiline && !scrolls_across_;
-  options.confined = options.multiline ? !scrolls_down_ : !scrolls_across_;
+  options.confined = options.multiline ? !scrolls_down_ : !scrolls_across_;  // what is typed must fit into the view
+  // The text can run the other way than the widget. The widget's direction says at which side the text stands.
   options.right_to_left = runs_from_right();
   if (right_to_left() && options.align == draw::Align::left) options.align = draw::Align::right;
   options.font = font();
@@ -116,6 +117,7 @@ void Edit::refresh() {
   else set_caret(caret);
 }
 
+// Comes after all work of the editor: shows what it has done, then tells the parent, which may run scripts.
 void Edit::settle() {
   const bool has_changed = told_revision_ != editor_.revision();
   told_revision_ = editor_.revision();  // at once: a script that is told may change the text, which leads here again
@@ -139,7 +141,9 @@ void Edit::settle() {
 void Edit::tell(Code code) {
   if (ended()) return;
   const Ref<Widget> keep = ref();
-  const std::function<void(Code)> tell_owner = listener;  // a copy, since it may be replaced meanwhile
+  // An owner may have set a listener, which hears of all in place of the parent. It is copied, as it may be replaced
+  // while it runs.
+  const std::function<void(Code)> tell_owner = listener;
   if (tell_owner) tell_owner(code);
   else command(code);
 }

@@ -1,4 +1,6 @@
-// A tree's rows: their measures, their look, and what a screen reader hears of them.
+// A tree's rows: their measures, their look, and what a screen reader hears of them. The horizontal scroll bar reaches
+// as far as the widest row that has been seen (`widest_`), since measuring all labels would take as long as painting
+// them.
 #include "platform/toolkit/tree/tree_view.h"
 
 namespace kx::ui {
@@ -18,7 +20,7 @@ const draw::Image* picture_in(const TreeView::Pictures& list, int32_t number) {
 
 }  // namespace
 
-TreeView::TreeView() : entries_(1) {
+TreeView::TreeView() : entries_(1) {  // the top level, around all items
   takes_focus = true;
   set_back_color(look::window);
   set_hscrollbar(true);
@@ -57,8 +59,8 @@ void TreeView::set_overlay(int32_t overlay, int32_t picture) {
 
 // ---- Measures
 
-// Where rows look different, what was measured before says nothing. Whoever scrolled across stays as far from where
-// the rows begin.
+// Measures again what depends on the font, the pictures and the direction. When the direction changes, the rows begin
+// at the other side, and the tree stays scrolled equally far away from there.
 void TreeView::restyled() {
   constexpr int32_t lowest_row = 17;
   if (measured_font_ != font()) {
@@ -85,7 +87,7 @@ void TreeView::refresh() {
   place_edit();
 }
 
-// Measuring all labels would take as long as painting them, so the bar reaches as far as those that have been seen.
+// Measures the rows that are in view, and makes the horizontal scroll bar reach to the widest one so far.
 void TreeView::measure_page() {
   const int32_t first = scroll(Axis::vertical).position;
   const int32_t way = shift();
@@ -107,7 +109,7 @@ int32_t TreeView::shift() const {
   return range.from_start(range.position, right_to_left());
 }
 
-// A tree with a filter hears that it is about to be painted: the time to measure what will be seen.
+// WM_PAINT comes before the painting itself, when the scroll bar can still change.
 int32_t TreeView::on_other(const Message& m) {
   if (m.message == WM_PAINT) measure_page();
   return Widget::on_other(m);
@@ -130,7 +132,8 @@ Rect TreeView::mirrored(Rect r) const {
 int32_t TreeView::column_x(int32_t level) const {
   constexpr int32_t deepest = 1'000'000;
   const bool root_column = style_.at_root && (style_.buttons || style_.lines);
-  int32_t columns = std::min(level, deepest) - 2;  // without buttons, the top level begins one before the edge
+  // Levels count from 1. If the top level has no buttons, their column lies outside, left of the edge.
+  int32_t columns = std::min(level, deepest) - 2;
   if (root_column) ++columns;
   return beside_tree + columns * indent_ - shift();
 }
@@ -169,7 +172,8 @@ bool TreeView::looks_selected(Item item) const {
     if (item == press_->on.item) return true;
     if (item == current_) return false;
   }
-  return content(item).selected && (!style_.hides_selection || told_focus_);
+  const bool has_focus = told_focus_;  // the tree itself, or the edit of a label
+  return content(item).selected && (!style_.hides_selection || has_focus);
 }
 
 // An item that has been cut is pale until it is pasted.
@@ -292,9 +296,10 @@ void TreeView::describe(Accessible& self) const {
   };
   for (int32_t i = 0; i < page_rows() && first + i < branches_.rows(); ++i)
     self.parts.push_back(describe_row(first + i));
+  // Adds the rows that are scrolled away, unless they are too many. Then only the items around the first visible one
+  // are added, or nobody could tell how deep that lies.
   describe_unseen(self, branches_.rows(), describe_row);
   if (!self.unseen.empty() || self.parts.empty()) return;
-  // Of a long tree also the way to what is seen, or nobody could tell how deep that lies.
   for (Item above = branches_.parent(branches_.at_row(first)); above; above = branches_.parent(above)) {
     self.unseen.push_back(describe_row(branches_.row_of(above)));
     self.unseen.back().bounds = {};

@@ -56,7 +56,7 @@ void* rt_remote_debug_entry(std::string_view name) {
   return entry;
 }
 
-// ---- Breakpoints and watchpoints
+// ---- Breakpoints and watchpoints. `argument` comes from the debugger, and only the library knows what it means
 
 int32_t rt_remote_set_breakpoint(ObThis* s, const RT_BREAK& place) {
   const auto entry = ENTRY(dbg_setRemoteBreakpoint);

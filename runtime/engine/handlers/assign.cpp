@@ -1,5 +1,6 @@
-// Assignments, increments and compound assignments through places and packages (engine/code.h says what these are); and
-// what they store, for the loop too.
+// Assignments, increments and compound assignments. The target comes as a place, which is the address of a variable,
+// field or item, or as a package: a RefPackage, which finds the place anew at each use. assign_value and change_value
+// store the result, for the interpreter's loop too.
 #include <cfloat>
 #include <cmath>
 
@@ -151,7 +152,8 @@ int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
   } else if (OBDATA* place = target_place(s, target)) {
     go_on = assign_value(s, *place, value, op[0], /*of_variable=*/false);
   } else {
-    go_on = goes_on(s, !target.node.is_reference());  // an item that isn't there takes nothing
+    // Nothing is stored in an item that isn't there. But a package without a place is an error.
+    go_on = goes_on(s, !target.node.is_reference());
   }
   drop_temporary(s, value, /*object_dies=*/false);
   release_target(s, target, op[1]);
@@ -216,7 +218,7 @@ static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, 
 [[gnu::noinline]] static bool assign_any_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode,
                                                bool of_variable) {
   const OBDATA& v = value.node;
-  if (opcode & assign_copy) {
+  if (opcode & assign_copy) {  // a mark of the decoder's, for structures that have to be copied
     opcode &= uint16_t(~assign_copy);
     if (both_objects(target, v) && ob_is_rtinst_autoinstantiate(*v.object))
       return assign_structure(s, target, *v.object, /*checked=*/opcode == SM_ASSIGN_ANCESTOR);
@@ -230,7 +232,7 @@ static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, 
     return true;
   }
   const Action& action = actions[opcode];
-  if (width_of(action.stored)) {
+  if (width_of(action.stored)) {  // the opcode stores a number
     if (target.type == type_any && !target.is_array()) {
       ot_assign_lvalue_any(s, target, taken(value, of_variable));
       return true;
@@ -332,6 +334,7 @@ static bool assign_date(OBDATA& target, Slot& value, bool of_variable) {
 
 // Most of what isn't a number is a text or a date, and then nothing can fail.
 bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool of_variable) {
+  // Compound assignments to decimals come here like plain ones.
   if (is_decimal_change(opcode)) return change_value(s, target, value, opcode, of_variable);
   const OBDATA& v = value.node;
   if (opcode == SM_ASSIGN_DEC && set_decimal(target, v, opcode)) return true;

@@ -1,4 +1,5 @@
-// Halting, destroying, exceptions, and the logic of any values.
+// The instructions that destroy an object, halt the application, and throw and catch exceptions. Each function answers
+// 1 to go on and 0 to end the run.
 #include "runtime/engine/engine.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
@@ -17,7 +18,8 @@ int32_t destroy(ObThis* s, Slot* top, const uint16_t*) {
   drop_temporary(s, top[-1], /*object_dies=*/false);
   if (object.is_null() || !object.is_object() || !object.object) return 1;
   object.object->destroy(/*even_on_failure=*/true);
-  // The object's destructor event may have halted the application.
+  // The object's destructor event may have halted the application. If it has also thrown an exception, the run ends
+  // when that is handled.
   return !s->engine.halt_flag() || s->engine.pending_exception;
 }
 
@@ -70,14 +72,15 @@ int32_t throw_exception(ObThis* s, Slot* top, const uint16_t*) {
       ob_set_int_field(exception, ids::runtimeerror::line, int16_t(place->line));
     }
   }
-  exception->stacked = true;
+  exception->stacked = true;  // a temporary value may be all that holds it
   s->engine.pending_exception = exception;
   return 1;
 }
 
 }  // namespace
 
-// Enters these functions under their instructions, whose rows in opcodes.def end with IN_CONTROL(FUNCTION).
+// Enters the functions above, and the AND, OR and NOT of values of type any, for the opcodes whose rows in opcodes.def
+// name them behind IN_CONTROL.
 void add_control_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_CONTROL(...) __VA_ARGS__

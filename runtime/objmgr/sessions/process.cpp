@@ -1,3 +1,6 @@
+// Sessions side by side. Others know a session by its ObSession, through which any thread can give it requests. An
+// object that others use has a number there, its stamp, and they hold an ObExport of it. The ObProcessMgr starts the
+// further sessions of an application, and ends them with it.
 #include "runtime/objmgr/sessions/process.h"
 
 #include <algorithm>
@@ -32,6 +35,8 @@ class Errand final : public ObRequest {
 
 }  // namespace
 
+// ---- A class as any session finds it: by its number, if the sessions share a loader of groups, else by its name
+
 TypeReference::TypeReference(ObThis* s, OB_CLASS_HNDL type) : loader(s->group_loader.get()) {
   const ClassPlace place = ob_find_class(s, type);
   handle = place.handle();
@@ -46,7 +51,7 @@ ClassPlace TypeReference::find(ObThis* s) const {
   return ob_find_class(s, name);
 }
 
-// ---- A session for the others
+// ---- A session for the others. `session_` is null from detach() on; the session's own thread uses `own_`, which stays
 
 ObExport::ObExport(std::shared_ptr<ObSession> home, uint32_t stamp, OB_OBJECT_BASE& object)
     : home(std::move(home)), stamp(stamp), type(object.session, object.getClassInfo()->handle()) {}
@@ -86,11 +91,13 @@ void ObSession::shutdown() {
   if (session_) session_->request_queue->close();
 }
 
+// From now on the session can't give itself new work, but still gets that of others.
 void ObSession::refuseLocalPosts() {
   std::lock_guard lock(mutex_);
   if (session_) session_->request_queue->refuseLocalPosts();
 }
 
+// A connection is lost, so calls that have gone over it get no answer any more.
 void ObSession::abortWaits(const void* link) {
   std::lock_guard lock(mutex_);
   if (session_) session_->request_queue->abortWaits(link);
@@ -129,6 +136,7 @@ void ObSession::endStep() {
   FN_RtSuspend(own_, false);
 }
 
+// The session is no longer there for others.
 void ObSession::detach() {
   std::lock_guard lock(mutex_);
   session_ = nullptr;
@@ -217,18 +225,21 @@ void ObSession::releaseAll() {
   while (!wrappers_.empty()) release(wrappers_.begin()->first);
 }
 
+// Some sessions are started to make an object for others. This is that object; null if making it has failed.
 void ObSession::startedFor(const ObExport* object) {
   started_for_ = object ? object->stamp : 0;
   awaited_ = false;
   updateLive();
 }
 
+// Finds out whether what the session was started for still exists: then it is live.
 void ObSession::updateLive() {
   if (purpose_ == own_run) return;
   const bool wanted = purpose_ == outside || findObject(started_for_);
   live_ = wanted && !own_->engine.halt_flag();
 }
 
+// Whether the session has nothing more to exist for, so that its thread can end.
 bool ObSession::isDone() const {
   if (purpose_ == own_run || awaited_) return false;
   if (rt_nesting_level(own_)) return false;
@@ -343,11 +354,12 @@ bool ObProcessMgr::hasSessions() {
 
 std::vector<std::shared_ptr<ObSession>> ObProcessMgr::sessions() {
   const std::lock_guard lock(mutex_);
-  std::vector<std::shared_ptr<ObSession>> all = last_;
+  std::vector<std::shared_ptr<ObSession>> all = last_;  // those that shutdown() is waiting for
   for (const Running& r : sessions_) all.push_back(r.session);
   return all;
 }
 
+// A session has ended its run, so the others drop their proxies for its objects.
 void ObProcessMgr::notifyConnections() {
   for (const auto& session : sessions()) session->addRequest(std::make_shared<Errand>(ob_discard_orphans));
 }
@@ -360,7 +372,7 @@ void ObProcessMgr::shutdown() {
   {
     decltype(shared_) shared;  // dropped without the lock
     std::lock_guard lock(mutex_);
-    closing_ = true;
+    closing_ = true;  // from now on there are no new sessions and shared objects
     shared.swap(shared_);
     running.swap(sessions_);
     for (const Running& r : running) last_.push_back(r.session);
@@ -389,7 +401,7 @@ void ob_register_main_session(ObThis* s, OB_CLASS_HNDL application) {
 // them waits for it.
 void ob_destroy_process_mgr(ObThis* s) {
   tell_features(s, &FeatureState::leaves_others);
-  s->links->manager.beginEnding();
+  s->links->manager.beginEnding();  // calls to this session fail from now on
   const std::shared_ptr<ObSession> session = s->links->session_object;
   if (s->request_queue->isClosed()) ob_discard_proxies(s, no_group);  // no answer would get in
   if (session) {

@@ -9,7 +9,7 @@ void ob_mgr_terminate(ObThis*);                                // destroys it
 // A run begins with empty stacks and fresh variables; in mode deployed it keeps the groups that are loaded.
 void ob_start_run(ObThis*);
 void ob_stop_run(ObThis*);
-// Every host calls these around a run, with a debugger or without.
+// Hosts call these around each run: they also set the debugger's breakpoints, and call the two above.
 void rt_start_run(ObThis*);
 void rt_stop_run(ObThis*);
 void ob_mgr_restart(ObThis*);  // an application starts anew: clears what the end of the last one has left
@@ -100,11 +100,9 @@ bool ob_lock_group_readwrite(ObThis*, uint16_t group);
 bool ob_unlock_group_readlock(ObThis*, uint16_t group);
 bool ob_is_group_locked(const ObThis*, uint16_t group);
 bool ob_is_group_unlocked(const ObThis*, uint16_t group);  // the built-in classes are neither
-// Between two runs: unlocked groups lose their objects and variables. Locked ones get fresh variables, with the objects
-// that these begin with, as a run starts; when it has ended, the objects of all groups end.
-void ob_clear_unlocked_groups(ObThis*);
-void ob_init_locked_groups(ObThis*);
-void ob_reset_locked_groups(ObThis*);
+void ob_clear_unlocked_groups(ObThis*);  // before and after a run: those groups lose their objects and variables
+void ob_init_locked_groups(ObThis*);     // a run starts: fresh variables, and the objects that these begin with
+void ob_reset_locked_groups(ObThis*);    // it has ended: the objects of all groups end, locked or not
 
 // What a session has made of a group: its objects, which run their destructors if they may, then its variables.
 void ob_destroy_group_instances(ObThis*, uint16_t group, bool run_scripts);
