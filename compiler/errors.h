@@ -8,7 +8,8 @@
 
 namespace kx::compiler {
 
-// Stands in the place of a name where all fields of a type are meant.
+// For `lose` and `about` below, in place of a name: all fields of the type. If one was lost, an error about their
+// number follows from that.
 inline std::u16string fields_of(std::u16string_view type) { return u"{" + std::u16string(type) + u"}"; }
 
 class Errors {

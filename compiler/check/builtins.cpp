@@ -1,3 +1,4 @@
+// The built-in functions that become one instruction instead of a call.
 #include "compiler/check/builtins.h"
 
 #include <algorithm>
@@ -6,7 +7,8 @@
 namespace kx::compiler {
 
 namespace {
-// The columns are the fields of InLine. Sorted by name, as find_in_line needs it.
+// Name, how the instruction takes its arguments, the instruction, and the types of argument and result. Sorted by name,
+// as find_in_line needs it.
 const InLine functions[] = {{u"abs", InLine::own_type, SM_ABS_ANY, type_any, type_any},
                             {u"asc", InLine::text, SM_ASC, type_string, type_uint},
                             {u"ceiling", InLine::plain, SM_CEILING, type_double, type_double},

@@ -3,6 +3,9 @@
 //
 // `post` in front of a call lets it run later, so nobody waits for its result. `dynamic` has the function looked for
 // when the call runs. `event` calls an event instead of a function. (These are the flags of a call.)
+//
+// An outside member is one of an oleobject or the like, which itself looks up what no class declares. An in-line
+// function is a built-in one that has an instruction of its own.
 #include <algorithm>
 
 #include "compiler/check/builtins.h"
@@ -22,7 +25,7 @@ bool Checker::check_arguments(Expr& e, std::vector<GivenArgument>& given) {
   bool known = true;
   for (Expr*& argument : e.items) {
     const Type type = value(argument);
-    e.calls_out |= argument->calls_out;
+    e.calls_out |= argument->calls_out;  // other scripts may run while it is evaluated
     if (!type.known()) known = false;
     given.push_back({.type = type, .variable = type.known() && can_be_changed(*argument)});
   }
@@ -394,6 +397,7 @@ bool Checker::date_literal(Expr*& e) {
   Constant moment;
   moment.type = date ? type_date : type_time;
   const DateKind kind = date ? DateKind::date : DateKind::time;
+  // The first reading refuses numbers whose order could be mistaken, the second one names that only this country knows.
   DateTime ignored;
   const bool same_everywhere = datetime_parse(ignored, text->text, kind, DateOrder::year_first) &&
                                datetime_parse(moment.date, text->text, kind, DateOrder::anybody);

@@ -76,11 +76,13 @@ class Checker {
   // The function is looked for when the script runs: by its name in any object, or by an object such as an oleobject,
   // whose members no class declares.
   Type dynamic_call(Expr& e, const std::vector<GivenArgument>& given, const Type& object);
-  Type outside_call(Expr& e, const Type& object);
-  Type in_line_call(Expr& e);                // a built-in function that is one instruction
-  bool can_be_changed(const Expr& e) const;  // whether the argument can be passed by reference
+  Type outside_call(Expr& e, const Type& object);  // of an object that looks up its members itself
+  Type in_line_call(Expr& e);                      // a built-in function that is one instruction
+  bool can_be_changed(const Expr& e) const;        // whether the argument can be passed by reference
   bool check_arguments(Expr& e, std::vector<GivenArgument>& given);
+  // Some arguments are named like a variable and like an enumerated value. Makes them the values; false: there is none.
   bool use_values_for_names(Expr& e, std::vector<GivenArgument>& given);
+  // The call means `target`, a function of the object that is `depth` levels around this one.
   Type bind_call(Expr& e, Binding::Kind kind, const Target& target, uint16_t depth);
   Type no_function(Expr& e, const std::vector<GivenArgument>& given, Miss miss, const Type* object);
   void report_unknown(const Expr& e, const std::u16string& what, const Type& object);

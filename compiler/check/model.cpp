@@ -95,6 +95,7 @@ std::u16string GroupModel::class_name(const Type& t) {
   return std::u16string(place(t).name());
 }
 
+// The number by which the group being compiled names the class.
 uint16_t GroupModel::local_id(const Type& t) {
   const uint64_t key = uint64_t(t.group) << 16 | t.id;
   auto [known, added] = local_ids_.try_emplace(key);
@@ -190,9 +191,9 @@ const Field* GroupModel::find_field(const Type& object, Name name) {
   const OB_GROUP_DATA& group = *found.owner.group;
   const SymbolTable& table = found.owner.entry->fields;
   Field field;
-  field.asked_class = local_id(object);
-  field.shape = ob_shape_of(group, table, *found.entry);
   field.name = name;
+  field.asked_class = local_id(object);
+  field.shape = ob_shape_of(group, table, *found.entry);  // by which running code sees that its type has changed
   field.slot = found.slot;
   field.type = variable_type(group, table, *found.entry);
   if (field.type.is_class() && handle_class(found.type) >= first_class_type) {
@@ -355,6 +356,7 @@ Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::spa
   return found;
 }
 
+// Finds a function that runs for a property. Whoever may use the property may call it, so it doesn't matter who asks.
 Found GroupModel::find_accessor(const Type& t, Name name, std::span<const GivenArgument> given) {
   const ClassPlace type = place(t);
   if (!type) return {};
@@ -438,7 +440,8 @@ Type GroupModel::system_functions() {
   return type_of(ob_find_class(s_, class_handle(s_->typedef_group_id, ids::type::systemfunctions)));
 }
 
-// Begins with a hash of the group's name (FNV-1a), so that groups hardly ever give the same numbers, and counts on.
+// A number for each cursor and procedure that the group declares. They begin with a hash of the group's name (FNV-1a),
+// so that groups hardly ever give the same numbers.
 uint32_t GroupModel::next_identity() {
   uint32_t hash = 2166136261u;
   for (char16_t c : group_.group_name()) hash = (hash ^ c) * 16777619u;

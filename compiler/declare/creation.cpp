@@ -3,7 +3,8 @@
 // them as text in the script language, which is then compiled like any other.
 //
 // An inner object is one that the source declares `within` another, such as a window's button. A part is an object of a
-// built-in class that a field holds, such as a graph's axis.
+// built-in class that a field holds, such as a graph's axis. A piece is a block of the source, such as the declaration
+// of one class (`type`, with `place` as what was declared) or a script.
 #include "compiler/declare/declare.h"
 
 #include "runtime/classes/faces.h"
@@ -189,7 +190,7 @@ void GroupCompiler::write_made(const ClassPlace& type, std::u16string_view text,
 
 // The symbols of these events say that they have no text, so that the object's source is put together without them.
 void GroupCompiler::write_made_events() {
-  constexpr uint16_t without_text = 2 << 1;  // where LookupEntry::is_routine_reference() looks for 1 << 1
+  constexpr uint16_t without_text = 2 << 1;  // where LookupEntry::is_outside_routine() looks for 1 << 1
   // The values that the source gives to parts are compiled one by one first, so that an error has the line of its
   // value.
   for (const auto& [owner, property] : parts_) {

@@ -28,6 +28,7 @@ int slots(std::string_view letters, std::span<const uint16_t> words) {
 
 }  // namespace
 
+// The flags hold a style, which says how the value is stored: in the node itself, on the heap or among the constants.
 uint16_t node_flags(const Type& type) {
   uint16_t style = style_heap;
   uint16_t flags = type.is_array ? flag_array : 0;
@@ -92,7 +93,8 @@ uint32_t PCode::constant(const void* data, PoolKind kind, size_t size, uint16_t 
   return known->second;
 }
 
-// An array variable has its bounds beside it. A blob of fixed length has that length for its first value.
+// `local_class` is the type's number in the group that is compiled. An array variable has its bounds beside it. A blob
+// of fixed length has that length for its first value.
 uint16_t PCode::variable(std::u16string_view name, const Type& type, uint16_t local_class, uint16_t mode) {
   const auto flags = uint16_t(node_flags(type) | mode);
   if (type.is_array) {

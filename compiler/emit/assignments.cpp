@@ -1,4 +1,7 @@
 // The code of assignments: the place first, then the value, then the instruction that stores it.
+//
+// push() emits what puts a value on the stack for an instruction that only looks at it, keep() for one that takes it
+// over. A Hold says who has to free the value there.
 #include <cmath>
 #include <limits>
 
@@ -107,15 +110,16 @@ CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
       return {Place::package, e.type};
     }
     push(array, array.type);
-    subscripts(e, array.type);
+    push_index(e, array.type);
     code_.add(SM_INDEX_LV);
+    // An array that the caller has passed by reference may have items of a class further down.
     const bool of_caller = array.kind == Expr::named && array.binding && array.binding->kind == Binding::reference;
     return {.form = Place::direct, .type = e.type, .may_be_narrower = of_caller};
   }
   const Binding& binding = *e.binding;
   if (binding.kind == Binding::member) {
     const Field& field = *binding.field;
-    receiver(e.kind == Expr::member ? e.left : nullptr, binding.depth);
+    push_receiver(e.kind == Expr::member ? e.left : nullptr, binding.depth);
     push_field_reference(field);
     constexpr uint16_t silent = 1;
     constexpr uint16_t notifying = 2;
@@ -132,9 +136,9 @@ CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
 // changes.
 void CodeWriter::push_field_item(Expr& e) {
   Expr& array = *e.left;
-  receiver(array.kind == Expr::member ? array.left : nullptr, array.binding->depth);
+  push_receiver(array.kind == Expr::member ? array.left : nullptr, array.binding->depth);
   push_field_reference(*array.binding->field);
-  subscripts(e, array.type);
+  push_index(e, array.type);
   code_.add(SM_DOT_FLD_UPDATE_INDEX_RP);
 }
 
@@ -149,7 +153,8 @@ void CodeWriter::assign_top(const Place& place, const Type& from) {
   } else if (to.enumerated) {
     code_.add(SM_ASSIGN_ENUM, place.form);
   } else if (to.is_class()) {
-    // Values of other types were converted to the class. An object's own class may have to be looked at.
+    // Values of other types were converted to the class. Where the types don't settle it, the instruction compares the
+    // object's own class with that of the place.
     const bool fits = !from.is_object() || model_.descends(from, to);
     const bool is_sure = fits && !place.may_be_narrower;
     code_.add(is_sure ? SM_ASSIGN_OBINST : SM_ASSIGN_ANCESTOR, place.form);
@@ -187,7 +192,7 @@ Expr* CodeWriter::appended(const Expr& target, Expr& value) {
 void CodeWriter::assign(Expr& target, Expr& value) {
   if (set_by_call(target)) {
     if (target.binding && target.binding->kind == Binding::member) return set_property(target, value);
-    outside(target, target.kind == Expr::index ? "__set_attribute_item" : "__set_attribute", &value);
+    use_outside_member(target, target.kind == Expr::index ? "__set_attribute_item" : "__set_attribute", &value);
     code_.add(SM_LVALUE_EXPR);  // drops the result
     return;
   }
@@ -216,7 +221,7 @@ void CodeWriter::set_property(Expr& target, Expr& value) {
                 check_.type_text(field.type));
     return;
   }
-  receiver(target.kind == Expr::member ? target.left : nullptr, target.binding->depth);
+  push_receiver(target.kind == Expr::member ? target.left : nullptr, target.binding->depth);
   Expr* argument = &value;
   call_routine(*set, {&argument, 1}, /*flags=*/0, /*on_class=*/false);
   code_.add(SM_LVALUE_EXPR);  // drops the result

@@ -6,30 +6,31 @@
 
 namespace kx::compiler {
 
-static constexpr uint16_t class_of_object = no_class;  // in place of an ancestor whose own function is to run
+static constexpr uint16_t class_of_object = no_class;  // a call runs the function that the object's own class has
 
-// The record by which a call finds its function, also when the class has changed.
-uint32_t CodeWriter::call_reference(const Target& target, uint16_t version) {
+// The record by which a call finds its function, also when the class has changed. `ancestor`: the class whose own
+// function is to run, or `class_of_object`.
+uint32_t CodeWriter::call_reference(const Target& target, uint16_t ancestor) {
   const uint32_t signature = target.signature.empty() ? no_offset : code_.text(target.signature);
-  const CallBinding record{{target.slot, version, code_.text(target.name->text)}, signature, target.asked_class};
+  const CallBinding record{{target.slot, ancestor, code_.text(target.name->text)}, signature, target.asked_class};
   return code_.record(record, pool_call_ref);
 }
 
 CodeWriter::Hold CodeWriter::call(Expr& e) {
   const Binding& binding = *e.binding;
-  if (binding.kind == Binding::outside_member) return outside(e, "__invoke_method", /*value=*/nullptr);
+  if (binding.kind == Binding::outside_member) return use_outside_member(e, "__invoke_method", /*value=*/nullptr);
   if (binding.kind == Binding::class_function)
     return call_routine(*binding.target, e.items, e.flags, /*on_class=*/true);
-  receiver(e.left, binding.depth);
+  push_receiver(e.left, binding.depth);
   const bool inherited = e.left && e.left->kind == Expr::ancestor;  // super.NAME()
   return call_routine(*binding.target, e.items, e.flags, /*on_class=*/false, inherited ? &e.left->type : nullptr);
 }
 
 // Pushes the arguments and calls the function. One without an object, `on_class`, takes its class on top of them;
-// others have their object below them already. `version` is the ancestor whose own function runs; without it the object
-// decides.
+// others have their object below them already. `ancestor` is the class whose own function runs; without it the object's
+// class decides.
 CodeWriter::Hold CodeWriter::call_routine(const Target& target, std::span<Expr*> arguments, uint8_t flags,
-                                          bool on_class, const Type* version) {
+                                          bool on_class, const Type* ancestor) {
   struct Lent {
     Opcode free;     // the instruction that frees the argument after the call
     uint16_t depth;  // the argument's slot, counted from the top of the stack
@@ -60,7 +61,7 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& target, std::span<Expr*>
   } else {
     constexpr Forms call{SM_DOTFUNCCALL, SM_DOTFUNCCALL_DOUBLE, SM_DOTFUNCCALL_LONGLONG, SM_DOTFUNCCALL_DEC,
                          SM_DOTFUNCCALL_ANY};
-    const uint16_t owner = version ? local_id(*version) : class_of_object;
+    const uint16_t owner = ancestor ? local_id(*ancestor) : class_of_object;
     code_.add32(call.of(result), call_reference(target, owner), count, flags);
   }
   for (const Lent& argument : lent) code_.add(argument.free, argument.depth);
@@ -79,11 +80,11 @@ bool CodeWriter::push_reference(Expr& e, bool grows) {
       return true;
     }
     push(*e.left, e.left->type);
-    subscripts(e, e.left->type);
+    push_index(e, e.left->type);
     code_.add(SM_INDEX_RP);
     return true;
   }
-  if (faulty(e)) return push(e, e.type) == Hold::temporary;
+  if (faulty(e)) return push(e, e.type) == Hold::temporary;  // a null: the error has been reported
   const Binding& binding = *e.binding;
   if (binding.kind == Binding::member) {
     const Place place = grows ? push_place(e) : push_own_place(e);
@@ -113,7 +114,7 @@ CodeWriter::Hold CodeWriter::property_call(Expr& property, Name function, std::s
                 arguments.empty() ? u" without parameters" : u" for such arguments", property.name->text);
     return Hold::word;
   }
-  receiver(property.kind == Expr::member ? property.left : nullptr, property.binding->depth);
+  push_receiver(property.kind == Expr::member ? property.left : nullptr, property.binding->depth);
   return convert(get->result, wanted, call_routine(*get, arguments, /*flags=*/0, /*on_class=*/false));
 }
 
@@ -132,7 +133,7 @@ CodeWriter::Hold CodeWriter::property_item(Expr& e) {
 // Members that only their object knows are named by a text: o.x, o.x[i], o.f(a). `function` is the one of the object
 // that reads, sets or calls them, and `value` what a member is set to, else null. The arguments are the name; for a
 // call or item the number of arguments or subscripts, and a list of them; last the value, or true where nothing is set.
-CodeWriter::Hold CodeWriter::outside(Expr& e, const char* function, Expr* value) {
+CodeWriter::Hold CodeWriter::use_outside_member(Expr& e, const char* function, Expr* value) {
   Expr& member = e.kind == Expr::index ? *e.left : e;
   const Type owner = member.binding->target->owner;
   const bool call = e.kind == Expr::call;

@@ -76,18 +76,18 @@ class CodeWriter {
   Hold convert(const Type& from, const Type& to, Hold hold, int depth = top);
   Hold convert_array(const Type& from, const Type& to, Hold hold);
   void make_private(const Type& type, Hold hold);  // copies the value on top of the stack if it is lent
-  void receiver(Expr* left, uint16_t depth);       // pushes the object that has a field or function
-  void subscripts(Expr& e, const Type& array);     // pushes one index for all subscripts, counted from 0
-  void array_index(Expr& e, const Type& array);    // does the work of subscripts()
+  void push_receiver(Expr* left, uint16_t depth);  // pushes the object that has a field or function
+  void push_index(Expr& e, const Type& array);     // pushes one index for all subscripts, counted from 0
+  void array_index(Expr& e, const Type& array);    // does the work of push_index()
   void array_bounds(const Type& array);            // pushes the bounds that a converted array is to have
 
   // calls.cpp
   Hold call(Expr& e);
-  // `on_class`: without an object. `version`: the ancestor whose own function runs; null: the object's class decides.
+  // `on_class`: without an object. `ancestor`: the class whose own function runs; null: the object's class decides.
   Hold call_routine(const Target& target, std::span<Expr*> arguments, uint8_t flags, bool on_class,
-                    const Type* version = nullptr);
-  uint32_t call_reference(const Target&, uint16_t version);
-  Hold outside(Expr& e, const char* function, Expr* value);  // a member that only the object itself knows
+                    const Type* ancestor = nullptr);
+  uint32_t call_reference(const Target&, uint16_t ancestor);
+  Hold use_outside_member(Expr& e, const char* function, Expr* value);  // a member that only the object itself knows
   Hold property_value(Expr& e);
   Hold property_item(Expr& e);
   const Target* getter(Expr& property, Name function, std::span<Expr*> arguments);  // null when there is none

@@ -167,7 +167,7 @@ CodeWriter::Hold CodeWriter::raw(Expr& e) {
     case Expr::parent: code_.add(SM_PUSH_PARENT); return e.type.structure ? Hold::variable : Hold::word;
     case Expr::ancestor: code_.add(SM_PUSH_THIS); return Hold::word;
     case Expr::member:
-      if (is_outside_member(e)) return outside(e, "__get_attribute", /*value=*/nullptr);
+      if (is_outside_member(e)) return use_outside_member(e, "__get_attribute", /*value=*/nullptr);
       return field(e);
     case Expr::index: return item(e);
     case Expr::call: {  // what it reads makes no array grow, not even on the way to a place
@@ -271,7 +271,7 @@ CodeWriter::Hold CodeWriter::variable(const Binding& b, const Type& type) {
 
 // Pushes the object that a field or function belongs to: what stands before the dot, this object, or the one `depth`
 // levels around it.
-void CodeWriter::receiver(Expr* left, uint16_t depth) {
+void CodeWriter::push_receiver(Expr* left, uint16_t depth) {
   if (left) push(*left, left->type);
   else if (depth == 0) code_.add(SM_PUSH_THIS);
   else if (depth == 1) code_.add(SM_PUSH_PARENT);
@@ -286,7 +286,7 @@ void CodeWriter::push_field_reference(const Field& f) {
 CodeWriter::Hold CodeWriter::field(Expr& e) {
   const Field& field = *e.binding->field;
   if (field.get) return property_value(e);
-  receiver(e.kind == Expr::member ? e.left : nullptr, e.binding->depth);
+  push_receiver(e.kind == Expr::member ? e.left : nullptr, e.binding->depth);
   push_field_reference(field);
   constexpr Forms dot{SM_DOT, SM_DOT_DOUBLE, SM_DOT_LONGLONG, SM_DOT_DEC, SM_DOT_ANY};
   code_.add(dot.of(field.type), unused_word);
@@ -294,7 +294,7 @@ CodeWriter::Hold CodeWriter::field(Expr& e) {
 }
 
 // Makes the subscripts one index, counted from 0. The array lies below it. What subscripts read makes no array grow.
-void CodeWriter::subscripts(Expr& e, const Type& array) {
+void CodeWriter::push_index(Expr& e, const Type& array) {
   const bool growing = std::exchange(growing_, false);
   array_index(e, array);
   growing_ = growing;
@@ -325,12 +325,12 @@ void CodeWriter::array_index(Expr& e, const Type& array) {
 
 // An item of an array. Where something is to be stored in a structure of an unbounded array, that grows to have it.
 CodeWriter::Hold CodeWriter::item(Expr& e) {
-  if (is_outside_member(*e.left)) return outside(e, "__get_attribute_item", /*value=*/nullptr);
+  if (is_outside_member(*e.left)) return use_outside_member(e, "__get_attribute_item", /*value=*/nullptr);
   const Field* property = property_of(*e.left);
   if (property && property->get_item) return property_item(e);
   const Type array = e.left->type;
   push(*e.left, array);
-  subscripts(e, array);
+  push_index(e, array);
   constexpr Forms checked{SM_INDEX_ERR_CHK, SM_INDEX_ERR_CHK_DBL, SM_INDEX_ERR_CHK_LONGLONG, SM_INDEX_ERR_CHK_DEC,
                           SM_INDEX_ERR_CHK_ANY};
   constexpr Forms unchecked{SM_INDEX, SM_INDEX_DOUBLE, SM_INDEX_LONGLONG, SM_INDEX_DEC, SM_INDEX_ANY};

@@ -161,7 +161,7 @@ bool compile(MachineCodeBuild& build, const Words& cxx, const std::vector<std::s
 
   Jobs jobs(path);
   const size_t at_once = std::max(1u, std::thread::hardware_concurrency());
-  const size_t parts = units.size() - 1;  // without the last one, the table, which takes no time
+  const size_t parts = units.size() - 1;  // the last one is only the table of all functions, which takes no time
   // Waits until no more than `most` of those that were started are running. False when one has failed, or the user has
   // cancelled.
   const auto wait = [&](size_t started, size_t most) {

@@ -76,7 +76,7 @@ bool closes(const Opening& s, SourceKind kind) {
     case SourceKind::external_prototypes:
     case SourceKind::forward_prototypes: return s.is(1, u"prototypes");
     case SourceKind::type:
-    case SourceKind::continuation: return s.is(1, u"type");
+    case SourceKind::continuation: return s.is(1, u"type");  // this file makes no such blocks
     case SourceKind::script: return s.is(1, u"function") || s.is(1, u"subroutine") || s.is(1, u"event");
   }
   return false;
@@ -84,8 +84,9 @@ bool closes(const Opening& s, SourceKind kind) {
 
 // A statement that can only be the start of the next block, so that the `end` of this one is missing.
 bool interrupts(const Opening& s, SourceKind open) {
+  if (open == SourceKind::forward) return false;  // it has the headers of types within it
   SourceBlock next;
-  if (open == SourceKind::forward || !opens(s, next)) return false;
+  if (!opens(s, next)) return false;
   if (next.kind == SourceKind::forward) return false;
   if (next.kind != SourceKind::script) return true;
   // The headers of functions stand among prototypes, those of events in types.
@@ -174,7 +175,7 @@ class Splitter {
     if (!open_) {
       const bool blank = text_.find_first_not_of(u" \t\r\n", start_) == text_.npos;
       if (blank) return;
-      if (blocks_.empty()) open({});
+      if (blocks_.empty()) open({});  // a text without any block counts as a type
       else reopen();
     }
     size_t stop = text_.size();

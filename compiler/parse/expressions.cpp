@@ -14,7 +14,7 @@ Expr* Parser::node(Expr::Kind kind, Place place) {
 }
 
 // Trees are walked by recursion, so their height is limited.
-Expr* Parser::measured(Expr* e) {
+Expr* Parser::with_height(Expr* e) {
   constexpr int max_height = 1000;
   int below = 0;
   if (e->left) below = e->left->height;
@@ -30,7 +30,7 @@ Expr* Parser::join(Op op, Place place, Expr* left, Expr* right) {
   e->op = op;
   e->left = left;
   e->right = right;
-  return measured(e);
+  return with_height(e);
 }
 
 Expr* Parser::single_expression() {
@@ -72,7 +72,7 @@ Expr* Parser::inverted() {
   Expr* e = node(Expr::invert, place());
   take();
   e->left = inverted();
-  return measured(e);
+  return with_height(e);
 }
 
 Expr* Parser::comparison() {
@@ -122,7 +122,7 @@ Expr* Parser::negated() {
   if (take().kind == Tok::plus) return negated();
   Expr* e = node(Expr::negate, p);
   e->left = negated();
-  return measured(e);
+  return with_height(e);
 }
 
 Expr* Parser::power() {
@@ -169,7 +169,7 @@ Expr* Parser::operand() {
       take();
       Expr* e = node(Expr::list, p);
       e->items = arguments(Tok::close_curly, u"',' or '}'");
-      return measured(e);
+      return with_height(e);
     }
     case Tok::name: break;
     case Tok::kw_end:  // an enumerated value, as in drag(end)
@@ -189,7 +189,7 @@ Expr* Parser::operand() {
 // Fields, functions and items of what stands in front: .name, .name(...) and [...].
 Expr* Parser::suffixes(Expr* e) {
   for (;;) {
-    measured(e);
+    with_height(e);
     if (at(Tok::dot)) {
       e = member(e);
     } else if (at(Tok::open_square)) {
@@ -318,7 +318,7 @@ Expr* Parser::reference() {
   Expr* e = node(kind, {t.line, t.at});
   e->name = t.kind == Tok::name ? t.name : nullptr;
   for (uint32_t stop = t.stop(); look().at == stop;) {
-    measured(e);
+    with_height(e);
     if (at(Tok::dot) && look(1).name && look(1).at == stop + 1) {
       take();
       Expr* field = node(Expr::member, place());

@@ -85,7 +85,7 @@ class Parser {
   Expr* reference();  // a variable, field or item, for SQL
   std::span<Expr*> arguments(Tok close, const char16_t* wanted);
   Expr* node(Expr::Kind kind, Place place);
-  Expr* measured(Expr* e);
+  Expr* with_height(Expr* e);  // notes how high its tree is; too high a one is an error
   Expr* join(Op op, Place place, Expr* left, Expr* right);
 
   // statements.cpp
@@ -105,7 +105,7 @@ class Parser {
   bool closes_outer();
   bool ends_body();
   bool ends_script();
-  bool at_false_end(std::u16string_view what);
+  bool at_false_end(std::u16string_view what);  // as other languages would end the block: `next`, `wend`, `endif`
   bool at_elseif();
   template <class T>
   T* statement_node(Statement::Kind kind, uint32_t line);
@@ -126,8 +126,8 @@ class Parser {
   Parameter parameter();
   std::span<TypeName> throws_list();
   uint8_t access_word();
-  bool opening(std::initializer_list<std::u16string_view> words);
-  void closing(const char16_t* word, uint32_t line);
+  bool opening(std::initializer_list<std::u16string_view> words);  // goes to the line that begins with one of them
+  void closing(const char16_t* word, uint32_t line);               // reads `end WORD`
 
   // sql.cpp
   SqlStatement* sql();

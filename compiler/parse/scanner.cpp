@@ -10,6 +10,7 @@ namespace kx::compiler {
 
 namespace {
 
+// In the order of their kinds, which begin with Tok::kw_and.
 const char* const keywords[] = {"and",  "catch", "constant", "continue", "create",  "destroy", "else",       "elseif",
                                 "end",  "event", "exit",     "false",    "finally", "for",     "function",   "halt",
                                 "if",   "not",   "or",       "parent",   "return",  "select",  "subroutine", "super",

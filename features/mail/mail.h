@@ -38,7 +38,7 @@ std::vector<mail::Recipient> resolve_name(std::string_view name);
 
 // Hands a letter to the user's own mail program, to be finished there. False without a desktop.
 bool compose_on_desktop(const MailDraft&);
-int32_t FN_MailIsAvailable(uint32_t);  // whether compose_on_desktop() can work
+int32_t FN_MailIsAvailable(uint32_t unused);  // whether compose_on_desktop() can work
 
 // ---- Dialogs. They are in a library of their own (dialogs/), since they need the one for windows. An empty answer
 // means that the person has cancelled the dialog.

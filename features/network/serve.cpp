@@ -93,10 +93,11 @@ struct Ending : FeatureState {
       if (!all_get_on && manager.isEnding()) end_process_with_hanging_call();
     });
   }
-  // A host program has other work, too, so it waits for what hangs outside of scripts. It also goes on after the run of
-  // an application, whose shared objects may finish what they do.
+  // For a host program, when its session ends and is about to wait for those that belong to it. The program has other
+  // work, too, so it isn't ended when a call outside of scripts hangs. Nobody is hurried if only the run of an
+  // application ends, while the host goes on: the application's shared objects may finish what they do.
   void leaves_others(ObThis* s) override {
-    const bool only_a_run = s->app_info && s->app_info->hostClass;
+    const bool only_a_run = s->app_info && s->app_info->hostClass;  // the host's own application comes back then
     if (only_a_run || watch.joinable()) return;
     ObProcessMgr& manager = ob_get_process_mgr(s);
     watch = hurry([&manager] { hurry_all(manager.sessions()); });

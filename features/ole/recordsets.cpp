@@ -235,7 +235,7 @@ int32_t KXADO_GetRecordSet(ObThis* s, uint32_t) {
 
 KXOleObject* KXADO_CreateResultSetFromDISPATCH(KXOleSession* s, IDispatch* recordset) {
   if (!kx::ole::is_usable(s) || !recordset) return nullptr;
-  const kx::RunsAllTheSame runs(s);
+  const kx::RunsAllTheSame runs(s);  // scripts can run even if the application is ending
   return kx::create_result_set(s, std::make_shared<kx::KXADORESULTSET>(recordset));
 }
 

@@ -43,7 +43,7 @@ std::vector<std::u16string> tables_of(db::Connection& connection, std::u16string
   return tables;
 }
 
-// The name of the procedure that the statement calls, or "output".
+// The name of the procedure that the statement calls; "output" if it names none.
 std::u16string procedure_of(std::u16string_view statement) {
   db::Tokens tokens(statement);
   db::Token token;
@@ -87,7 +87,7 @@ std::vector<Column*> key_columns(Table& table, const std::vector<std::u16string>
 std::vector<db::Column> result_columns(db::Connection& connection, std::u16string_view statement) {
   std::vector<db::Column> columns;
   if (calls_procedure(statement)) return open_result(connection, statement)->columns();
-  check(Side::source, connection.describe(statement, columns));
+  throw_if_failed(Side::source, connection.describe(statement, columns));
   const bool calculates = std::ranges::any_of(columns, [](const db::Column& each) { return each.type_name.empty(); });
   if (!calculates || !db::begins_with(statement, {u"select"})) return columns;
   return open_result(connection, statement)->columns();
@@ -108,7 +108,7 @@ void find_keys(db::Connection& connection, Definition& d) {
     for (Column* column : key_columns(d.source, key_of(connection, place), place.name.name)) {
       column->key = true;
       column->table = place.name.name;
-      d.keyname = place.name.name.substr(0, longest_key_stem) + u"_x";
+      d.keyname = place.name.name.substr(0, longest_key_stem) + u"_x";  // a key can't be called like its table
     }
     if (!d.keyname.empty()) return;
   }

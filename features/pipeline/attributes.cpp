@@ -81,7 +81,7 @@ void write(db::Connection& connection, const Catalog& catalog, const std::vector
   for (const CatalogRow& row : rows) {
     std::vector<db::Value> values;
     for (const OwnedValue& value : row) values.push_back(value.get());
-    check(Side::destination, connection.execute(insert, values));
+    throw_if_failed(Side::destination, connection.execute(insert, values));
   }
 }
 
@@ -98,7 +98,7 @@ void copy_named(db::Connection& source, db::Connection& destination, const Catal
     if (!named(known, name).empty() || !named(added, name).empty()) continue;
     const bool is_style = &catalog == &styles;
     for (CatalogRow& row : named(offered, name)) {
-      row[at_counter] = db::Value(int64_t(is_style ? 1 : 0));  // counters begin anew
+      row[at_counter] = db::Value(int64_t(is_style ? 1 : 0));  // counters begin anew, those of styles with 1
       const bool lacks_message = &catalog == &rules && db::is_null(row.back().get());
       if (lacks_message) row.back() = db::Value(u"");
       added.push_back(std::move(row));
@@ -114,8 +114,8 @@ void remove_attributes(db::Connection& destination, const Place& place) {
   const db::Value name = std::u16string_view(place.name.name);
   for (const Catalog* catalog : {&tables, &columns}) {
     if (!destination.find_table({.name = catalog->name, .owner = u""})) continue;
-    check(Side::destination,
-          destination.execute(u"delete from " + catalog->name + u" where table_name = ?", {&name, 1}));
+    throw_if_failed(Side::destination,
+                    destination.execute(u"delete from " + catalog->name + u" where table_name = ?", {&name, 1}));
   }
 }
 

@@ -178,7 +178,8 @@ LentObjects<DPinfo, HostPipe>& pipes() {
   return *all;
 }
 
-// Answers what `work` does with the pipeline behind the handle, if no other thread has that.
+// Answers what `work` does with the pipeline behind the handle, if no other thread has that. `unreadable` also stands
+// for a handle of nothing.
 template <class Work>
 int32_t with(DPinfo* info, Work&& work) {
   const std::shared_ptr<HostPipe> known = pipes().find(info);
@@ -362,7 +363,7 @@ int32_t DP_genSQLData(DPinfo* info, const char* statement, const char* arguments
     analyse_source(host.needed(Side::source), d);
     d.destination = {.name = text_of(destination_table), .columns = d.source.columns};
     for (Column& column : d.destination.columns) column.initial_value = usual_initial_value(column.type);
-    if (!d.keyname.empty())
+    if (!d.keyname.empty())  // the source has a key; that of the new table is named after the table
       d.keyname = split_name(d.destination.name, table_parts).back().text.substr(0, longest_key_stem) + u"_x";
     host.draft = std::move(d);
   });

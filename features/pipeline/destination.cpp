@@ -17,16 +17,16 @@ void make_table(db::Connection& connection, const Definition& d, const Place& pl
 
   // An old table of that name goes, and with it its extended attributes.
   if (place.exists) {
-    check(Side::destination, connection.execute(u"DROP TABLE " + place.in_sql));
+    throw_if_failed(Side::destination, connection.execute(u"DROP TABLE " + place.in_sql));
     remove_attributes(connection, place);
   }
-  check(Side::destination, connection.execute(connection.create_table_text(place.name, columns)));
+  throw_if_failed(Side::destination, connection.execute(connection.create_table_text(place.name, columns)));
 
   // The key has a name of its own, and is made by a statement of its own.
   if (key.empty() || d.keyname.empty()) return;
   std::u16string name = Name{d.keyname}.stored(connection);
   if (same_name(name, place.name.name)) name += u"_x";  // tables and keys share their names
-  check(Side::destination, connection.execute(connection.key_text(place.name, name, key)));
+  throw_if_failed(Side::destination, connection.execute(connection.key_text(place.name, name, key)));
 }
 
 }  // namespace kx::pipeline

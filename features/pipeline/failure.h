@@ -16,14 +16,14 @@ enum Result : int16_t {
   columns_differ = -7,
   error_limit = -10,
   no_error_rows = -11,
-  no_statements = -12,  // for making tables: the server doesn't say which types it has
+  no_type_list = -12,  // the server doesn't say which types its tables can have
   no_key = -13,
   still_running = -14,    // so the pipeline can't be closed
   already_running = -15,  // so it can't begin anything else
   source_failed = -16,
   destination_failed = -17,
-  read_only = -18,
-  bad_keylist = -19  // of a blob
+  destination_read_only = -18,
+  bad_blob_key = -19  // the `keylist` of a blob names no column of the source
 };
 
 // The two connections of a pipeline.
@@ -42,7 +42,7 @@ inline Failure failure_of(Side side, const db::Outcome& outcome) {
 }
 
 // Throws if the outcome is a failure. That there is no further row isn't one.
-inline const db::Outcome& check(Side side, const db::Outcome& outcome) {
+inline const db::Outcome& throw_if_failed(Side side, const db::Outcome& outcome) {
   if (outcome.has_failed()) throw failure_of(side, outcome);
   return outcome;
 }

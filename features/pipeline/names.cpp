@@ -86,12 +86,12 @@ Place::Place(db::Connection& connection, Side side, std::u16string_view written)
 
   // Looked for as it is written: `find_table` itself also tries the name as the server would store it.
   const std::optional<db::TableName> found = connection.find_table({parts.back().text, name.owner});
-  check(side, connection.outcome());
+  throw_if_failed(side, connection.outcome());
   exists = found && is_meant(connection, *found, parts.back());
   if (exists) {
     name.name = found->name;
     if (!name.owner.empty()) name.owner = found->owner;
-    check(side, connection.table_columns(*found, columns));
+    throw_if_failed(side, connection.table_columns(*found, columns));
   }
   if (!database.empty()) in_sql = connection.quote_name(database) + u".";
   in_sql += connection.table_text(name);

@@ -37,7 +37,7 @@ Result Pipe::attempt(Host& host, bool repairing, const Body& body) {
 static void check_destination(Host& host) {
   const db::Connection* destination = host.connection(Side::destination);
   if (!destination) throw Failure{no_connection};
-  if (destination->capabilities().read_only) throw Failure{read_only};
+  if (destination->capabilities().read_only) throw Failure{destination_read_only};
 }
 
 Failure failure_of(const SyntaxError& error) {
@@ -100,13 +100,13 @@ bool Work::goes_on() {
 
 // Called before each writing, since an event may have ended the transaction.
 void Work::begin() {
-  if (commits_) check(Side::destination, connection(Side::destination).begin());
+  if (commits_) throw_if_failed(Side::destination, connection(Side::destination).begin());
 }
 
 // From here on a rollback can't take back what was written.
 void Work::commit() {
   if (!commits_) return;
-  check(Side::destination, connection(Side::destination).commit());
+  throw_if_failed(Side::destination, connection(Side::destination).commit());
   committed_ = progress_.written;
   restore_mode();
 }

@@ -103,9 +103,10 @@ class Work {
 
   void begin();
   void commit();
-  void roll_back();  // also takes back the count of what hasn't arrived
-  void restore_mode();
-  // Between the notices of start and end. `rows` answers false when it was cancelled.
+  void roll_back();     // also takes back the count of what hasn't arrived
+  void restore_mode();  // begins a transaction again, unless the destination has autocommit
+  // Runs `rows`, which moves the rows and answers false when it was cancelled. The host gets a notice before and behind
+  // it.
   void transfer(const std::function<bool()>& rows);
 
   Host& host_;

@@ -26,11 +26,11 @@ const db::Outcome& execute(db::Connection& connection, std::u16string_view text,
 // Runs a statement for several rows. A server that would keep some of them gets a savepoint.
 bool all_or_nothing(db::Connection& destination, std::u16string_view text, Row values) {
   const bool guarded = !destination.capabilities().fails_whole;
-  if (guarded) check(Side::destination, destination.execute(u"SAVEPOINT kx_batch"));
+  if (guarded) throw_if_failed(Side::destination, destination.execute(u"SAVEPOINT kx_batch"));
   const bool done = destination.execute(text, values).ok();
   if (!done && destination.out_of_order()) throw failure_of(Side::destination, destination.outcome());
-  if (guarded && !done) check(Side::destination, destination.execute(u"ROLLBACK TO kx_batch"));
-  if (guarded) check(Side::destination, destination.execute(u"RELEASE kx_batch"));
+  if (guarded && !done) throw_if_failed(Side::destination, destination.execute(u"ROLLBACK TO kx_batch"));
+  if (guarded) throw_if_failed(Side::destination, destination.execute(u"RELEASE kx_batch"));
   return done;
 }
 
@@ -77,7 +77,7 @@ void RowWriter::add_blob(const Definition& d, const Blob& blob, const Place& pla
       if (same_name(column_name(column).text, wanted)) reading.key.emplace_back(i, from.column_in_sql(source, column));
     }
     const bool is_found = reading.key.size() > before;
-    if (!is_found) throw Failure{bad_keylist};
+    if (!is_found) throw Failure{bad_blob_key};
     at = end + 1;
   }
   targets_.push_back(
@@ -94,9 +94,9 @@ void RowWriter::read_blob(db::Connection& source, BlobSource& blob, Row source_r
     if (!null) values.push_back(source_row[place]);
   }
   db::StatementPtr found;
-  check(Side::source, execute(source, blob.select + condition, values, &found));
+  throw_if_failed(Side::source, execute(source, blob.select + condition, values, &found));
   blob.value = {};
-  if (found && check(Side::source, found->fetch()).ok()) blob.value = found->row()[0];
+  if (found && throw_if_failed(Side::source, found->fetch()).ok()) blob.value = found->row()[0];
 }
 
 // ---- Values
@@ -186,7 +186,7 @@ bool RowWriter::run(db::Connection& destination, Statement& statement, db::State
   if (is_for_all_rows && !statement.tried) {
     std::vector<db::Column> none;
     statement.tried = true;
-    check(Side::destination, destination.describe(statement.text, none));
+    throw_if_failed(Side::destination, destination.describe(statement.text, none));
   }
   bound_.resize(statement.targets.size());
   for (size_t i = 0; i < bound_.size(); i++) bound_[i] = values_[statement.targets[i]];
@@ -207,7 +207,7 @@ bool RowWriter::update(db::Connection& destination, bool& found) {
   db::StatementPtr rows;
   if (!run(destination, null_in_key ? special : find_, &rows)) return false;
   // With nothing to set it was a SELECT, which has a result. An UPDATE has a count.
-  if (rows) found = check(Side::destination, rows->fetch()).ok();
+  if (rows) found = throw_if_failed(Side::destination, rows->fetch()).ok();
   else found = destination.outcome().rows > 0;
   return true;
 }

@@ -124,12 +124,13 @@ void Run::in_own_transaction(const std::function<void()>& step) {
     if (patient) patient->limit_waits(on);
   };
   try {
-    if (transactional_ && !destination.capabilities().transactional_ddl) check(Side::destination, destination.commit());
-    if (transactional_) check(Side::destination, destination.begin());
+    if (transactional_ && !destination.capabilities().transactional_ddl)
+      throw_if_failed(Side::destination, destination.commit());
+    if (transactional_) throw_if_failed(Side::destination, destination.begin());
     limit_waits(true);
     step();
     limit_waits(false);
-    if (transactional_) check(Side::destination, destination.commit());
+    if (transactional_) throw_if_failed(Side::destination, destination.commit());
   } catch (const Failure&) {
     if (transactional_) destination.rollback();
     limit_waits(false);
@@ -142,7 +143,7 @@ void Run::in_own_transaction(const std::function<void()>& step) {
 void Run::empty_table(const Place& place) {
   try {
     begin();
-    check(Side::destination, connection(Side::destination).execute(u"DELETE FROM " + place.in_sql));
+    throw_if_failed(Side::destination, connection(Side::destination).execute(u"DELETE FROM " + place.in_sql));
     if (definition_.commit > 0) commit();
   } catch (const Failure&) {
     roll_back();
@@ -204,7 +205,7 @@ bool Run::copy_rows() {
 bool Run::fetch_batch() {
   connection(Side::source);  // fails if the source was disconnected meanwhile
   for (count_ = 0; count_ < batch_size_; count_++) {
-    if (!check(Side::source, result_->fetch()).ok()) return false;
+    if (!throw_if_failed(Side::source, result_->fetch()).ok()) return false;
     size_t at = count_ * width_;  // in the batch
     for (const db::Value& value : result_->row()) {
       if (const auto* text = std::get_if<std::u16string_view>(&value)) {

@@ -79,7 +79,7 @@ bool begins_name(char16_t c) {
 }  // namespace
 
 Argument parse_argument(std::u16string_view text, const Parameter& parameter) {
-  if (text.empty()) return Argument(1);
+  if (text.empty()) return Argument(1);  // a single null
   if (!parameter.array) return {typed_value(text, parameter.kind)};
   constexpr std::u16string_view separators = u", \t\r\n";
   Argument items;
@@ -119,6 +119,7 @@ std::u16string bind_arguments(db::Connection& connection, const Definition& d, s
   return bound.append(text.substr(copied));
 }
 
+// A procedure is run by "execute NAME ...", or by "2 execute NAME ..." if its second result is wanted.
 bool calls_procedure(std::u16string_view statement) {
   statement = skip(statement, blanks);
   return db::begins_with(statement, {u"execute"}) || statement.find_first_of(u"0123456789") == 0;
@@ -132,17 +133,17 @@ db::StatementPtr open_result(db::Connection& connection, std::u16string_view sta
   }
   db::StatementPtr result;
   if (calls_procedure(statement)) {
-    // Digits in front say which of the procedure's results is meant.
     const size_t digits = std::min<size_t>(statement.find_first_not_of(u"0123456789"), 5);
-    const int64_t wanted = digits ? parse_longlong(statement.substr(0, digits)) : 1;
-    check(Side::source, connection.execute_procedure(statement.substr(std::min(digits, statement.size())), {}, result));
-    for (int64_t number = 1; result && number < wanted; number++) {
+    const int64_t wanted_result = digits ? parse_longlong(statement.substr(0, digits)) : 1;
+    throw_if_failed(Side::source,
+                    connection.execute_procedure(statement.substr(std::min(digits, statement.size())), {}, result));
+    for (int64_t number = 1; result && number < wanted_result; number++) {
       if (result->next_result()) continue;
-      check(Side::source, connection.outcome());
+      throw_if_failed(Side::source, connection.outcome());
       result = nullptr;
     }
   } else {
-    check(Side::source, connection.execute(statement, {}, &result));
+    throw_if_failed(Side::source, connection.execute(statement, {}, &result));
   }
   if (!result) throw Failure{columns_differ, std::u16string(message_text(says_columns_differ))};
   return result;

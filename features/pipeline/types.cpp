@@ -75,7 +75,7 @@ db::Value OwnedValue::get() const {
 }
 
 db::Column match_type(const Entries& entries, const Column& column) {
-  if (entries.empty()) throw Failure{no_statements};
+  if (entries.empty()) throw Failure{no_type_list};
   const db::TypeEntry* named = entry_named(entries, column.dbtype);
   const db::TypeEntry& entry = named ? *named : entry_for(entries, column.type);
   db::Column matched{.type = entry.type, .type_name = entry.name, .type_id = entry.id};
@@ -97,7 +97,7 @@ db::Column match_type(const Entries& entries, const Column& column) {
 }
 
 Column define_column(const Entries& entries, const db::Column& found) {
-  if (entries.empty()) throw Failure{no_statements};
+  if (entries.empty()) throw Failure{no_type_list};
   const bool unlimited = among(found.type, {text, fixed_text}) && found.length == 0;
   const db::TypeEntry& entry = entry_for(entries, unlimited ? long_text : found.type, found.type_id);
   Column column{.name = written_name(found.name), .dbtype = entry.name, .type = entry.type};

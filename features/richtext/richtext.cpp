@@ -103,7 +103,7 @@ bool RichText::change_field(Text field, Text value) {
 
   const bool taken = store->type_into(shown_row(), column, value);
   // A text that isn't taken is dropped; one that waits in another item is for people to correct.
-  if (!taken && store->pending_text() == value) store->drop_text();
+  if (!taken && store->pending_text() == value) store->drop_pending_text();
   fetch();
   return taken;
 }

@@ -185,8 +185,8 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   virtual bool show_default(bool) { return false; }              // true from a button that Enter can press
   virtual bool translate(const Message&) { return false; }       // input, before shortcuts see it
   // An object that is active in place becomes inactive. False: it refuses, but will be asked once more. If it agrees
-  // then, the window gets the message `then` again.
-  virtual bool deactivate_in_place(uint32_t /*then*/ = 0) { return true; }
+  // later, the window gets the message `retry`, such as the WM_CLOSE that had to wait for this.
+  virtual bool deactivate_in_place(uint32_t /*retry*/ = 0) { return true; }
 
   // ---- Dragging. Objects with a script for dropped files take files from other programs.
 

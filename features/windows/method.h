@@ -67,7 +67,8 @@ constexpr Result failure() {
 }
 
 // The control whose function a script has called. For functions of other objects, `call` takes another class with the
-// same members: `find` looks for the body's first parameter, and `run` runs the body.
+// same members: `find` looks for the body's first parameter, and `run` runs the body. `Result` is the type that the
+// script gets, for a `run` that has to fit the body's answer into it.
 class CalledControl {
  public:
   explicit CalledControl(ObThis* s) : record_(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s))) {}
@@ -86,9 +87,9 @@ class CalledControl {
   const Ref<CtlData> record_;
 };
 
-// Reads the arguments as the body's type says, and runs the body. They are read before the object is looked for, since
-// a null one makes the answer null even when the object isn't shown. The last parameter is only there for its type,
-// which has the types of the body's parameters.
+// Reads the arguments as the body's type says, and runs the body. They are read even when the object isn't shown: if
+// one is null, `arguments` sets its `null`, and then answers null whatever `answer` is given. The last parameter is
+// only there for its type, which has the types of the body's parameters.
 template <class Called, class Result, class Body, class Returned, class Target, class... Parameters>
 int32_t call(ObThis* s, const Body& body, Result absent, Returned (Body::*)(Target&, Parameters...) const) {
   Arguments arguments(s, s->call.arguments.count);

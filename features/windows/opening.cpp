@@ -244,16 +244,16 @@ void WindowRecord::trigger_on_controls(SystemEvent event) {
 }
 
 // Asks all objects that are active in place in the container to stop that, until one refuses. Then the window gets the
-// message `then` when the object has agreed after all; 0: none.
-static bool deactivate_within(const CtlData& container, uint32_t then) {
+// message `retry` when the object has agreed after all; 0: none.
+static bool deactivate_within(const CtlData& container, uint32_t retry) {
   for (const Ref<CtlData>& child : std::vector(container.children)) {
-    if (!child->deactivate_in_place(then)) return false;
-    if (!deactivate_within(*child, then)) return false;
+    if (!child->deactivate_in_place(retry)) return false;
+    if (!deactivate_within(*child, retry)) return false;
   }
   return true;
 }
 
-bool WindowRecord::deactivate_in_place(uint32_t then) { return deactivate_within(*this, then); }
+bool WindowRecord::deactivate_in_place(uint32_t retry) { return deactivate_within(*this, retry); }
 
 // The widget is about to end, for whatever reason: the last events run, and then the window is silent.
 void WindowRecord::ending() {

@@ -81,7 +81,7 @@ class Services final : public DesktopServices {
   void close_window(uint32_t handle) override {
     const Ref<WindowRecord> window = window_by_handle(handle);
     if (!window) return;
-    window->deactivate_in_place();
+    window->deactivate_in_place();  // a component that is being edited within the window
     FN_CloseWindow(*window);
   }
 
@@ -107,6 +107,7 @@ class Services final : public DesktopServices {
 
   void beep() override { ui::beep(); }
 
+  // Lets go of whatever is pressed, dropped down or dragged, before a box opens.
   void cancel_modes() override {
     if (const Ref<ui::Widget> focus = ui::desktop().focus()) focus->send(WM_CANCELMODE);
     ui::desktop().cancel_modes();

@@ -67,7 +67,7 @@ class WindowRecord final : public CtlData {
   void ended() override;
   void trigger_on_controls(SystemEvent) override;
   bool set_visible(bool) override;
-  bool deactivate_in_place(uint32_t then = 0) override;
+  bool deactivate_in_place(uint32_t retry = 0) override;
 
   ui::Window& frame() const { return as<ui::Window>(); }
   bool top_level() const { return kind != WindowKind::child && kind != WindowKind::sheet; }

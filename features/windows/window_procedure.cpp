@@ -29,7 +29,7 @@ namespace f = ids::window;  // the fields of a window
 // ---- Activation
 
 // The component on which people work in the window, if there is one (window.h). A frame shows that of its active sheet
-// rather than its own.
+// rather than its own. The component is told when its frame is activated, and when its sheet is.
 Ref<const Guest> guest_within(const WindowRecord& window) {
   const Ref<WindowRecord> sheet = active_sheet(window);
   if (sheet && sheet->guest) return sheet->guest;
@@ -92,6 +92,7 @@ bool FN_WindowCloseQuery(WindowRecord& window) {
   std::optional<int32_t> refusal;
   window.in_close_query = true;
   const Message question{.window = window.widget->handle()};
+  // A window that is being made, or has ended, isn't live and runs no events.
   if (window.live) refusal = FN_RunMessageEvent(window.runtime, window.obj(), question, kxm_closequery, &failed);
   window.in_close_query = false;
   if (failed && !window.error_has_kept_it) {
@@ -234,7 +235,7 @@ int32_t WindowRecord::procedure(const Message& m) {
     case WM_SYSCOLORCHANGE:
       for (const Ref<ui::Widget>& child : std::vector(widget->children())) child->send(m.message, m.wparam, m.lparam);
       break;
-    case WM_SETTINGCHANGE:
+    case WM_SETTINGCHANGE:  // numbers and dates may now be shown in another form
       read_display_settings();
       FN_RtBroadcast(runtime, ids::type::editmask, m.message, m.wparam, m.lparam);
       widget->set_redraw(true);
@@ -247,8 +248,8 @@ int32_t WindowRecord::procedure(const Message& m) {
       if (const int32_t answer = run_message_event(m).value_or(0)) return answer;
       return FN_MenuCommand(*this, m);
     case WM_COMMAND: {
-      const bool of_control = m.lparam != 0;  // else of a menu
-      if (of_control && FN_ToolBarFrameCommand(*this, m)) break;
+      const bool of_control = m.lparam != 0;                      // else of a menu
+      if (of_control && FN_ToolBarFrameCommand(*this, m)) break;  // somebody has moved or changed a toolbar
       int32_t answer;
       if (of_control) answer = FN_ControlCommand(m);
       else answer = FN_MenuCommand(*this, m);
@@ -278,7 +279,7 @@ int32_t WindowRecord::procedure(const Message& m) {
     case WM_LBUTTONDBLCLK: return only_tell(*this, kxm_lbuttondblclk, m);
     case WM_RBUTTONDOWN: return only_tell(*this, kxm_rbuttondown, m);
 
-    case set_focus_message:  // a host wants that window to have the focus
+    case set_focus_message:  // a host wants the widget with the handle wparam to have the focus
       if (const Ref<ui::Widget> target = ui::Widget::find(m.wparam)) target->focus();
       return 0;
     case drag_drop: return only_tell(*this, kxm_dragdrop, {});

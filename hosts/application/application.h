@@ -50,14 +50,13 @@ class SourceFiles {
     std::string message() const;  // FILE:LINE: text
   };
 
-  // Adds a file that is to become part of that library: a source, a bundle (.kxs), or the components that a window
-  // shows
-  // (.bin; docs/controls.md).
+  // Adds a file that is to become part of that library: a source, a bundle of sources (.kxs), or the components that a
+  // window shows (.bin; docs/controls.md).
   void add(const std::string& path, const std::u16string& library);
   // Compiles all files into their libraries, which may refer to each other. False after errors.
   bool compile(const LibraryNames& libraries, std::u16string_view built_in = {});
   const std::vector<Error>& errors() const { return errors_; }
-  std::u16string application() const;  // the name of the first one among the files; empty: there is none
+  std::u16string application() const;  // the name of the first application object in the files; empty: there is none
 
  private:
   struct File {

@@ -108,7 +108,7 @@ class Faces {
   // Whether clients have all that the class mentions.
   bool stands_alone(const OB_GROUP_DATA& group) const {
     return std::ranges::all_of(group.globals, [&](const GlobalSymbol& symbol) {
-      if (symbol.is_declaration()) return true;
+      if (symbol.is_declaration()) return true;  // of the group's own
       const ClassPlace type = ob_find_class(s_, group.constants.text(symbol.name));
       if (!type) return false;
       return type.is_system() || known_.contains(type.handle());

@@ -131,7 +131,8 @@ HRESULT create_elsewhere(const CLSID& id, Ref<IDispatch>& made) {
 
 }  // namespace
 
-// A thread of its own waits for the program's end, or the system would keep an entry of it for as long as we run.
+// Answers a flag, which becomes true when the program can't be started or ends with a failure. A thread of its own
+// waits for that end, or the system would keep an entry of the program for as long as we run.
 std::shared_ptr<std::atomic<bool>> start_program(std::vector<std::string> words) {
   std::vector<char*> pointers;
   for (std::string& word : words) pointers.push_back(word.data());
@@ -197,7 +198,7 @@ HRESULT CLSIDFromProgID(const OLECHAR* name, CLSID* out) {
     if (current_version) id = class_value(*current_version + u"\\CLSID");
   }
   if (id) return CLSIDFromString(id->c_str(), out);
-  if (!same_name(name, u"RDS.DataSpace")) return CO_E_CLASSSTRING;
+  if (!same_name(name, u"RDS.DataSpace")) return CO_E_CLASSSTRING;  // built in, so it needn't be registered
   *out = CLSID_DataSpace;
   return S_OK;
 }
@@ -298,7 +299,7 @@ HRESULT CoRegisterMessageFilter(IMessageFilter* given, IMessageFilter** previous
 HRESULT RegisterClass(const CLSID* id, const OLECHAR* name, const OLECHAR* library) {
   if (!id || !name || !*name || !library) return E_INVALIDARG;
   const auto set = [](const std::u16string& key, std::u16string_view text) {
-    return registry().set(std::u16string(classes_root) + key, u"", registry_text(text));
+    return registry().set(std::u16string(classes_root) + key, u"", registry_value(text));
   };
   const std::u16string key = class_key(*id);
   if (!set(key + u"\\InProcServer32", library)) return E_ACCESSDENIED;

@@ -19,7 +19,8 @@ class Processes {
   virtual HRESULT obtain(Offer, const CLSID&, Ref<IDispatch>&) = 0;
   virtual void offer(Offer, const CLSID&, uint32_t cookie, IUnknown*) = 0;
   virtual void withdraw(uint32_t cookie) = 0;
-  virtual uint32_t serve(uint32_t milliseconds) = 0;  // CoServeCalls
+  // Runs calls of other processes for so long. Answers how many of this thread's objects others hold afterwards.
+  virtual uint32_t serve(uint32_t milliseconds) = 0;
 
  protected:
   ~Processes() = default;

@@ -48,8 +48,8 @@ struct Part {
 // Reads a text from its beginning, part by part.
 struct Scanner {
   std::u16string_view text;
-  DateOrder order;
-  size_t at = 0;  // what lies before this place has been read
+  DateOrder order;  // what a date such as 4/5/2027 means
+  size_t at = 0;    // what lies before this place has been read
 
   // What date() and time() have read.
   int year = 0;
@@ -60,7 +60,8 @@ struct Scanner {
   int second = 0;
   int microseconds = 0;
 
-  // Whose names of months and days are known beside the English ones, and whose order of dates counts.
+  // The user's settings have the order of dates, and names of months and days that are known beside the English ones.
+  // Texts that are kept must be read alike everywhere (`anybody`), so the user's settings don't count for them.
   const DisplaySettings& settings() const {
     if (order == DateOrder::anybody) return english();
     return display_settings();

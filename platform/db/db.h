@@ -282,13 +282,14 @@ class Connection {
   virtual std::u16string literal(const Value& value);
   std::u16string quote_name(std::u16string_view name);
   virtual std::u16string stored_name(std::u16string_view name) { return std::u16string(name); }
-  // The condition that a table's column, with this name in SQL, holds the text of the marker, also in case and accents.
+  // SQL that compares a table's column with the text for the marker "?", such as "city = ?". The case of letters and
+  // accents must count. `name` is written as in SQL.
   virtual std::u16string text_condition(std::u16string_view name, const Column&) {
     return std::u16string(name).append(u" = ?");
   }
 
-  // The catalog. `find_table` looks for the name as it is, then as it would be stored, and without an owner or with
-  // one that has no such table also where the server itself would look.
+  // The catalog. `find_table` looks for the name as it is, then as it would be stored. When the owner has no such
+  // table, or none is given, it looks where the server itself would.
   virtual const std::vector<TypeEntry>& types() = 0;  // the preferred ones first
   virtual std::optional<TableName> find_table(const TableName& name) = 0;
   virtual const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) = 0;

@@ -538,7 +538,7 @@ void AccessTree::update(std::vector<AccessNode> nodes) {
   for (AccessNode& node : nodes) {
     AtkObject*& object = objects.emplace_back();
     std::optional<AccessNode>& old = before.emplace_back();
-    if (node.parent < 0) name_window(canvas_, node);
+    if (node.parent < 0) name_window(canvas_, node);  // the node is the window itself
     if (node.parent < 0 || objects_.contains(node.id)) continue;
     const auto kept = gone.find(node.id);
     // Before the window is active, no node gets the focus (see set_active). But one that has it keeps it, as the window
@@ -575,27 +575,46 @@ void AccessTree::update(std::vector<AccessNode> nodes) {
   }
   set_children(root, std::move(children[root]));
   relate(objects);
-  for (auto [id, object] : gone) facts(object) = {};  // all of them first, since their facts name each other
+  bool lost = false;
+  bool gained = false;
+  // All of them first, since their facts name each other.
+  for (auto [id, object] : gone) lost |= std::exchange(facts(object), {}).node.focused;
   for (auto [id, object] : gone) {
     atk_object_notify_state_change(object, ATK_STATE_DEFUNCT, true);
     g_object_unref(object);
   }
   for (const bool focused : {false, true}) {  // the focus is lost before it is gained
     for (size_t i = 0; i < objects.size(); ++i) {
-      if (objects[i] && facts(objects[i]).node.focused == focused) tell_changes(objects[i], before[i]);
+      if (!objects[i] || facts(objects[i]).node.focused != focused) continue;
+      const bool had_it = before[i] && before[i]->focused;
+      lost |= had_it && !focused;
+      gained |= focused && !had_it;
+      tell_changes(objects[i], before[i]);
     }
   }
+  if (lost && !gained) tell_focus();
 }
 
 // A window may know its focus before the desktop makes it active. A reader that heard of the focus first would say the
 // window's title only afterwards, or never.
 void AccessTree::set_active(bool now) {
   is_active_ = now;
-  const auto found = objects_.find(waiting_);
-  if (!now || found == objects_.end()) return;
-  waiting_ = 0;
-  facts(found->second).node.focused = true;
-  atk_object_notify_state_change(found->second, ATK_STATE_FOCUSED, true);
+  if (!now) return;
+  const auto waiting = objects_.find(std::exchange(waiting_, 0));
+  if (waiting != objects_.end()) facts(waiting->second).node.focused = true;
+  tell_focus();
+}
+
+// While a menu bar is worked, the field behind it keeps its focus, too.
+void AccessTree::tell_focus() {
+  if (!is_active_) return;
+  AtkObject* focus = nullptr;
+  for (auto [id, object] : objects_) {
+    const AccessNode& node = facts(object).node;
+    const bool in_menu = node.role.find("menu") != node.role.npos;
+    if (node.focused && (!focus || in_menu)) focus = object;
+  }
+  if (focus) atk_object_notify_state_change(focus, ATK_STATE_FOCUSED, true);
 }
 
 }  // namespace kx::display

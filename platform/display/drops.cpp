@@ -17,8 +17,8 @@ uint64_t steps = 0;           // counts the events, so that on_leave can see whe
 bool dropped = false;         // it was dropped, and the session reads it: until finish_drop() no other drag is heard
 BytesReceiver reader;         // who waits for what was dropped
 
-// The keys that choose what becomes of the drag. Wayland tells nobody the keys meanwhile, but makes the choice that
-// they ask for, so that is turned back into keys.
+// Which of Ctrl and Shift are held: they choose what becomes of the drag. Wayland doesn't tell the keys during a drag,
+// only what they choose. A link means that both are held.
 uint32_t keys_held() {
   if (gdk_drag_context_get_suggested_action(current) == GDK_ACTION_LINK) return shift | control;
   if (!seat()) return 0;

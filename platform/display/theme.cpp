@@ -59,8 +59,8 @@ Theme read_theme() {
           .high_contrast = name && g_strrstr(name, "ontrast")};  // as in "HighContrast"
 }
 
-// How much larger than usual the user wants texts. The screen's own resolution is no part of it: that has a whole
-// scale.
+// How much larger than usual the user wants texts. A screen with finer pixels is something else: there everything is
+// drawn at a whole multiple of its size.
 double read_text_size() {
   int dpi = 0;  // in 1024ths; 96 whole ones are usual
   g_object_get(gtk_settings_get_default(), "gtk-xft-dpi", &dpi, nullptr);

@@ -459,8 +459,16 @@ void hide_window(WindowId id) {
     const bool has_keyboard = closing->id == chosen || gtk_window_is_active(GTK_WINDOW(closing->top));
     if (has_keyboard) return let_go(std::move(closing));
   }
+  const bool was_menu = closing && closing->spec.role == Role::menu;
   closing.reset();
   forget_picture(id);
+  if (!was_menu) return;
+  // The last one opened: the menu around the one that has gone, else the window with the keyboard.
+  const auto has_focus = [](const auto& w) {
+    return w->spec.role == Role::menu || gtk_window_is_active(GTK_WINDOW(w->top));
+  };
+  const auto next = std::find_if(windows.rbegin(), windows.rend(), has_focus);
+  if (next != windows.rend()) (*next)->access.tell_focus();
 }
 
 // Gives the keyboard to a window that the application has chosen. When a window closes, an X11 window manager gives its

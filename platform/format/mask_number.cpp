@@ -300,7 +300,8 @@ class NumberMask : public EditMask {
       }
     }
 
-    // How many of the separators stand between groups. A last one that differs from the first is the point.
+    // Which of the separators mean thousands. If the last one differs from the first, it is the point, as in 1,234.5.
+    // Several that are all alike mean thousands. A single one does if it is the country's own and a full group follows.
     const char16_t first = separators[0];
     const char16_t last = separators.back();
     const size_t count = separators.size();
@@ -313,7 +314,7 @@ class NumberMask : public EditMask {
       const bool are_same = separators.substr(0, end).find_first_not_of(first) == View::npos;
       return may_group && are_same && are_groups(std::span(digits).first(end));
     };
-    size_t groups = 0;
+    size_t groups = 0;  // so many separators, from the first one on, mean thousands
     if (last != first) groups = count - 1;
     else if (count > 1 || (own_group && full_until(1))) groups = count;
 
@@ -334,7 +335,7 @@ class NumberMask : public EditMask {
     if (!heard && keys.size() > 1)
       text = *type(open.shown, open.start, open.end, View(open.keys).substr(0, open.keys.size() - 1));
     if (!heard || is_lone_group) text.full = false;  // the next key may still change the meaning
-    open.unheard = !heard;
+    open.unheard = !heard;                           // the edit beeps then
     text.open = std::move(open);
     return text;
   }

@@ -24,7 +24,7 @@ using Section = Picture::Section;
 using Item = Picture::Item;
 using Is = Picture::Is;
 
-// The zeros of the scripts that have digits of their own; the other nine follow each.
+// Arabic and other writing systems have digits of their own. These are their zeros; the other nine follow each.
 constexpr char16_t zeros[] = {0x0660, 0x06F0, 0x07C0, 0x0966, 0x09E6, 0x0A66, 0x0AE6, 0x0B66, 0x0BE6,
                               0x0C66, 0x0CE6, 0x0D66, 0x0DE6, 0x0E50, 0x0ED0, 0x0F20, 0x1040, 0x1090,
                               0x17E0, 0x1810, 0x1946, 0x19D0, 0x1A80, 0x1A90, 0x1B50, 0x1BB0, 0x1C40,
@@ -665,8 +665,8 @@ constexpr LookAlike look_alikes[] = {
 char16_t usual_digit(char16_t c) {
   if (c < zeros[0]) return c;
   for (const char16_t zero : zeros) {
-    const bool is_digit_of_script = c >= zero && c < zero + 10;
-    if (is_digit_of_script) return char16_t(u'0' + (c - zero));
+    const bool is_one_of_ten = c >= zero && c < zero + 10;
+    if (is_one_of_ten) return char16_t(u'0' + (c - zero));
   }
   return c;
 }

@@ -219,6 +219,7 @@ std::vector<Line> read(const Strokes& ink, std::string_view expected) {
 
 }  // namespace kx::ink
 
+// The toolkit loads this library only when it has writing to read, and finds this function by its name.
 void kx_read_ink(const kx::ink::Strokes& strokes, std::string_view expected, std::vector<kx::ink::Line>& lines) {
   lines = kx::ink::read(strokes, expected);
 }

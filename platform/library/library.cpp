@@ -338,7 +338,6 @@ void Library::copy(const Library& from, std::span<const std::u16string> names) {
   }
 }
 
-// Writes the data that isn't in the file yet, or with `all` everything, and answers the directory that fits.
 std::vector<std::byte> Library::save(LibraryOutput& out, bool all) const {
   const std::vector<const Item*> items = sorted();
   DirectoryWriter directory;

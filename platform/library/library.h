@@ -86,8 +86,9 @@ class Library {
   Item* lookup(std::u16string_view name) const;
   void start_change();
   std::vector<const Item*> sorted() const;
+  // Writes the data of all entries, or only what isn't in the file yet. Answers the directory for it.
   std::vector<std::byte> save(LibraryOutput& out, bool all) const;
-  bool wasteful() const;
+  bool wasteful() const;  // so much of the file is dead data that a new one is worth it
 
   std::string path_;
   bool writing_ = false;

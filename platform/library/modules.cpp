@@ -1,3 +1,4 @@
+// Finds the shared objects of external libraries, which applications name in their own way ("foo.dll"), and loads them.
 #include "platform/library/modules.h"
 
 #include <dlfcn.h>
@@ -27,8 +28,8 @@ using Functions = std::map<std::string, void*, std::less<>>;  // addresses by na
 struct State {
   std::mutex mutex;                                                  // guards all that follows
   std::map<std::u16string, std::weak_ptr<Module>, NameLess> loaded;  // by folder and name
-  std::map<std::u16string, Functions, NameLess> provided;            // those of the host, by the library's key_of
-  std::set<std::u16string, NameLess> hidden;                         // the key_of libraries that can't be loaded
+  std::map<std::u16string, Functions, NameLess> provided;            // by name without folder and ".dll"
+  std::set<std::u16string, NameLess> hidden;                         // likewise; these count as missing
   std::set<std::shared_ptr<Module>> kept;                            // until the process ends
 };
 

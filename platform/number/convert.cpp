@@ -162,7 +162,8 @@ bool dec_from_double(Decimal& result, double value) {
     result = dec_from_longlong(int64_t(value));
     return true;
   }
-  // Up to 15 digits there is one decimal for a double: found without text when it has few places.
+  // No two decimals of up to 15 digits have the same double. So if hundredths give this one, they are what was meant,
+  // and the slower way by a text isn't needed.
   const double hundreds = std::nearbyint(value * 100);
   const bool has_two_places = std::abs(hundreds) < 1e15 && hundreds / 100 == value;
   if (has_two_places) {
@@ -182,7 +183,8 @@ bool dec_from_string(Decimal& result, std::string_view text) {
   return parse(result, text);
 }
 
-// Most decimals are whole, and need no division. Of the digits, only the low 64 bits are kept.
+// Most decimals are whole, and need no division. Of the digits, only the low 64 bits are kept: half of them are in
+// `tail`, half in `head`.
 int64_t dec_to_longlong(const Decimal& value) {
   if (value.places() == 0) {
     const uint64_t low = value.tail << 32 | value.head >> 32;

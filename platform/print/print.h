@@ -1,6 +1,6 @@
 // The print engine: a job is a PDF in a temporary file, and goes to a printer or a named file when it is closed. It
-// needs no display. Lengths are pixels of 1/96 inch; texts want `for_paper` (platform/draw), so that they break as on
-// the screen.
+// needs no display. Lengths are pixels of 1/96 inch. Whoever draws a text on a page sets its option `for_paper`, so
+// that its lines break as on the screen.
 #pragma once
 
 #include <functional>

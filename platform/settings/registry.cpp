@@ -89,7 +89,7 @@ std::optional<std::u16string> take_quoted(std::string_view& line) {
 std::string value_line(const std::u16string& name, const RegistryValue& value) {
   std::string line = (name.empty() ? "@" : in_quotes(name)) + "=";
   const std::u16string text = registry_text(value);
-  const bool is_text = value.type == RegistryType::string && registry_text(text).bytes == value.bytes;
+  const bool is_text = value.type == RegistryType::string && registry_value(text).bytes == value.bytes;
   if (is_text && is_plain(text)) return line + in_quotes(text) + "\n";
   line += to_utf8(format_text(u"hex(%x):", value.type));
   for (size_t i = 0; i < value.bytes.size(); ++i) {
@@ -105,7 +105,7 @@ std::optional<RegistryValue> parse_value(std::string_view text) {
   if (text.starts_with('"')) {
     const std::optional<std::u16string> string = take_quoted(text);
     if (!string || !text.empty()) return std::nullopt;
-    return registry_text(*string);
+    return registry_value(*string);
   }
   const auto take_hex_number = [&](auto& result) {
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), result, 16);
@@ -218,7 +218,7 @@ std::string config_path(const char* variable, const char* name) {
 
 }  // namespace
 
-RegistryValue registry_text(std::u16string_view text) {
+RegistryValue registry_value(std::u16string_view text) {
   std::string bytes(text.size() * 2 + 2, 0);
   std::memcpy(bytes.data(), text.data(), text.size() * 2);
   return {RegistryType::string, std::move(bytes)};

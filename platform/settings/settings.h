@@ -38,7 +38,7 @@ struct RegistryValue {
   std::string bytes;  // as they were set; texts in UTF-16 with their NUL
 };
 
-RegistryValue registry_text(std::u16string_view text);     // the value of type `string` for a text
+RegistryValue registry_value(std::u16string_view text);    // of type `string`
 std::u16string registry_text(const RegistryValue& value);  // and back: the text, without the NUL
 
 // A key path is a root name (HKEY_CLASSES_ROOT, HKEY_CURRENT_USER, HKEY_LOCAL_MACHINE ...), then a backslash and the

@@ -1,5 +1,6 @@
 // How look.h paints. Lengths are in pixels, and the last number of a call is usually the radius of the corners. Behind
 // colours stand parts of 1: how much of the second colour is mixed into the first, or how opaque a faded colour is.
+// ground(a, b) is the colour a, or b where a is see-through; ink_for(state, a) is a, or grey in what is disabled.
 #include "platform/toolkit/look.h"
 
 #include <cmath>
@@ -306,7 +307,7 @@ static Color line_of_field(unsigned state) {
 
 Rect border(Canvas& canvas, Rect r, Border kind, Color back, unsigned state, Color box_color) {
   Rect client = inside(r, kind);
-  back = field_back(state, back);
+  back = field_back(state, back);  // a disabled field has the colour of the window around it, unless it has its own
   switch (kind) {
     case Border::box: canvas.ring(r, box_color); break;
     case Border::shadow:

@@ -27,7 +27,8 @@ struct ScrollRange {
 };
 
 // What a person wants, and the codes of WM_HSCROLL and WM_VSCROLL. `back` is up or to the left, `on` down or to the
-// right. A line is the step of an arrow, a page that of a press beside the thumb.
+// right. A line is the step of an arrow, a page that of a press beside the thumb. `first` and `last` lead to the ends
+// of the contents; `end` only tells that the person has let go.
 enum class ScrollCode : uint8_t { line_back, line_on, page_back, page_on, thumb_placed, thumb_moved, first, last, end };
 
 // A scroll bar, which knows where its parts are and which of them a person holds. It never scrolls anything: it answers

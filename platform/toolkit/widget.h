@@ -210,7 +210,9 @@ class Widget : public std::enable_shared_from_this<Widget> {
 
   // ---- Painting
   void invalidate(std::optional<Rect> in_client = {});  // painted when the queue is empty; nothing: with the frame
-  void update();                                        // now, unless painting has had its share; runs no script
+  // Paints at once, so that "please wait" is seen before a long query. Does nothing if painting has taken a large part
+  // of the time since the queue was last empty. Runs no script.
+  void update();
   void set_redraw(bool);  // while it is off, the widget and its children keep their pixels
   void render(Canvas&);   // with frame and children, its outer corner at 0, 0: for the screen, a picture or a page
   // The toolkit draws it and lets it blink while the widget has the focus, and tells the input method.
@@ -227,7 +229,7 @@ class Widget : public std::enable_shared_from_this<Widget> {
   void post(uint32_t message, uint32_t wparam = 0, int32_t lparam = 0, Ref<const Attachment> = {});
   int32_t behave(const Message&);     // unpacks it for the functions below
   int32_t command(int32_t code);      // WM_COMMAND to the parent
-  int32_t notify(const Notice&);      // WM_NOTIFY with id, handle and a copy; not 0 refuses
+  int32_t notify(const Notice&);      // WM_NOTIFY to the parent, with a copy; some notices ask, and all but 0 refuses
   int32_t notify(Ref<const Notice>);  // for notices of a derived type
 
   // ---- What the desktop asks

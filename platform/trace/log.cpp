@@ -1,3 +1,4 @@
+// The log of a server, on the error output: each line with its time, and of lines that are much the same only a few.
 #include "platform/trace/log.h"
 
 #include <sys/time.h>

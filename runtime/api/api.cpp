@@ -1,4 +1,5 @@
-// Errors, handles and answers of the interface for other programs (include/kx/). Whoever uses it is the host here.
+// Errors, handles and answers of the interface for other programs (include/kx/). Whoever uses it is the host here. A
+// runtime serves one thread at a time: while a thread has its turn, no other can use the runtime.
 #include "runtime/api/api.h"
 
 #include <cstdlib>
@@ -39,7 +40,7 @@ void note(const ErrorStruct& error) {
 
 // An answer is a block of memory: this head, and then the bytes to which the host gets a pointer.
 struct alignas(std::max_align_t) Head {
-  Answer parts;  // what the bytes point to
+  Answer owned;  // what the bytes point to
   size_t size;   // of the bytes
   Head* next;    // in the same row of `Answers`
 };
@@ -48,34 +49,34 @@ struct alignas(std::max_align_t) Head {
 // a while (of a long one only the beginning): then freeing it a second time doesn't hit a new answer, and a host that
 // still reads it finds no other answer's text.
 //
-// Hosts free answers on any thread, so the answers are spread over parts with a lock each, by address. Within a part
+// Hosts free answers on any thread, so the answers are spread over shelves with a lock each, by address. Within a shelf
 // they are spread over rows, which are searched from the beginning.
 class Answers {
  public:
   void add(Head* answer) {
-    Part& part = part_of(answer);
-    const std::lock_guard lock(part.mutex);
-    Head*& first = part.row_of(answer);
+    Shelf& shelf = shelf_of(answer);
+    const std::lock_guard lock(shelf.mutex);
+    Head*& first = shelf.row_of(answer);
     answer->next = std::exchange(first, answer);
   }
 
   void free(const void* pointer) {
-    Answer parts;  // ends last, when no lock is held: some parts need a turn of their runtime for that
+    Answer owned;  // ends last, when no lock is held: some of it needs a turn of its runtime for that
     void* oldest;
-    Part& part = part_of(pointer);
+    Shelf& shelf = shelf_of(pointer);
     {
-      const std::lock_guard lock(part.mutex);
-      Head** link = &part.row_of(pointer);
+      const std::lock_guard lock(shelf.mutex);
+      Head** link = &shelf.row_of(pointer);
       while (*link && *link != pointer) link = &(*link)->next;
       if (!*link) return;
       Head* const answer = *link;
       *link = answer->next;
-      parts = std::move(answer->parts);
+      owned = std::move(answer->owned);
       void* shorter = nullptr;
       if (answer->size > longest_resting) shorter = std::realloc(static_cast<void*>(answer), longest_resting);
       // Its memory takes the place of what has rested longest.
-      void*& longest_there = part.resting[part.rested % std::size(part.resting)];
-      ++part.rested;
+      void*& longest_there = shelf.resting[shelf.rested % std::size(shelf.resting)];
+      ++shelf.rested;
       oldest = std::exchange(longest_there, shorter ? shorter : answer);
     }
     std::free(oldest);
@@ -83,20 +84,20 @@ class Answers {
 
  private:
   static constexpr size_t longest_resting = 1024;  // bytes
-  static constexpr size_t part_count = 64;
+  static constexpr size_t shelf_count = 64;
   static constexpr size_t row_count = 128;
-  struct alignas(64) Part {  // 64 bytes: no two parts share a cache line
+  struct alignas(64) Shelf {  // 64 bytes: no two shelves share a cache line
     std::mutex mutex;
     Head* rows[row_count] = {};  // the first answer of each
     void* resting[16] = {};      // memory of freed answers, a ring
     size_t rested = 0;           // how many have come to rest so far
-    Head*& row_of(const void* pointer) { return rows[number_of(pointer) / part_count % row_count]; }
+    Head*& row_of(const void* pointer) { return rows[number_of(pointer) / shelf_count % row_count]; }
   };
   // malloc answers multiples of 16, so their last four bits would tell nothing.
   static size_t number_of(const void* pointer) { return uintptr_t(pointer) / 16; }
-  Part& part_of(const void* pointer) { return parts_[number_of(pointer) % part_count]; }
+  Shelf& shelf_of(const void* pointer) { return shelves_[number_of(pointer) % shelf_count]; }
 
-  Part parts_[part_count];
+  Shelf shelves_[shelf_count];
 };
 Answers& answers() {
   static auto* const all = new Answers;  // hosts may free theirs at exit
@@ -193,7 +194,7 @@ void Host::mark(ObThis* s) {
   for (const auto& [value, node] : values) ob_mark_value_references(s, node);
 }
 
-FNRuntime* adopt(ObThis* s) {
+FNRuntime* give_handle(ObThis* s) {
   FNRuntime* const handle = runtimes().add(std::make_shared<HostedRuntime>(s, MessageQueue::of_thread()));
   host(s).handle = handle;
   return handle;
@@ -256,7 +257,8 @@ Call::~Call() {
   if (outer_exception_.object) ob_clear_instance_ref_no_del(session, &outer_exception_);
 }
 
-// An exception that is still there would end the application when `level_` ends, which comes next.
+// The host's work that may run scripts is over. An exception that nobody has caught would end the application once
+// `level_`, the guard of the nesting of scripts, ends; that comes next.
 Scripts::~Scripts() {
   OB_OBJECT_BASE* const left = std::exchange(session_->engine.pending_exception, nullptr);
   if (left) ob_let_go(session_, left);

@@ -70,7 +70,7 @@ struct Host : FeatureState {
   void mark(ObThis*) override;
 
   ObThis* const session;
-  bool is_tool = false;
+  bool is_tool = false;                               // it only reads and changes libraries, and runs no scripts
   uint32_t calls = 0;                                 // of the host, within each other
   FNRuntime* handle = nullptr;                        // null: it is no runtime of the host's
   std::unordered_map<const OBValue*, OBDATA> values;  // holders of their objects
@@ -85,7 +85,7 @@ struct Host : FeatureState {
   uint64_t stops = 0;  // all so far
   std::map<int32_t, BreakRequest> breakpoints;
 
-  std::map<OBClass, uint16_t> last_edited;
+  std::map<OBClass, uint16_t> last_edited;  // the slot whose script the host has changed last
   std::vector<std::u16string> build_messages;
 };
 inline Host& host(ObThis* s) { return state_of<Host>(s); }
@@ -94,10 +94,10 @@ inline FNRuntime* handle_of(const ObThis* s) {
   return known ? known->handle : nullptr;
 }
 
-FNRuntime* adopt(ObThis*);                           // gives a session the handle by which the host knows it
+FNRuntime* give_handle(ObThis*);                     // gives a session the handle by which the host knows it
 void forget(FNRuntime*);                             // the session has ended
 std::shared_ptr<MessageQueue> queue_of(FNRuntime*);  // of the thread that made it; for any thread
-bool has_listener(const FNRuntime*);
+bool has_listener(const FNRuntime*);                 // a server that KX_Listen has made for it
 
 // While this lives, the thread has the runtime to itself. Fails for a runtime that has ended, and while another thread
 // has it.

@@ -13,7 +13,7 @@ using namespace kx::api;
 namespace {
 
 void choose_application(ObThis* s, const char* name) {
-  if (name && *name) ob_set_default_appl(s, {}, wide(name));
+  if (name && *name) ob_set_default_appl(s, /*library=*/{}, wide(name));
 }
 
 // The result calls functions of `asked`, which must outlive it.
@@ -34,7 +34,8 @@ OB_BUILD_REQUEST request_of(const OBBuildRequest& asked) {
   return request;
 }
 
-// The messages of a build that has failed become the text of the failure, a line each.
+// Does the work while no script runs, which as_tool() makes sure of. The messages of a build that has failed become the
+// text of the failure, a line each.
 template <class Work>
 int build(FNRuntime* runtime, const OBBuildRequest* request, Work&& work) {
   return as_tool(runtime, [&](ObThis* s) {

@@ -47,12 +47,12 @@ FNRuntime* create(const FNOptions* given_options, ObThis* (*make)(const RuntimeO
     const ThreadBinding keep(rt_get_current_this());
     ObThis* const s = make(options.get());
     if (!s) options.fail_to_start();
-    return adopt(s);
+    return give_handle(s);
   });
 }
 
-// Fails while a script runs, or while the host is within other calls of the runtime than its `own_calls` of now: 1 for
-// a function that works in `with`, which counts itself, else 0.
+// Fails while a script runs, or while the host is within another call of the runtime. `own_calls`: 1 for a function
+// that does its work in `with`, since that is counted as a call, too; else 0.
 void need_idle(ObThis* s, uint32_t own_calls) {
   need(host(s).calls == own_calls && !rt_nesting_level(s), "the runtime is at work");
 }
@@ -64,9 +64,8 @@ int destroy(FNRuntime* runtime) {
   need_idle(s, /*own_calls=*/0);
   need(!has_listener(runtime), "a server of the runtime listens");
   // Afterwards the thread is bound as before, but not to the session that has ended.
-  ObThis* const bound = rt_get_current_this();
-  const ThreadBinding keep(bound == s ? nullptr : bound);
-  rt_add_task(s);
+  if (rt_get_current_this() == s) rt_clear_thread();
+  const ThreadBinding binding(s);
   ++host(s).calls;  // destructors may still call the host, which then can't end the runtime once more
   kx::rt_stop_debug(s);
   if (const std::unique_ptr<Plugin> plugin = std::move(host(s).plugin)) {
@@ -158,7 +157,7 @@ FNRuntime* ob_mgr_init(const char* const* libraries, size_t count) {
     const std::vector<std::u16string> applications = ob_get_objnames_of_class(s.get(), kind_application);
     if (!applications.empty()) ob_set_default_appl(s.get(), /*library=*/{}, applications.front());
     host(s.get()).is_tool = true;
-    return adopt(s.release());
+    return give_handle(s.release());
   });
 }
 
@@ -279,7 +278,7 @@ int FN_RtBroadcast(FNRuntime* runtime, uint32_t message, uint32_t wparam, int32_
   return with(runtime, [&](ObThis* s) {
     const Scripts scripts(s);
     kx::FN_RtBroadcast(s, kind_window, message, wparam, lparam);
-    throw_pending(s);
+    throw_pending(s);  // what scripts haven't caught is the failure, and doesn't end the application
     return 1;
   });
 }
@@ -335,7 +334,7 @@ FNRuntime* FN_PluginStart(const FNPluginOptions* given_options, OBValue** object
     const ThreadBinding keep(rt_get_current_this());
     auto plugin = std::make_unique<Plugin>();
     const auto prepare = [&](ObThis* s) {  // the open event, which runs next, may need these already
-      adopt(s);
+      give_handle(s);
       set_services(s, asked.services);
     };
     const PluginStatus status = kx::FN_PluginStart({.runtime = options.get(),

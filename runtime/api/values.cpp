@@ -200,7 +200,7 @@ OBValue* new_value(ObThis* s, const OBDATA& from) {
   n.flags &= flag_null | places_mask | style_mask | flag_array;
   if (!n.is_object()) {
     own = ot_own_value(s, n);
-    ot_take_shape(s, own, node_null(type_any));  // a host's value takes decimals with any number of places
+    ot_fit_argument(s, own, node_null(type_any));  // a host's value takes decimals with any number of places
     return value;
   }
   const ClassPlace type = kx::ob_get_obinst_class_hndl(n.object);

@@ -148,13 +148,13 @@ void CompilePlanner::look_at_ancestors(Node& node) {
     if (calls_for(*ancestor, node)) changed = true;
     node.stamp = std::max(node.stamp, ancestor->stamp);
   }
-  constexpr int partially_built = 1;  // a kind of group
-  if (missing || node.group->kind() == partially_built) node.reason = CompileReason::partially_built;
+  if (missing || node.group->kind() == OB_GROUP_DATA::partially_built) node.reason = CompileReason::partially_built;
   else if (changed) node.reason = CompileReason::inherited;
   else if (everything_) node.reason = CompileReason::version;
 }
 
-// The application with whose variables the object was compiled. If that one is edited or gone, it is the chosen one.
+// The application with whose variables the object was compiled. If that is edited or gone, the one whose variables
+// scripts mean now.
 CompilePlanner::Node* CompilePlanner::application_of(const Node& user) {
   for (Node& node : nodes_) {
     if (!node.entry.ends_with(u".apl") || !node.group) continue;

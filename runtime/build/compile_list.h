@@ -25,9 +25,9 @@ struct CompileList {
   struct Entry : LibraryObject {
     CompileReason reason;
   };
-  std::vector<Entry> entries;  // ancestors first
-  bool old_versions = false;
-  bool partially_built = false;
+  std::vector<Entry> entries;    // ancestors first
+  bool old_versions = false;     // an entry has the reason `version`
+  bool partially_built = false;  // an entry has that reason
 };
 
 // `changed` is what has changed, with whatever has to be compiled for that. Data objects are the definitions of data

@@ -27,14 +27,15 @@ bool is_data_object(std::u16string_view source) { return same_name(entry_extensi
 
 // Answers whether the definition is right. A fault goes to the compiler's list, like one of a script.
 bool check_data_object(ObThis* s, const ObjectSource& source) {
-  RavelinEngine* const engine = FN_ZQBindEngine();           // of data stores; loads their library
-  std::optional<RavelinProblem> problem = RavelinProblem();  // in line 1, for a missing library
-  std::u16string text = u"libkxzqe100.so, which reads definitions, can't be loaded";
-  if (engine) {
-    problem = engine->check(s, source.text);
-    if (!problem) return true;
-    text = format_text(u"column %d: %s", problem->column, problem->reason);
+  RavelinEngine* const engine = FN_ZQBindEngine();  // of data stores; loads their library
+  if (!engine) {
+    const std::u16string text = u"libkxzqe100.so, which reads definitions, can't be loaded";
+    hooks.compiler->report(s, {.file = source.source, .line = 1, .text = text});
+    return false;
   }
+  const std::optional<RavelinProblem> problem = engine->check(s, source.text);
+  if (!problem) return true;
+  const std::u16string text = format_text(u"column %d: %s", problem->column, problem->reason);
   hooks.compiler->report(s, {.file = source.source, .line = problem->line, .text = text});
   return false;
 }
@@ -47,6 +48,7 @@ bool ob_is_definition(std::u16string_view source) {
   return same_name(extension, u".srp") || same_name(extension, u".srd");
 }
 
+// Data objects wait until the scripts have compiled, since their expressions can call global functions.
 bool ob_check_definitions(ObThis* s, std::span<const ObjectSource> sources, bool scripts_compiled) {
   bool all = true;
   for (const ObjectSource& source : sources) {

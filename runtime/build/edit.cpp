@@ -433,12 +433,12 @@ std::u16string without_types(std::u16string_view text, const std::vector<SourceB
   return rest;
 }
 
-// The menu of that entry, loaded although ancestors of its classes are missing: `image_rebuild` would forbid it. At the
+// The menu of that entry, loaded although ancestors of its classes are missing, which otherwise isn't allowed. At the
 // end the session gives it up; whoever needs it then loads it with all checks.
 class InheritedMenu {
  public:
   InheritedMenu(ObThis* s, std::u16string_view library, std::u16string_view entry)
-      : s_(s), image_rebuild_(std::exchange(s->image_rebuild, false)) {
+      : s_(s), needed_ancestors_(std::exchange(s->needs_ancestors, false)) {
     OB_GROUP_DATA* group = ob_loader_open_group(s, library, entry);
     if (group) type_ = ob_find_class(s, group, ob_type_reference(*group, object_name(entry)));
     if (type_ && !ob_is_class_inherited(s, type_)) type_ = {};
@@ -446,13 +446,13 @@ class InheritedMenu {
   }
   ~InheritedMenu() {
     if (group_ != no_group) ob_restore_group(s_, group_);
-    s_->image_rebuild = image_rebuild_;
+    s_->needs_ancestors = needed_ancestors_;
   }
   const ClassPlace& type() const { return type_; }  // empty unless the menu inherits from another one
 
  private:
   ObThis* const s_;
-  const bool image_rebuild_;  // as it was before
+  const bool needed_ancestors_;  // as it was before
   ClassPlace type_;
   uint16_t group_ = no_group;
 };

@@ -1,3 +1,5 @@
+// When a program or library is built with machine code, its scripts are handed to the compiler object by object. It
+// writes them into a module of their own, a shared library that lies beside the program.
 #include "runtime/build/machine_code.h"
 
 #include <filesystem>
@@ -64,7 +66,9 @@ void MachineCode::add_groups(ObThis* s, const std::string& path) {
   const std::u16string name = to_utf16(path);
   const Library library(path);
   for (const LibraryEntry& entry : library.entries()) {
-    if (!same_name(ob_compiled_entry_name(ob_src_entry_name(entry.name)), entry.name)) continue;  // no object
+    // Only the name of a compiled object is the same again when it is turned into that of its source and back.
+    const bool is_object = same_name(ob_compiled_entry_name(ob_src_entry_name(entry.name)), entry.name);
+    if (!is_object) continue;
     const OB_GROUP_DATA* const group = ob_loader_open_group(s, name, entry.name);
     if (!group) throw std::runtime_error(to_utf8(entry.name) + " can't be read");
     check(compiler_.gen_group_code(s, build_, group->id));

@@ -9,10 +9,10 @@
 
 namespace kx {
 
-struct Cancelled {};  // thrown out of a build; whoever cancelled it knows
+struct Cancelled {};  // thrown out of a build that its caller has cancelled, so no error is reported
 
-// One such module in the making. First the scripts are added, then compile() writes a draft, and commit() puts that
-// into its place.
+// A module of machine code in the making. First the scripts are added, then compile() writes a draft, and commit() puts
+// that into its place.
 class MachineCode {
  public:
   // `output` is the program or library; the module is going to lie beside it. Throws when the compiler can't make any

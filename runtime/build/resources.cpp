@@ -1,3 +1,5 @@
+// Finds the files and definitions of data stores that a program needs beside its objects: those that the fields of its
+// classes name, and those that these definitions name in turn.
 #include "runtime/build/resources.h"
 
 #include <algorithm>
@@ -30,7 +32,8 @@ constexpr std::u16string_view file_fields[] = {u"animationname",
                                                u"toolbaritemdownname",
                                                u"toolbaritemname"};
 
-// The files, other definitions and global functions that the definition of a data store names.
+// The files and other definitions that the definition of a data store names. Global functions that it calls are linked,
+// so that the program carries them.
 void collect_names_used(ObThis* s, std::u16string_view entry, Resources& found) {
   RavelinEngine* const engine = FN_ZQBindEngine();
   if (!engine) return found.messages.push_back(u"libkxzqe100.so, which reads definitions, can't be loaded");
@@ -111,6 +114,7 @@ void ob_collect_data_object(ObThis* s, std::u16string_view name, Resources& foun
   for (const Resources::DataObject& known : found.data_objects)
     if (same_name(known.entry, entry)) return;
   found.data_objects.push_back({library, entry});
+  // A report lists only what the objects themselves name; a program needs the rest, too.
   if (s->mode == SessionMode::building) collect_names_used(s, entry, found);
 }
 

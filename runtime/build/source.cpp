@@ -239,9 +239,8 @@ EntryFormat ob_is_vers2_obj(const std::u16string& library, std::u16string_view e
   const std::optional<GroupHeader> header = header_of(library, entry);
   if (!header) return EntryFormat::unreadable;
   if (header->version < group_version) return EntryFormat::old;
-  constexpr int partially_built = 1;
   const int kind = header->flags >> 2 & 7;  // as OB_GROUP_DATA::kind
-  if (kind == partially_built) return EntryFormat::partially_built;
+  if (kind == OB_GROUP_DATA::partially_built) return EntryFormat::partially_built;
   return header->version == group_version ? EntryFormat::current : EntryFormat::newer;
 }
 

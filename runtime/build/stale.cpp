@@ -90,6 +90,7 @@ bool compile(ObThis* s, const std::vector<LibraryObject>& objects, BuildResult& 
 }  // namespace
 
 // An object that is compiled again may get another face itself, which makes its users stale: so there are rounds.
+// Objects of `separate` libraries, which are delivered beside the program, are left as they are, with a warning.
 bool ob_renew_stale_objects(ObThis* s, std::span<const std::u16string> separate, BuildResult& result) {
   constexpr int most_rounds = 100;  // in case objects make each other stale for ever
   for (int round = 0; round < most_rounds; ++round) {

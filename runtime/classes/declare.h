@@ -233,22 +233,22 @@ struct PrototypeDeclaration {
   uint16_t system_id = 0;                 // of system functions
   uint16_t event_id = 0xFFFF;             // the system event that runs it
   std::vector<uint16_t> exceptions = {};  // classes named behind `throws`
-  bool local = true;                      // false: report it when no ancestor has it
-  bool external = false;
-  bool obsolete = false;
+  bool local = true;                      // false: it has to override a routine, or the compiler reports it
+  bool obsolete = false;                  // built-in, and there is a newer one
 };
 
 // The prototype's number; that of an equal one if the class has it. 0xFFFF when there is no room.
 uint16_t ob_type_proto_decl(ObThis*, const ClassPlace&, const PrototypeDeclaration&);
-// Declares an event. If the declaration has no parameters, the event gets those of its system event or, if an ancestor
-// has the event, those that it has there. 0xFFFF for a system event that doesn't exist.
+// Declares an event. If the source gives no list of parameters (`has_parameters`), the event gets those of its system
+// event or, if an ancestor has the event, those that it has there. 0xFFFF for a system event that doesn't exist.
 uint16_t ob_new_event(ObThis*, const ClassPlace&, PrototypeDeclaration, std::u16string_view system_event = {},
                       bool has_parameters = false);
 // The script of a prototype, to be filled in; it stays there until the next one is declared. Declare all of them before
 // the slots are made: a slot names its script.
 Routine* ob_rout_declare(const ClassPlace&, uint16_t prototype);
-// A symbol of the class for a function of another group, whose global symbol record has that number.
-// Its `extra` leads to the signature that the function has now.
+// Code calls a function of another group by a symbol of its own class. Answers that symbol's number, and makes it if
+// there is none. `reference` is the number of the group's global symbol for the function, `signature` the one that the
+// function has now.
 uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY&, std::u16string_view name, uint16_t reference,
                                     std::u16string_view signature = {});
 // An attribute of the symbol of `create` or `destroy`: this one of a line of classes runs `constructor` or
@@ -257,6 +257,7 @@ constexpr uint16_t symbol_runs_life_event = 1;
 // Counts what was declared and makes the table of slots.
 bool ob_type_process_protos(ObThis*, const ClassPlace&);
 
+// Only makes the table of slots.
 bool ob_build_proto_vtable(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
 // Whether the compiler warns of scripts that nothing has declared. KX_WARNING_FOR_NODECLARATION can turn that off.
 bool ob_warns_of_undeclared();
@@ -268,7 +269,7 @@ bool ob_check_group(const OB_GROUP_DATA&, bool built_in);
 // Compares the first values and slots that were stored for a class with its fields and its complete ancestor.
 enum class StoredTables { usable, of_other_ancestor, damaged };
 StoredTables ob_check_stored_tables(ObThis*, const ClassPlace&, const ClassPlace& ancestor);
-bool ob_build_class_vtab(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);     // from the ancestor's and its own records
+bool ob_build_class_vtab(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);     // slots: the ancestor's, then the stored ones
 void ob_load_instance_image(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);  // constants become live values
 std::unique_ptr<OB_RUNTIME_CLASS> ob_new_runtime_class(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
 

@@ -12,7 +12,7 @@ namespace kx {
 namespace {
 
 // Flags of an entry in a group's directory of types, which has the names of all that the group declares or mentions.
-constexpr uint16_t declared_type = flag_in_use | style_none5 << style_shift;
+constexpr uint16_t declared_type = flag_in_use | style_none5 << style_shift;  // a style that no value has
 // Flags of a type's record, the OB_TYPE_DESCRIPT.
 constexpr uint16_t type_kind_mask = 0x0E;
 constexpr uint16_t autoinstantiate_bit = 0x100;
@@ -81,7 +81,7 @@ uint16_t ob_promote_class(ObThis* s, const ClassPlace& around, const ClassPlace&
   const ClassPlace outer = own_version(s, around, ob_get_within_class(s, type));
   const uint16_t within = outer.group == around.group ? outer.id() : ob_get_primary_class(s, around).id();
   const uint16_t id = ob_type_declare(s, *around.group, type.name(), OB_TYPE_DESCRIPT::a_class, ancestor, within);
-  if (id != no_class) ob_build_instance_image(s, *around.group, id);
+  if (id != no_class) ob_build_instance_image(s, *around.group, id);  // the first values of its fields
   return id;
 }
 

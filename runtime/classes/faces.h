@@ -11,8 +11,8 @@
 
 namespace kx {
 
-// Every application has these variables, and may give them any classes. A group that uses no others of its variables
-// runs in any application.
+// Every application has these global variables, and may give them any classes. A group that uses no other global
+// variables runs in any application.
 inline constexpr std::u16string_view globals_of_every_application[] = {u"sqlca", u"sqlda", u"sqlsa", u"error",
                                                                        u"message"};
 bool is_global_of_every_application(std::u16string_view name);
@@ -27,7 +27,8 @@ void ob_note_known_faces(ObThis*, OB_GROUP_DATA&);
 
 // Whether `user` was compiled with some version of `used`.
 bool ob_knows(const OB_GROUP_DATA& user, const OB_GROUP_DATA& used);
-// Whether `user` was compiled against another version of `used`. Groups that no compile has made go by their times.
+// Whether `user` was compiled against another version of `used`. If one of them has no face, since no compile has made
+// it, their times decide.
 bool ob_has_changed_for(const OB_GROUP_DATA& used, const OB_GROUP_DATA& user);
 // Whether the variable's type is another one than when `user` was compiled.
 bool ob_has_variable_changed_for(const OB_GROUP_DATA& declaring, uint16_t variable, const OB_GROUP_DATA& user);

@@ -57,7 +57,7 @@ bool follow_reference(ObThis* s, OB_GROUP_DATA*& group, uint16_t& id, uint32_t s
   if (!target) return nowhere(group, id);
 
   // When a class is used for the first time, its ancestors may have changed since it was compiled.
-  const bool may_have_changed = !known && s->running && s->image_rebuild;
+  const bool may_have_changed = !known && s->running && s->needs_ancestors;
   if (may_have_changed && !ob_validate_class_ancestors(s, *target, target_id)) return nowhere(group, id);
   group = target;
   id = target_id;

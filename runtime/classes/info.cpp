@@ -1,3 +1,6 @@
+// Tells debuggers, reflection and component layers of classes, variables, fields and functions.
+//
+// Besides the variables that a group declares, it has one for its object, which is named like the class.
 #include "runtime/classes/info.h"
 
 #include <algorithm>
@@ -149,7 +152,7 @@ std::optional<VariableInfo> ob_named_shared_var_info(ObThis* s, uint16_t id, std
   OB_GROUP_DATA* group = ob_group_data_srch(s, id);
   if (!group) return {};
   std::optional<VariableInfo> info = group_variable(s, group, ob_looksym_reference(group->shared, name));
-  if (info && !info->variable) info.reset();  // it was made for an object
+  if (info && !info->variable) info.reset();  // that of the object, which nobody has declared
   return info;
 }
 
@@ -204,6 +207,7 @@ VariableInfo declared(ObThis* s, const ClassPlace& type, const FieldInfo& field)
 
 }  // namespace
 
+// With `slots_only`, constants and indirect fields are left out: an object has no values for them.
 VariableList ob_get_obinst_all_field_info(ObThis* s, OB_OBJECT_BASE* object, bool slots_only) {
   const QuietErrors quiet(s);
   const ClassPlace type = ob_get_obinst_class_hndl(object);

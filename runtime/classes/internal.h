@@ -37,7 +37,7 @@ constexpr int refers_to_inner_class = 2;
 
 // States of a prototype, which can have several.
 constexpr uint8_t state_obsolete = 1;
-constexpr uint8_t state_local = 2;
+constexpr uint8_t state_local = 2;            // new in its class; without this, it was meant to override a routine
 constexpr uint8_t state_beside_built_in = 4;  // compiled before a built-in ancestor got a routine like it
 constexpr uint8_t state_external = 8;
 constexpr uint8_t state_replaces_built_in = 16;  // overrides a function of a built-in ancestor

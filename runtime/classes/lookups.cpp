@@ -127,7 +127,7 @@ std::vector<PrototypePlace> find_declared(ObThis* s, std::span<const ClassPlace>
     for (uint16_t i = ob_looksym_reference(symbols, stored); i != no_entry;
          i = ob_looksym_next_reference(symbols, stored, i)) {
       const LookupEntry& symbol = symbols.entries[i];
-      if (!symbol.is_routine_reference()) slots.push_back(prototype_place(c, uint16_t(symbol.node.u)).slot);
+      if (!symbol.is_outside_routine()) slots.push_back(prototype_place(c, uint16_t(symbol.node.u)).slot);
     }
   };
   const std::u16string event_name = u"+" + std::u16string(name);

@@ -1,3 +1,5 @@
+// Properties are named texts that tools attach to classes, fields, functions and arguments. Here they are written, read
+// and found.
 #include "runtime/classes/properties.h"
 
 #include <algorithm>
@@ -246,7 +248,7 @@ PropertyTable& ob_get_property_table(ObThis* s, OB_GROUP_DATA& group) {
 
   // Read without the lock. When another session was faster, its table stays.
   const std::u16string name(group.group_name());
-  const std::vector<uint8_t> bytes = ob_read_beside(s, group.id, name + u".prp");
+  const std::vector<uint8_t> bytes = ob_read_beside(s, group.id, name + u".prp");  // an entry of the same library
   auto table = std::make_shared<PropertyTable>();
   if (!bytes.empty()) *table = PropertyTable::Read(bytes, s->debug_trace, name).value_or(PropertyTable());
   std::lock_guard lock(mutex);

@@ -70,7 +70,7 @@ uint16_t declare_prototype(ObThis* s, const ClassPlace& type, const PrototypeDec
   const std::u16string name = stored_name(d.name, d.event);
   for (uint16_t i = ob_looksym_reference(symbols, name); i != no_entry;
        i = ob_looksym_next_reference(symbols, name, i)) {
-    if (symbols.entries[i].is_routine_reference()) continue;
+    if (symbols.entries[i].is_outside_routine()) continue;
     const uint16_t known = uint16_t(symbols.entries[i].node.u);
     if (d.event) return known;
     const Likeness found = compare_parameters(s, *type.group, prototypes[known], *type.group, parameters);
@@ -125,7 +125,6 @@ uint16_t ob_type_proto_decl(ObThis* s, const ClassPlace& type, const PrototypeDe
   p.state = 0;
   if (d.obsolete) p.state |= state_obsolete;
   if (d.local) p.state |= state_local;
-  if (d.external) p.state |= state_external;
   return index;
 }
 
@@ -136,6 +135,8 @@ Routine* ob_rout_declare(const ClassPlace& type, uint16_t prototype) {
   return p.routine == no_entry ? nullptr : ob_fetch_routine(*type.entry, p.routine);
 }
 
+// Code calls a function of another group through such an entry. `reference` is the function's number among the global
+// symbols of the calling group.
 uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY& type, std::u16string_view name, uint16_t reference,
                                     std::u16string_view signature) {
   SymbolTable& modules = type.modules;
@@ -143,7 +144,7 @@ uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY& type, std::u16string_view na
   for (uint16_t i = ob_looksym_reference(modules, name); i != no_entry;
        i = ob_looksym_next_reference(modules, name, i)) {
     const LookupEntry& known = modules.entries[i];
-    if (known.is_routine_reference() && known.node.u == reference && known.extra == text) return i;
+    if (known.is_outside_routine() && known.node.u == reference && known.extra == text) return i;
   }
   const uint16_t symbol = ob_looksym_dup_declare(modules, to_lower(name));
   if (symbol == no_entry) return no_entry;
@@ -213,6 +214,7 @@ uint16_t ob_new_event(ObThis* s, const ClassPlace& type, PrototypeDeclaration d,
 // changed since it was compiled (runtime/engine/outgrown.h). If a built-in class has got a routine like one that the
 // application's class had already, the two stand beside each other, each with its own slot.
 
+// Whether the compiler reports a script that was to override a routine, when no ancestor has that routine.
 bool ob_warns_of_undeclared() {
   const char* setting = std::getenv("KX_WARNING_FOR_NODECLARATION");
   if (!setting) return true;
@@ -223,8 +225,9 @@ bool ob_warns_of_undeclared() {
 
 namespace {
 
-// Equal signatures name the same classes, but not the files that have them. So this asks whether the classes of `p` are
-// those of what it may override; a file's own version of an inner object counts as the inherited one.
+// Signatures have only the names of classes, and two files can each have a class of that name. So this asks whether the
+// classes of `p` are those of the routine that it may override. They may also descend from them, as a file's own
+// version of an inherited inner object does.
 bool names_same_classes(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p, OB_GROUP_DATA& above,
                         const OB_PROTOTYPE& overridden) {
   const auto agree = [&](uint16_t own, uint16_t inherited) {
@@ -265,7 +268,7 @@ Overridden find_overridden(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& 
     for (uint16_t i = ob_looksym_reference(modules, name); i != no_entry;
          i = ob_looksym_next_reference(modules, name, i)) {
       const LookupEntry& symbol = modules.entries[i];
-      if (symbol.is_routine_reference() || symbol.node.u >= c->entry->prototypes.size()) continue;
+      if (symbol.is_outside_routine() || symbol.node.u >= c->entry->prototypes.size()) continue;
       const OB_PROTOTYPE& found = c->entry->prototypes[symbol.node.u];
       // Below the topmost one only a routine counts that stands beside the built-in one: it has a slot of its own.
       if (result.prototype && !(found.state & state_beside_built_in)) continue;
@@ -314,7 +317,7 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
     if (overridden) {
       if (overridden->slot >= entry.vtable.size()) return false;
       p.slot = overridden->slot;
-      p.state &= uint8_t(~state_local);
+      p.state &= uint8_t(~state_local);  // what overrides is nothing new
       if (p.is_event() && overridden->event_id != no_entry) p.event_id = overridden->event_id;
       if (!p.is_event() && built_in) p.state |= state_replaces_built_in;
     } else {

@@ -53,6 +53,7 @@ void ob_reuse_routine(OB_CLASS_ENTRY& type, uint16_t id, uint16_t prototype, boo
   routine->prototype = prototype;
 }
 
+// Empties the routine, which keeps its place in the list and its prototype.
 void ob_del_routine(Routine& routine) {
   const uint16_t prototype = routine.prototype;
   routine = {};

@@ -117,7 +117,7 @@ bool ob_func_indirect(ObThis* s, OB_GROUP_DATA*& group, OB_CLASS_ENTRY*& type, u
   for (int steps = 0; steps < most_ancestors; ++steps) {  // damaged libraries can make circles
     if (!type || symbol >= type->modules.entries.size()) return false;
     const LookupEntry& entry = type->modules.entries[symbol];
-    if (!entry.is_routine_reference()) return true;
+    if (!entry.is_outside_routine()) return true;
 
     // One step on, to the class (`a`) and symbol (`b`) that the reference names.
     GlobalSymbol* reference = session_symbol(s, *group, uint32_t(entry.node.u));

@@ -101,7 +101,7 @@ class ObInprocChannel final : public OB_MARSHALING {
     arrivals_.reset();
     if (target_) {
       const std::shared_ptr<ObExport> target = std::move(target_);
-      target->home->lookAtObject();  // the call may have ended what its session was started for
+      target->home->updateLive();  // the call may have ended what its session was started for
     }
     if (call.reply_wanted) caller_->addRequest(std::make_shared<ObDataRequest>(sequence));
   }

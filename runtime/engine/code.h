@@ -162,7 +162,8 @@ constexpr uint16_t join_blobs = 4;
 // Whose value is returned; 0: nobody's but the temporary's.
 constexpr uint16_t return_ending = 1;   // that of a variable that ends now
 constexpr uint16_t return_staying = 2;  // that of one that stays
-// An operand that says how to assign: the opcode in the lower bits, and these.
+// An operand that says how to assign: the opcode in the lower bits, and these. assign_opcode cuts out the bits that say
+// what is done to the value.
 constexpr uint16_t assign_copy = 0x2000;         // a copy of the structure is stored
 constexpr uint16_t assign_notify = 0x4000;       // a live control is told
 constexpr uint16_t assign_of_variable = 0x8000;  // the value belongs to a variable
@@ -195,7 +196,8 @@ constexpr uint16_t unnumbered_types = 0xFFE;  // of a routine that came when all
 
 // In the comments, a, b and c are the operands, and what they name: "a = b" copies from slot b into slot a. Without a
 // word about a, it is the slot of the result. "The same" is what the row above does, and "the place in the code" is the
-// word of the p-code where an ordinary handler finds its operands.
+// word of the p-code where an ordinary handler finds its operands. "And on by c1" jumps c1 words ahead, over the
+// general form of the same, which runs in the other cases.
 // clang-format off
 #define KX_OTHER_INS(X)                                                                                             \
   X(EXIT)                /* the routine that code outside the interpreter called has returned */                    \

@@ -78,6 +78,7 @@ OB_OBJECT_BASE* rt_create_obinst(ObThis*, std::u16string_view class_name);
 
 // A call to be queued with ob_add_request.
 RequestPtr create_posted_call_info(ObThis*, const CallReceiver&, uint16_t slot, CallArguments, const CallOptions& = {});
+// Queues a call of a class without an instance. False after an error.
 bool ot_post_call(ObThis*, OB_RUNTIME_CLASS*, uint16_t slot, std::span<const OBDATA> arguments);
 
 // Raises the error that the call's end stands for, unless there is one already, and hands the result on. `other`: for
@@ -161,6 +162,7 @@ void visit_field_packages(ObThis*, const std::function<void(RefPackage&)>&);
 
 // ---- Texts of errors
 
+// The text, and behind it where the running script stands, with this line.
 std::u16string rt_build_error_context_text(ObThis*, std::u16string_view text, uint16_t line);
 
 }  // namespace kx

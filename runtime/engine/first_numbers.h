@@ -1,5 +1,6 @@
-// The built-in classes and functions as they were until compiled groups began to note them (outgrown.h). The code of
-// applications from that time has these numbers, so nothing here ever changes, whatever becomes of the classes.
+// Compiled code names the members of built-in classes by number, and new members change the numbers. So a compiled
+// group notes how many members there were (outgrown.h). The oldest groups have no such notes: for them, this is how the
+// classes and functions were then. Nothing here ever changes, whatever becomes of the classes.
 #pragma once
 #include <cstdint>
 #include <string_view>

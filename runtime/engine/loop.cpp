@@ -11,18 +11,20 @@ const void* const* labels;  // the address of each instruction's label, by InsCo
 // clang-format off
 #define GO goto *ip->label
 #define NEXT do { ++ip; GO; } while (0)
-// Everything outside the loop finds the frame in the session, and by the instruction the top of the stack.
+// Before a function outside of the loop is called. It finds the frame in the session; null for the top of the stack
+// means that the current instruction tells how many slots are in use.
 #define SYNC() (frame->ip = ip, e.frame = frame, e.expr_stack_top = nullptr)
 // Goes on where a function says.
 #define FOLLOW(call)                                   \
   do {                                                 \
     SYNC();                                            \
     const Ins* to = (call);                            \
-    if (!to) return how_run_ended(e);                     \
+    if (!to) return how_run_ended(e);                  \
     frame = e.frame, base = frame->base, ip = to;      \
     GO;                                                \
   } while (0)
-// Goes on behind this instruction unless its function has failed or left something to look at.
+// Goes on behind this instruction. If its function has failed or somebody wants the session's attention, look_up()
+// decides where to go on.
 #define AFTER(words, call)                                                     \
   do {                                                                         \
     SYNC();                                                                    \
@@ -157,7 +159,7 @@ CallResult rt_execute_pcode(ObThis* s) {
   FIELD_OF_ITEM(GET_FIELD, true, borrowed)
   FIELD_OF_ITEM(GET_FIELD_AS, is_typed(field, ip[1].c1), 0)
 
-  // COMPUTE has two words, and the jump on its result lies behind them.
+  // COMPUTE has two words, and the jump on its result lies behind them. That may lead back, to the start of a loop.
 #define JUMP_ON_RESULT(name, when)                                                                             \
   L_COMPUTE_THEN_##name: {                                                                                     \
     SYNC();                                                                                                    \

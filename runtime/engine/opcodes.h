@@ -1,5 +1,5 @@
 // The instructions of p-code: numbers, names, operands and what they do to the value stack. All of it comes from the
-// rows of opcodes.def, whose first lines explain them.
+// rows of opcodes.def, whose first lines explain them. Including opcodes.inc goes through these rows.
 #pragma once
 #include <cstdint>
 #include <string_view>
@@ -37,7 +37,7 @@ const OpcodeInfo* opcode_info(uint16_t opcode);
 uint32_t rt_semfun_args_index(uint16_t opcode);
 std::string_view rt_pcode_name_index(uint16_t opcode);
 
-// Compound assignments to decimals, which are stored as other assignments are.
+// Compound assignments to decimals: +=, -= and *=.
 constexpr bool is_decimal_change(uint16_t opcode) {
   return opcode == SM_ADDASSIGN_DEC || opcode == SM_SUBASSIGN_DEC || opcode == SM_MULTASSIGN_DEC;
 }

@@ -1,5 +1,6 @@
-// What the numbers in p-code refer to when they can't be taken as they stand: fields and functions of classes that have
-// changed since their users were compiled, and embedded code, which goes by the tables of another group.
+// What the numbers in p-code refer to when they can't be taken as they stand. That is so for fields and functions of
+// classes that have changed since their users were compiled, and in embedded code: a part of a routine whose constants,
+// variables and classes are those of another group.
 #pragma once
 #include <optional>
 
@@ -36,7 +37,8 @@ uint32_t field_of(ObThis*, const Ins*, const OB_OBJECT_BASE*);  // for an instru
 // The slot that a call instruction of the running routine means for this object. None after an error, and for an event
 // that is gone.
 std::optional<uint16_t> referenced_slot(ObThis*, const uint16_t* op, const OB_OBJECT_BASE*, const Slot* arguments);
-// The slot of a global function, or of an external one of the application, for the symbol by which a class calls it.
+// The slot of a global function, or of an external one of the application. The class `caller` calls it by a symbol. Its
+// code names the slot, too, but that only holds while the class that has the function is still the same version.
 std::optional<uint16_t> function_slot(ObThis*, const ClassPlace& caller, uint16_t symbol, const OB_RUNTIME_CLASS&,
                                       uint16_t slot);
 // The error for a global function that the machine doesn't have any more, at least not for such arguments.

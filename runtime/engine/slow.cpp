@@ -1,4 +1,10 @@
 // The long halves of the loop's instructions: numbers out of range, fields, variables, items, assignments, strings.
+//
+// An instruction, `ip`, names slots of the running frame by its operands a, b and c. A bool mostly answers whether the
+// run goes on. It does so after a failure, too, if an exception is pending, since a script may catch that.
+//
+// Each value has a mark. It says who frees the text, array or other memory that the value points to: the value itself
+// (mark_owned) or somebody else, who lends it (mark_borrowed). With mark_held, a temporary is a holder of its object.
 #include "runtime/engine/slow.h"
 
 #include <algorithm>
@@ -125,7 +131,8 @@ bool free_texts(const FrameLayout& layout, Slot* base) {
 
 static bool holds_structure(const OBDATA& n) { return n.is_object() && n.object && n.object->type->structure; }
 
-// What belongs to a variable of the caller can be told by the mark: an array comes as borrowed, a structure as owned.
+// Gives an argument a copy of an array or structure that is only lent to it; with `keeps_lasting` only if it isn't that
+// of a variable of the caller. The mark tells: an array of a variable comes as borrowed, a structure as owned.
 bool own_argument(ObThis* s, OBDATA& n, bool keeps_lasting) {
   if (n.is_reference()) return true;
   if (n.is_array()) {
@@ -193,6 +200,8 @@ static bool put_read(ObThis* s, const Ins* ip, Slot* base, const OBDATA& value) 
   return rt_error(s, err_damaged_code);
 }
 
+// The slot of a far array, one of another session, has the object there and in `payload.head` the number of the field
+// (see put_far_array).
 OB_OBJECT_REMOTE* far_array(const Slot& slot) {
   const bool has_object = slot.node.is_object() && slot.node.mark != mark_place;
   if (!has_object) return nullptr;
@@ -623,7 +632,8 @@ bool create_object(ObThis* s, const Ins* ip, Slot* base) {
     slot_at(base, ip->a).node = node_null(type_any);
     return s->engine.pending_exception;
   }
-  // No script has seen the new object, so it lies in a temporary only if the instruction (b) puts it into one.
+  // If making it has run no script (`silent`), the object lies in a temporary only if the instruction (b) puts it
+  // there.
   if (type->silent) object->stacked = ip->b;
   slot_at(base, ip->a).node = node_object(object, type->shared->id, type->shared->group->id);
   return true;
@@ -635,7 +645,7 @@ bool init_variable(ObThis* s, OBDATA& variable, uint16_t number) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   const SymbolTable& variables = routine.source->locals;
   if (number < routine.parameters) {
-    ot_take_shape(s, variable, routine.frame.initial[number]);
+    ot_fit_argument(s, variable, routine.frame.initial[number]);
     return true;
   }
   if (!variable.is_array()) {

@@ -34,7 +34,7 @@ struct CallRecords {
 };
 
 // Copies a node in two halves, as nodes are written: a move of all 16 bytes would wait until both halves are stored.
-// The empty asm keeps compilers from merging the two moves.
+// The empty asm keeps compilers from merging the two moves; generated code (machine/generated.h) does without it.
 [[gnu::always_inline]] inline void copy_node(OBDATA& to, const OBDATA& from) {
   uint64_t word = from.u;
   uint64_t meta;
@@ -54,6 +54,7 @@ inline void move_any(Slot& to, const Slot& from) {
     copy_node(to.node, from.node);
     if (to.node.mark == mark_owned) to.node.mark = mark_borrowed;
   } else if (from.node.is_object()) {
+    // The slot doesn't hold the object. `stacked` has such slots emptied when the object ends.
     if (from.node.object) from.node.object->stacked = true;
     copy_node(to.node, from.node);
   } else {
@@ -62,7 +63,7 @@ inline void move_any(Slot& to, const Slot& from) {
 }
 void move_out(Slot& to, Slot& from);  // `from` is empty afterwards
 
-// Whether something has to be freed before a temporary is overwritten.
+// Whether something has to be freed before a temporary is overwritten. `ot_type_loc`: the node's value is an address.
 inline bool owns_something(const OBDATA& n) { return n.mark == mark_owned && n.u && ot_type_loc(n) && !n.is_object(); }
 // Converts the value to that simple type. If there is no way, it becomes null, and the answer is false unless it was
 // null before.
@@ -108,7 +109,8 @@ bool put_far_item(ObThis*, Slot& result, const Slot& array, uint32_t index);  //
 // The slot gets the place of a variable or field, for an instruction or call that stores something there.
 void put_place(Slot&, OBDATA& variable);
 void put_field_place(Slot&, OB_OBJECT_LOCAL&, uint32_t field);
-// The variable, field or item that a place, an item or a package stands for; null when there is none.
+// The variable, field or item that a slot leads to: by its place, by an array with an item's number, or by the package
+// that an argument by reference is. Null when there is none.
 OBDATA* target_place(ObThis*, const Slot& target);
 void free_reference(ObThis*, Slot&);
 
@@ -160,7 +162,7 @@ bool free_texts(const FrameLayout&, Slot* base);  // and other payloads that var
       if (n.object->holder_count == 1 && n.object != base->node.object) break;
       --n.object->holder_count;
     } else if (n.mark == mark_owned) {
-      if (n.flags & (flag_array | mode_mask)) break;
+      if (n.flags & (flag_array | mode_mask)) break;  // arrays and references take more than texts do
       texts = true;
     }
   }

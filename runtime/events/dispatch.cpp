@@ -16,7 +16,7 @@ namespace {
 
 namespace f = ids::message;
 
-thread_local EventEpilogue epilogue;
+thread_local EventEpilogue epilogue;  // of a test, which runs it at the end of every event; else empty
 
 bool events_may_run(const ObThis* s) {
   if (s->mode == SessionMode::idle || s->mode == SessionMode::no_scripts) return false;

@@ -33,7 +33,7 @@ constexpr SystemEventArgument arguments[] = {
 
 struct Event {
   std::u16string_view name;
-  uint8_t kind;
+  uint8_t kind;  // how its arguments are made from a window message
   uint8_t count;
   uint16_t first;  // of its arguments
 };

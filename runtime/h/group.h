@@ -66,6 +66,8 @@ class TextIndex {
 constexpr uint32_t pool_of_group = 0x80000000;
 constexpr uint32_t no_offset = 0xFFFF;
 
+// What lies at an offset. A `pool_node` is a constant of type any with its type, `pool_indirect` the list of functions
+// by which an indirect field is read and written.
 // clang-format off
 enum PoolKind : uint16_t {
   pool_text = 0, pool_u16 = 1, pool_u32 = 2, pool_double = 4, pool_decimal = 5, pool_datetime = 6, pool_parameters = 7,
@@ -120,7 +122,7 @@ struct GlobalSymbol {
   bool is_declaration() const { return (flags >> 3 & 3) == 1; }
   bool is_reference() const { return (flags >> 3 & 3) == 0; }
   bool is_resolved() const { return (flags & 0x60) == 0x20; }
-  int level() const { return flags >> 7 & 7; }
+  int level() const { return flags >> 7 & 7; }  // of a class: 0 when one of the group's own descends from it
 };
 
 // One entry of any table with names: types, fields, variables, routine names.
@@ -131,7 +133,7 @@ struct LookupEntry {
   OBDATA node;              // flags bit 8: in use; bits 6-7: reference kind
   bool in_use() const { return node.flags & flag_in_use; }
   int reference_kind() const { return (node.flags & mode_mask) >> 6; }
-  bool is_routine_reference() const { return (node.flags & 0x3E) == 2; }  // module symbols: declared in another group
+  bool is_outside_routine() const { return (node.flags & 0x3E) == 2; }  // in `modules`: of another group
 };
 
 // Indexes are stable: a deleted entry only goes out of use, and several may share a name. The functions that declare
@@ -192,6 +194,7 @@ struct Parameter {
 };
 
 struct OB_PROTOTYPE {
+  // `script` and `script1` both have a script.
   enum Kind : uint8_t { script, script1, external, system_function, procedure, native, extension };
   uint32_t name = 0;
   uint32_t signature = no_offset;
@@ -212,16 +215,19 @@ struct OB_PROTOTYPE {
   int parameter_count() const { return bits & 0xFF; }
   bool is_event() const { return bits & 0x100; }
   Kind kind() const { return Kind(bits >> 9 & 7); }
+  bool is_script() const { return kind() <= script1; }  // both kinds of scripts come first
   int access() const { return bits >> 12 & 3; }
 };
 
+// A record of the group's list of classes. With the kind `inherited` it only refers to a class that lies within one of
+// another group.
 struct OB_TYPE_DESCRIPT {
   enum Kind : uint8_t { a_class, an_enum, init_source, indirect, var_block, inherited };
   uint16_t flags = 0;  // bit 0 in use, 1-3 kind, 7 has source, 8 autoinstantiate
   uint16_t id = no_class;
-  uint16_t inherited_class = 0;
-  uint16_t container_class = 0;
-  uint32_t face = 0;  // of a built-in class: a hash of what it and its ancestors declare
+  uint16_t inherited_class = 0;  // of such a reference: the class, as its own group numbers it
+  uint16_t container_class = 0;  // and the one around it, as this group does
+  uint32_t face = 0;             // of a built-in class: a hash of what it and its ancestors declare
   bool in_use() const { return flags & 1; }
   Kind kind() const { return Kind(flags >> 1 & 7); }
   bool autoinstantiate() const { return flags & 0x100; }
@@ -254,7 +260,7 @@ struct CompiledSlot {
   uint16_t prototype;
   uint16_t type;
 };
-struct IndirectAttribute {
+struct IndirectAttribute {  // a function by which an indirect field is read or written
   uint32_t name;
   uint32_t reserved;
   uint16_t arguments;
@@ -357,7 +363,7 @@ struct OB_GROUP_DATA {
   uint16_t reserved = 0;
   uint16_t id = no_group;
   uint32_t version = 0x300EE;  // of the stored form
-  uint16_t object_type = 0;
+  uint16_t object_type = 0;    // the built-in class from which the group's object descends
   bool modified = false;
   std::u16string entry_name;  // with extension
   SymbolTable shared;         // the template that each session copies
@@ -374,6 +380,7 @@ struct OB_GROUP_DATA {
 
   std::u16string_view group_name() const { return constants.text(name); }
   int kind() const { return flags >> 2 & 7; }
+  static constexpr int partially_built = 1;  // a kind: something that the group mentions was missing
 };
 
 }  // namespace kx

@@ -192,7 +192,7 @@ struct SessionClass {
   bool structure = false;                // instances are copied where those of other classes are shared
   uint64_t object_meta = 0;              // flags, type and group of a value that refers to an instance
   OB_OBJECT_LOCAL* free_list = nullptr;  // linked through the parent
-  OB_RUNTIME_CLASS* shared = nullptr;
+  OB_RUNTIME_CLASS* shared = nullptr;    // the class that belongs to the group
   std::vector<std::unique_ptr<std::byte[]>> slabs;  // blocks of memory for several instances each
   uint32_t instance_size = 0;                       // bytes, header and fields
   uint32_t live = 0;                                // instances that there are

@@ -15,8 +15,8 @@ using RequestId = Guid;
 class ObRequest {
  public:
   virtual ~ObRequest() = default;
-  virtual int32_t execute(ObThis*) = 0;
-  virtual int32_t abort(ObThis*) { return 0; }    // execute has ended with a fault: releases what the request owns
+  virtual int32_t execute(ObThis*) = 0;           // negative: it failed (QueueStatus)
+  virtual int32_t abort(ObThis*) { return 0; }    // `execute` has thrown: releases what the request owns
   virtual void cancel(ObThis*) {}                 // the queue was cleared instead of running it
   virtual bool isSync() const { return false; }   // the sender waits until it is done
   virtual bool isLocal() const { return false; }  // posted within this process

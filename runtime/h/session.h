@@ -169,10 +169,10 @@ struct ObThis {
   EngineState engine;
   CallState call;
   SessionMode mode = SessionMode::idle;
-  bool was_debugging = false;  // the next run is one under the debugger
-  bool running = false;        // an application runs
-  bool image_rebuild = true;   // false while a menu is edited: classes load although ancestors are missing
-  bool native_mode = false;    // scripts may have machine code
+  bool was_debugging = false;   // the next run is one under the debugger
+  bool running = false;         // an application runs
+  bool needs_ancestors = true;  // for a class to load; false while a menu is edited
+  bool native_mode = false;     // scripts may have machine code
 
   std::unique_ptr<Pool> pool;              // memory of this session
   SubPool* lvalue_subpool = nullptr;       // its part for the payloads of values

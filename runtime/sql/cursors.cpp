@@ -168,7 +168,8 @@ int32_t rtdb_fetch_row(ObThis* s, const SqlSource& source, OpenStatement& open, 
   }
   rtdb_bind_types(*open.result, open.outputs, open.types);
   const db::Outcome& outcome = open.result->fetch(direction_of(fetch));
-  if (rtdb_take_status(source.object, outcome)) return Outputs(s, open.outputs, open.result->row()).store(s);
+  const bool has_row = rtdb_take_status(source.object, outcome);
+  if (has_row) return Outputs(s, open.outputs, open.result->row()).store(s);
   if (open.procedure && outcome.status == db::Outcome::no_row) {
     // The next FETCH reads from the procedure's next result.
     const bool goes_on = open.result->next_result() && move_to_rows(open.result);
@@ -192,6 +193,7 @@ int32_t rtdb_fetch(ObThis* s, uint32_t statement, HostVariables out, OB_OBJECT_B
   return rtdb_fetch_row(s, source, *open, fetch.record);
 }
 
+// CLOSE is the same for cursors and procedures. If nothing is open, the error is that of a procedure.
 int32_t rtdb_close(ObThis* s, OB_OBJECT_BASE* object, const OBDATA& variable) {
   const Compiled cursor(s, variable);
   if (!cursor) return damaged(s);

@@ -49,7 +49,7 @@ ParmType parm_type(db::Type type) {
   }
 }
 
-// How many values the text wants.
+// How many values the text wants. An SqlSource is the transaction that a statement works on.
 size_t rtdb_count_parameter_markers(const SqlSource& source, std::u16string_view text) {
   return source.transaction->connection->markers(text).size();
 }
@@ -136,7 +136,7 @@ void open_dynamic(const SqlSource& source, const Compiled& cursor, OB_OBJECT_BAS
 }
 
 int32_t open_with_values(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& variable, bool procedure) {
-  const Compiled cursor(s, variable);
+  const Compiled cursor(s, variable);  // what the compiled script says of it
   if (!cursor) return damaged(s);
   const SqlSource source = staged_transaction(s, staging);
   if (source.transaction) open_dynamic(source, cursor, staging, Inputs(in), procedure);
@@ -230,7 +230,7 @@ int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* stagin
   if (!open->result && !open->columns) return rtdb_refuse(source.object, err_no_descriptor);
 
   // The area is described anew, since the next result of a procedure may have other columns.
-  std::vector<db::Column> columns(open->columns);
+  std::vector<db::Column> columns(open->columns);  // without a result, only how many there were is known
   if (open->result) columns = open->result->columns();
   const ScriptArray* values = ob_get_array_field(area, area_fields::outintparm);
   if (!values || values->count != columns.size()) reset_outputs(s, area, columns.size());
@@ -341,7 +341,8 @@ int32_t fnSetDynamicParm(ObThis* s, uint32_t) {
     const auto found = std::ranges::find(known, value->type, &std::pair<uint16_t, ParmType>::first);
     if (found != std::end(known)) type = found->second;
 
-    // Arrays grow when an item behind their last one is wanted for writing.
+    // All arrays have an item for each input. One that a script has shortened grows again, as its item is wanted for
+    // writing.
     const uint32_t place = uint32_t(index - 1);
     if (ot_get_field_item_lv(s, area, area_fields::inparmtype, place)) {
       OBDATA* const kept = item(area, area_fields::inparmtype, index);

@@ -24,7 +24,9 @@ struct ResultSets : FeatureState {
   ReturnedResultSets* caller = nullptr;  // of the innermost component method that runs; see return_result_set
 
   // Rows may belong to an extension or a component, which is unloaded with the session.
-  void run_ends(ObThis*) override { std::exchange(entries, {}); }
+  void run_ends(ObThis*) override {
+    const auto ending = std::exchange(entries, {});  // emptied first, since rows that end may call back
+  }
 };
 
 }  // namespace
@@ -84,7 +86,8 @@ OB_OBJECT_BASE* create_result_set(ObThis* s, std::shared_ptr<IKX_NativeResultSet
   return object;
 }
 
-// This becomes the innermost one, until its end puts the outer one back.
+// While a component's method runs, an object of this class collects the result sets that it returns. The newest object
+// is the innermost one; its end puts the outer one back.
 ReturnedResultSets::ReturnedResultSets(ObThis* s)
     : innermost_(state_of<ResultSets>(s).caller), outer_(std::exchange(innermost_, this)) {}
 

@@ -40,6 +40,7 @@ bool rtdb_is_connected(ObThis*, bool ask);
 int32_t rtdb_select(ObThis*, uint32_t statement, HostVariables in, HostVariables out, OB_OBJECT_BASE* transaction);
 // INSERT, UPDATE, DELETE
 int32_t rtdb_change(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* transaction);
+// UPDATE and DELETE for the row where the cursor stands
 int32_t rtdb_change_at(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* source, const OBDATA& cursor);
 int32_t rtdb_selectblob(ObThis*, uint32_t statement, HostVariables in, HostVariables out, OB_OBJECT_BASE* transaction);
 // The blob is the first of the values.

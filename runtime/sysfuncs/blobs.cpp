@@ -145,7 +145,7 @@ int32_t fnLonglong2(ObThis* s, uint32_t) {
 
 namespace {
 
-// The value as a decimal: of a blob, the bytes of one. 0 for what is no number.
+// The value as a decimal. A blob has to hold the bytes of one. What is no number becomes 0.
 Decimal to_decimal(const OBDATA& value) {
   if (value.is_array()) return {};
   if (value.type == type_string) return decimal_or_zero(text_of(value));

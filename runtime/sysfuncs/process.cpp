@@ -113,7 +113,7 @@ bool open_on_desktop(const std::string& target) {
   return has_desktop && start_program({"xdg-open", target});
 }
 
-bool only_shows(std::u16string_view address) {
+bool scripts_may_open(std::u16string_view address) {
   static constexpr std::u16string_view schemes[] = {u"http:", u"https:", u"ftp:", u"mailto:", u"file:"};
   const auto begins = [address](std::u16string_view scheme) {
     return same_name(address.substr(0, scheme.size()), scheme);

@@ -14,6 +14,6 @@ bool start_program(std::vector<std::string> words);
 // Opens a file or an address with the program that the person's desktop has for it. False without a desktop.
 bool open_on_desktop(const std::string& target);
 // Whether an address begins with one of the schemes that only show something. Scripts can open no others.
-bool only_shows(std::u16string_view address);
+bool scripts_may_open(std::u16string_view address);
 
 }  // namespace kx

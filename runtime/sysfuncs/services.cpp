@@ -268,8 +268,8 @@ int32_t answer_fetched(ObThis* s, Arguments& arguments, int32_t status, const Wo
   return arguments.answer_done(status == 0);
 }
 
-// The argument with the object that gets what arrives; null when there is none, or an argument before was null. For a
-// variable without an object the function answers -1, so that one doesn't count as a null argument.
+// The argument with the object that gets what arrives. Null without an object, or if an argument before was null. A
+// null argument makes the result null; but a variable without an object is to make it -1, so it doesn't count as one.
 OB_OBJECT_BASE* result_object(Arguments& arguments) {
   const bool null_before = arguments.null;
   const OBDATA result = arguments.any();
@@ -321,7 +321,7 @@ int32_t ob_hlink_to_url(ObThis* s, uint32_t) {
   const std::u16string_view url = arguments.text();
   if (arguments.null) return arguments.answer_done(false);
   const auto show = [url]() -> int16_t {
-    if (!only_shows(url)) return -1;
+    if (!scripts_may_open(url)) return -1;
     return open_on_desktop(to_utf8(url)) ? 1 : -1;
   };
   return answer_fetched(s, arguments, host_service(s)->hyperlinkToUrl(s, url), show);

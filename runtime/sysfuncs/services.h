@@ -46,7 +46,7 @@ class ComponentHost {
   virtual Kind kind() const = 0;
   virtual void log(ObThis*, std::u16string_view text) = 0;
 
-  // What the running call wants to become of its transaction, and whether it could say so.
+  // With a vote, the running call says what is to become of its transaction. False when the vote doesn't count.
   enum Vote { set_complete, set_abort, enable_commit, disable_commit };
   virtual bool vote(ObThis*, Vote) { return false; }
   virtual bool isInTransaction(ObThis*) { return false; }
@@ -59,8 +59,9 @@ class ComponentHost {
   virtual int16_t revertToSelf(ObThis*) { return -1; }
   virtual bool isImpersonating(ObThis*) { return false; }
 
-  // Another component of this host for a variable of the class; 0, or a negative status. A host of kind mts makes
-  // automation objects instead. Without `component` or `interface` the class tells.
+  // These two make or find another component of this host, for a script's variable of the class `class_name`. They
+  // answer 0, or a negative status. Where `component` or `interface` is null, the class says which one is meant. Hosts
+  // of kind mts aren't asked: their scripts get automation objects.
   virtual int32_t createInstance(ObThis*, std::u16string_view /*component*/, std::u16string_view /*class_name*/,
                                  OB_OBJECT_BASE*&) {
     return -1;
@@ -77,13 +78,14 @@ std::shared_ptr<HostService> ob_host_information(ComponentHost::Kind);
 class HostContext {
  public:
   virtual ~HostContext() = default;
-  // A new object of a class that descends from the built-in class `service`, for the object whose script is `asking`.
-  // Null leaves the answer to the runtime.
+  // A new object of a class that descends from the built-in class `service`. `asking` is the object whose script wants
+  // it. Null leaves the answer to the runtime.
   virtual OB_OBJECT_BASE* getService(ObThis*, std::u16string_view name, OB_OBJECT_BASE* asking) = 0;
   virtual ComponentHost* componentHost() { return nullptr; }  // null: the application is no component
 };
 
-// The object that an application without a host gets for a service's name; null when there is no such service.
+// The object that an application without a host gets for a service's name; null when there is no such service. The
+// service "inet" is there only `with_internet`, which sessions with restrictions may lack.
 OB_OBJECT_BASE* ob_make_service(ObThis*, std::u16string_view name, bool with_internet);
 void ob_set_session_icontext(ObThis*, std::shared_ptr<HostContext>);
 std::shared_ptr<HostContext> ob_get_session_icontext(ObThis*);

@@ -162,7 +162,7 @@ int32_t fnRegistrySet(ObThis* s, uint32_t) {
   const std::u16string_view key = arguments.text();
   const std::u16string_view name = arguments.text();
   const std::u16string_view value = arguments.text();
-  return arguments.answer_done(!arguments.null && registry().set(key, name, registry_text(value)));
+  return arguments.answer_done(!arguments.null && registry().set(key, name, registry_value(value)));
 }
 // (key, name, type, value)
 int32_t fnRegistrySet2(ObThis* s, uint32_t) {

@@ -47,7 +47,7 @@ struct TraceHeader {
   uint32_t library_list = 0;  // an offset
   uint32_t libraries = 0;
   uint32_t groups = 0;
-  uint32_t group_slots = 0;
+  uint32_t group_slots = 0;  // how many numbers the session had for groups, also those that no group has
   uint64_t ticks_per_second = 0;
   int64_t skew = 0;  // ticks that were spent on tracing, and are left out of all times
   uint32_t timer = OB_TIMER_NONE;

@@ -150,12 +150,13 @@ void ob_trace_write_trailer(ObThis* s, TraceState& trace) {
   out.put_header(header);
 }
 
-// From now on these kinds are written. Their sources lie on slow paths, so calls and objects are sent there if need be.
+// From now on these kinds are written. The interpreter's quick ways to call routines and to make objects write nothing,
+// so it must leave them while either is traced.
 void set_wanted(ObThis* s, uint32_t kinds) {
   const bool traced_objects = traces_objects(s);
   s->trace->wanted = kinds;
   s->trace->calls.clear();
-  s->trace->change_code = is_traced(s, Activity::line);
+  s->trace->change_code = is_traced(s, Activity::line);  // the script that runs just now shall tell its lines, too
   if (is_traced(s, Activity::routine)) s->engine.request(attention_routines);
   else s->engine.attention &= ~uint32_t(attention_routines);
   if (traced_objects != traces_objects(s)) ob_review_light_classes(s);
@@ -200,7 +201,7 @@ TraceResult ob_close_trace(ObThis* s) {
 }
 
 TraceResult ob_begin_trace(ObThis* s, std::u16string_view title) {
-  static std::atomic<uint64_t> stretches;
+  static std::atomic<uint64_t> stretches;  // each lasts from a tracebegin to its traceend
   if (!s->trace) return TraceResult::not_open;
   if (s->trace->active) return TraceResult::started;
   const TraceResult written = ob_trace_event(s, Activity::begin, TraceCategory::entry, {}, title);

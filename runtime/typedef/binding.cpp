@@ -244,7 +244,6 @@ static void bind_groups(ObThis* s, std::vector<uint16_t>& loaded, bool with_buil
 
 void ob_bind_group_classes(ObThis* s) { bind_groups(s, state_of(s).unbound, /*with_built_in=*/false); }
 
-// What a call of the slot runs.
 BoundSlot ob_bound_slot(ObThis* s, const OB_RUNTIME_CLASS& type, uint16_t slot) {
   if (!s->machine_code) return {};
   const bool has_only_generated = s->machine_code->has_generated && !s->machine_code->has_handwritten;

@@ -24,6 +24,7 @@ namespace {
 // The default application, and what tells scripts about the program around them: a plug-in or a control of another
 // program, and the keywords that this has set.
 enum Object { application, plug_in, control, keywords, object_count };
+// Each is the only class of a group, which is found by its index here, whatever number a session gives it.
 GroupIndex indexes[object_count];
 
 std::u16string_view name_of(Object object) {
@@ -34,6 +35,9 @@ std::u16string_view name_of(Object object) {
     default: return u"plugincontextkeyword";
   }
 }
+
+// The routines below are built as all machine code is: after each step that can fail, `check` and its like say whether
+// the routine goes on. If not, error_tail() passes the error or exception to the caller.
 
 // ---- The default application
 
@@ -130,7 +134,7 @@ int32_t get_keywords(ObThis* s, uint32_t count) {
   return frame.finish(node_integer(has_answer ? 1 : -1));
 }
 
-// ---- The tables of these objects, each of which is the only class of its group
+// ---- The tables of these objects, by which their groups find the functions above
 
 using Methods = NativeMethodRecord[];  // the first is empty, as in every TypedefGroupDescriptor
 constexpr Methods application_methods = {

@@ -17,7 +17,8 @@ GroupIndex typedef_index;  // of the group that has all built-in classes
 namespace {
 
 // The frame of a built-in script, with a step for each kind of statement that such scripts consist of. Each stands in a
-// line of its own, so that errors can tell the line.
+// line of its own, so that errors can tell the line. A step answers whether the script goes on; after anything that can
+// raise an error, check() tells that.
 class Statements : public RoutineFrame {
  public:
   // A function has a line before its first statement, the header, and an event has none.
@@ -128,7 +129,7 @@ std::vector<NativeMethodRecord> make_methods(std::index_sequence<forwarders...>,
   std::array<NativeFunction, script_count> script;
   [[maybe_unused]] const bool filled[] = {(forwarder[forwarders] = typdef_fwd<forwarders>, true)...,
                                           (script[scripts] = typdef_method_body<scripts>, true)...};
-  std::vector<NativeMethodRecord> methods(1);  // the empty one
+  std::vector<NativeMethodRecord> methods(1);  // the empty one; class_records counts it, too
   const auto function_of = [&](const MethodRow& row) {
     switch (row.kind) {
       case MethodRow::script: return script[row.number];

@@ -1,5 +1,7 @@
 // Assignment: storing a value in a variable, field or array item. The value that was there ends, and with it perhaps an
 // object, whose destructor is a script. That may do anything, such as ending the place itself.
+//
+// Functions that answer a number say whether the script goes on: 1, or 0 after an error that ends the run.
 #include <algorithm>
 #include <cstring>
 
@@ -229,14 +231,14 @@ void ot_assign_lvalue_array(ObThis* s, OBDATA& target, OBDATA value) {
   ot_free_out_node(s, old);  // last, since scripts may run when its items end
 }
 
-void ot_take_shape(ObThis* s, OBDATA& value, const OBDATA& declared) {
-  if (value.type != type_decimal && value.type != type_blob) return;
+void ot_fit_argument(ObThis* s, OBDATA& argument, const OBDATA& parameter) {
+  if (argument.type != type_decimal && argument.type != type_blob) return;
   uint16_t places = places_mask;  // any number of them
-  if (declared.type == type_decimal) places = declared.flags & places_mask;
-  if (value.type == type_blob) places = 0;  // no fixed length
-  value.flags = uint16_t((value.flags & ~places_mask) | places);
-  if (value.is_array()) round_items(s, value);
-  else if (has_fixed_places(value) && !value.is_null()) store_decimal(s, value, decimal_of(value));
+  if (parameter.type == type_decimal) places = parameter.flags & places_mask;
+  if (argument.type == type_blob) places = 0;  // no fixed length
+  argument.flags = uint16_t((argument.flags & ~places_mask) | places);
+  if (argument.is_array()) round_items(s, argument);
+  else if (has_fixed_places(argument) && !argument.is_null()) store_decimal(s, argument, decimal_of(argument));
 }
 
 void ot_assign_lvalue_obinst(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object) {

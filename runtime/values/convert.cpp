@@ -150,7 +150,8 @@ static int32_t array_to_structure(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_
   return 1;
 }
 
-// Arrays first, then objects, enumerated values, and at last the simple types. Who returns 1 has made the value fit.
+// Arrays first, then objects, enumerated values, and at last the simple types. A `return 1` means that the value fits
+// now. Whatever gets to the end doesn't.
 int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) {
   const OBDATA& value = slot.node;
   const uint16_t id = handle_class(type);

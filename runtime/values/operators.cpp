@@ -12,7 +12,8 @@ namespace {
 // Up to `pow` these are operators, the others are functions: their errors differ.
 enum class Math { add, sub, mul, div, pow, mod, min, max };
 
-// An error after which the script goes on with a result: 1 to store it, 0 when the run is ending.
+// What operators and rt_error answer: 1 when the script goes on, which it may do after an error, too; 0 when the run is
+// ending.
 using Answer = int32_t;
 
 // Nothing of the operands may stay in the slot when there is no result.
@@ -42,6 +43,7 @@ Answer illegal(ObThis* s, OT_EXPR_STACK_SLOT& result, const OBDATA& a) {
   return no_result(result, rt_error(s, err_any_illegal, name_of(s, a)));
 }
 
+// A decimal lies outside its node: in `room`, if the type is decimal.
 OBDATA zero(uint16_t type, Decimal& room) { return convert_number(node_long(0), type, room); }
 
 // An operand as a number of `type`, which is long, ulong or longlong. All are computed with 64 bits: what the narrower
@@ -165,6 +167,7 @@ Answer math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, const OBDATA& a, con
   }
 }
 
+// Operators take over their operands. An OwnedOperand frees one at the end.
 Answer arithmetic(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, OBDATA first, OBDATA second) {
   const OwnedOperand a(s, first);
   const OwnedOperand b(s, second);
@@ -308,6 +311,7 @@ Answer compare_any_numbers(OT_EXPR_STACK_SLOT& result, Relation r, const OBDATA&
   return give(result, node_boolean(holds(r, sign)));
 }
 
+// The types that have an order without being numbers, which ot_type_attr calls 3.
 bool is_text_or_time(uint16_t type) { return ot_type_attr(type) == 3; }
 bool is_text(const OBDATA& n) { return n.type == type_string || n.type == type_character; }
 

@@ -47,9 +47,10 @@ OBDATA node_date(ObThis* s, const DateTime& value, uint16_t type) {
   return node_date(static_cast<DateTime*>(s->lvalue_subpool->dup(&value, sizeof value)), type);
 }
 
+// Puts the object into a value, which keeps it alive from now on.
 void hold_object(ObThis*, OBDATA& place, OB_OBJECT_BASE* object) {
   place.object = object;
-  if (object) object->addHolder(&place, true, true);
+  if (object) object->addHolder(&place, /*counted=*/true, /*inside=*/true);
 }
 
 void free_value(ObThis* s, OBDATA value) {
@@ -133,7 +134,7 @@ void ot_init_var_node(ObThis* s, OBDATA& n) {
   // A variable that makes its object. The object's scripts may already have put another one there, or have ended what
   // the variable belongs to.
   if (!is_structure(n) || n.object) return;
-  if (s->mode == SessionMode::extension_import) return;
+  if (s->mode == SessionMode::extension_import) return;  // which makes first values only, and no objects
   const WatchedPlace place(s, n);
   OB_OBJECT_BASE* const object = ob_create_object(s, class_handle(n.group, n.type));
   if (place.exists() && !n.object) {

@@ -47,8 +47,8 @@ struct DeclaredType {
   explicit DeclaredType(const OBDATA& n) : type(n.type), group(n.group), array(n.is_array()) {}
 };
 // Whether a value of type b may be passed or assigned to a place of type a: 0 yes, 1 other item types, 2 other types,
-// 3 an array against a single value, 4 no type. A place also takes the classes above its own, as their variables can
-// hold an object that fits: that one is to be looked at, too.
+// 3 an array against a single value, 4 no type. A place for objects also takes a value that is declared with an
+// ancestor of the place's class, since its object may fit all the same. So the object itself has to be checked, too.
 int ot_check_types(ObThis*, const DeclaredType& a, const DeclaredType& b);
 bool ot_is_same_type(ObThis*, const DeclaredType& a, const DeclaredType& b);
 uint16_t ot_math_type_convert(uint16_t a, uint16_t b);  // the type in which a and b are combined
@@ -129,20 +129,21 @@ void ot_assign_lvalue_blob(ObThis*, OBDATA& target, OBDATA value);
 void ot_assign_lvalue_array(ObThis*, OBDATA& target, OBDATA value);
 void ot_assign_lvalue_any(ObThis*, OBDATA& target, OBDATA value);
 // Rounds a decimal argument, or the items of an array, to the places of its parameter. A blob loses its fixed length.
-void ot_take_shape(ObThis*, OBDATA& argument, const OBDATA& parameter);
+void ot_fit_argument(ObThis*, OBDATA& argument, const OBDATA& parameter);
 // Holds the object in place of the old one, which may die of it.
 void ot_assign_lvalue_obinst(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
 // Assigns the object after checking its class (error 23); a structure is copied.
 int32_t ot_assign_obinst_checked(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
 
-// ---- Places passed by reference. The package says where the place is; RefPackage explains `notify` and `in_slot`.
+// ---- Places passed by reference. The package says where the place is. `notify`: a live control is told when its field
+// has changed. `in_slot`: the package never leaves the value stack, unless ot_take_out_refpak is called first.
 
 // `declared_type` is type_any for a variable declared so, whatever it holds.
 RefPackage* ot_build_simple_refpak(ObThis*, OBDATA& place, uint16_t declared_type);
 RefPackage* ot_build_field_refpak(ObThis*, OB_OBJECT_BASE* object, uint32_t field, bool notify, bool in_slot = false);
 RefPackage* ot_build_field_item_refpak(ObThis*, OB_OBJECT_BASE* object, uint32_t field, uint32_t item,
                                        bool in_slot = false);
-void ot_take_out_refpak(RefPackage&);  // of its slot, to a place that isn't on the value stack
+void ot_take_out_refpak(RefPackage&);
 RefPackage* ot_build_item_refpak(ObThis*, OBDATA& array_place, uint32_t item);
 // A package for an item of an array that has come by reference itself; null when there is no array behind that.
 RefPackage* ot_build_item_refpak(ObThis*, RefPackage& array, uint32_t item);

@@ -28,7 +28,9 @@ unset WAYLAND_DISPLAY XMODIFIERS GTK_IM_MODULE GTK_MODULES GDK_SCALE GDK_BACKEND
 export DBUS_SESSION_BUS_ADDRESS=disabled: NO_AT_BRIDGE=1 GSETTINGS_BACKEND=memory LC_ALL=C.UTF-8
 export XDG_CONFIG_HOME=$folder XDG_DATA_HOME=$folder
 
-Xvfb -displayfd 3 -noreset -nolisten tcp -screen 0 "${KX_TEST_SCREEN:-1280x800}x24" 3>"$folder/number" >"$folder/log" 2>&1 &
+# -r: no key repeats itself, since on a busy machine xdotool may be long in letting go of one.
+Xvfb -r -displayfd 3 -noreset -nolisten tcp -screen 0 "${KX_TEST_SCREEN:-1280x800}x24" \
+  3>"$folder/number" >"$folder/log" 2>&1 &
 server=$!
 await $server "$folder/number"
 export DISPLAY=:$(<"$folder/number") KX_TEST_DESKTOP_PID=$server

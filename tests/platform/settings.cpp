@@ -71,11 +71,11 @@ TEST_F(SettingsTest, ChangesOneLineOfAnIniFile) {
 TEST_F(SettingsTest, KeepsRegistryValuesAsTheyWere) {
   const std::u16string key = u"HKEY_CURRENT_USER\\Software\\Größe [x]";
   const std::pair<std::u16string, RegistryValue> values[] = {
-      {u"", registry_text(u"default")},
-      {u"a \"b\" \\ =", registry_text(u"c:\\dir \"x\"")},
-      {u"lines", registry_text(u"a\r\nb")},
+      {u"", registry_value(u"default")},
+      {u"a \"b\" \\ =", registry_value(u"c:\\dir \"x\"")},
+      {u"lines", registry_value(u"a\r\nb")},
       {u"no end", {RegistryType::string, std::string("a\0b", 3)}},
-      {u"expand", {RegistryType::expand_string, registry_text(u"%PATH%").bytes}},
+      {u"expand", {RegistryType::expand_string, registry_value(u"%PATH%").bytes}},
       {u"bytes", {RegistryType::binary, std::string("\0\xFF\x80", 3)}},
       {u"number", {RegistryType::number, "\x01\x02\x03\x04"}},
       {u"several", {RegistryType::multi_string, std::string("a\0\0\0b\0c\0\0\0\0\0", 12)}},
@@ -135,7 +135,7 @@ TEST_F(SettingsTest, LosesNothingBetweenWriters) {
     Registry registry(store);
     for (int i = 0; i < 15; ++i) {
       const std::u16string name = to_utf16(std::to_string(writer) + "." + std::to_string(i));
-      if (!ini_set(path, u"app", name, name) || !registry.set(u"HKEY_USERS\\a", name, registry_text(name))) _exit(1);
+      if (!ini_set(path, u"app", name, name) || !registry.set(u"HKEY_USERS\\a", name, registry_value(name))) _exit(1);
     }
     _exit(0);
   }
@@ -146,7 +146,7 @@ TEST_F(SettingsTest, LosesNothingBetweenWriters) {
       for (int i = 0;; ++i) {
         const std::u16string value(size_t(i % 5000), u'x');
         ini_set(path, u"app", u"victim", value);
-        Registry(store).set(u"HKEY_USERS\\victim", u"", registry_text(value));
+        Registry(store).set(u"HKEY_USERS\\victim", u"", registry_value(value));
       }
     }
     usleep(useconds_t(random() % 5000));

@@ -78,7 +78,7 @@ TEST(HostTools, APaletteEndsAtAGapAndStaysDownAlone) {
   Registry stored(file);
   for (const char16_t* name : {u"000", u"001", u"002", u"003", u"004", u"006"})
     stored.set(u"HKEY_CURRENT_USER\\Host\\Palettes\\Palette1", name,
-               registry_text(u"2,Cut!,8" + std::u16string(name) + u",Tip"));
+               registry_value(u"2,Cut!,8" + std::u16string(name) + u",Tip"));
   Host host;
   const Ref<ToolGroup> group = host.add_group();
   const Ref<ToolItem> other = group->add(1, u""), button = add_palette(*group, 720, stored, u"HKEY_CURRENT_USER\\Host");

@@ -250,7 +250,7 @@ void add_property(Tokens& tokens, TypeLines& type, const Line& line) {
     const std::string use = tokens.name();
     p.functions.emplace_back(use, tokens.name());
   } while (tokens.skip(","));
-  p.fields_before = type.fields.size();
+  p.fields_before = type.fields.size();  // keeps its place among the fields, which are in a list of their own
   type.properties.push_back(p);
 }
 
@@ -283,7 +283,7 @@ void add_member(Tokens& tokens, TypeLines& type, const Line& line) {
   // No function, then, but one or more fields.
   std::vector<FieldLine> fields = {{.name = function.name, .type = declared, .text = line.text}};
   while (tokens.skip(",")) fields.push_back({.name = tokens.name(), .type = declared, .text = line.text});
-  if (tokens.skip("=")) fields.back().first = tokens.rest();
+  if (tokens.skip("=")) fields.back().first = tokens.rest();  // its first value
   type.fields.insert(type.fields.end(), fields.begin(), fields.end());
 }
 

@@ -173,7 +173,7 @@ class BuiltinGroup {
       }
     }
     prototype.kind = OB_PROTOTYPE::native;
-    if (f.alias.empty()) prototype.kind = OB_PROTOTYPE::script;
+    if (f.alias.empty()) prototype.kind = OB_PROTOTYPE::script;  // the alias is a native's name in C++
     prototype.access = f.is_private ? access_private : access_public;
     prototype.library = library;
     prototype.alias = alias;
@@ -298,6 +298,7 @@ int main(int count, char** arguments) try {
   for (int i = 3; i < count; ++i) add_object(entries, kx::to_utf16(classes), arguments[i]);
   std::filesystem::remove(classes);
 
+  // A second entry has the lengths of the classes, so that a session can pass over those that it doesn't use.
   const std::u16string group(kx::builtin_group);
   entries[group + std::u16string(kx::class_sizes_suffix)] = kx::ob_class_sizes(entries[group]);
   write_library(library, entries);

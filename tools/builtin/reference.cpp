@@ -158,7 +158,8 @@ class ClassPage {
     bool all = true;
     for (const FunctionLine& f : type_.functions) {
       if (!fits(f)) continue;
-      const bool is_refused = !f.alias.empty() && (f.right == "any" || f.right == "databases");
+      const bool is_native = !f.alias.empty();
+      const bool is_refused = is_native && (f.right == "any" || f.right == "databases");
       if (!is_refused) {
         all = false;
       } else if (refused.find(f.written) == refused.npos) {

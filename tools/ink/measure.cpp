@@ -37,10 +37,10 @@ constexpr std::string_view lines[] = {"The quick brown fox jumps over the lazy d
 constexpr std::string_view numbers[] = {"0171 496 0825", "20461", "1,385.70", "28.11.2026",
                                         "5907",          "-12.5", "60 34 18", "9,99"};
 constexpr std::string_view digits = "0123456789";
+constexpr float distortion = 0.7f;  // how much a hand changes the font's letters; 0: not at all
 
-// How many characters have to be changed, added or taken away to make the wanted text of what was found. For each part
-// of the wanted text, from its begin, the row has the number for every part of the found one; each row is made from the
-// last.
+// How many characters have to be changed, added or taken away to make the wanted text of what was found. After the
+// first n characters of the wanted text, row[k] is that number for them and the first k characters of what was found.
 int faults(std::string_view wanted, std::string_view found) {
   std::vector<int> row(found.size() + 1);
   std::iota(row.begin(), row.end(), 0);
@@ -85,7 +85,7 @@ class Writer {
   Strokes write(std::string_view text, std::mt19937& random) const {
     constexpr float size = 20;  // the height of an x, which is 1 in the outlines
     std::normal_distribution<float> normal;
-    const Hand hand(random, 0.7f);
+    const Hand hand(random, distortion);
     const float fall = normal(random) * 0.02f;
     Strokes ink;
     float x = 0;
@@ -112,7 +112,7 @@ class Writer {
 // Each character by itself.
 void read_characters(Figures& figures, const Model& model, const Writer& writer, std::mt19937& random) {
   for (int round = 0; round < 10; round++) {
-    const Hand hand(random, 0.7f);
+    const Hand hand(random, distortion);
     for (const Glyph& glyph : writer.glyphs()) {
       const Strokes ink = hand.shake(glyph.strokes, random);
       const size_t kind = kind_number(glyph.character);

@@ -59,7 +59,7 @@ bool is_edge(Bitmap& shape, int x, int y, bool second_pass) {
   }
   if (pieces != 1) return false;
 
-  // The first pass peels the lower right side, the second one the upper left.
+  // The first pass peels the right and lower sides and the upper left corners, the second one the opposite.
   const bool up = ring[0];
   const bool right = ring[2];
   const bool down = ring[4];

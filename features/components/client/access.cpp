@@ -44,7 +44,7 @@ std::vector<std::string> home_interfaces(std::u16string_view component, std::u16
       if (c == '.') c = '/';
     return {"IDL:" + path + ":1.0"};
   }
-  component = vek_with_last_package(component);
+  component = vek_with_last_package(component);  // "b/name" of "a/b/name"
   std::vector<std::string> ids{"IDL:" + to_utf8(component) + "Home:1.0"};
   // The home of "accountBean" may be that of "account".
   constexpr std::u16string_view bean = u"bean";

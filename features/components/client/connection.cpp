@@ -6,7 +6,8 @@
 namespace kx {
 namespace {
 
-// The driver. It owns the link that its proxies use, so it also knows which script is told of a failed call.
+// The driver. Its VekSession is the way from here to the server's components, which all proxies of the connection use.
+// They ask the driver which script object is told of a failed call.
 class VekConnection final : public ObConnection, public CallOwner, public std::enable_shared_from_this<VekConnection> {
  public:
   explicit VekConnection(const std::shared_ptr<ObConnectObject>& object)
@@ -120,7 +121,8 @@ SmiError VekConnection::createInstance(ObThis* s, std::optional<std::u16string_v
   return code ? smi_error(smi_no_object, name.value_or(proxy)) : SmiError();
 }
 
-// Without a name, the component is found by the name of its home's class.
+// Without a name, the component is found by the name of its home's class. If the script names a home itself, the
+// property "EJBHome" has it during the lookup.
 SmiError VekConnection::lookup(ObThis* s, std::optional<std::u16string_view> name, std::u16string_view proxy,
                                OB_OBJECT_BASE*& made) {
   if (!session_) return smi_error(smi_not_connected);

@@ -101,7 +101,8 @@ int32_t DKXORB_Init(ObThis* s, uint32_t) {
   options.setList(u"__RawInitString", arguments.text());  // such as "ORBTraceLevel=1, ...": each becomes a property
   arguments.null = false;                                 // no options are as good as empty ones
   const bool started = vek_start_orb(options.getOrbArguments());
-  if (started && !object->link) object->link = std::make_shared<VekSession>(nullptr, object);
+  // There is no login at a server: scripts bring the references themselves.
+  if (started && !object->link) object->link = std::make_shared<VekSession>(/*server=*/nullptr, object);
   return arguments.answer(node_long(started ? done : no_orb));
 }
 

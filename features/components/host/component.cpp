@@ -442,7 +442,7 @@ static Function* of_debugger(const char* name) {
 void Instance::offer_to_debugger() {
   if (!component->settings.debug) return;
   if (!debugged_) {
-    api::adopt(s_);
+    api::give_handle(s_);
     debugged_ = api::new_value(s_, object_);
   }
   const ComponentSettings& c = component->settings;

@@ -135,7 +135,7 @@ class ClientService final : public Service {
     const std::shared_ptr<VekSession> link = link_.lock();
     if (!link || link->transaction) return false;
     orb::Stream answer;
-    if (ask("begin", uint32_t(limit.count()), answer)) return false;
+    if (ask("begin", uint32_t(limit.count()), answer) != orb::fine) return false;
     link->transaction = answer.get<uint32_t>();
     return link->transaction != 0;
   }
@@ -153,7 +153,7 @@ class ClientService final : public Service {
   std::string name() override {
     if (!current()) return "";
     orb::Stream answer;
-    if (ask("get_transaction_name", current(), answer)) return "";
+    if (ask("get_transaction_name", current(), answer) != orb::fine) return "";
     return answer.get<std::string>();
   }
   uint32_t suspend() override {
@@ -254,7 +254,7 @@ std::unique_ptr<Service> service_of_connection(ObThis* s, OB_OBJECT_BASE* connec
   orb::Stream stream;
   stream.put(std::string(transactions_name));
   why = no_service;
-  if (!link || orb::invoke(link->server, "create", stream)) return nullptr;
+  if (!link || orb::invoke(link->server, "create", stream) != orb::fine) return nullptr;
   orb::Ref host = stream.get<orb::Ref>();
   if (!host) return nullptr;
   why = other_service;

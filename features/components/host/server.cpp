@@ -1,3 +1,5 @@
+// A component host: clients log in over CORBA, and then create and call objects of components, which are classes of an
+// application. The ORB is the library that carries the calls; orb::serve() makes an object that clients can call.
 #include "features/components/host/server.h"
 
 #include <algorithm>
@@ -320,7 +322,7 @@ void Server::manage(orb::Stream& stream, std::string_view operation, const orb::
                                        serve_session(login, s, wanted);
                                      });
   if (login->client.session && add(login)) {
-    orb::admit_caller();
+    orb::admit_caller();  // until now the connection could only send short messages
     return stream.put(login->client.session);
   }
   orb::withdraw(login->client.session);

@@ -6,9 +6,9 @@
 
 namespace kx {
 
-// A structure is an object that its variable has from the start: its class has the flag `autoinstantiate`.
-
-constexpr int deepest = 64;  // so many structures and arrays can lie within each other
+// So many structures and arrays can lie within each other. A structure is an object whose class has the flag
+// `autoinstantiate`: a variable of that class has one from the start.
+constexpr int deepest = 64;
 
 // Visits the items of an array in the order in which they travel. Of several subscripts the last varies fastest there,
 // in memory the first. `visit` gets an item's index in memory, and answers false to end the walk.
@@ -53,7 +53,8 @@ void trace_simple(SMI_TRACE*, bool written, const OBDATA& value);
 
 // ---- Classes
 
-// The built-in class that the declared or real class of an object is or descends from.
+// The class of a variable or an object if that is a built-in one, else the built-in class from which it descends. A
+// variable tells it by its declared type, also when it is empty.
 uint16_t built_in_class(ObThis*, const OBDATA& declared);
 uint16_t built_in_class(ObThis*, const OB_OBJECT_BASE&);
 
@@ -61,11 +62,12 @@ uint16_t built_in_class(ObThis*, const OB_OBJECT_BASE&);
 //
 //   getdiscriminatortype()     the number of the tag's type
 //   _d(), _d(tag)              the tag, which says which value the union has
-//   _v()                       the type of that value, as the letter with the type's number; null: it has none
+//   _v()                       the type of that value: a text of one letter, whose code is the type's number; null
+//                              without a value
 //   getvalue(), setvalue(any)  the value
 
 bool is_union_member(uint16_t type);               // whether tags and values can have that type
-uint16_t union_member_type(const OBDATA& letter);  // for what `_v` has answered; type_void when that is no such letter
+uint16_t union_member_type(const OBDATA& letter);  // by the answer of _v(); type_void if no type has that letter
 CallOutcome call_union(ObThis*, OB_OBJECT_BASE&, std::u16string_view function, CallArguments = {});
 
 }  // namespace kx

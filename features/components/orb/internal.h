@@ -38,13 +38,13 @@ ssl_ctx_st* shared_context();  // with which all encrypted connections begin
 // ---- What start() calls
 
 void prepare_tls();   // before the ORB starts
-void prepare_port();  // before, too: the ORB then opens the port of port.cpp
+void prepare_port();  // before, too: clients reach the ORB by a port of ours, which strangers can't fill up
 // The others need an ORB that has been started.
 void watch_connections();  // compares the names in the certificates of servers
 void watch_callers();      // notes whose call a thread handles, for admit_caller()
 void carry_numbers();      // sends and receives the numbers of transactions
 
-// Whether a message names one of the objects whose keys nobody can guess.
+// Whether a message names one of the objects whose keys nobody can guess. So it comes from a client, not a stranger.
 bool names_secret_object(std::string_view message);
 
 }  // namespace kx::orb

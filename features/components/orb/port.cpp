@@ -480,7 +480,7 @@ FileDescriptor Port::accept(sockaddr_storage& peer, socklen_t& size) {
   const bool lacks_memory = why == ENOBUFS || why == ENOMEM;
   if (!lacks_files && !lacks_memory) return connected;
   write_log_sparingly(u"Somebody can't connect: " + to_utf16(std::strerror(why)));
-  make_room(most_silent_);  // for so many somebody has to go in any case
+  make_room(most_silent_);  // as if all places were wanted, so that somebody has to go
   ::poll(nullptr, 0, 10);   // milliseconds: the ORB needs a moment to close his connection
   errno = why;
   return connected;
@@ -515,7 +515,8 @@ void Port::send_away(Connection& c, std::u16string_view why) {
   c.Shutdown();
 }
 
-// Something has arrived on the connection, or it has ended. If a message is whole the ORB gives it a thread.
+// Something has arrived on the connection, or it has ended. Once a message is whole, the ORB gives the connection a
+// thread; also when it is over, since only a thread that finds it closed ends it.
 void Port::notice(Connection& c) {
   if (!c.is_known() && c.gather() == Connection::unfinished) return watch(c);
   if (!hear(c)) return;
@@ -531,7 +532,8 @@ void Port::notice(Connection& c) {
 // turn, which end_hearing gives him.
 bool Port::hear(Connection& c) {
   const std::lock_guard lock(mutex_);
-  if (c.standing >= Connection::heard) return true;
+  const bool has_turn = c.standing == Connection::heard || c.standing == Connection::known;
+  if (has_turn) return true;
   if (c.standing == Connection::silent) std::erase(silent_, &c);
   c.has_been_heard = true;
   if (c.is_known()) {

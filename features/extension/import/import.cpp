@@ -94,13 +94,13 @@ class ObZorvImporter {
     if (!above.is_object() || parent == name) refuse(u"Can not find parent class:%s\n", parent);
     uint16_t id = no_class;  // and so it stays for the name of a built-in class or type, which is then refused
     const bool is_built_in = ob_is_a_system_class(s_, name) || ot_type_srch(name) != none;
-    constexpr int ancestor_level = 0;  // of a reference
+    constexpr int ancestor_level = 0;  // a reference to an ancestor comes before all others
     if (!is_built_in) id = ob_class_declare(s_, *group, name, ob_get_local_class(s_, *group, above, ancestor_level));
     const ClassPlace type = ob_find_class(s_, group, id);
     if (!type) refuse(u"Can not declare class:%s\n", name);
     group->object_type = ob_get_ancestor_system_class(s_, type).id();
-    constexpr uint16_t kind_bits = 7 << 2;  // see OB_GROUP_DATA::kind()
-    constexpr uint16_t complete_kind = 2 << 2;
+    constexpr uint16_t kind_bits = 7 << 2;      // see OB_GROUP_DATA::kind()
+    constexpr uint16_t complete_kind = 2 << 2;  // 1 would be a group that is only partially built
     group->flags = uint16_t((group->flags & ~kind_bits) | complete_kind);
     if (group->group_name() != name) group->name = add_text(group->constants, name);
     constexpr int no_reference = 3;  // the levels of references are lower
@@ -120,7 +120,8 @@ class ObZorvImporter {
   }
 
   // Declares a function or event that the module carries out. The module knows it by its place in the description, so
-  // it must get the next prototype, and not share that of an equal one.
+  // it must get the next prototype, and not share that of an equal one. The prototype's `module` is the number of the
+  // routine's symbol in the class.
   const OB_PROTOTYPE& declare_routine(const ClassPlace& type, const ObZorvRoutineDesc& routine) {
     PrototypeDeclaration declaration{
         .name = routine.name, .event = routine.event, .return_type = resolve(*type.group, routine.result)};

@@ -61,7 +61,7 @@ class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession 
   }
   KXRESULT GetDataNode(KXINode** out) override {
     if (!s) return fail;
-    return answer(out, outside(&node));
+    return answer(out, for_native_code(&node));
   }
 
  private:

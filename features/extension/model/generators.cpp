@@ -81,7 +81,7 @@ class GeneratorRegistry final : public Counted<KXIGeneratorRegistry> {
         {u"DefaultIcon", library + u",0"},
         {u"ProjectTool", u" "}};
     for (const auto& [value, text] : values)
-      if (!registry().set(key_of(id), value, registry_text(text))) return fail;
+      if (!registry().set(key_of(id), value, registry_value(text))) return fail;
     return 0;
   }
   KXRESULT Unregister(const KXCLSID& id) override {

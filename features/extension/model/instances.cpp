@@ -84,7 +84,8 @@ struct Given {
 };
 
 // A script's object for native code: a new one, or one that exists. That is copied if others hold it, unless it belongs
-// to another session or machine ("non-local").
+// to another session or machine ("non-local"). OfSession has the script's object in `node`, and its runtime in `s`,
+// which is null when that has ended.
 class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private OfSession {
  public:
   Instance(KXISession* session, std::u16string_view class_name) : OfSession(session) {
@@ -166,7 +167,7 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
     if (!s) return fail;
     return answer(out, from(runtime) == s);
   }
-  KXRESULT GetRuntimeInstance(KXIRuntimeInstance** out) override { return answer(out, outside(node.object)); }
+  KXRESULT GetRuntimeInstance(KXIRuntimeInstance** out) override { return answer(out, for_native_code(node.object)); }
 
  private:
   bool alive() const { return s && node.object; }  // neither the runtime nor the object has ended

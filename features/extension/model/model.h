@@ -205,9 +205,11 @@ class OfSession : public SessionHolder, public InRuntime {
 inline ObThis* from(KXIRuntime* runtime) { return reinterpret_cast<ObThis*>(runtime); }
 inline OBDATA* from(KXINode* node) { return reinterpret_cast<OBDATA*>(node); }
 inline OB_OBJECT_BASE* from(KXIRuntimeInstance* object) { return reinterpret_cast<OB_OBJECT_BASE*>(object); }
-inline KXIRuntime* outside(ObThis* s) { return reinterpret_cast<KXIRuntime*>(s); }
-inline KXINode* outside(OBDATA* node) { return reinterpret_cast<KXINode*>(node); }
-inline KXIRuntimeInstance* outside(OB_OBJECT_BASE* object) { return reinterpret_cast<KXIRuntimeInstance*>(object); }
+inline KXIRuntime* for_native_code(ObThis* s) { return reinterpret_cast<KXIRuntime*>(s); }
+inline KXINode* for_native_code(OBDATA* node) { return reinterpret_cast<KXINode*>(node); }
+inline KXIRuntimeInstance* for_native_code(OB_OBJECT_BASE* object) {
+  return reinterpret_cast<KXIRuntimeInstance*>(object);
+}
 
 ObThis* runtime_of(KXISession*);  // starts the session if need be; null when that fails
 

@@ -37,7 +37,8 @@ struct ContextOfHost final : HostContext {
   explicit ContextOfHost(KXIHostContext* host) : host(host) {}
   OB_OBJECT_BASE* getService(ObThis* s, std::u16string_view name, OB_OBJECT_BASE* asking) override {
     KXIRuntimeInstance* made = nullptr;
-    const KXRESULT status = host->CreateInstance(outside(s), std::u16string(name).c_str(), outside(asking), &made);
+    const KXRESULT status =
+        host->CreateInstance(for_native_code(s), std::u16string(name).c_str(), for_native_code(asking), &made);
     if (status < 0) return nullptr;
     return from(made);
   }
@@ -53,7 +54,7 @@ class ContextOfRuntime final : public Counted<KXIHostContext> {
     if (!s || !name || !made) return fail;
     OB_OBJECT_BASE* const service = inner_->getService(from(s), name, from(asking));
     if (!service) return fail;
-    return answer(made, outside(service));
+    return answer(made, for_native_code(service));
   }
 
  private:
@@ -81,7 +82,7 @@ class Context final : public Counted<KXIContext, KXIContextRuntime> {
     KXIRuntimeInstance* object = nullptr;
     if (inner->GetRuntimeInstance(&object) < 0) return nothing(out);
     KXIRuntimeInstance* made = nullptr;
-    const KXRESULT result = host_->CreateInstance(outside(s), text_of(name)->data(), object, &made);
+    const KXRESULT result = host_->CreateInstance(for_native_code(s), text_of(name)->data(), object, &made);
     if (result < 0) {
       nothing(out);
       return result;
@@ -144,7 +145,7 @@ class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRu
   }
   KXRESULT GetRuntime(KXIRuntime** out) override {
     if (Start() < 0) return fail;
-    return answer(out, outside(s));
+    return answer(out, for_native_code(s));
   }
   KXRESULT GetLibraryList(KXIString** out) override { return answer_text(out, libraries_); }
   KXRESULT GetContext(KXIContext** out) override {

@@ -62,7 +62,7 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   }
   KXRESULT GetObject(KXIInstance** out) override {
     if (!s || !node.is_object()) return fail;
-    return CreateKXIInstanceByID(outside(node.object), session, out);
+    return CreateKXIInstanceByID(for_native_code(node.object), session, out);
   }
   KXRESULT GetArray(KXIArray** out) override {
     if (!s) return fail;
@@ -97,7 +97,7 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     const auto inner = query<KXIInstanceRuntime>(instance);
     if (!s || !node.is_object() || !inner) return fail;
     int32_t here = 0;
-    if (inner->IsInRuntime(outside(s), &here) < 0 || !here) return fail;
+    if (inner->IsInRuntime(for_native_code(s), &here) < 0 || !here) return fail;
     KXIRuntimeInstance* given = nullptr;
     if (inner->GetRuntimeInstance(&given) < 0) return fail;
     OB_OBJECT_BASE* const object = from(given);  // null: the value becomes a null object of the topmost class
@@ -113,7 +113,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     return 0;
   }
 
-  // Only between values of one kind, except that a boolean also takes an integer.
+  // Only between values of one kind, except that a boolean also takes an integer. A value of the kind "any" takes
+  // nothing, and becomes null.
   KXRESULT CopyFrom(KXIValue* other) override {
     const OBDATA* const given = node_of(other, s);
     const int32_t own_kind = kind();
@@ -139,7 +140,7 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   }
   KXRESULT GetDataNode(KXINode** out) override {
     if (!s) return fail;
-    return answer(out, outside(&node));
+    return answer(out, for_native_code(&node));
   }
 
  private:

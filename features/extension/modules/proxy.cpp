@@ -123,7 +123,7 @@ OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& context, OB_RUNTIME_CLASS& typ
   OB_OBJECT_PROXY* const proxy = context.spare_proxies.back();
   context.spare_proxies.pop_back();
   proxy->live = true;
-  proxy->stacked = true;  // a temporary of the script may be all that has it
+  proxy->stacked = true;  // has the engine look for it among the script's temporaries before it is ended
   proxy->class_ = &type;
   proxy->group_ = context.s->group_table[type.group->id].share;
   if (proxy->group_) ob_lock_group_readwrite(context.s, type.group->id);  // or the collector would unload it
@@ -174,9 +174,9 @@ CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBD
   for (const OBDATA& argument : arguments) {
     if (!can_travel(s, argument)) return refuse(err_not_nonvisual);
     if (posted && argument.is_reference()) return refuse(err_reference_posted);
-    if (!info.add(argument)) return call_failed;
+    if (!info.add(argument)) return call_failed;  // it has raised an error
   }
-  if (!info.is_complete()) return call_failed;
+  if (!info.is_complete()) return call_failed;  // an argument is missing, which is an error now
 
   const std::u16string_view own_name = prototype_name(*routine.group, *routine.prototype);
   const std::u16string_view type = class_->name;
@@ -189,7 +189,9 @@ CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBD
   int32_t status = KXR_INVOKE_FAILED;
   if (target) call.run([&] { status = target->native->Invoke(call.session(), self, name, &info); });
   if (status || !call.mistake.empty()) report(s, err_extension_method, call, /*module=*/{}, type, own_name);
-  call.release();  // while the result still holds its object
+  // The extension's references end before the result is taken out of `info`: after that nobody holds an object in it,
+  // and the last reference would end the object.
+  call.release();
   Slot value;
   info.take_result(value);
   if (value.node.type != type_void) result = take_result(s, value);

@@ -143,7 +143,7 @@ void Context::pop_frame() {
   // same.
   const size_t of_others = call_ ? call_->first_frame_ : 0;
   if (frames_.size() == of_others) return renew_frame();
-  const ThreadBinding binding(s);
+  const ThreadBinding binding(s);  // destructors may run, for which the thread has to work for this session
   renew_frame();
   frames_.pop_back();
   --s->engine.call_level;
@@ -157,6 +157,7 @@ void Context::renew_frame() {
   end_framed(std::max(first_of_frame, first_of_call));
 }
 
+// Outside of all calls nobody is left to handle an exception: it ends the run. Garbage is collected, too.
 void Context::settle() {
   if (!call_ && !rt_nesting_level(s)) rt_hit_level_0(s);
 }

@@ -1,6 +1,9 @@
 // The table behind handles, and the way from a handle to what it stands for. A handle (Token) has two halves. For an
 // entry of the table they are its generation, which no other handle of the session has, and the entry's number; for a
 // group or class the upper half is its own number. The lowest two bits are a Tag, which tells these apart.
+//
+// An entry stands for an object, for a value that extensions have, or for a Part: a field, variable or item, by the
+// handle of what it belongs to (its whole) and its number there.
 #include <algorithm>
 
 #include "features/extension/session/context.h"
@@ -39,7 +42,8 @@ Handles::Entry& Handles::add(Entry::Kind kind) {
 
 // Ends the handle, and leaves its entry to another.
 void Handles::drop(Entry& entry) {
-  if (entry.native.object) orphans_.push_back(entry.native);  // destroy_orphans() ends it later
+  // What an extension has made for the object is ended later, by destroy_orphans().
+  if (entry.native.object) orphans_.push_back(entry.native);
   unused_.push_back(number_of(entry.token));
   entry = {};
 }

@@ -121,7 +121,7 @@ KXId find_method(Context& context, KXClass* handle, std::u16string_view name, bo
   return KX_NO_ID;
 }
 
-// The method that a script would call with arguments of these types.
+// The method that a call with arguments of these types would find, be it public or not.
 KXId find_method_by_types(Context& context, KXClass* handle, std::u16string_view name, bool event,
                           std::u16string_view types) {
   const ClassPlace type = context.type(handle);
@@ -134,7 +134,8 @@ KXId find_method_by_types(Context& context, KXClass* handle, std::u16string_view
   return ob_type_proto_search(context.s, type, to_lower(name), event, MemberAccess::open, *arguments, match).slot;
 }
 
-// The event that the system's event runs. Also one without a script in this class is found: a descendant may have one.
+// The slot of the event that the system's event runs. The class's own table has those with a script. An event without
+// one is found as well, since a descendant may have a script for it.
 KXId find_event(Context& context, KXClass* handle, std::u16string_view system_event) {
   const ClassPlace type = context.type(handle);
   const uint16_t event_id = FN_SysEvtSrch(system_event);
@@ -158,6 +159,7 @@ KXGroup* find_group(Context& context, std::u16string_view name, int32_t kind) {
   return Context::handle(ob_loader_open_group(context.s, library, entry));
 }
 
+// A class that the group has itself, or refers to.
 KXClass* find_class(Context& context, KXGroup* handle, std::u16string_view name) {
   OB_GROUP_DATA* const group = context.group(handle);
   if (!group) return nullptr;

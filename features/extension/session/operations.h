@@ -1,5 +1,8 @@
 // The operations of a session (IKX_Session in kx/extension.h) that are more than a line, by topic. session.cpp has the
 // others, and turns the texts of multibyte modules into UTF-16 for these.
+//
+// Where a value is an `optional`, nothing means that the extension has given the handle of something that is gone. A
+// null value is a value.
 #pragma once
 #include "features/extension/session/places.h"
 
@@ -31,7 +34,7 @@ std::u16string_view field_name(Context&, KXClass*, KXId);
 Place field_place(Context&, KXObject*, KXId);
 int32_t store_field(Context&, KXObject*, KXId, std::optional<OBDATA>);
 void clear_field(Context&, KXObject*, KXId);
-void update_field(Context&, KXObject*, KXId);
+void update_field(Context&, KXObject*, KXId);  // has a control show the field's new value, which storing it doesn't
 
 KXGroup* application_group(Context&);
 KXId find_variable(Context&, KXGroup*, std::u16string_view name);

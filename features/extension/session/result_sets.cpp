@@ -28,7 +28,7 @@ void deliver_number(IKX_ItemDataReceiver& to, uint16_t type, double number) {
 }
 
 void deliver_date(IKX_ItemDataReceiver& to, uint16_t type, const DateTime& given) {
-  const DateTime record = datetime_normal(given);
+  const DateTime record = datetime_normal(given);  // a missing date is 1900-01-01, a missing time 00:00:00
   const KXItemDate date{
       .year = uint16_t(record.year + 1900), .month = uint16_t(record.month + 1), .day = record.day, .unused = 0};
   const KXItemTime time{.hour = record.hour,
@@ -89,7 +89,7 @@ class CKX_ResultSetAccessor final : public IKX_ResultSetAccessor {
     // Types behind datetime came later, and extensions know no form for their data.
     const bool has_form = type != type_void && type != type_any && type <= type_datetime;
     if (!receiver || !has_form) return false;
-    if (type == type_blob) return true;  // blobs aren't delivered
+    if (type == type_blob) return true;  // succeeds, but the receiver gets nothing: blobs aren't delivered
     const std::optional<ResultCell> cell = rows_->GetItem(row, column);
     return cell && deliver_cell(*receiver, type, *cell);
   }
@@ -171,7 +171,7 @@ class Receiver final : public IKX_ItemDataReceiver {
     const bool exists =
         datetime_set(record, day.year, day.month, day.day, time.hour, time.minute, time.second, int(time.microseconds));
     if (!exists) return;
-    if (type_ == type_time) record.year = DateTime::no_date;
+    if (type_ == type_time) record.year = DateTime::no_date;  // the mark of a time alone
     cell = record;
   }
 
@@ -237,6 +237,7 @@ class CKX_AccessorResultSet final : public IKX_NativeResultSet {
 
 KXObject* create_result_set(Context& context, IKX_ResultSetAccessor* source) {
   if (!source) return nullptr;
+  // The context's innermost frame keeps the new object alive for the extension, which gets its handle.
   return context.framed(kx::create_result_set(context.s, std::make_shared<CKX_AccessorResultSet>(*source)));
 }
 

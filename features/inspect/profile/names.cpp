@@ -1,3 +1,5 @@
+// A trace has only numbers. To find their names, the libraries of the traced application are opened in a session of
+// their own, the private one.
 #include "features/inspect/profile/names.h"
 
 #include "platform/trace/levels.h"
@@ -53,11 +55,12 @@ std::u16string TraceGroupMap::library_name(OB_CLASS_HNDL type) {
   return ob_get_group_lib(session_.get(), found.group->id);
 }
 
+// A class within another's file is called OUTER`INNER.
 std::u16string TraceGroupMap::class_name(OB_CLASS_HNDL type) {
   const ClassPlace found = find_class(type);
   if (!found) return {};
-  const bool has_own_file = found.is_system() || same_name(found.name(), found.group->group_name());
-  if (has_own_file) return std::u16string(found.name());
+  const bool is_inner = !found.is_system() && !same_name(found.name(), found.group->group_name());
+  if (!is_inner) return std::u16string(found.name());
   return ob_build_qual_sec_class_name(found.group->group_name(), found.name());
 }
 

@@ -110,8 +110,8 @@ class Profile {
   ProfileRoutine* routine_of(const TraceActivity&, uint64_t key);
   ProfileCall& call(ProfileLine& from, ProfileRoutine& called);
   void reach_line(uint32_t number, uint64_t time);
-  void leave(uint64_t time);
-  void abandon();
+  void leave(uint64_t time);  // the innermost call
+  void abandon();             // all running calls, whose exits won't come
 
   std::unordered_set<uint16_t> groups_;  // whose names the trace has
   // Deques, since everything here points at routines and calls, which therefore must never move.

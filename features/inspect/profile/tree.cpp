@@ -6,7 +6,8 @@
 namespace kx::inspect {
 namespace {
 
-// The root is a routine that doesn't exist: a trace has it around all others. Its class has the group 0xFFFF.
+// The words of a routine are its class, its slot and its object. The root is a routine that doesn't exist: a trace has
+// it around all others. Its class has the group 0xFFFF, which is the lower half of the word.
 bool is_root(const uint32_t (&words)[3]) { return uint16_t(words[0]) == uint16_t(root_class); }
 
 // Whether an exit belongs to that entry. The root's entry pairs with the exit of `tracebegin`, within which it is
@@ -36,6 +37,7 @@ bool TraceTree::leave(const TraceActivity& exit) {
 
 bool TraceTree::add(const TraceActivity& a) {
   if (a.category == TraceCategory::exit) return leave(a);
+  // `begin` tells of the trace as a whole, for which the tree has its root. No trace of ours has `pcode`.
   if (a.kind == Activity::begin || a.kind == Activity::pcode) return true;
   TraceTreeNode& node = nodes_.emplace_back();
   node.kind = a.kind;
@@ -46,7 +48,7 @@ bool TraceTree::add(const TraceActivity& a) {
   if (node.parent->kind == Activity::esql) node.parent = node.parent->parent;
   node.previous = node.parent->last_child;
   node.parent->last_child = &node;
-  if (has_text(a)) {
+  if (has_text(a)) {  // a message of a script or an error
     node.words[2] = uint32_t(texts_.size());
     texts_.push_back(a.text);
   } else if (a.category == TraceCategory::entry && a.kind != Activity::line) {

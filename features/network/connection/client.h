@@ -38,7 +38,7 @@ class DKX_ClientConnection final : public ObConnection,
   // Repeats some work for as long as it fails and the script's event `error` wants another attempt.
   SmiError attempt(ObThis*, const std::function<SmiError()>&);
   SmiError call(const SMIMSG&, const Read&);                    // sends a request once, and reads the reply
-  SmiError request(ObThis*, Needs, const Write&, const Read&);  // both together, if check() allows it
+  SmiError request(ObThis*, Needs, const Write&, const Read&);  // attempts a call for which check() finds what it needs
   SmiError check(Needs) const;
   SmiError createRemote(ObThis*, std::u16string_view name, std::u16string_view proxy, OB_OBJECT_BASE*& made);
   void finish(ObThis*);  // ends the proxies, and gives up what the server has of our objects

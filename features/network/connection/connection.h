@@ -20,15 +20,15 @@ class ObConnection {
   virtual bool isConnected() const = 0;
   virtual void close(ObThis*) = 0;  // the script's object has gone
 
-  // Has the server make an object of its class `name` (nothing: that is called `proxy`, too). `made` is the proxy for
-  // it, an object of our class `proxy`, which nobody holds yet.
+  // Has the server make an object of its class `name`. `made` becomes the proxy for it, an object of our class `proxy`,
+  // which nobody holds yet. Without a `name`, the server's class is called as ours is.
   virtual SmiError createInstance(ObThis*, std::optional<std::u16string_view> name, std::u16string_view proxy,
                                   OB_OBJECT_BASE*& made) = 0;
   // `proxy` is an object of a class that was made for clients, and names one of the server's. The server makes an
   // object of that, and whatever holds `proxy` holds the new object from then on.
   virtual SmiError createInstanceFromProxy(ObThis*, OB_OBJECT_BASE& proxy) = 0;
-  // Finds a component, an object that an application server has already, by its name (nothing: that of the class).
-  // Other servers have none.
+  // Finds a component, an object that an application server has already, by its name. Without a `name`, that of our
+  // class `proxy` leads to it. Other servers have no components.
   virtual SmiError lookup(ObThis*, [[maybe_unused]] std::optional<std::u16string_view> name,
                           [[maybe_unused]] std::u16string_view proxy, OB_OBJECT_BASE*& made) {
     made = nullptr;
@@ -72,8 +72,8 @@ class DKX_Connection {
   virtual uint32_t handleError(ObThis*, const SmiError&, bool& retry, OBDATA* substitute, bool raise) = 0;
   // The link was lost, or the server has sent the client away.
   virtual void connectionLost(ObThis*, const SmiError&) = 0;
-  // A call's answer has come. What the scripts wanted to end meanwhile ends now, unless other calls go on. The answer
-  // is what the call gives its caller.
+  // A call's answer has come. If a script has wanted to disconnect meanwhile, that happens now, unless other calls go
+  // on. Disconnecting may run scripts, so `answer`, which nobody holds yet, is kept until they are done.
   virtual void callEnded(ObThis*, OBDATA& answer) = 0;
 };
 

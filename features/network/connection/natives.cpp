@@ -27,14 +27,15 @@ struct Connections : FeatureState {
   std::unordered_map<uint32_t, std::shared_ptr<ObConnectObject>> all;
   uint32_t last = 0;  // the last number that was given
 
-  // This comes after leaves_others(). Destructors may have made further connections since.
-  void run_ends(ObThis* s) override { leaves_others(s); }
+  // The session is ending and gives up its connections to others.
   void leaves_others(ObThis* s) override {
     for (const auto& [number, object] : std::exchange(all, {})) {
       object->script = nullptr;
       if (object->connection) object->connection->close(s);
     }
   }
+  // Comes later. Destructors may have made further connections since.
+  void run_ends(ObThis* s) override { leaves_others(s); }
 };
 
 std::shared_ptr<ObConnectObject> connect_object(ObThis* s) { return connect_object_of(s, ot_get_curr_obinst_expr(s)); }
@@ -84,7 +85,7 @@ uint16_t with_connection(ObThis* s, Work&& work) {
 // Runs what only connections of our own transports can do. Answers the number of the error, or 0.
 template <class Work>
 uint16_t with_client(ObThis* s, Work&& work) {
-  uint16_t number = general_failure;
+  uint16_t number = general_failure;  // also when there is no connection
   with_connection(s, [&](ObConnection& connection) {
     auto* const client = dynamic_cast<DKX_ClientConnection*>(&connection);
     SmiError error{.code = smi_failed, .number = general_failure};
@@ -258,6 +259,8 @@ int32_t DKXCreateInstance(ObThis* s, uint32_t count) {
   return answer_number(arguments, number);
 }
 
+// The script's object is of a class that was made for clients, and names one of the server's. The server makes an
+// object of that class, and whatever held the script's object holds the new one from then on.
 int32_t DKXCreateInstanceFromProxy(ObThis* s, uint32_t) {
   Arguments arguments(s);
   OB_OBJECT_BASE* const proxy = arguments.object();

@@ -37,7 +37,7 @@ class DKX_MARSHALING final : public OB_MARSHALING {
   DKX_MARSHALING(ObThis* s, RemoteCall call, std::shared_ptr<DKX_RemoteSession> peer,
                  std::shared_ptr<DKX_SESSION_SERVICE> service)
       : OB_MARSHALING(std::move(call)), session_(s), peer_(std::move(peer)), service_(std::move(service)) {
-    link = peer_->connection.get();
+    link = peer_->connection.get();  // the runtime waits for an answer that comes over this link
   }
   ~DKX_MARSHALING() override {
     if (waiting_) --peer_->calls;
@@ -186,7 +186,8 @@ int32_t DKX_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr
 }
 
 // The call waits no more. This comes before the event `error`, so that a script can disconnect there, and connect
-// again.
+// again. If a script has wanted to disconnect while the call waited, that happens now. It may run scripts, so the
+// result is handed over to be kept.
 void DKX_MARSHALING::ended(ObThis* s, OBDATA& result) {
   if (waiting_) --peer_->calls;
   waiting_ = false;

@@ -31,8 +31,7 @@ bool dkx_may_call(const PrototypePlace& routine) {
                                   function::getcontextservice,
                                   function::getclassdefinition};
   const OB_PROTOTYPE::Kind kind = routine.prototype->kind();
-  const bool is_script = kind <= OB_PROTOTYPE::script1;  // the first two kinds
-  const bool served = is_script || kind == OB_PROTOTYPE::extension || routine.owner.is_system();
+  const bool served = routine.prototype->is_script() || kind == OB_PROTOTYPE::extension || routine.owner.is_system();
   if (!served || routine.prototype->access() != access_public) return false;
   return std::ranges::find(refused, routine.slot) == std::end(refused);
 }

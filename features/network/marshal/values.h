@@ -82,12 +82,12 @@ class ValueReader {
   bool simple(uint8_t type, OBDATA&);
   bool enumerated(OBDATA&);
   bool array(OBDATA&);
-  bool itemClass(uint8_t tag, std::u16string_view shape, OB_CLASS_HNDL&);
+  bool itemClass(uint8_t tag, std::u16string_view shape, OB_CLASS_HNDL&);  // `shape`: a word for the trace
   bool items(ScriptArray&, bool structures);
   bool object(OBDATA&);
   OB_OBJECT_BASE* own(uint32_t session, uint32_t id);  // one of ours, by what the message says of it
   void giveBack(uint32_t id);
-  bool structure(const ClassPlace&, OBDATA&, OB_OBJECT_BASE* ready);
+  bool structure(const ClassPlace&, OBDATA&, OB_OBJECT_BASE* ready);  // `ready`: is filled if it has that class
   bool put(OBDATA& place, OBDATA& value);
   bool fail(SmiError);
   // The first two answer false, so that readers can leave with them.

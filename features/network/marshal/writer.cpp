@@ -192,7 +192,9 @@ bool ValueWriter::array(const OBDATA& value, std::u16string_view declared) {
       if (!write(item, declared)) return false;
     } else if (item.object) {
       if (!structure(*item.object, /*named=*/false)) return false;
-    } else {  // the reader expects the fields of each item, also of one that has never been used
+    } else {
+      // The reader expects the fields of each item, also of one that has never been used. `fresh` holds the new object
+      // until they are written.
       Arrivals fresh(s_);
       OB_OBJECT_BASE* const empty = fresh.keep(ob_create_object(s_, list.item_class()));
       if (!empty) return fail(smi_error(smi_no_object, name));
@@ -229,8 +231,8 @@ bool ValueWriter::object(const OBDATA& value, std::u16string_view declared) {
   // The peer's own objects go back to it by the numbers that they have there.
   const auto* const proxy = dynamic_cast<OB_OBJECT_REMOTE*>(&instance);
   const bool is_of_peer = proxy && proxy->getRemoteInterface().get() == &peer_;
-  // If an object of ours came back after its end, it became a proxy, too. Its number has the bit already, and the peer
-  // has no such object.
+  // If an object of ours came back after its end, it became a proxy, too. Its number has the bit `of_peer` already, and
+  // the peer has no such object.
   const bool goes_home = is_of_peer && !(proxy->getRemoteHandle() & DKX_Exports::of_peer);
   const std::shared_ptr<ObExport> object = ob_get_session_object(s_)->getObjectWrapper(instance);
   uint32_t session = 0;
@@ -242,7 +244,7 @@ bool ValueWriter::object(const OBDATA& value, std::u16string_view declared) {
     session = peer_.connection->id;
     id = object->stamp;
   }
-  exports_.give(id, object);
+  exports_.give(id, object);  // which stays until the peer gives it back
   given_.push_back(id);
   message_.writeByte(tag_object);
   message_.writeBoolean(false);  // our own readers skip this

@@ -1,5 +1,7 @@
 // What happens on the connection's reading thread: each request is looked at, and answered at once or queued for the
 // session. This thread runs no script and waits for nobody.
+//
+// Both ends of a connection have this service. Only the server's has a `connection_.listener`.
 #include "features/network/session/service.h"
 
 #include "features/network/session/requests.h"
@@ -140,7 +142,7 @@ SmiError DKX_SESSION_SERVICE::process(const MessagePtr& message, uint8_t kind, S
     case stop_server: return stopServer(sequence, in);
     case was_forced_disconnect:  // the server has sent this client away
       connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_forced, connection_.id);
-      connection_.noteLeave();
+      connection_.noteLeave();  // calls that get no answer any more then fail with smi_shutting_down
       connectionLost(smi_forced_off);
       return SmiError();
     case exec_web_kx:
@@ -158,11 +160,11 @@ SmiError DKX_SESSION_SERVICE::queue(const MessagePtr& message, DKX_Request kind,
   if (!session || !remote()) return smi_error(smi_no_session);
   const bool admitted = !connection_.listener || kind == disconnect_session || privilege_;
   if (!admitted) return smi_error(smi_no_session);
-  const std::u16string caller = in.readText();
+  const std::u16string queue_id = in.readText();  // of the queue in which the caller waits
   if (in.failed()) return smi_read_error(in.error());
   if (kind == disconnect_session) leaves_ = true;
   const auto request = std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), kind, message, in);
-  request->id = parse_guid(caller).value_or(RequestId());
+  request->id = parse_guid(queue_id).value_or(RequestId());
   if (session->addRequest(request) < 0) return connection_.shuttingDown();
   return {};
 }
@@ -170,7 +172,7 @@ SmiError DKX_SESSION_SERVICE::queue(const MessagePtr& message, DKX_Request kind,
 // A client logs in: it takes one of the server's places and gets a session, whose first request then asks the
 // application whether the client may stay.
 SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_READER& in) {
-  const std::u16string caller = in.readText();
+  const std::u16string queue_id = in.readText();  // of the queue in which the client waits
   DKX_Client client;
   for (std::u16string* text :
        {&client.location, &client.user, &client.connect_user, &client.password, &client.connect_string})
@@ -201,7 +203,7 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
     }
     const auto request =
         std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), create_session, message, in);
-    request->id = parse_guid(caller).value_or(RequestId());
+    request->id = parse_guid(queue_id).value_or(RequestId());
     if (made->addRequest(request) < 0) made = nullptr;
   }
 
@@ -255,7 +257,8 @@ bool DKX_SESSION_SERVICE::onDisconnected() {
 }
 
 // The client has to go, because an administrator wants that (`requester`) or for another reason. Its session ends when
-// that has done its work. Without a session the connection is closed at once, unless a request of it may still finish.
+// it has done its work. If the client has no session, its connection is closed at once. Only a request that is still
+// running may finish first, and for an administrator only that of a web server.
 void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   forced_ = true;
   if (!requester.empty()) abandoned_ = true;

@@ -169,11 +169,11 @@ void SMI_LISTENER::watch(std::stop_token stop) {
   std::condition_variable_any pause;
   std::unique_lock lock(nothing);
   while (!pause.wait_for(lock, stop, scan_interval, [&] { return stop.stop_requested(); })) {
-    give_back_memory();
+    give_back_memory();  // what calls have freed goes back to the system
     for (const auto& connection : connections()) {
-      connection->hurry();
+      connection->hurry();  // stops a client whom an administrator wants to go, if he still works
       const uint32_t idle = connection->idleMilliseconds();
-      if (connection->isAdmitted()) {
+      if (connection->isAdmitted()) {  // the peer has logged in
         const bool is_late = idle_time_ && idle > idle_time_;
         if (is_late && connection->isIdle()) connection->forceDisconnect();
       } else {

@@ -30,7 +30,7 @@ class Lobby {
 
   FileDescriptor watched_;    // an epoll set with the listening socket and all guests
   std::list<Guest> waiting_;  // who has waited for longest comes first
-  size_t most_ = 0;           // so many guests at a time
+  size_t most_ = 0;           // how many may wait at a time, which open() decides
 };
 
 }  // namespace kx

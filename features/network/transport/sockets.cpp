@@ -324,6 +324,9 @@ std::u16string SocketConnection::peer() const {
 }
 
 // ---- Connections that two threads read
+//
+// While a client's session waits for an answer, its own thread reads. All else is read by a second one, the reading
+// thread. The two take turns.
 
 // The epoll set takes a second descriptor. If the process can't have that, the reading thread does all the reading.
 bool SharedConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) {
@@ -335,8 +338,8 @@ bool SharedConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& err
 }
 
 // The reading thread wakes on these events from now on; 0: on none.
-void SharedConnection::wakeReader(uint32_t on) {
-  epoll_event event{.events = on, .data = {}};
+void SharedConnection::wakeReader(uint32_t events) {
+  epoll_event event{.events = events, .data = {}};
   ::epoll_ctl(readable_.get(), EPOLL_CTL_MOD, socket_.get(), &event);
 }
 
@@ -366,15 +369,15 @@ bool SharedConnection::awaitTurn() {
     turn_ = reading_thread;
     if (incomplete_) {  // the session's thread has left a message to this one
       incomplete_ = false;
-      wakeReader(EPOLLIN);
+      wakeReader(EPOLLIN);  // and no longer on EPOLLOUT, by which endTurn() has woken it
       return true;
     }
   } while (!has_input());
   return true;
 }
 
-// The reading thread keeps its turn until it comes for the next message and has none left that it has read ahead. For
-// the first answer it needs no new turn, but waits at the socket itself: only there is the time limited.
+// For the reading thread. It has to wait for a new turn, unless it has read something ahead in the last one. It doesn't
+// do so for the first answer, either, but waits at the socket itself: only there is the time limited.
 bool SharedConnection::receive(SMI_INCOMING& message, SMI_DRIVER_ERROR& error) {
   std::unique_lock lock(mutex_);
   const bool has_turn = turn_ == reading_thread;
@@ -390,7 +393,7 @@ int SharedConnection::beginTurn() {
   if (!readable_ || over_) return -1;
   if (incomplete_ || turn_ != nobody) return -1;
   turn_ = session;
-  wakeReader(/*on=*/0);
+  wakeReader(/*events=*/0);
   return socket_.get();
 }
 

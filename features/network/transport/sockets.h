@@ -56,8 +56,8 @@ class SharedConnection final : public SocketConnection {
 
   // For the session's thread. A descriptor to wait for, or -1 when the other thread has to read.
   int beginTurn();
-  // Whether receive() can give a message without waiting for a peer that may never send the rest. What is there of
-  // others is left to the reading thread.
+  // Whether a whole message has arrived. One that has only begun is left to the reading thread, since its rest may
+  // never come.
   bool hasMessage();
   using SocketConnection::held;
   void endTurn();
@@ -65,8 +65,8 @@ class SharedConnection final : public SocketConnection {
  private:
   enum Turn : uint8_t { nobody, reading_thread, session };
   bool awaitTurn();
-  void free();  // gives the turn back
-  void wakeReader(uint32_t on);
+  void free();                       // gives the turn back
+  void wakeReader(uint32_t events);  // the epoll events of the socket that end the reading thread's wait; 0: none
 
   FileDescriptor readable_;  // an epoll set, in which the reading thread waits unless it's the other one's turn
   std::mutex mutex_;         // guards the next three

@@ -92,7 +92,8 @@ class Parameters {
     return true;
   }
 
-  // With `put`, the last one is the new value of a property: COM wants that as an argument with a name, the only one.
+  // The arguments as COM wants them. With `put`, the last one is the new value of a property, and the only one that is
+  // passed by name.
   DISPPARAMS list(bool put) {
     return {.rgvarg = passed_.data(),
             .rgdispidNamedArgs = put ? &put_ : nullptr,
@@ -183,8 +184,8 @@ class Call {
   }
   void set_result(const OBDATA& value) { ot_assign_lvalue_any(s_, result_.value, value); }
 
-  // In `a.b.c`, the object that `a.b` has given ends with the call, or its component would have to wait for the
-  // collector. This call has the object on the stack itself, which is the one use that doesn't count.
+  // In `a.b.c`, nobody needs the object that `a.b` has given once `c` is called. It ends here, or its component would
+  // have to wait for the collector. One use doesn't count: this call itself has the object on the stack.
   void DestroyIfUnreferenced() {
     OB_OBJECT_BASE* const self = self_.value.object;
     if (!self || self->holder_count) return;
@@ -231,6 +232,8 @@ class Call {
                   node_string(s_, error.class_name), node_string(s_, error.routine_name), node_uint(error.line)}});
   }
 
+  // Messages stand in for texts that the component hasn't given. Scripts may know which one stands where, though each
+  // would suit the other place.
   Action fire_exception(const EXCEPINFO& raised) {
     constexpr int no_message = 0;  // an empty text
     const auto text = [this](BSTR given, int message_instead) {
@@ -257,7 +260,8 @@ class Call {
     return all;
   }
 
-  // A way that the member doesn't have says less than what an earlier one has found wrong.
+  // Tries all ways until one succeeds, or the function has run and failed. If the component refuses them all, the
+  // answer is the last reason other than "there is no such member".
   HRESULT invoke(IDispatch* object, DISPID id, LCID locale, Parameters& parameters, Variant& value, EXCEPINFO& raised) {
     HRESULT told = DISP_E_MEMBERNOTFOUND;
     VARIANT* result = nullptr;

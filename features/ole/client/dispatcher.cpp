@@ -1,3 +1,4 @@
+// How an oleobject is connected with a component, and learns the numbers by which the component knows its members.
 #include "features/ole/client/dispatcher.h"
 
 #include "platform/file/paths.h"
@@ -30,6 +31,7 @@ void Dispatcher::Attach(Ref<IDispatch> object) {
   foreign_items_.clear();
 }
 
+// An oleobject of a control stays with its component: scripts that try to connect it get `of_a_control`.
 void Dispatcher::belong_to(OB_OBJECT_BASE* control) {
   ob_stop_watching(control_);
   if (control) ob_watch_object(control_, *control);

@@ -39,7 +39,8 @@ class Dispatcher {
   Connected OpenNew(std::u16string_view type, bool in_transaction);
   Connected Open(std::u16string_view file, std::u16string_view type);
   std::optional<Member> LookUpMember(Access, std::u16string_view name);
-  // For items with several subscripts: our own components take them in the order of the script under "NAME[]".
+  // The member for an array's items. Objects of this runtime have one of their own for them, "NAME[]", which takes
+  // several subscripts in the order of the script.
   std::optional<Member> LookUpItems(Access, const std::u16string& name);
 
   // Says that the oleobject is that of a control, or came from it. It then stays with its component, and its failures

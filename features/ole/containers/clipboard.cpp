@@ -140,9 +140,9 @@ int32_t fnOLECut(ObThis* s, uint32_t) {
   return method<int16_t>(
       s,
       [](OleRecord& record) {
-        const int16_t copied = ole::ClipboardCopy(record);
-        if (!copied) record.control->Clear();
-        return copied;
+        const int16_t failure = ole::ClipboardCopy(record);
+        if (failure == 0) record.control->Clear();
+        return failure;
       },
       not_shown);
 }

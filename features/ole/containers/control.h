@@ -103,7 +103,7 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
     std::shared_ptr<KXROISTORAGE> storage;
     std::u16string name;
   };
-  // What the storage calls in which the component is saved (StoredControl)
+  // The functions of StoredControl, which the storage calls that the component is saved in.
   void save_in_storage() override { Save(); }
   void move_to(com::Element& storage) override;
   void storage_cleared() override;

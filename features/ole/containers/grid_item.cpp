@@ -27,11 +27,15 @@ class ItemView final : public ui::Widget, public ControlSite {
   int32_t notify(SystemEvent) override { return 0; }
   void replaced() override { invalidate(); }
   void place_changed(ui::Rect) override {}  // the component wants another size, but the dialog keeps its own
+  // What a component can ask of its surroundings. It hears only that it is in use, and not in a painter.
   com::Variant ambient(DISPID id) const override {
     if (id != DISPID_AMBIENT_USERMODE) return Variant();
     return Variant::boolean(true);
   }
-  std::u16string application_name() const override { return std::u16string(message_text(8009)); }
+  std::u16string application_name() const override {
+    constexpr int own_name = 8009;  // the number of the text with this system's name
+    return std::u16string(message_text(own_name));
+  }
 
  private:
   // Gets the view's messages before the widget does. A component takes input as messages, not as the calls into which
@@ -103,7 +107,7 @@ std::shared_ptr<com::Element> tree_in(db::Bytes bytes) {
 void draw_stored(const com::Element& tree, ui::Canvas& canvas, ui::Size size, const ui::Font& font) {
   const std::optional<Icon> icon = load_icon(tree);
   if (icon) return draw_icon(canvas, size, *icon, font, ui::look::ink);
-  const draw::ImageRef look = load_look(tree);
+  const draw::ImageRef look = load_look(tree);  // with `look_scale` pixels for one of the screen
   if (look) {
     const auto [width, height] = look->size();
     return canvas.image(*look, {0, 0, width / look_scale, height / look_scale});

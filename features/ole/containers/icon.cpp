@@ -12,7 +12,8 @@ namespace {
 constexpr int32_t side = 32;  // of the picture, in pixels
 constexpr int32_t gap = 4;    // between the picture and the label
 
-// Where they are in the storage of a component: the icon that a person has chosen, and the look (icon.h).
+// Streams in the storage of a component: the picture and the label of the icon that a person has chosen, and the look,
+// a picture of what the component shows, which can be seen without running it.
 constexpr const OLECHAR* picture_stream = u"KXICON";
 constexpr const OLECHAR* label_stream = u"KXICONLABEL";
 constexpr const OLECHAR* look_stream = u"KXLOOK";

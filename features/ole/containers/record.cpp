@@ -376,13 +376,13 @@ bool OleRecord::translate(const Message& m) {
 }
 
 // A control stays active, so only a document is to be deactivated. False: it refuses, and is asked again later. If it
-// agrees then, the window gets the message `then`.
-bool OleRecord::deactivate_in_place(uint32_t then) {
+// agrees then, the window gets the message `retry`.
+bool OleRecord::deactivate_in_place(uint32_t retry) {
   const auto component = control->component();
   if (!component || component->control) return true;
   if (component->InPlaceDeactivate()) return true;
   const ui::Ref<WindowRecord> around = window();
-  if (around) widget->post(deactivate_again, around->widget->handle(), int32_t(then));
+  if (around) widget->post(deactivate_again, around->widget->handle(), int32_t(retry));
   return false;
 }
 

@@ -40,7 +40,7 @@ class OleRecord : public CtlData, public ControlSite {
   bool take_mnemonic(char16_t) override;
   bool show_default(bool) override;
   bool translate(const Message&) override;
-  bool deactivate_in_place(uint32_t then) override;
+  bool deactivate_in_place(uint32_t retry) override;
   // In dragging.cpp
   std::optional<int16_t> drag_content(int16_t mode) override;  // without a mode: the component
   bool wants(const ui::Cargo&) const override;

@@ -103,7 +103,7 @@ class EventSink final : public com::Object<com::UntypedDispatch> {
 // Null without a site.
 ui::Ref<WindowRecord> menu_window(ControlSite*);
 Ref<IOleInPlaceFrame> in_place_frame(const std::shared_ptr<Component>&);
-// The frame shows these menus in place of those that the component had in it before.
+// The frame shows these menus in place of those that the component had in it before. False when there is no frame.
 bool enter_frame(const std::shared_ptr<Component>&, std::span<const OLEMENUITEM> menus);
 void leave_frame(Component&);  // takes the component's menus and bars out of it
 

@@ -1,4 +1,5 @@
-// The library as a component: how clients get at sessions and at the script classes of the registry.
+// The library as a component: how clients get at sessions, at the script classes of the registry, and at a property
+// page for the tools in which people design windows ("painters").
 #include <filesystem>
 
 #include "features/ole/server/server.h"
@@ -74,7 +75,7 @@ namespace {
 
 // Sets the unnamed value of a key.
 bool register_value(const std::u16string& key, std::u16string_view text) {
-  return registry().set(u"HKEY_CLASSES_ROOT\\" + key, u"", registry_text(text));
+  return registry().set(u"HKEY_CLASSES_ROOT\\" + key, u"", registry_value(text));
 }
 
 // Writes the type library into a file beside the user's settings, and enters that in the registry, for tools that look
@@ -111,7 +112,7 @@ HRESULT DllRegisterServer() {
       {u"CLSID\\" + com::text_of(CLSID_PainterPropertyPage) + u"\\InProcServer32", u"kxvm100.dll"}};
   // clang-format on
   const std::u16string server_key = u"HKEY_CLASSES_ROOT\\" + own + u"\\InProcServer32";
-  if (!registry().set(server_key, u"ThreadingModel", registry_text(u"Apartment"))) return E_ACCESSDENIED;
+  if (!registry().set(server_key, u"ThreadingModel", registry_value(u"Apartment"))) return E_ACCESSDENIED;
   for (const auto& [key, text] : rows)
     if (!register_value(key, text)) return E_ACCESSDENIED;
   // An application's windows are offered by the application itself, so these classes have no library.

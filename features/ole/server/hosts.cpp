@@ -39,9 +39,10 @@ HRESULT KXOLE_InvokeKXFunction(ObThis* s, OB_OBJECT_BASE* object, void*, int32_t
     if (!add_variant(s, arguments, elements[i], declared, /*by_reference=*/true)) return DISP_E_EXCEPTION;
   }
   const CallOutcome called = call_by_name(s, object, is_event, name, arguments);
-  if (called.status != call_done) return S_OK;
+  if (called.status != call_done) return S_OK;  // the session itself tells of the error
 
   if (result && called.succeeded()) *result = KXOLE_ObDataToVariant(s, called.value()).value_or(Variant()).take();
+  // With `wrap`, the host gets script objects of any class, not only those that are components.
   for (uint32_t i = 0; i < used; ++i) {
     std::optional<Variant> changed = KXOLE_ObDataToVariant(s, arguments[i], /*wrap=*/true);
     if (!changed) continue;

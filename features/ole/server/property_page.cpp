@@ -25,8 +25,8 @@ class PainterPropertyPage final : public com::Object<IPropertyPage> {
     return S_OK;
   }
   HRESULT GetPageInfo(PROPPAGEINFO* out) override {
-    constexpr int title = 8009;  // the number of a message
-    *out = {.pszTitle = message_text(title).data(), .cFields = std::size(fields), .rgFields = fields};
+    constexpr int own_name = 8009;  // the number of the text with this system's name
+    *out = {.pszTitle = message_text(own_name).data(), .cFields = std::size(fields), .rgFields = fields};
     return S_OK;
   }
   HRESULT GetField(uint32_t field, VARIANT* out) override {

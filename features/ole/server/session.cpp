@@ -48,6 +48,7 @@ constexpr FUNCDESC session_members[] = {
     row(set_library_list, INVOKE_FUNC, a_text, VT_I4),     row(get_library_list, INVOKE_FUNC, {}, VT_BSTR),
     row(set_machine_code, INVOKE_FUNC, a_flag, VT_BOOL),   row(get_machine_code, INVOKE_FUNC, {}, VT_BOOL)};
 
+// The two types of the library: an interface with the members above, and the class that has it.
 constexpr IMPLDESC on_first[] = {{0, IMPLTYPEFLAG_FDEFAULT}};  // the class has the interface that is type 0
 constexpr TYPEATTR types[] = {
     {u"IApplication", u"", KX_GUID(0x104), TKIND_DISPATCH, 0, std::size(session_members),
@@ -58,8 +59,8 @@ constexpr TLIBATTR tables{u"Quarvelstone", u"Quarvelstone Automation Type Librar
 
 // ---- What the scripts of such a runtime learn through getcontextservice
 
-// A program that makes objects for other processes is a server of components to them (of kind mts). Its log is the
-// error output.
+// They are told that their host is of kind `mts` if it offers objects to other processes, else `activex`. Its log is
+// the error output.
 struct ServerContext final : HostContext, ComponentHost {
   OB_OBJECT_BASE* getService(ObThis* s, std::u16string_view name, OB_OBJECT_BASE*) override {
     if (same_name(name, u"Keyword")) return rt_create_obinst(s, u"ContextKeyword");
@@ -79,8 +80,9 @@ int32_t on_error(ObThis* s, const ErrorStruct* error, int32_t& show, int32_t& ac
   action = error_go_on;
   Session* const session = session_of(s);
   if (!session) return 0;
+  constexpr int unknown_error = 8086;  // the number of its text
   if (error) session->report(*error);
-  else session->report(ErrorStruct{.session = s, .text = std::u16string(message_text(8086)), .number = 1});
+  else session->report(ErrorStruct{.session = s, .text = std::u16string(message_text(unknown_error)), .number = 1});
   return 0;
 }
 
@@ -173,7 +175,8 @@ void Session::report(const ErrorStruct& error) {
   for (const std::u16string& part :
        {error.text, error.details, longlong_text(error.number), error.group_name, error.class_name, error.routine_name})
     if (!part.empty()) text += part + u" : ";
-  com::set_error_texts({std::u16string(message_text(8087)), text + longlong_text(error.line)});
+  constexpr int our_name = 8087;  // the number of the text that says where the error comes from
+  com::set_error_texts({std::u16string(message_text(our_name)), text + longlong_text(error.line)});
   constexpr int32_t room = 0xFFF;  // for the number, in a result
   script_error_ = KX_E_SCRIPT_ERROR + (error.number & room);
 }
@@ -188,7 +191,7 @@ OB_OBJECT_BASE* Session::create(std::u16string_view class_name) {
 
 Ref<IDispatch> Session::CreateObjectInstance(std::u16string_view class_name, const CLSID& id) {
   if (!StartRuntime()) return {};
-  if (same_name(class_name, com::text_of(CLSID_QuarvelstoneApplication))) return this;
+  if (same_name(class_name, com::text_of(CLSID_QuarvelstoneApplication))) return this;  // the class of sessions
   Ref<IDispatch> made;
   run([&] {
     OB_OBJECT_BASE* const object = create(class_name);

@@ -137,6 +137,7 @@ class GraphWidget final : public ui::Button {
 class GraphRecord final : public CtlData, public GraphControl {
  public:
   bool begin() override {
+    // Among these controls, functions for graphs find the one that belongs to a script's object.
     add_graph_control(runtime, std::static_pointer_cast<GraphRecord>(self()));
     GraphWidget& shown = as<GraphWidget>();
     shown.painter = [this](ui::Canvas& canvas) { paint(canvas); };

@@ -131,6 +131,8 @@ class ElementPicture final : public GraphPicture {
 
 }  // namespace
 
+// The data that the element shows. When they are made anew, an event lets scripts change them: at once on paper, but
+// later on the screen, since no script may run while a window is painted.
 ModelPtr model_of(const GraphElement& element) {
   return element_model(element.store, element.block, element.first_row, element.last_row,
                        element.for_paper ? Announce::now : Announce::later);

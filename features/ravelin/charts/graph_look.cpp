@@ -53,7 +53,8 @@ class Reader {
     if (!is_usual_ink(color)) text.color = ui::look::script_color(color);
     Color ground = draw::transparent;
     if (!is_usual_back(back)) ground = ui::look::script_color(back);
-    text.back = {ground, hatch_of(whole(part + u"fillpattern")), text.color.faded(.25)};
+    const Color hatch_color = text.color.faded(.25);
+    text.back = {ground, hatch_of(whole(part + u"fillpattern")), hatch_color};
     text.align = draw::Align(std::clamp(whole(part + u"alignment"), 0, 2));
     text.degrees = std::remainder(whole(part + u"escapement") / 10., 360);  // scripts give tenths of a degree
     text.format = from_.text(part + u"format");
@@ -140,7 +141,8 @@ GraphLook::GraphLook(Properties& from, draw::Size size, const draw::Font& font, 
   if (depth_percent > 0) depth = std::min(depth_percent, 500) / 100.;
 
   title = from.text(u"title");
-  legend = Legend(std::clamp(read.whole(u"legend"), 0, int(bottom)));
+  constexpr int last_legend = Legend::bottom;
+  legend = Legend(std::clamp(read.whole(u"legend"), 0, last_legend));
   nulls_as_zero = read.whole(u"plotnulldata");
   title_text = read.text(u"titledispattr.", {.size = 1.08, .weight = 700, .strength = 1});
   legend_text = read.text(u"legenddispattr.", {.size = .92, .weight = 400, .strength = .68});

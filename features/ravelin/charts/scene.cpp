@@ -1,4 +1,4 @@
-// Painting a scene, and finding what lies at a point of it.
+// Painting a scene, which is a graph laid out as shapes and texts, and finding what lies at a point of it.
 #include "features/ravelin/charts/scene.h"
 
 #include "platform/draw/paths.h"
@@ -151,7 +151,7 @@ Caption Scene::caption(std::u16string text, const TextLook& look, int32_t widest
   size.width = std::min(size.width, widest);
   return {.text = std::move(text),
           .size = size,
-          .middle = {},
+          .middle = {},  // the caller places it
           .degrees = look.degrees,
           .font = look.font,
           .color = look.color,
@@ -233,24 +233,26 @@ GraphHit Scene::at(ScenePoint p) const {
   for (const Caption& each : captions)
     if (encloses(each.outline(), p)) return each.hit;
   for (auto shape = shapes.rbegin(); shape != shapes.rend(); ++shape) {
-    if (shape->hit.part == GraphPart::itself) continue;
-    const double reach = shape->stroke.width / 2 + 2;  // the pointer may miss a line by two pixels
+    if (shape->hit.part == GraphPart::itself) continue;  // it stands for no part, so what lies behind it counts
+    const double reach = shape->stroke.width / 2 + 2;    // the pointer may miss a line by two pixels
     if (shape->closed && encloses(shape->points, p)) return shape->hit;
     if (!shape->closed && passes_near(shape->points, p, reach)) return shape->hit;
   }
   return {};
 }
 
-Paint::Paint(const GraphModel& model, size_t series, GraphModel::Place point) {
+// The style of a series or, if there is a `point`, of that.
+Paint::Paint(const GraphModel& model, size_t series, std::optional<size_t> point) {
   const auto get = [&](Style::Key key) { return model.style(series, point, key); };
   color = ui::look::script_color(get(Style::foreground));
   shade = ui::look::script_color(get(Style::shade));
   const draw::Hatch hatch = hatch_of(get(Style::fill));
+  const bool has_pattern = hatch != draw::Hatch::none;
   fill = color;
-  if (hatch != draw::Hatch::none) fill = {ui::look::script_color(get(Style::background)), hatch, color};
+  if (has_pattern) fill = {ui::look::script_color(get(Style::background)), hatch, color};
   line = {line_of(get(Style::line)), color, std::clamp<double>(get(Style::width), 1, 50)};
   edge = {line.dashes, shade, line.width};
-  if (!edge.dashes && hatch != draw::Hatch::none) edge = {draw::Dashes::solid, color};
+  if (!edge.dashes && has_pattern) edge = {draw::Dashes::solid, color};  // a pattern always has a line around it
   symbol = get(Style::symbol);
   hit = {GraphPart::series, int32_t(series) + 1};
   if (point) hit = {GraphPart::data, int32_t(series) + 1, int32_t(*point) + 1};

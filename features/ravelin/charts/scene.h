@@ -80,7 +80,7 @@ void add_pies(Scene&, const GraphModel&, const GraphLook&, Rect room);
 
 // The style of a series, or of one of its points, as paint.
 struct Paint {
-  Paint(const GraphModel&, size_t series, GraphModel::Place point);  // no point: the series itself
+  Paint(const GraphModel&, size_t series, std::optional<size_t> point);  // no point: the series itself
   Color color;
   Color shade;      // for edges and the sides of solids
   draw::Fill fill;  // the colour, perhaps as a pattern

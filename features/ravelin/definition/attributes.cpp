@@ -44,13 +44,15 @@ class Table {
   using enum Attribute::Form;
   using enum Attribute::Flag;
 
-  // Says which kinds have the attributes that are added next, and what these have in common. If the table's kind isn't
-  // one of them, add() passes over these attributes.
+  // Says which kinds have the attributes that are added next, and what these have in common: flags such as `fixed`, for
+  // what modify can't change, and the beginning of their paths. If the table's kind isn't one of them, add() passes
+  // over these attributes.
   void begin(uint32_t kinds, uint8_t flags = 0, std::u16string prefix = {}) {
     wanted_ = kinds & own_kind_;
     flags_ = flags;
     prefix_ = std::move(prefix);
   }
+  // What holds where an attribute of this form isn't set (its `standard`), unless the table says otherwise.
   static Text usual_standard(Attribute::Form form, Text words) {
     if (form == yes_no) return u"no";
     if (form == word) return nth_word(words, 0);
@@ -379,7 +381,8 @@ bool is_name(Text text) {
   return std::ranges::all_of(text, is_name_character);
 }
 
-// First reads the number by the attribute's form, then checks its range, and last writes the value in its one spelling.
+// Answers what is wrong with the value, or nothing. First reads the number by the attribute's form, then checks its
+// range, and last writes the value in its one spelling.
 std::optional<std::u16string> Attribute::read(std::u16string& value, double& as_number) const {
   const auto wrong = [&](Text wanted) { return format_text(u"%s takes %s, not '%s'", path, wanted, value); };
   if (form == name && !is_name(value)) return wrong(u"letters, digits and _");

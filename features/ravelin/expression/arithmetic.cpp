@@ -118,7 +118,7 @@ Value calculate(Op op, uint16_t type, const Value& a, const Value& b) {
   Decimal result;
   bool done = false;
   if (op == Op::round || op == Op::truncate) {
-    const int places = int(std::clamp<int64_t>(get<int64_t>(b), -1, 100));
+    const int places = int(std::clamp<int64_t>(get<int64_t>(b), -1, 100));  // -1 and 100 are refused, as all beyond
     if (op == Op::round) done = dec_round(result, get<Decimal>(a), places);
     else done = dec_truncate(result, get<Decimal>(a), places);
   } else {

@@ -445,7 +445,8 @@ Expression Parser::aggregate(Op op, size_t at) {
     const size_t name_at = here();
     const Text name = take_word();
     const auto& groups = scope_.definition.groups();
-    const auto group = std::ranges::find(groups, scope_.definition.named(name));
+    const Block* const wanted = scope_.definition.named(name);
+    const auto group = std::ranges::find(groups, wanted);
     if (group != groups.end()) level = int(group - groups.begin()) + 1;
     else if (same_name(name, u"page")) level = per_page;
     else mistake(name_at, u"there is no group '%s'", name);

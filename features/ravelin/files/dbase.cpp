@@ -138,7 +138,7 @@ std::string Writer::cell(int32_t row, size_t column, char kind) {
   const Value value = table_.at(row, column);
   const Table::Heading& heading = table_.headings[column];
   if (const auto* number = std::get_if<double>(&value)) {
-    if (!std::isfinite(*number)) file_problem(u"row %d: %s is no number", row + 1, heading.name);
+    if (!std::isfinite(*number)) throw_file_problem(u"row %d: %s is no number", row + 1, heading.name);
     char digits[400];  // the largest double has 309 in front of the point, the smallest some 330 behind it
     char* const last = std::end(digits);
     const bool is_real = heading.type.type == type_real;  // whose digits are those of a float
@@ -148,7 +148,7 @@ std::string Writer::cell(int32_t row, size_t column, char kind) {
     return {digits, written.ptr};
   }
   std::optional<std::string> bytes = encode(plain_text(value, heading.type.type), encoding_);
-  if (!bytes) file_problem(u"row %d: %s has characters that the code page lacks", row + 1, heading.name);
+  if (!bytes) throw_file_problem(u"row %d: %s has characters that the code page lacks", row + 1, heading.name);
   if (kind == 'D') std::erase(*bytes, '-');  // 20240229
   return std::move(*bytes);
 }
@@ -171,7 +171,7 @@ void Writer::measure(size_t column, DbaseField& field) {
     field.places = std::max(field.places, places);
   }
   if (field.places) field.width += field.places + 1;
-  if (field.width > 254) file_problem(u"%s is too wide for a field of dBASE", heading.name);
+  if (field.width > 254) throw_file_problem(u"%s is too wide for a field of dBASE", heading.name);
 }
 
 // The head with the descriptors of all fields.
@@ -207,10 +207,10 @@ std::string Writer::head(size_t record_length) const {
 }
 
 void Writer::write(const ByteSink& sink) {
-  if (encoding_ != Encoding::ansi && encoding_ != Encoding::utf8) file_problem(u"dBASE can't hold UTF-16");
+  if (encoding_ != Encoding::ansi && encoding_ != Encoding::utf8) throw_file_problem(u"dBASE can't hold UTF-16");
   if (table_.headings.empty() || table_.headings.size() > layout_.most_fields)
-    file_problem(u"this file has 1 to %d fields", layout_.most_fields);
-  if (table_.rows > layout_.most_records) file_problem(u"this file has at most %lld rows", layout_.most_records);
+    throw_file_problem(u"this file has 1 to %d fields", layout_.most_fields);
+  if (table_.rows > layout_.most_records) throw_file_problem(u"this file has at most %lld rows", layout_.most_records);
   size_t record_length = 1;  // the mark of a deleted record
   for (size_t column = 0; column < table_.headings.size(); ++column) {
     DbaseField field{unique_name(table_.headings[column].name, fields_)};
@@ -218,7 +218,8 @@ void Writer::write(const ByteSink& sink) {
     record_length += field.width;
     fields_.push_back(std::move(field));
   }
-  if (record_length > layout_.longest_record) file_problem(u"a row has more than %d bytes", layout_.longest_record);
+  if (record_length > layout_.longest_record)
+    throw_file_problem(u"a row has more than %d bytes", layout_.longest_record);
 
   std::string bytes = head(record_length);
   for (int32_t row = 0; row < table_.rows; ++row) {
@@ -245,7 +246,7 @@ void Writer::write(const ByteSink& sink) {
 
 // ---- Reading
 
-[[noreturn]] void no_dbase() { file_problem(u"this is no file of dBASE II or III, or a damaged one"); }
+[[noreturn]] void no_dbase() { throw_file_problem(u"this is no file of dBASE II or III, or a damaged one"); }
 
 // Some programs write UTF-8 whatever code page their files name. Text that is UTF-8 would make no sense in most other
 // pages, so it is read as such. Only in pages whose characters have two bytes can the same bytes well be meant as the
@@ -257,7 +258,7 @@ std::u16string decoded(std::string_view bytes, int page, size_t record) {
   std::u16string text = page ? from_code_page(bytes, page) : from_ansi(bytes, &used);
   if (used == bytes.size() && text.find(u'\uFFFD') == text.npos) return text;
   const std::string name = page ? std::to_string(page) : ansi_code_page();
-  file_problem(u"line %d: a text isn't in the code page %s", record + 1, name);
+  throw_file_problem(u"line %d: a text isn't in the code page %s", record + 1, name);
 }
 
 // The text of a field without its padding; empty for null.
@@ -305,7 +306,7 @@ void read_dbase(std::string_view bytes, const RecordSink& sink) {
     used += field.width;
   }
   if (fields.empty() || used > record_length) no_dbase();
-  if (std::ranges::count(fields, 'M', &DbaseField::kind)) file_problem(u"memo fields can't be imported");
+  if (std::ranges::count(fields, 'M', &DbaseField::kind)) throw_file_problem(u"memo fields can't be imported");
 
   const int page = version_2 ? 0 : page_marked(uint8_t(bytes[29]));
   std::vector<std::u16string> texts(fields.size());

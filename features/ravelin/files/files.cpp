@@ -88,7 +88,7 @@ class ShownValues final : public Table {
     const bool hidden = block.formula(u"visible") && calculator_.number(block, u"visible", place) == 0;
     text_.clear();
     if (!hidden) text_ = calculator_.shown(fields_[column], place);
-    if (store_.stopped()) file_problem(u"a script has failed");  // one that a formula or a format has called
+    if (store_.stopped()) throw_file_problem(u"a script has failed");  // one that a formula or a format has called
     return Text(text_);
   }
 
@@ -166,9 +166,9 @@ class Import {
       return last > 0 && last < first;
     };
     if (is_empty(range_.first_line, range_.last_line) || is_empty(range_.first_field, range_.last_field))
-      file_problem(u"the range is empty");
+      throw_file_problem(u"the range is empty");
     passed_over_ = std::erase_if(columns_, [&](int index) { return index + 1 < range_.first_column; });
-    if (range_.first_column == 0 || columns_.empty()) file_problem(u"there is no column to import into");
+    if (range_.first_column == 0 || columns_.empty()) throw_file_problem(u"there is no column to import into");
   }
 
   // Makes a row of a record. False when it was the last one of the range.
@@ -204,8 +204,8 @@ class Import {
       const Value passed = rule ? (*reader_)(*rule, {.slot = slot}) : Value();
       if (is_null(passed) || is_true(passed)) continue;
       const Text complaint = block.text(u"complaint");
-      if (!complaint.empty()) file_problem(u"line %lld: %s", line_, complaint);
-      file_problem(u"line %lld: the value of %s isn't allowed", line_, definition_.field(index).name);
+      if (!complaint.empty()) throw_file_problem(u"line %lld: %s", line_, complaint);
+      throw_file_problem(u"line %lld: the value of %s isn't allowed", line_, definition_.field(index).name);
     }
   }
 
@@ -216,8 +216,8 @@ class Import {
     if (blank && field.type != type_string) return;
     Value value;
     if (!read(text, index, value))
-      file_problem(u"line %lld, column %d: %s takes %s, not '%s'", line_, field_index + 1, field.name,
-                   type_words(field), text.substr(0, 50));
+      throw_file_problem(u"line %lld, column %d: %s takes %s, not '%s'", line_, field_index + 1, field.name,
+                         type_words(field), text.substr(0, 50));
     store_.rows().fill(slot, index, value);
   }
 

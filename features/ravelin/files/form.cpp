@@ -266,7 +266,7 @@ bool write_html_form(Store& store, Text action, FormRange range, std::u16string&
 
 // Each item is typed in as a person would do it, with all checks and events. A refusal ends it.
 bool apply_posted(Store& store, Text posted) {
-  store.drop_text();  // what an earlier post has left when it was refused
+  store.drop_pending_text();  // what an earlier post has left when it was refused
   for (const auto& [id, name, text] : posted_items(posted)) {
     const int column = store.column_number(name);
     const int32_t row = store.row_of_id(id);

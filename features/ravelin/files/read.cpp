@@ -90,7 +90,7 @@ bool DelimitedReader::feed(Text text) {
       const size_t start = at;
       while (at < text.size() && !ends_field(text[at])) ++at;
       if (at > start && state_ == State::after_quote)
-        file_problem(u"line %lld, column %d: text follows the closing quote", records_ + 1, fields_.size() + 1);
+        throw_file_problem(u"line %lld, column %d: text follows the closing quote", records_ + 1, fields_.size() + 1);
       record_ += text.substr(start, at - start);
       state_ = State::plain;
       if (at == text.size()) break;  // the next piece goes on with this field
@@ -105,7 +105,7 @@ bool DelimitedReader::feed(Text text) {
 // The text has ended, perhaps without a line feed behind the last record.
 void DelimitedReader::finish() {
   if (state_ == State::quoted)
-    file_problem(u"line %lld, column %d: a quote isn't closed", records_ + 1, fields_.size() + 1);
+    throw_file_problem(u"line %lld, column %d: a quote isn't closed", records_ + 1, fields_.size() + 1);
   const bool record_is_open = state_ != State::line_begins && state_ != State::after_return;
   if (record_is_open) end_field(u'\n');
 }
@@ -125,12 +125,12 @@ std::u16string take_text(std::string& bytes, Encoding encoding, bool all) {
     for (size_t at = 0; at < used; at += 2) text += char16_t(uint8_t(bytes[at + low]) | uint8_t(bytes[at + high]) << 8);
   } else if (encoding == Encoding::ansi) {
     text = from_ansi(lines, &used);
-    if (used != lines.size()) file_problem(u"the file isn't in the code page %s", ansi_code_page());
+    if (used != lines.size()) throw_file_problem(u"the file isn't in the code page %s", ansi_code_page());
   } else {
-    if (!is_utf8(lines)) file_problem(u"the file has bytes that are no UTF-8");
+    if (!is_utf8(lines)) throw_file_problem(u"the file has bytes that are no UTF-8");
     to_utf16(lines, text);
   }
-  if (all && used != bytes.size()) file_problem(u"the file ends within a character");
+  if (all && used != bytes.size()) throw_file_problem(u"the file ends within a character");
   bytes.erase(0, used);
   return text;
 }
@@ -158,7 +158,7 @@ void read_delimited_file(const std::string& path, DelimitedReader reader) try {
   }
   reader.finish();
 } catch (const std::system_error& error) {
-  file_problem(u"%s can't be read: %s", path, error.code().message());
+  throw_file_problem(u"%s can't be read: %s", path, error.code().message());
 }
 
 // Reads <rows><row><NAME>text</NAME>...; what the outer two are called doesn't matter. Other elements are passed over,
@@ -173,12 +173,13 @@ class XmlRows final : public XmlContent {
   void read(std::string_view document, bool decoded) {
     // Libraries are found by the names that applications use; this one is libkxxml.so.
     const auto parse = reinterpret_cast<ReadXml>(lasting_function(u"kxxml.dll", "kx_read_xml"));
-    if (!parse) file_problem(u"the library for XML is missing: %s", missing_library(u"libkxxml.so"));
+    if (!parse) throw_file_problem(u"the library for XML is missing: %s", missing_library(u"libkxxml.so"));
     XmlProblem problem;
     if (!parse(document, decoded, *this, problem))
-      file_problem(u"line %d, column %d: %s", problem.line, problem.column, problem.text);
-    if (has_others_ && !has_known_) file_problem(u"no element has the name of a column");
-    if (has_attributes_ && !has_text_) file_problem(u"the values are attributes; only texts of elements are read");
+      throw_file_problem(u"line %d, column %d: %s", problem.line, problem.column, problem.text);
+    if (has_others_ && !has_known_) throw_file_problem(u"no element has the name of a column");
+    if (has_attributes_ && !has_text_)
+      throw_file_problem(u"the values are attributes; only texts of elements are read");
   }
 
  private:
@@ -193,13 +194,13 @@ class XmlRows final : public XmlContent {
     }
     has_known_ = true;
     std::optional<std::u16string>& field = fields_[size_t(known - names_.begin())];
-    if (field) file_problem(u"row %lld has %s twice", row_, *known);
+    if (field) throw_file_problem(u"row %lld has %s twice", row_, *known);
     field_ = &field.emplace();
     return true;
   }
   bool attribute(std::string_view name) override {
     if (depth_ == in_row && column(name) != names_.end())
-      file_problem(u"row %lld has %s as an attribute; only texts of elements are read", row_, to_utf16(name));
+      throw_file_problem(u"row %lld has %s as an attribute; only texts of elements are read", row_, to_utf16(name));
     if (depth_ >= in_row) has_attributes_ = true;
     return true;
   }
@@ -243,7 +244,7 @@ class XmlRows final : public XmlContent {
 };
 
 DelimitedReader delimited_reader(FileType type, const RecordSink& sink) {
-  if (type != FileType::text && type != FileType::csv) file_problem(u"this type can't be imported");
+  if (type != FileType::text && type != FileType::csv) throw_file_problem(u"this type can't be imported");
   return {type == FileType::csv ? u',' : u'\t', sink};
 }
 
@@ -263,7 +264,7 @@ void read_table_file(const std::string& path, FileType type, std::span<const std
   const bool is_read_whole = type == FileType::xml || is_dbase;  // delimited text comes piece by piece
   if (!is_read_whole) return read_delimited_file(path, delimited_reader(type, sink));
   const std::optional<std::string> bytes = read_whole_file(path);
-  if (!bytes) file_problem(u"%s can't be read", path);
+  if (!bytes) throw_file_problem(u"%s can't be read", path);
   if (type == FileType::xml) XmlRows(names, sink).read(*bytes, /*decoded=*/false);
   else read_dbase(*bytes, sink);
 }

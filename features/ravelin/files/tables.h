@@ -12,7 +12,7 @@ struct FileProblem {
   std::u16string reason;
 };
 template <class... Values>
-[[noreturn]] void file_problem(Text format, const Values&... values) {
+[[noreturn]] void throw_file_problem(Text format, const Values&... values) {
   throw FileProblem{format_text(format, values...)};
 }
 

@@ -13,12 +13,12 @@
 namespace kx::ravelin {
 namespace {
 
-// Writes a new file beside the old one and then puts it in its place. The old one is locked meanwhile, so that no
-// script is working with it.
+// Writes a new file beside the old one, with the same permissions, and then puts it in its place. The old one is locked
+// meanwhile, so that no script is working with it.
 void replace_file(const std::string& path, const std::function<void(const ByteSink&)>& write) try {
   std::error_code ignored;
   const bool exists = std::filesystem::exists(path, ignored);
-  if (exists && !std::filesystem::is_regular_file(path, ignored)) file_problem(u"%s is no file", path);
+  if (exists && !std::filesystem::is_regular_file(path, ignored)) throw_file_problem(u"%s is no file", path);
   FileDescriptor old;
   if (exists) old = open_locked(path, O_RDWR);
   FileReplacement draft(path, old.get());
@@ -29,7 +29,7 @@ void replace_file(const std::string& path, const std::function<void(const ByteSi
   });
   draft.commit();
 } catch (const std::system_error& error) {
-  file_problem(u"%s can't be written: %s", path, error.code().message());
+  throw_file_problem(u"%s can't be written: %s", path, error.code().message());
 }
 
 // Text on its way into a file, in pieces.
@@ -44,7 +44,7 @@ class TextOutput {
   }
   void flush() {
     const std::optional<std::string> bytes = encode(text, encoding_);
-    if (!bytes) file_problem(u"a text has characters that the code page lacks");
+    if (!bytes) throw_file_problem(u"a text has characters that the code page lacks");
     sink_(*bytes);
     text.clear();
   }
@@ -128,7 +128,7 @@ void write_xml(TextOutput& out, Table& table, Encoding encoding) {
       if (is_null(value)) continue;
       const std::u16string text = plain_text(value, table.headings[column].type.type);
       if (std::ranges::any_of(text, impossible))
-        file_problem(u"row %d: %s has a character that XML can't hold", row + 1, names[column]);
+        throw_file_problem(u"row %d: %s has a character that XML can't hold", row + 1, names[column]);
       append_escaped(out.text.append(u"<").append(names[column]).append(u">"), text);
       out.text.append(u"</").append(names[column]).append(u">");
     }
@@ -200,7 +200,7 @@ void save_table(const std::string& path, Table& table, FileType type, bool headi
     const bool version_2 = type == FileType::dbase2;
     return replace_file(path, [&](const ByteSink& sink) { write_dbase(sink, table, version_2, encoding); });
   }
-  if (type != FileType::xml && type != FileType::html) file_problem(u"there is no file type %d", type);
+  if (type != FileType::xml && type != FileType::html) throw_file_problem(u"there is no file type %d", type);
   replace_file(path, [&](const ByteSink& sink) {
     TextOutput out(sink, encoding);
     if (type == FileType::xml) write_xml(out, table, encoding);

@@ -28,6 +28,7 @@ GraphCall::GraphCall(ObThis* s, uint32_t count) : Arguments(s, count), session(s
     store_->fail(u"there is no graph '%s'", name);
     return;
   }
+  // The graph's data come from rows. If they are built now, an event tells the script, which may end the store.
   const auto [first, last] = current_rows_of(*store_, *element_);
   model = element_model(*store_, *element_, first, last, Announce::now);
   if (store_->stopped()) model = nullptr;

@@ -40,11 +40,11 @@ class GraphCall : public Arguments {
     if (result) repaint();
     return result;
   }
+  void repaint();
   // Answers false, and leaves the reason in the store; a control keeps none.
   bool fail(Text reason) { return store_ && store_->fail(u"%s", reason); }
 
  private:
-  void repaint();
   std::shared_ptr<GraphControl> control_;  // null if the graph is an element; else the rest is null
   StorePtr store_;
   DefinitionPtr definition_;

@@ -52,7 +52,8 @@ int32_t fngrDeleteSeries(ObThis* s, uint32_t count) {
   const GraphModel::Place series = call.series_by_name();
   if (!series) return call.status(false);
   call->remove_series(*series);
-  return call.status(call.changed(true));
+  call.repaint();
+  return call.status(true);
 }
 
 int32_t fngrFindSeries(ObThis* s, uint32_t count) {
@@ -96,7 +97,8 @@ int32_t fngrDeleteCategory(ObThis* s, uint32_t count) {
   const GraphModel::Place place = call->find_category(category);
   if (!place) return call.status(false);
   call->remove_category(*place);
-  return call.status(call.changed(true));
+  call.repaint();
+  return call.status(true);
 }
 
 int32_t fngrFindCategory(ObThis* s, uint32_t count) {
@@ -152,7 +154,8 @@ int32_t fngrDeleteData(ObThis* s, uint32_t count) {
   const size_t point = call.index();
   if (!call.ready() || !call->has_point(series, point)) return call.status(false);
   call->remove_value(series, point);
-  return call.status(call.changed(true));
+  call.repaint();
+  return call.status(true);
 }
 
 int32_t fngrReset(ObThis* s, uint32_t count) {
@@ -161,7 +164,8 @@ int32_t fngrReset(ObThis* s, uint32_t count) {
   const uint16_t what = call.choice();
   if (!call.ready() || what > series) return call.status(false);
   call->clear(/*series=*/what == all || what == series, /*categories=*/what == all || what == categories);
-  return call.status(call.changed(true));
+  call.repaint();
+  return call.status(true);
 }
 
 int32_t fngrDataCount(ObThis* s, uint32_t count) {

@@ -71,8 +71,8 @@ std::u16string ask_for_file(ObThis* s, FileQuestion::Kind kind) {
   return answer->front();
 }
 
-// Files know only texts. One that is written just as we write a number, a date or a time becomes that; "007" isn't, and
-// stays a text.
+// Files know only texts. A text becomes a number, a date or a time if we would write that value in the same way: "7"
+// becomes a number, while "007" stays a text.
 Datum read_datum(const Cell& cell) {
   if (!cell) return {};
   const Datum text(*cell);
@@ -87,7 +87,8 @@ Datum read_datum(const Cell& cell) {
 // is the name of a file or the data themselves. A record has a series, a category and a value from the first field on.
 struct ImportCall : GraphCall {
   ImportCall(ObThis* s, uint32_t count, bool with_text) : GraphCall(s, count) {
-    const bool has_type = count && s->call.arguments.nodes->is_class();  // an enumerated value, as no other argument is
+    // Of all arguments only `type` has a class: it is an enumerated value.
+    const bool has_type = count && s->call.arguments.nodes->is_class();
     if (has_type) type = FileType(choice());
     if (with_text) source = text();
     for (int32_t* bound : {&first_line, &last_line, &first_field})
@@ -98,7 +99,7 @@ struct ImportCall : GraphCall {
   bool add(GraphModel& to, std::span<const Cell> cells) const {
     if (cells.size() < size_t(first_field) + 1) return false;  // only the value may be missing
     cells = cells.subspan(size_t(first_field - 1));
-    const Place series = to.add_series(Datum(cells[0].value_or(Text())));
+    const std::optional<size_t> series = to.add_series(Datum(cells[0].value_or(Text())));
     if (!series) return false;
     const bool takes_texts = to.settings().value_type == AxisType::text;
     const bool has_value = cells.size() > 2 && cells[2] && !cells[2]->empty();
@@ -131,7 +132,7 @@ struct ImportCall : GraphCall {
     }
     if (added > 0) {
       *model = std::move(draft);
-      changed(true);
+      repaint();
     }
     return answer(node_long(added));
   }

@@ -81,7 +81,8 @@ int32_t set_style(ObThis* s, uint32_t count, Of of) {
   } else {
     return call.status(false);
   }
-  return call.status(call.changed(true));  // `changed` paints the graph anew
+  call.repaint();
+  return call.status(true);
 }
 
 }  // namespace
@@ -131,7 +132,8 @@ int32_t fngrSetDataPieExplode(ObThis* s, uint32_t count) {
   const int percent = call.integer();
   if (!call.found() || percent < 0 || percent > 100) return call.status(false);
   call.set(Style::explode, percent);
-  return call.status(call.changed(true));
+  call.repaint();
+  return call.status(true);
 }
 
 int32_t fngrResetDataColors(ObThis* s, uint32_t count) {
@@ -139,7 +141,8 @@ int32_t fngrResetDataColors(ObThis* s, uint32_t count) {
   if (!call.found()) return call.status(false);
   for (const Style::Key key : {Style::foreground, Style::background, Style::shade})
     call->own_style(*call.series, call.point).chosen[key].reset();
-  return call.status(call.changed(true));
+  call.repaint();
+  return call.status(true);
 }
 
 }  // namespace kx

@@ -41,7 +41,7 @@ int32_t save_as_shown(ObThis* s, uint32_t count, bool with_encoding) {
   call.null = false;
   Encoding encoding = with_encoding ? Encoding::utf16le : Encoding::ansi;
   if (with_encoding && call.more()) encoding = encoding_of(call.choice());
-  Delimiters with{.null_apart = false};
+  Delimiters with{.null_apart = false};  // an empty text is written like a null, without quotes
   for (Text* part : {&with.separator, &with.quote, &with.line_end}) {
     call.null = false;
     if (!call.more()) continue;

@@ -71,8 +71,10 @@ class Access {
   ObThis* const s_;
   const DefinitionPtr definition_;
   const std::u16string path_;
-  const int column_;     // that the path begins with; 0: it begins with something else
-  const Target target_;  // what the path leads to, as far as that is a part of the definition
+  const int column_;  // that the path begins with; 0: it begins with something else
+  // The part of the definition that the path names (its `block`: a column, an element or a band), and what follows that
+  // name in the path (`rest`), with the attribute that this is, if it is one.
+  const Target target_;
 };
 
 // Whether the path is the beginning of one that names something: then it gives a zqobject.
@@ -134,7 +136,7 @@ void Access::set(const OBDATA& node) {
   // A text can stand for anything. Other values must be of the attribute's kind, unless it takes any.
   const bool is_text = node.type == type_string || node.type == type_character;
   const bool takes_any = !target_.computed && attribute.path == u"initial_value";
-  const bool takes_numbers = !target_.computed && attribute.is_numeric();
+  const bool takes_numbers = !target_.computed && attribute.is_numeric();  // also if it is "yes" or "no", or a colour
   const bool needs_kind = !is_text && !takes_any;
   if (needs_kind && !node.is_null() && !takes_numbers) throw Failure{wrong_type};
   if (needs_kind && node.type == type_boolean && attribute.form != Attribute::yes_no) throw Failure{wrong_type};
@@ -170,7 +172,8 @@ OBDATA Access::get_item(const ScriptArray* subscripts) {
 
 // The value that the item is to have. It throws for what the column doesn't take.
 Value Access::checked(const OBDATA& node, std::u16string& buffer) const {
-  if (!store_.has_column(column_) || names(u"was")) throw Failure{other_fault, u"it can only be read"};
+  const bool is_formula = !store_.has_column(column_);  // formulas are numbered behind the columns
+  if (is_formula || names(u"was")) throw Failure{other_fault, u"it can only be read"};
   const Field& field = definition_->field(column_ - 1);
   Value value = item_value(node, field.type, buffer);
   if (!is_of_kind(node, field.type) || !fit(value, field, buffer))

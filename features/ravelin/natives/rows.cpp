@@ -1,5 +1,8 @@
-// Natives that count, add, drop, move, select, order and share rows. Some have a quick form for loops, with a QuickCall
-// (runtime/h/native.h): whenever that answers false, the usual form follows.
+// Natives that count, add, drop, move, select, order and share rows. A Call reads their arguments in order. It is
+// ready() if the object has a store and no argument was null.
+//
+// Some have a quick form for loops, with a QuickCall (runtime/h/native.h). When that answers false, the usual form
+// follows. The store's functions called `plainly` are for quick forms: they do nothing if a script may have to run.
 #include "features/ravelin/natives/call.h"
 
 namespace kx {
@@ -39,14 +42,14 @@ bool fnRowCount(QuickCall call) {
 int32_t fnDeletedCount(ObThis* s, uint32_t) { return count_rows(s, Buffer::deleted); }
 int32_t fnFilteredCount(ObThis* s, uint32_t) { return count_rows(s, Buffer::filtered); }
 
-// The id stays with a row, however rows are moved. A row that isn't there has the id 0, and so has null.
+// The id stays with a row, however rows are moved. It is 0 if there is no such row or an argument is null.
 int32_t fnzqGetRowId(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t row = call.whole();
   Buffer buffer = Buffer::primary;
   if (call.more()) buffer = call.buffer();
   const bool there = call.ready() && call->rows().has(buffer, row);
-  call.null = false;
+  call.null = false;  // else the answer would be null, too
   return call.long_result(there ? call->rows().id(call->rows().slot(buffer, row)) : 0);
 }
 
@@ -135,7 +138,7 @@ int32_t fnGetSelectedRow(ObThis* s, uint32_t count) {
 int32_t fnSetSort(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Text order = call.text();
-  call.null = false;
+  call.null = false;  // null is taken for an empty text, which means no order
   return call.status(!call.store || call->set_property(u"ravelin.sort", order));
 }
 
@@ -147,7 +150,7 @@ int32_t fnSort(ObThis* s, uint32_t count) {
 int32_t fnSetFilter(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Text condition = call.text();
-  call.null = false;
+  call.null = false;  // null is taken for an empty text, which lets all rows pass
   return call.status(call.store && call->set_property(u"ravelin.filter", condition));  // -1 without a store
 }
 

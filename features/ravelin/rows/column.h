@@ -39,7 +39,7 @@ class Column {
   void reserve(RowSlot slots);  // new cells are null
   inline Value get(RowSlot) const;
   bool filled(RowSlot slot) const { return filled_[slot / 64] >> slot % 64 & 1; }  // not null
-  // Items that are filled: of any column of numbers, of a column of longs, and of one of strings.
+  // For items that are filled. number() is for any column of numbers, whole() for one of longs, text() for strings.
   inline double number(RowSlot) const;
   int32_t whole(RowSlot slot) const { return read<int32_t>(slot); }
   Text text(RowSlot slot) const {

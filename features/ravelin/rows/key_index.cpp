@@ -20,7 +20,8 @@ uint64_t bits_of(const Decimal& number) {
 
 }  // namespace
 
-// A hash of the value. Its lowest bit but one is always set, so that it is neither `null_key`, 0, nor `any_key`, 1.
+// A hash of the value. Its lowest bit but one is always set, so that it is neither `null_key`, 0, nor `any_key`, 1. The
+// latter stands for values that a hash can't tell apart as a comparison does.
 SearchKey key_of(const Value& value) {
   constexpr uint64_t spread = 0x9E3779B97F4A7C15;  // multiplying by it mixes all bits into the highest ones
   uint64_t hash = 1;
@@ -44,7 +45,7 @@ SearchKey key_of(const Value& value) {
 }
 
 void KeyIndex::add(SearchKey key, RowSlot slot) {
-  if (key == null_key) return;
+  if (key == null_key) return;  // nobody finds null, which equals nothing
   if (key == any_key) return insert_into(any_, slot);
   if (2 * (used_ + 1) > entries_.size()) grow();
   Entry& entry = entries_[place_of(key)];

@@ -37,8 +37,8 @@ class SlotList {
     gap_size_ -= more.size();
   }
   void erase(size_t index, size_t count) {
-    shifted_ -= ptrdiff_t(count);
-    moved_ += count;
+    shift_of_last_ -= ptrdiff_t(count);
+    largest_shift_ += count;
     const bool is_behind_gap = index >= gap_;
     if (index + count == size() && is_behind_gap) return slots_.resize(slots_.size() - count);
     move_gap(index);
@@ -70,15 +70,15 @@ class SlotList {
     if (marks_.empty()) mark_all();
     const size_t likely = index_by_mark(slot);
     if (likely < size()) return likely;
-    // After few changes the row is near its old place. Each such search looks at up to 2 * moved_ rows, and there may
-    // be one after every change. So after many changes it is quicker to mark all rows anew.
-    if (moved_ * moved_ > size() + 1000) {
+    // After few changes the row is near its old place. Each such search looks at up to 2 * largest_shift_ rows, and
+    // there may be one after every change. So after many changes it is quicker to mark all rows anew.
+    if (largest_shift_ * largest_shift_ > size() + 1000) {
       mark_all();
       return index_by_mark(slot);
     }
     const size_t marked = marked_index(slot);
-    const size_t first = marked - std::min(marked, moved_);
-    const size_t last = std::min(marked + moved_ + 1, size());
+    const size_t first = marked - std::min(marked, largest_shift_);
+    const size_t last = std::min(marked + largest_shift_ + 1, size());
     for (size_t index = first; index < last; ++index) {
       if ((*this)[index] == slot) return index;
     }
@@ -94,7 +94,7 @@ class SlotList {
   // the row have left it there, and those in front have shifted it as far as the last row.
   size_t index_by_mark(RowSlot slot) const {
     const size_t marked = marked_index(slot);
-    for (const size_t index : {marked, marked + size_t(shifted_)}) {
+    for (const size_t index : {marked, marked + size_t(shift_of_last_)}) {
       if (index < size() && (*this)[index] == slot) return index;
     }
     return size();
@@ -119,8 +119,8 @@ class SlotList {
   }
   void mark_all() {
     for (size_t index = 0; index < size(); ++index) mark((*this)[index], (index + 1) * spacing);
-    shifted_ = 0;
-    moved_ = 0;
+    shift_of_last_ = 0;
+    largest_shift_ = 0;
   }
   // Rows are about to lie at this index, and get marks between those of their neighbours.
   void mark_between(size_t index, std::span<const RowSlot> slots) {
@@ -128,8 +128,8 @@ class SlotList {
     uint64_t last_mark = index ? marks_[(*this)[index - 1]] : 0;
     uint64_t step = spacing;
     if (index < size()) {
-      shifted_ += ptrdiff_t(slots.size());
-      moved_ += slots.size();
+      shift_of_last_ += ptrdiff_t(slots.size());
+      largest_shift_ += slots.size();
       step = (marks_[(*this)[index]] - last_mark) / (slots.size() + 1);
     }
     if (!step) return marks_.clear();  // no numbers are left between the two: all get new marks when next asked for
@@ -144,8 +144,8 @@ class SlotList {
   size_t gap_ = 0;                                        // where it begins
   size_t gap_size_ = 0;
   std::vector<uint64_t> marks_;  // by slot; empty until somebody asks
-  ptrdiff_t shifted_ = 0;        // how far the last row has moved since all were marked
-  size_t moved_ = 0;             // how far any row can have moved since then
+  ptrdiff_t shift_of_last_ = 0;  // how far the last row has moved since all were marked
+  size_t largest_shift_ = 0;     // how far any row can have moved since then
 };
 
 }  // namespace kx::ravelin

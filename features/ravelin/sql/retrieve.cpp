@@ -16,7 +16,8 @@ bool is_of_type(const Value& value, uint16_t type) {
     if (type == type_time) return moment->has_time();
     return is_moment(type) && moment->has_date();
   }
-  return type == type_decimal && !std::holds_alternative<db::Bytes>(value);
+  const bool is_number = !std::holds_alternative<db::Bytes>(value);  // nothing else is left
+  return is_number && type == type_decimal;
 }
 
 // The definition may declare the arguments of its statement. Then each one given must have the declared type.
@@ -32,15 +33,17 @@ bool check_arguments(Store& store, std::vector<Argument>& given) {
     if (is_unwanted_array || !std::ranges::all_of(given[i].values, fits))
       return store.fail(u"the argument %s takes %s", type.name, type_words({type.type}));
     if (!is_moment(type.type)) continue;
+    // Where a date is wanted, only the date is kept of a date and time.
     for (Kept& kept : given[i].values) {
       Value value = kept;
-      if (fit(value, {type.type}, unused)) kept = value;  // where a date is wanted, of a date and time only the date
+      if (fit(value, {type.type}, unused)) kept = value;
     }
   }
   return true;
 }
 
-// Runs the statement, and puts its rows into the store in place of the old ones.
+// Runs the statement, and puts its rows into the store in place of the old ones. An Operation (link.h) holds the
+// statement's text and values, and raises the events `sqlpreview`, which may refuse the statement, and `dberror`.
 class Retrieval final : Operation {
  public:
   explicit Retrieval(Store& store) : Operation(store, Request::retrieve) {}
@@ -118,7 +121,8 @@ void Retrieval::add_row(std::span<const Value> values) {
   rows_->append_quietly(Buffer::primary, slot);
 }
 
-// Takes one row after the other. A script that is told of each may end it there, or cancel from elsewhere.
+// Takes one row after the other. A script that is told of each may end it there, or cancel from elsewhere; the rows so
+// far then stay. False after an error of the database or an exception in a script.
 bool Retrieval::read() {
   rows_->clear();
   emptied_ = true;
@@ -166,12 +170,12 @@ int32_t Store::retrieve(std::vector<Argument> arguments) {
     arguments_ = std::move(arguments);
     complete = retrieval.read();
   }
-  if (!complete) {  // and so no row is left
+  if (!complete) {
     announce_row();
     return -1;
   }
   arrange(/*apply_filter=*/true, /*always_sort=*/true);
-  drop_text();
+  drop_pending_text();
   set_current(std::min(row_count(), 1), current_column_);  // the first row, or 0 without any
   const int32_t rows = row_count();
   raise(kxm_zqnretrieveend, {node_long(rows)});

@@ -618,7 +618,7 @@ bool Store::update(bool accept, bool reset) {
 bool Store::reselect_row(int32_t row) {
   if (!row_id(row)) return fail(u"there is no row %d", row);
   if (!may_write(*this) || !Reselection(*this).run(row)) return false;
-  if (row == current_row_) drop_text();
+  if (row == current_row_) drop_pending_text();
   return true;
 }
 

@@ -8,8 +8,9 @@
 
 namespace kx::ravelin {
 
-// Behind each item a mark says whether it is changed. If so, its original follows. An item that was set to null while
-// other stores had the row is marked as emptied, which older machines take for any other change.
+// Behind each item a mark says whether it is changed. If so, its original follows. Stores can send each other their
+// changes, so several may have the same row. An item that was set to null while others had its row is marked as
+// emptied, which older machines take for any other change.
 constexpr uint64_t unchanged_mark = 0;
 constexpr uint64_t changed_mark = 1;
 constexpr uint64_t emptied_mark = 2;
@@ -30,7 +31,7 @@ void write_row(BlobWriter& out, const Rows& rows, RowSlot slot, Status status) {
   }
 }
 
-// A row that exists no more is written like one without changes.
+// A new row that was dropped here, while other stores still have it. It is written like one without changes.
 void write_dropped_row(BlobWriter& out, int32_t id, std::span<const Kept> values) {
   out.number(uint64_t(id), 4);
   out.number(uint64_t(Status::new_row), 1);
@@ -218,7 +219,7 @@ std::shared_ptr<IKX_NativeResultSet> result_set_from(Store& store, Buffer buffer
 StorePtr store_from_result_set(ObThis* s, IKX_NativeResultSet& source, std::u16string& error) try {
   const auto store = std::make_shared<Store>(s, grid_for(s, source));
   Rows& rows = store->rows();
-  std::u16string buffer;
+  std::u16string buffer;  // for texts that fit() makes
   const uint32_t count = source.GetRowCount();
   for (uint32_t row = 1; row <= count; ++row) {
     const RowSlot slot = rows.make(Status::unchanged);

@@ -6,7 +6,8 @@
 
 namespace kx::ravelin {
 
-int32_t get_full_state(Store&, Bytes&);                                // the rows of all buffers
+// The definition, the retrieval arguments and the rows of all buffers. Answers the number of rows.
+int32_t get_full_state(Store&, Bytes&);
 StorePtr store_from_state(ObThis*, db::Bytes, std::u16string& error);  // null with the reason
 
 // Changes are sent from one store to another (changes.cpp). The receiver's cookie says which of them it has already; it
@@ -22,15 +23,16 @@ StorePtr store_from_result_set(ObThis*, IKX_NativeResultSet&, std::u16string& er
 
 // A row in a blob: its id, its status, and each item, a changed one with its original.
 void write_row(BlobWriter&, const Rows&, RowSlot, Status);
+// A new row that was dropped here, while other stores still have it.
 void write_dropped_row(BlobWriter&, int32_t id, std::span<const Kept> values);
-// The same as it is read.
+// Either of them as it is read.
 struct RowImage {
   RowImage(BlobReader&, std::span<const Field> columns);
   int32_t id;
   Status status;
   std::vector<Kept> values;
   std::vector<std::optional<Kept>> originals;  // nothing for an item that isn't changed
-  std::vector<bool> emptied;  // items that were set to null while other stores had the row, and maybe a value there
+  std::vector<bool> emptied;  // items that became null after other stores had got the row, perhaps with a value there
   Value original(size_t column) const { return originals[column] ? *originals[column] : values[column]; }
 };
 

@@ -138,6 +138,7 @@ Value Calculator::run(const Expression& e) {
   return calculate(e.op, e.type, a, b);
 }
 
+// The item of the row, or the new value for it that is being checked (`candidate`).
 Value Calculator::column(int index) {
   if (candidate && candidate->first == index) return candidate->second;
   if (at_.slot == no_slot) return {};

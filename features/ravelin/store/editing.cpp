@@ -62,7 +62,7 @@ bool Store::move_to(int32_t row, int column) {
   if (changes_row && raise(kxm_zqnrowchanging, {node_long(current_row_), node_long(row)}))
     return fail(u"a script has refused the move");
   if (!find_again()) return false;
-  drop_text();  // a script may have set another
+  drop_pending_text();  // a script may have set another
   set_current(row, column);
   announce_row();
   if (!current_row_ || !current_column_) return !stopped();  // there is no item that could tell of itself
@@ -145,7 +145,7 @@ bool Store::set_text(Text text, bool by_person) {
   return true;
 }
 
-void Store::drop_text() {
+void Store::drop_pending_text() {
   if (!pending_) return;
   pending_.reset();
   tell({Change::text, current_row_, 1, current_column_});
@@ -274,13 +274,13 @@ bool Store::accept_text() {
   }
 
   if (rows_before == rows_->exchange.sender) store_typed(id, column, value);
-  if (pending_ == typed) drop_text();  // else a script has set another
+  if (pending_ == typed) drop_pending_text();  // else a script has set another
   return true;
 }
 
 // Puts the old value back. Scripts hear of that as of any change. No rule is asked, since the value was there before.
 bool Store::take_back(const Value& before) {
-  drop_text();
+  drop_pending_text();
   if (!current_row_ || !current_column_ || same(before, item(current_row_, current_column_))) return true;
   const DefinitionPtr definition = definition_;
   const int32_t id = current_id_;

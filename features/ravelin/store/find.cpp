@@ -349,7 +349,8 @@ std::shared_ptr<const Expression> Store::other_condition(Text text) try {
 int32_t Store::find(Text text, int32_t from, int32_t to) {
   Terms terms;
   TermReader reader(*this, text);
-  if (reader.read(terms, term_heads_)) return find_plainly(text, from, to).value_or(0);
+  const bool is_plain = reader.read(terms, term_heads_);
+  if (is_plain) return find_plainly(text, from, to).value_or(0);
 
   // Behind plain terms there may be a rest that can be compiled for itself. Else the whole condition is compiled.
   Calculator calculator(*this);
@@ -363,11 +364,12 @@ int32_t Store::find(Text text, int32_t from, int32_t to) {
       return -1;
     }
   }
-  if (!row_id(from)) return 0;
+  if (!row_id(from)) return 0;  // there is no such row
 
   Search wanted{{terms.all.begin(), terms.all.begin() + terms.count}, {}};
-  // Script functions may count on being called for each row, so then the condition isn't taken apart.
-  if (condition->uses & Expression::uses_order) wanted.others.push_back(condition.get());
+  // Script functions may count on being called row after row, so a condition with one isn't taken apart.
+  const bool needs_each_row = condition->uses & Expression::uses_order;
+  if (needs_each_row) wanted.others.push_back(condition.get());
   else wanted.add(*condition);
   // Once a script has ended the store or the run, any row will do, since that ends the search.
   const std::function<bool(Place)> others_hold = [&](Place place) {

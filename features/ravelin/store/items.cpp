@@ -19,7 +19,7 @@ std::optional<Value> Store::item(int32_t row, int column, Buffer buffer, bool or
   }
   Calculator calculator(*this);
   calculator.originals = original;
-  last_item_ = calculator.field(column - 1, calculator.place(row, buffer));
+  last_item_ = calculator.field(column - 1, calculator.place(row, buffer));  // keeps a text that the answer refers to
   return Value(last_item_);
 }
 
@@ -39,8 +39,8 @@ bool Store::set_item(int32_t row, int column, const Value& given) {
   if (!rows_->has(Buffer::primary, row)) return fail(u"there is no row %d", row);
   const Field& field = definition_->field(column - 1);
   Value value = given;
-  std::u16string buffer;
-  if (!fit(value, field, buffer)) return fail(u"%s takes %s", field.name, type_words(field));
+  std::u16string new_text;  // which the value refers to, if it has to become another text
+  if (!fit(value, field, new_text)) return fail(u"%s takes %s", field.name, type_words(field));
   rows_->set(rows_->slot(Buffer::primary, row), column - 1, value, row);
   return true;
 }
@@ -68,10 +68,12 @@ bool Store::set_status(int32_t row, int column, Buffer buffer, Status wanted) {
   if (!column) rows_->set_status(slot, wanted);
   else if (wanted == Status::changed) rows_->mark_changed(slot, column - 1, rows_->get(slot, column - 1));
   else rows_->mark_unchanged(slot, column - 1);
-  rows_->tell({Change::item, buffer == Buffer::primary ? row : 0, 1, column});
+  const int32_t told_row = buffer == Buffer::primary ? row : 0;  // 0: it lies in another buffer
+  rows_->tell({.kind = Change::item, .row = told_row, .count = 1, .column = column});
   return true;
 }
 
+// As after an update of the database: nothing counts as changed, and the deleted rows are dropped.
 bool Store::reset_statuses() {
   if (!may_move_rows()) return false;
   rows_->reset_statuses();
@@ -120,7 +122,8 @@ bool Store::find_required(Buffer buffer, int32_t& row, int& column, bool updates
 // The store that the column looks its values up in, made when somebody first asks.
 StorePtr Store::child(int column) {
   constexpr int most_generations = 3;  // a definition may look things up in itself
-  if (!has_column(column) || generation_ >= most_generations || !attached_) return nullptr;
+  const bool has_ended = !attached_;
+  if (!has_column(column) || generation_ >= most_generations || has_ended) return nullptr;
   const Block& block = *definition_->field(column - 1).block;
   if (!block.find(u"lookup.from") || block.choice<Editor>(u"editor") != Editor::lookup) return nullptr;
   // The store stays the same as long as the column looks things up in the same definition.
@@ -167,6 +170,7 @@ std::optional<std::u16string> Store::label_of(int column, const Value& value) {
   }
   const auto row = lookup->rows.find(equality_text(value, field.type));
   if (row == lookup->rows.end()) return {};
+  // If no column is named for the labels, the values are shown.
   const int label_column = inner.column_number(definition->effective_text(*field.block, u"lookup.label"));
   return inner.shown(row->second, label_column, Buffer::primary, false);
 }
@@ -182,11 +186,11 @@ std::optional<Kept> Store::value_labelled(int column, Text label) {
   const int values = inner->column_number(field.block->text(u"lookup.value"));
   const int labels = inner->column_number(definition_->effective_text(*field.block, u"lookup.label"));
   if (!values || !labels) return {};
-  std::u16string buffer;
+  std::u16string new_text;
   for (int32_t row = 1; row <= inner->row_count(); ++row) {
     if (inner->shown(row, labels) != label) continue;
     Value value = inner->item(row, values);
-    if (!fit(value, field, buffer)) return {};
+    if (!fit(value, field, new_text)) return {};
     return Kept(value);
   }
   return {};

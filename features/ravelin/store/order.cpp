@@ -26,10 +26,10 @@ std::vector<const Expression*> sort_keys(const Definition& definition) {
   return keys;
 }
 
-// Visits each row of the list `slots`, to calculate expressions that look at `uses` (Expression::Use). Mostly rows come
-// in the order in which they lie in memory, which after a sort is many times quicker. Expressions that ask for the
-// order or the selection get the rows in that of the list; the first `numbered` rows have their place there as their
-// number.
+// Calls `visit` for each row of the list `slots`, to calculate an expression. `uses` says what the expression looks at
+// (Expression::Use). If that is the order or the selection, the rows come in the order of the list, and the first
+// `numbered` ones have their row number. Else they come as they lie in memory, which after a sort is many times
+// quicker.
 template <class Visit>
 void each_place(const Rows& rows, std::span<const RowSlot> slots, size_t numbered, uint8_t uses, Visit&& visit) {
   if (uses & (Expression::uses_order | Expression::uses_selection)) {
@@ -187,7 +187,7 @@ bool Store::filter() {
   };
   if (!accept_if(goes)) return false;
   arrange(/*apply_filter=*/true, /*always_sort=*/false);
-  announce_row();
+  announce_row();  // the filter may have made another row the current one
   return !stopped();
 }
 
@@ -218,6 +218,7 @@ std::shared_ptr<const std::vector<int32_t>> Store::group_starts(int level) {
   }
   // What a script has changed meanwhile makes the answer too old to be remembered.
   if (version != data_version_ || stopped()) return starts;
+  // A change in one of the columns that the keys read makes the store forget these results.
   for (const Expression* key : keys) group_columns_.add(calculator.definition(), *key);
   group_starts_.resize(std::max(group_starts_.size(), index + 1));
   group_starts_[index] = starts;

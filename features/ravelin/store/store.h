@@ -108,7 +108,8 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   std::u16string describe(Text paths) override;
   std::u16string property(const Target&);
   std::u16string modify(Text items) override;
-  bool change_definition(const std::function<void(Block& root)>&, Text text = {});  // mistakes have places in `text`
+  // With `text`, from which the change was read, an error tells the line and column there.
+  bool change_definition(const std::function<void(Block& root)>&, Text text = {});
   bool set_property(Text path, Text value);
   // A column or formula by its name, found quicker than in the definition.
   struct Named {
@@ -133,7 +134,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
 
   Rows& rows() const { return *rows_; }
   Rows::Hold hold_rows() const { return Rows::Hold(rows_); }
-  bool may_move_rows();
+  bool may_move_rows();  // also whether rows may come or go; not while somebody holds them
   int32_t row_count() const override { return rows_->count(Buffer::primary); }
   int32_t row_id(int32_t row) const override;
   int32_t row_of_id(int32_t id) override { return rows_->row_of_id(Buffer::primary, id); }
@@ -168,7 +169,8 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   bool reset_statuses();
   int32_t modified_count() const;
   int32_t next_modified(int32_t after, Buffer) const;
-  // Moves on to the next item that needs a value and has none; to row 0 if there is none.
+  // Moves on to the next item that needs a value and has none; to row 0 if there is none. `updates_only`: looks only at
+  // changed rows.
   bool find_required(Buffer, int32_t& row, int& column, bool updates_only);
   // Of a list or lookup: what stands for the value, if anything does.
   std::optional<std::u16string> label_of(int column, const Value&);
@@ -202,7 +204,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   std::u16string text_to_edit();  // the same as people read it
   // A person's text is read as the item is shown; in numbers from a program there is a point.
   bool set_text(Text, bool by_person = false);
-  void drop_text();
+  void drop_pending_text();
   bool accept_text() override;
   // Puts back what the current item held before somebody typed there, even if the typed text has been accepted
   // meanwhile.
@@ -277,7 +279,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   void move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to);
   void store_typed(int32_t id, int column, const Value&);
   void select_refused();
-  bool accept_if(const std::function<bool(int32_t row)>& goes);
+  bool accept_if(const std::function<bool(int32_t row)>& goes);  // the pending text in a row that goes
   void arrange(bool apply_filter, bool always_sort);
   std::u16string unformatted(Calculator&, Text typed, bool by_person);
   bool read_text(Calculator&, Text, bool by_person, Value&);

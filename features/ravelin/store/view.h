@@ -30,7 +30,7 @@ class Pages : public Listener {
   virtual bool is_counting() const { return false; }  // meanwhile, what the others answer may still change
   virtual int32_t page_of(int32_t row) = 0;  // where its detail band lies; never less than that of the row before
   virtual int32_t page_of(const Block& element, int32_t row) = 0;  // where the element's band lies for that row
-  virtual double measure(const Block&, Text path) = 0;             // x, y, width or height, when it isn't set
+  virtual double measure(const Block&, Text property) = 0;         // x, y, width or height, when it isn't set
   virtual bool print(bool cancel_dialog, bool print_dialog) = 0;
   virtual bool cancel_printing() = 0;
   virtual bool print_into(uint32_t job) = 0;

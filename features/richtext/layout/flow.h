@@ -10,7 +10,7 @@ class Flow {
  public:
   Flow(const Document&, Band);
 
-  const Room& room() const { return room_; }
+  const Room& room() const { return room_; }  // the width, and what else the layout depends on
   void set_room(const Room&);
   void spliced(size_t first, size_t removed, size_t added);  // paragraphs of the document were replaced
   ShapeRef shape(size_t paragraph);  // lays the paragraph out, so its height is no guess any more

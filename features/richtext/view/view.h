@@ -87,7 +87,7 @@ class View : public ui::Widget {
   std::optional<ui::Rect> caret_bounds();
   void reveal_caret();
   std::vector<Painted> to_be_painted();
-  void damage(const std::vector<Painted>& these, const std::vector<Painted>& unless_like);
+  void damage(const std::vector<Painted>& these, const std::vector<Painted>& unless_like);  // to be painted again
   void lay_out();
   void lay_out_preview();
   int32_t page_step() const;

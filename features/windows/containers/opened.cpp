@@ -118,9 +118,9 @@ bool FN_CloseOpenedControl(CtlData& control) {
   // Neither a window nor the room for a frame's sheets was opened as a control.
   if (!container || control.classId == ids::type::mdiclient) return false;
   if (!control.live || !begin_to_close(control)) return false;
-  control.trigger_on_controls(kxm_destructor);
-  control.drop_items();
-  if (control.widget->ended()) return true;  // a destructor has closed the window
+  control.trigger_on_controls(kxm_destructor);  // on itself, then on those within it
+  control.drop_items();                         // of lists and trees, whose scripts hear of each item that goes
+  if (control.widget->ended()) return true;     // a destructor has closed the window
 
   // Where the focus and the selected page go is asked before the control has left its place.
   const Ref<WindowRecord> window = has_focus_within(control) ? control.window() : nullptr;

@@ -17,7 +17,7 @@ namespace {
 // an address that would do more than show something.
 std::string uri_of(std::u16string_view address) {
   std::string text = to_utf8(address);
-  if (address.empty() || only_shows(address)) return text;
+  if (address.empty() || scripts_may_open(address)) return text;
   std::error_code error;
   const auto path = full_path(address);
   if (path && std::filesystem::is_regular_file(*path, error)) text = *path;
@@ -48,14 +48,15 @@ int32_t LinkRecord::procedure(const Message& m) {
   return CtlData::procedure(m);
 }
 
-// Puts the address into the micro-help, or takes it away again. Another text that a script has put there stays.
+// Shows the address in the micro-help, which is a line of the frame, or takes it away again. Another text that a script
+// has put there stays.
 void LinkRecord::show_address(bool on) {
   const std::u16string address = on ? text(url_field_) : u"";
   const Ref<WindowRecord> own = window();
   if (!own || address == shown_) return;
   const std::u16string before = std::exchange(shown_, address);
   const Ref<WindowRecord> frame = frame_of(*own);
-  // Of a long address, the line shows only the beginning.
+  // The line has only the beginning of a long address.
   const bool still_ours = before.starts_with(FN_GetMicroHelp(*frame));
   if (on || still_ours) FN_SetMicroHelp(*frame, address);
 }

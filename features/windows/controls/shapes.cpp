@@ -25,7 +25,8 @@ class ShapeRecord final : public CtlData {
     const Point end_or_size{r.width, r.height};
     as<Shape>().set_ends(from, is_line() ? end_or_size : from + end_or_size);
   }
-  // The fields keep what a script has assigned, also when the window scrolls and so moves the widget.
+  // Other controls store in their fields where the widget has moved. The fields of a shape keep what a script has
+  // assigned, also when the window scrolls.
   int32_t procedure(const Message& message) override { return widget->behave(message); }
 
  private:

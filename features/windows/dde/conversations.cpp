@@ -116,7 +116,7 @@ Conversation* Conversations::find(uint32_t window, uint32_t partner, bool as_ser
 }
 
 // An application without a display may wait as long as another process can give it work.
-void Conversations::count_listeners() {
+void Conversations::update_listening() {
   const bool has_partners = !all.empty() && !stand_ins_.empty();
   const bool listens = (has_partners || !services.empty()) && bus::available();
   if (!s_->app_info) return;
@@ -133,7 +133,7 @@ uint32_t Conversations::initiate(uint32_t window, const Names& names, bool& exis
   const uint32_t partner = server ? stand_in(*server) : 0;
   existed = find(window, partner) != nullptr;
   if (partner) begin(all, {.window = window, .partner = partner, .names = names, .as_server = false, .links = {}});
-  count_listeners();
+  update_listening();
   return partner;
 }
 
@@ -178,7 +178,7 @@ bool Conversations::terminate(uint32_t window, uint32_t partner, bool as_server)
   if (!forget(all, window, partner, as_server)) return false;  // before the partner answers: see take()
   Packet packet = end_of(as_server);
   const bool done = ask(window, partner, WM_DDE_TERMINATE, packet) == ended;
-  count_listeners();
+  update_listening();
   return done;
 }
 
@@ -274,7 +274,7 @@ std::optional<int32_t> Conversations::take(uint32_t window, const Message& m) {
     serve(window, partner, kind, *packet);
     return 0;
   }
-  count_listeners();
+  update_listening();
   return {};  // for these three messages, the window also runs its ordinary events
 }
 
@@ -286,7 +286,7 @@ void Conversations::window_ends(uint32_t window) {
     if (c.window == window) post(window, c.partner, WM_DDE_TERMINATE, end_of(c.as_server));
   all.remove_if([&](const Conversation& c) { return c.window == window; });
   forget_on_bus(window);
-  count_listeners();
+  update_listening();
 }
 
 void Conversations::application_ends(ObThis*) {

@@ -114,7 +114,7 @@ class Conversations final : public FeatureState, public WindowTalk {
   // message couldn't be posted.
   std::optional<Answer> ask(uint32_t window, uint32_t partner, Kind, Packet&);
   bool terminate(uint32_t window, uint32_t partner, bool as_server = false);
-  void count_listeners();  // after a change: whether partners keep the application waiting for messages
+  void update_listening();  // after a change: whether partners keep the application waiting for messages
 
   std::optional<int32_t> take(uint32_t window, const Message&) override;
   void window_ends(uint32_t window) override;

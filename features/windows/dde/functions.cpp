@@ -87,7 +87,7 @@ int exchange_with(Call& call, uint32_t partner, Kind kind, Packet& packet) {
     packet.format = packet.format == CF_TEXT ? CF_UNICODETEXT : CF_TEXT;
     answer = call.talk.ask(call.window, partner, kind, packet);
   }
-  if (!answer) return failed;
+  if (!answer) return failed;  // the message couldn't even be posted
   return answer == Conversations::accepted ? success : not_taken;
 }
 
@@ -237,7 +237,7 @@ int32_t start_server(Call call) {
     if (window == call.window || other.names == service.names) return call.result(failed);
   offer(service.names, call.window);
   call.talk.services[call.window] = std::move(service);
-  call.talk.count_listeners();
+  call.talk.update_listening();  // without a display, an application may wait as long as clients can come
   return call.result(success);
 }
 
@@ -253,7 +253,7 @@ int32_t stop_server(Call call) {
     if (call.talk.find(c.window, c.partner, /*as_server=*/true))
       all_ended &= call.talk.terminate(c.window, c.partner, /*as_server=*/true);
   }
-  call.talk.count_listeners();
+  call.talk.update_listening();
   return call.result(all_ended ? success : not_ended);
 }
 
@@ -268,7 +268,7 @@ int32_t set_data(Call call) {
     if (now->kind == WM_DDE_REQUEST) {
       packet.format = now->packet.format;
       packet.flags = Packet::response;
-      packet.serial = now->packet.serial;
+      packet.serial = now->packet.serial;  // tells the partner which request this answers
     }
     const bool sent = call.talk.post(now->window, now->partner, WM_DDE_DATA, packet);
     return call.result(sent ? success : failed);

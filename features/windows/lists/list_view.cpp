@@ -64,7 +64,8 @@ int32_t ListViewRecord::insert(int32_t index, ListView::Item item) {
     case SortType::descending:
       return view().insert(index, std::move(item),
                            ListView::Order{.column = 0, .descending = type == SortType::descending});
-    case SortType::by_script: return view().insert(index, std::move(item), {}, [&] { sort(type, /*column=*/0); });
+    case SortType::by_script:
+      return view().insert(index, std::move(item), /*order=*/{}, [&] { sort(type, /*column=*/0); });
     default: return view().insert(index, std::move(item));
   }
 }
@@ -190,7 +191,7 @@ EventArguments item_and_label(CtlData& c, const ui::Notice& notice) {
 }
 
 // For the focus and for the selection: whether the item gains or loses it, and whether the item has it afterwards. The
-// last argument says whether anything else changes.
+// last argument says whether anything else changes: the notice names a column when texts or pictures do.
 EventArguments item_and_change(CtlData&, const ui::Notice& notice) {
   const uint32_t now = notice.new_state;
   const uint32_t changed = notice.old_state ^ now;
@@ -202,6 +203,7 @@ EventArguments item_and_change(CtlData&, const ui::Notice& notice) {
           node_boolean(notice.column >= 0 || changed & ~uint32_t(ListView::has_focus | ListView::selected))};
 }
 
+// The control that is dragged, and the item under the pointer.
 EventArguments dragged_to_item(CtlData& c, const ui::Notice& notice) {
   return {dragged(c, notice)[0], node_integer(int16_t(FN_ListViewItemAtPointer(c.as<ListView>())))};
 }

@@ -65,6 +65,7 @@ void FN_MenuFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
 }
 
 // Makes the menus of windows anew, since scripts call `show` and `hide` to bring in a changed item[] or shortcut.
+// While an event runs after which a popup opens, scripts can't exchange menus, so this does nothing.
 std::optional<int16_t> FN_MenuShow(ObThis* s, OB_OBJECT_BASE* object, bool on) {
   if (!is_menu(s, object)) return {};
   const MenuItems items = MenuRegistry::of(s).items_of(object);

@@ -28,7 +28,7 @@ class MenuItemData final : public ui::MenuItem {
 
  private:
   friend class MenuRegistry;
-  OBDATA object_;  // keeps the object alive
+  OBDATA object_;  // keeps the object alive, unless a script destroys it
 };
 
 using MenuItems = std::vector<Ref<MenuItemData>>;

@@ -22,7 +22,7 @@ void FN_SetGuest(WindowRecord&, Ref<const Guest>);
 void FN_FieldSetMenuName(CtlData&, const Field&);
 void FN_FieldSetMenuDirection(CtlData&, const Field&);  // from left to right, or the other way
 
-// `opening` is an item whose popup is about to be shown. If that is the one for it, it gets the list of sheets.
+// Called before the popup of `opening` is shown. If that is the title for the list of sheets, the popup gets the list.
 void list_sheets(WindowRecord& frame, const MenuItemData& opening);
 bool activate_listed_sheet(WindowRecord& frame, uint16_t command);
 
@@ -36,7 +36,7 @@ bool FN_MenuShortcut(WindowRecord& top_level, const Message&);
 // ---- What the functions and fields of all objects do for menus
 
 bool is_menu(ObThis*, const OB_OBJECT_BASE*);
-void FN_MenuFieldUpdate(ObThis*, OB_OBJECT_BASE*, uint16_t field);
+void FN_MenuFieldUpdate(ObThis*, OB_OBJECT_BASE*, uint16_t field);  // shows the new value that a script has assigned
 // The functions `show` and `hide`. Nothing: the object isn't an item of a menu that some window has.
 std::optional<int16_t> FN_MenuShow(ObThis*, OB_OBJECT_BASE*, bool on);
 uint32_t FN_MenuHandle(ObThis*, OB_OBJECT_BASE*);  // the function `handle`; 0 if it has none

@@ -78,9 +78,9 @@ Ref<WindowRecord> tool_source(WindowRecord& frame) {
   return frame.self();
 }
 
-// The bar of a window with a guest. Titles come in groups, and each group is either the window's or the guest's: file,
-// container and window are the window's, of which the first and the last get only one visible title each. The items
-// below stay those of their own menus.
+// The bar of a window with a guest: a component that people work on right in the window, and that brings menus of its
+// own. Titles come in groups, and each group is either the window's or the guest's. File, container and window are the
+// window's, of which the first and the last get only one visible title each.
 Ref<ui::MenuItem> merged_menu(const MenuItemData* own, const Guest& guest) {
   using namespace ids::menumergeoption;
   auto bar = std::make_shared<ui::MenuItem>();

@@ -15,6 +15,7 @@ TreeRecord& record_of(CtlData& control) { return static_cast<TreeRecord&>(contro
 // ---- Fields
 
 void set_style(CtlData& control, const Field&) {
+  // `assigned` is the field that a script has just set, or 0 while the control is created.
   const bool loses_check_boxes = control.assigned == f::checkboxes && !control.flag(f::checkboxes);
   if (loses_check_boxes) {  // pictures of states, if there are any, were shown in place of the boxes, and go with them
     record_of(control).state_pictures = {};
@@ -160,8 +161,9 @@ constexpr Command commands[] = {
     {.message = 0x111E, .run = set_color<&ui::Widget::set_text_color>, .colors = true},
 };
 
-// The widget gets these without FN_ControlPreProcessMessage: letters find items here, and a press drags only when the
-// pointer moves.
+// In other controls, a letter may be a mnemonic and a press may begin a drag, which FN_ControlPreProcessMessage sees to
+// before the widget gets the message. The tree gets these messages at once: letters find its items, and it begins a
+// drag itself, when the pointer moves.
 constexpr uint32_t unfiltered[] = {WM_CHAR, WM_LBUTTONDOWN, WM_LBUTTONDBLCLK};
 
 }  // namespace

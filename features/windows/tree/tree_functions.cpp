@@ -119,8 +119,8 @@ int32_t insert(TreeRecord& record, Item parent, Where where, Item after, OBDATA 
 
   // If `after` lies below another parent, the item becomes the last one below its own.
   if (where == Where::after && tree.branches().parent(after) != parent) where = Where::last;
-  // In a tree that sorts itself, a new item finds its place. If a script decides the order, it is asked afterwards,
-  // when the item is there.
+  // In a tree that sorts itself, a new item finds its place between the others, once these are in order. If a script
+  // decides the order, it is asked afterwards, when the item is there.
   const Sort sort = Sort(record.number(ids::treeview::sorttype));
   if (sort == Sort::ascending || sort == Sort::descending) {
     record.sort(parent, sort);
@@ -320,7 +320,8 @@ int32_t fnTVExpandItem(ObThis* s, uint32_t) {
 }
 
 int32_t fnTVCollapseItem(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](TreeView& tree, Item item) { return done(tree, tree.collapse(item, /*ask=*/false)); });
+  return method<int16_t>(
+      s, [](TreeView& tree, Item item) { return done(tree, tree.collapse(item, /*may_refuse=*/false)); });
 }
 
 int32_t fnTVExpandAll(ObThis* s, uint32_t) {

@@ -16,7 +16,8 @@ namespace {
 
 constexpr IID IID_Proxy = KX_GUID(0x120);  // only a Proxy answers it, with itself
 
-// An object of ours that others may use. Only its own thread, whose Apartment is `home`, may call or release it.
+// An object of ours that others may use. Only its own thread may call or release it, so all that is to be done with it
+// is posted to `home`, the Apartment of that thread.
 struct Lent {
   IUnknown* object;
   std::shared_ptr<Apartment> home;
@@ -59,7 +60,7 @@ void end_loan(uint32_t number, const std::string& peer) {
     const auto gone = tables().loans.extract(number);
     lock.unlock();
     if (!gone) return;
-    --gone.mapped().home->held;
+    --gone.mapped().home->held;  // each thread counts what it has lent
     gone.mapped().object->Release();
   });
 }
@@ -155,6 +156,7 @@ class Proxy final : public Object<UntypedDispatch> {
   // Sends the object's number, the values `first`, and then the arguments, of which the last one stands first in
   // `reversed`.
   Answer call(const char* method, const Wires& first, std::span<const VARIANT> reversed = {}) const {
+    // A busy peer is asked again, with a new list, since it has given back the objects in the old one.
     Answer answer = ask(peer, method, [&] {
       Wires values{wire_of(number)};
       values.insert(values.end(), first.begin(), first.end());
@@ -368,6 +370,7 @@ class OnBus final : public Processes {
       bus::run([&](sd_bus* bus) { sd_bus_release_name(bus, gone.mapped().holder.c_str()); });
   }
 
+  // Answers how many objects of this thread are still lent.
   uint32_t serve(uint32_t milliseconds) override {
     Apartment& own = *Apartment::of_thread();
     if (!own.run_waiting()) {

@@ -22,8 +22,8 @@ namespace {
 // A name of the open file itself, whatever has become of its path.
 std::string path_of(int file) { return "/proc/self/fd/" + std::to_string(file); }
 
-// Opens the file, and from then on others can do with it only what `use` lets them. If that fails without one of these
-// two reasons, others have it open.
+// Opens the file, and from then on others can do with it only what `use` lets them. When it can't be opened, others
+// are taken to have it, unless there is no such file or this process has too many open.
 FileDescriptor claim(const std::string& path, const FileUse& use) {
   errno = 0;
   FileDescriptor file = open_shared(path, use);

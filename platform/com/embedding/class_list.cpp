@@ -81,8 +81,8 @@ HRESULT RegisterObjectClass(const CLSID* id, const OLECHAR* progid, const OLECHA
   const HRESULT registered = RegisterClass(id, progid, library);
   if (FAILED(registered)) return registered;
   const std::u16string key = std::u16string(classes) + class_key(*id);
-  if (!registry().set(key, u"", registry_text(name))) return E_ACCESSDENIED;
-  if (!registry().set(key + std::u16string(kind_keys[kind]), u"", registry_text(u""))) return E_ACCESSDENIED;
+  if (!registry().set(key, u"", registry_value(name))) return E_ACCESSDENIED;
+  if (!registry().set(key + std::u16string(kind_keys[kind]), u"", registry_value(u""))) return E_ACCESSDENIED;
   return S_OK;
 }
 

@@ -16,7 +16,8 @@ namespace kx::com {
 inline constexpr CLSID CLSID_EmbeddedFile = KX_GUID(0x111);
 inline constexpr CLSID CLSID_Link = KX_GUID(0x112);
 
-// ---- Storage. Writing to the element of a file doesn't tell that its document has changed: the caller has to.
+// ---- Storage. Elements are the storages and streams of a compound file. Whoever writes to one of an open file
+// (com::Document) also sets `changed` there, or the file stays as it is.
 
 Ref<IStorage> storage_on(std::shared_ptr<Element>);
 std::shared_ptr<Element> element_of(IStorage*);                             // null when the storage is somebody else's
@@ -77,7 +78,9 @@ void draw_name(IKX_Canvas&, SIZE, const Element& storage);
 // ---- The built-in objects
 
 Ref<IOleObject> new_file_object();  // an IPersistFile, too
-std::string file_of(IOleObject*);   // for other programs, while the object lives; empty when it is no embedded file
+// The path of an embedded file, or of a copy that other programs can read as long as the object lives. Empty when the
+// object is no embedded file.
+std::string file_of(IOleObject*);
 Ref<IOleObject> new_link(IMoniker*);
 Ref<IOleObject> new_kept_object(std::shared_ptr<Element> storage, const CLSID&);  // of a class that isn't there
 
@@ -97,9 +100,10 @@ std::vector<ClassEntry> list_classes(ClassKind);  // by name; those whose file i
 
 // ---- What is copied and dragged: bytes by MIME type, the best first
 
-inline constexpr const OLECHAR* object_type = u"application/x-kx-object";            // a compound file
-inline constexpr const OLECHAR* object_name_type = u"application/x-kx-object-name";  // lines: type, source
-inline constexpr const OLECHAR* link_type = u"application/x-kx-link";                // the name of what it leads to
+inline constexpr const OLECHAR* object_type = u"application/x-kx-object";  // a compound file
+inline constexpr const OLECHAR* object_name_type =
+    u"application/x-kx-object-name";  // two lines: the object's type, and where it is from
+inline constexpr const OLECHAR* link_type = u"application/x-kx-link";  // the name of what it leads to
 inline constexpr const OLECHAR* files_type = u"text/uri-list";
 inline constexpr const OLECHAR* text_type = u"text/plain;charset=utf-8";
 

@@ -86,9 +86,10 @@ void OdbcConnection::describe_columns(OdbcPrepared& prepared) {
   }
 }
 
-// Gives each column a slot. Bound ones are filled with each row; the others are asked for one by one. No declared
-// length tells how long a text can be, so a bound one may be cut, and must be one that can be read again. Where a
-// statement may have other columns at its next run, nothing is bound.
+// Gives each column a slot. Slots that are bound are filled by the driver with each row; the others are asked for one
+// by one. No declared length tells how long a text can be, so it may be cut when it comes into a bound slot. It is
+// bound only if the driver lets us read such a text again (`rereads`). Nothing is bound where a statement may have
+// other columns at its next run, or where the driver wants bound columns to stand in front of the others.
 void OdbcConnection::bind_columns(OdbcPrepared& prepared) {
   prepared.slots.assign(prepared.columns.size(), {});
   for (size_t i = 0; i < prepared.slots.size(); i++) {
@@ -96,7 +97,7 @@ void OdbcConnection::bind_columns(OdbcPrepared& prepared) {
     Slot& slot = prepared.slots[i];
     slot.kind = c_type_of(column);
     const bool has_date = column.type == Type::date || column.type == Type::datetime;
-    if (manners_.invents_dates && has_date) {
+    if (manners_.invents_dates && has_date) {  // infinity and years beyond 9999 come only as a text
       slot.kind = SQL_C_CHAR;
       slot.kind_of_moment = column.type;
     }
@@ -124,7 +125,7 @@ std::u16string OdbcConnection::refusal(const Value& value) {
   return Connection::refusal(value);
 }
 
-// To a server that does, '\\' is a single backslash.
+// Whether a backslash begins an escape in the texts of a statement. Then '\\' is a single backslash.
 bool OdbcConnection::takes_backslashes() { return ask(u"select '\\\\'") == u"\\"; }
 
 Syntax OdbcConnection::syntax(std::u16string_view text) {

@@ -291,7 +291,7 @@ std::unique_ptr<OdbcPrepared> OdbcConnection::prepare(std::u16string_view text, 
     fail_here(*prepared);
     return nullptr;
   }
-  prepared->several = may_give_several(text);
+  prepared->several = may_give_several_results(text);
   prepared->counts = begins_with(text, {u"insert", u"update", u"delete"});
   return prepared;
 }

@@ -94,13 +94,13 @@ class OdbcStatement final : public Statement {
   };
   const Outcome& read_row(Direction direction);  // as the driver gives it
   const Outcome& read_kept_row(Direction direction);
-  void show(std::vector<Column> columns);
-  void release();
+  void begin_result(std::vector<Column> columns);
+  void release();  // gives the prepared statement back to the connection
 
   OdbcConnection* connection_;              // null once it is gone
   std::unique_ptr<OdbcPrepared> prepared_;  // null when the results are kept
   std::list<Kept> kept_;                    // the one at hand and those that follow
-  std::vector<std::u16string> buffers_;     // by column: what `convert` writes
+  std::vector<std::u16string> buffers_;     // by column: texts that were made of other values
   bool on_row_ = false;
 };
 
@@ -166,8 +166,7 @@ class OdbcConnection : public Connection {
   // Whether a statement commits what was written before it.
   virtual bool commits_first(std::u16string_view text);
   virtual bool runs_unprepared(std::u16string_view /*text*/) { return false; }
-  // Whether there may be more results than one.
-  virtual bool may_give_several(std::u16string_view /*text*/) { return true; }
+  virtual bool may_give_several_results(std::u16string_view /*text*/) { return true; }
   // A statement that was prepared earlier has failed, but a new one would run.
   virtual bool is_outdated(std::u16string_view /*text*/, const Outcome&) { return false; }
   // The text that runs with these values, if it is another one.

@@ -1,4 +1,6 @@
-// Values and results of server databases.
+// Values and results of server databases. A Slot is the room for one value that is exchanged with the ODBC driver. An
+// OdbcStatement gives the rows of one or more results. They come from the driver as they are fetched, unless
+// `keep_results` has read them all before: then `prepared_` is null, and `kept_` has them.
 #include <algorithm>
 
 #include "platform/db/odbc/odbc.h"
@@ -6,8 +8,8 @@
 
 namespace kx::db {
 
-// Puts the value into the slot and tells the driver about it. Texts and blobs aren't copied: they must live until the
-// statement has run, since the driver reads them only then.
+// Puts the value into the slot, and answers what the driver must know of it. With `narrow`, texts go as UTF-8. Texts
+// and blobs aren't copied: they must live until the statement has run, since the driver reads them only then.
 Slot::Parameter Slot::set(const Value& value, bool narrow) {
   auto as_text = [&](std::u16string_view characters, bool is_long) {
     const size_t size = std::max<size_t>(characters.size(), 1);  // no type has the size 0
@@ -93,7 +95,7 @@ bool Slot::value(Value& value) {
     case SQL_C_CHAR:
       if (read_utf8({reinterpret_cast<const char*>(text.data()), size_t(length)}, decoded)) {
         value = std::u16string_view(decoded);
-        if (kind_of_moment == Type::none) return true;
+        if (kind_of_moment == Type::none) return true;  // else the text is to become a date or time
         return convert(value, kind_of_moment, decoded);
       }
       [[fallthrough]];  // bytes that are no UTF-8 stay bytes
@@ -155,11 +157,11 @@ bool Slot::get(SQLHSTMT handle, size_t column) {
 OdbcStatement::OdbcStatement(OdbcConnection& connection, std::unique_ptr<OdbcPrepared> prepared)
     : connection_(&connection), prepared_(std::move(prepared)) {
   connection.open_.push_back(this);
-  show(std::move(prepared_->columns));
+  begin_result(std::move(prepared_->columns));
 }
 
-// Begins with a result: these are its columns, and there is no row yet.
-void OdbcStatement::show(std::vector<Column> columns) {
+// These are the columns of the next result, of which no row has been read yet.
+void OdbcStatement::begin_result(std::vector<Column> columns) {
   columns_ = std::move(columns);
   types_.clear();
   row_.assign(columns_.size(), {});
@@ -187,6 +189,7 @@ const Outcome& OdbcStatement::read_row(Direction direction) {
   static constexpr SQLSMALLINT ways[] = {SQL_FETCH_NEXT, SQL_FETCH_FIRST, SQL_FETCH_LAST, SQL_FETCH_PRIOR};
   SQLHSTMT handle = prepared_->handle;
   const auto scroll = [&](Direction way) { return SQLFetchScroll(handle, ways[int(way)], 0); };
+  // WHERE CURRENT OF, with a cursor's name, means the last row that the server has sent. So it may send only one.
   if (prepared_->named) connection_->read_one_by_one(true);
   SQLRETURN answer;
   if (direction == Direction::next) answer = SQLFetch(handle);
@@ -196,7 +199,7 @@ const Outcome& OdbcStatement::read_row(Direction direction) {
   if (misses_last && SQL_SUCCEEDED(scroll(Direction::first))) answer = scroll(Direction::last);
   if (prepared_->named) connection_->read_one_by_one(false);
   on_row_ = SQL_SUCCEEDED(answer);
-  connection_->fetched_ = true;
+  connection_->fetched_ = true;  // for servers that need something done after that
   if (answer == SQL_NO_DATA) return connection_->no_row();
   if (!on_row_) return connection_->fail_here(*prepared_);
 
@@ -246,7 +249,7 @@ bool OdbcStatement::next_result() {
   }
   if (!prepared_) {
     kept_.pop_front();
-    show(std::move(kept_.front().columns));
+    begin_result(std::move(kept_.front().columns));
     connection_->succeed();
     return true;
   }
@@ -269,7 +272,7 @@ bool OdbcStatement::next_result() {
   }
   connection_->describe_columns(*prepared_);
   connection_->bind_columns(*prepared_);
-  show(std::move(prepared_->columns));
+  begin_result(std::move(prepared_->columns));
   connection_->succeed();
   return true;
 }
@@ -283,7 +286,7 @@ bool OdbcStatement::keep_results() {
     while (read_row(Direction::next).ok()) result.rows.add(row_);
   } while (!outcome.has_failed() && next_result());
   release();
-  show(std::move(kept_.front().columns));
+  begin_result(std::move(kept_.front().columns));
   return !outcome.has_failed();
 }
 

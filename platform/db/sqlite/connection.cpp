@@ -97,7 +97,7 @@ SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
   sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // "x" is a name, never a text
   sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
   sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr);
-  know_all_letters(database);
+  make_like_ignore_case(database);
   sqlite3_set_authorizer(database, note_use, this);
   if (settings.secured) {
     sqlite3_limit(database, SQLITE_LIMIT_ATTACHED, 0);  // ATTACH and VACUUM INTO make files, too
@@ -207,8 +207,8 @@ int SqliteConnection::note_use(void* connection, int action, const char* table, 
   return SQLITE_OK;
 }
 
-// Whether the statement reads a column that may hold fractions. A calculation from such a column may begin with a whole
-// number and go on with fractions.
+// Whether the statement reads a column that may hold fractions. Then a result whose first row has a 2 isn't taken for
+// whole numbers, since the next row may have 2.5.
 bool SqliteConnection::reads_fractions() {
   return std::ranges::any_of(reads_, [&](const Read& read) {
     const char* declared = nullptr;
@@ -358,7 +358,8 @@ bool SqliteConnection::bind(Prepared& prepared, std::span<const Value> values, b
   return true;
 }
 
-// Answers the database's own code. Texts stay in `prepared`, so that the database needs no copy.
+// Answers the database's own code. Texts stay in `prepared`, so that the database needs no copy. Bytes stay with the
+// caller; if rows are read after his call has ended, `copy` makes the database copy them.
 int SqliteConnection::bind_value(Prepared& prepared, int marker, Value value, bool copy) {
   sqlite3_stmt* const handle = prepared.handle.get();
   const int place = marker + 1;  // the database counts from 1

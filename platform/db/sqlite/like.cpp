@@ -65,7 +65,7 @@ void like(sqlite3_context* context, int count, sqlite3_value** values) {
 
 }  // namespace
 
-void know_all_letters(sqlite3* database) {
+void make_like_ignore_case(sqlite3* database) {
   constexpr int flags = SQLITE_UTF16 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
   for (const int count : {2, 3})  // without and with ESCAPE
     sqlite3_create_function(database, "like", count, flags, /*data=*/nullptr, like, /*step=*/nullptr, /*end=*/nullptr);

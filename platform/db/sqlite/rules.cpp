@@ -54,7 +54,8 @@ std::u16string_view schema_of(const TableName& table) {
 // ---- Values
 
 // The whole or floating number that the database can keep in place of a decimal; nothing if digits would be lost. A
-// floating number is exact for up to 15 digits. With more digits some still are, so that is tried.
+// floating number is exact for up to 15 digits. With more digits some still are, so that is tried. `is_divided`: the
+// value stands in a division, where the database would drop the fraction of two whole numbers.
 std::optional<Value> as_number(const Decimal& value, bool is_divided) {
   const bool few_digits = value.digits() < 1'000'000'000'000'000;  // at most 15
   if (few_digits && (is_divided || value.places() > 0)) return dec_to_double(value);

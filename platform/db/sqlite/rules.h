@@ -30,6 +30,6 @@ void take_declaration(std::u16string_view declared, Column& column);  // type, l
 std::optional<TableName> find_table(Connection& connection, const TableName& name);
 bool table_columns(Connection& connection, const TableName& table, std::vector<Column>& columns);
 bool key_columns(Connection& connection, const TableName& table, std::vector<std::u16string>& names);
-bool rewrites_rows(Connection& connection, const TableName& table);
+bool rewrites_rows(Connection& connection, const TableName& table);  // a row may differ from what was written to it
 
 }  // namespace kx::db::sqlite

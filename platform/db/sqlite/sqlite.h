@@ -16,7 +16,7 @@ inline std::u16string text16(const void* text) {
 }
 
 // In `like` small and capital letters are the same, whatever the alphabet.
-void know_all_letters(sqlite3* database);
+void make_like_ignore_case(sqlite3* database);
 
 struct Finalize {
   void operator()(sqlite3_stmt* handle) const { sqlite3_finalize(handle); }

@@ -105,8 +105,8 @@ struct GifReader {
   };
 
   Input in;
-  Budget& budget;
-  Bitmap screen;  // what the next frame is drawn over
+  Budget& budget;  // the pixels that this file may still have; one that wants more counts as damaged
+  Bitmap screen;   // what the next frame is drawn over
   Palette palette{};
   Control control;     // for the next frame
   uint32_t plays = 1;  // how often all frames are shown

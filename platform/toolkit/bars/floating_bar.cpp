@@ -51,7 +51,7 @@ bool FloatingBar::lay_out(ToolGroup& group) {
   for (const Ref<ToolItem>& item : group.items) item->split = false;
   const Size size = wrap(group, set_->metrics(), wanted.width, [](ToolItem& item, Rect bounds) {
     item.bounds = bounds;
-    item.split = item.drops() || item.widget;
+    item.split = item.drops() || item.widget;  // there is room for the arrow beside the button, or for the widget
   });
   wanted = {wanted.x, wanted.y, size.width, size.height};
   // A bar that comes up is moved to where a person can reach it.
@@ -79,6 +79,7 @@ std::vector<Ref<ToolGroup>> FloatingBar::groups() const {
   return {place->shown.lock()};
 }
 
+// One pixel up, it stands in the middle between the outer line and the buttons.
 Rect FloatingBar::caption() const { return client().inset(edge).cut_top(caption_height).moved(0, -1); }
 
 // A frame with a title and a close box around the buttons.

@@ -94,7 +94,8 @@ Calendar::Days Calendar::allowed() const {
   return limits_.value_or(Days{time::year(1) / 1 / 1, time::year(9999) / 12 / 31});
 }
 
-// The first and the last day that are seen. With whole weeks, days of other months count, too.
+// The first and the last day that are seen. Each month has a sheet of six whole weeks; with `whole_weeks`, the days of
+// other months on it count, too.
 Calendar::Days Calendar::shown(bool whole_weeks) const {
   if (whole_weeks) return {sheet(0).start, sheet(months() - 1).start + days(7 * weeks - 1)};
   return {first_ / 1, (first_ + time::months(months() - 1)) / time::last};
@@ -113,7 +114,8 @@ void Calendar::show(Day day) {
   show_from(std::clamp(first_, month - time::months(months() - 1), month));
 }
 
-// Turns on by pages, or back if there are fewer than 0. A page has as many months as the style says.
+// Turns on by pages, or back if there are fewer than 0, but at most two at once. A page has as many months as the style
+// says.
 void Calendar::turn(int32_t pages) {
   const int32_t page = style_.scroll_rate ? style_.scroll_rate : months();
   const int32_t way = std::clamp(pages, -2, 2) * page;  // in months

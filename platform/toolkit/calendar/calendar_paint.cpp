@@ -256,7 +256,7 @@ static uint16_t part_of(Day day) {
 }
 
 void Calendar::describe(Accessible& self) const {
-  self.role = "panel";  // readers that come into one say its name, but not that of a calendar
+  self.role = "panel";  // of a panel that is entered, readers say the name; of a calendar they don't
   self.value = title_of(first_);
   self.parts = {{.role = "push button", .name = u"Previous month", .bounds = arrow(/*back=*/true), .part = back_part},
                 {.role = "push button", .name = u"Next month", .bounds = arrow(/*back=*/false), .part = on_part}};
@@ -275,6 +275,7 @@ void Calendar::describe(Accessible& self) const {
     });
 }
 
+// A screen reader presses a part, or with 0 the calendar as a whole, which then only gets the focus.
 void Calendar::on_invoke(uint16_t part) {
   // The parts of days count on from day to day, so the distance from the first one that is shown tells which day it is.
   const Day start = sheet(0).start;

@@ -10,7 +10,7 @@ class Button : public Widget {
   enum Code { was_clicked = 0, double_clicked = 5 };  // what the parent is told
   Button();
   void click() { clicked(); }
-  void on_invoke(uint16_t) override;
+  void on_invoke(uint16_t) override;  // a screen reader presses it
 
  protected:
   virtual void clicked() { command(was_clicked); }

@@ -1,3 +1,4 @@
+// Check boxes and radio buttons: a choice is a mark with a text beside it.
 #include "platform/toolkit/controls/choice.h"
 
 #include "platform/toolkit/look.h"

@@ -1,4 +1,5 @@
-// Pictures and clips.
+// Pictures, and clips, which play when they are told to. An Animator moves the picture of a widget that has several
+// frames; an Animation is the control for a clip.
 #include "platform/toolkit/controls/picture.h"
 
 #include <utility>
@@ -9,7 +10,8 @@
 namespace kx::ui {
 namespace {
 
-// A copy of a picture, which Picture::stamp leaves on the window behind the controls.
+// A picture can leave copies of itself on the window, as if it were a rubber stamp (Picture::stamp). They lie behind
+// the controls, until the window is painted afresh.
 class Stamp final : public Widget {
  public:
   draw::ImageRef image;

@@ -170,6 +170,7 @@ void TrackBar::page_to_pointer() {
   if (lies_before || lies_behind) step(*held_);
 }
 
+// The repeats of a scroll bar become quicker after the first one. These don't.
 void TrackBar::on_timer(uint32_t) {
   start_timer(Scroller::repeat_timer, Scroller::first_repeat);
   page_to_pointer();
@@ -177,7 +178,9 @@ void TrackBar::on_timer(uint32_t) {
 
 // The thumb is dragged. A press beside it moves it by pages towards the pointer.
 void TrackBar::on_mouse(const Mouse& mouse) {
-  if (mouse.action == Mouse::leave) return;  // a move to the same point follows, and must not seem to stand still
+  // The pointer has left the bar, and a move to the same point follows. If that point were already noted here, the move
+  // would be taken for none.
+  if (mouse.action == Mouse::leave) return;
   const int32_t before = pointer_;
   pointer_ = axis_ == Axis::vertical ? mouse.at.y : mouse.at.x;
   if (mouse.presses()) {

@@ -54,11 +54,12 @@ class Describer {
     const bool is_table = about.role == "table";  // its parts stay in order: headings, rows and totals
     if (!is_table) add_items(w, about, index);
     // Screen readers count all that lies in a list as its items. So its headers are told as if they lay beside it.
-    const int32_t around = about.count && !is_table ? nodes[index].parent : index;
+    const bool is_list = about.count != 0 && !is_table;
+    const int32_t around = is_list ? nodes[index].parent : index;
     for (const Accessible& part : about.parts)
       if (!part.place || is_table) add_part(w, part, around);
     for (const Ref<Widget>& child : Inside::children(w)) {
-      if (!child->visible() || child->backdrop) continue;
+      if (!child->visible() || child->backdrop) continue;  // a backdrop is a line or another shape, and says nothing
       const Accessible told = accessible(*child);
       const int32_t at = add(*child, told, child->screen_bounds(), index);
       const bool is_label = told.role == "label";  // which takes the focus only since it is a Button

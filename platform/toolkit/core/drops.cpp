@@ -25,6 +25,8 @@ namespace {
 using display::Event;
 constexpr int32_t hesitation = 3;  // pixels by which the mouse may move before that counts as dragging
 
+// A control that takes what is dropped on it has a filter, which gets its messages first, and that is a DropTarget,
+// too.
 DropTarget* target_of(const Ref<Filter>& filter) { return dynamic_cast<DropTarget*>(filter.get()); }
 
 // The innermost control around a point that takes the cargo.
@@ -124,13 +126,14 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
   }
 
   // Else the cargo has moved on. The control that it leaves hears of that, and the one that it is over now says what a
-  // drop would do.
+  // drop would do. While one of the desktop's own dialogs is open, our windows take nothing.
   const bool over = event.kind == Event::dragged_over;
   Ref<Filter> now;
   if (over && window && dialogs.empty()) now = filter_at(*window, pointer, cargo);
   if (before && before != now) target_of(before)->dragged_away(cargo);
   drop_target = now;
-  if (now) drop_effect = target_of(now)->dragged_over(cargo, by_keys, now != before);
+  const bool has_just_come = now != before;
+  if (now) drop_effect = target_of(now)->dragged_over(cargo, by_keys, has_just_come);
   if (event.kind == Event::dropped) end_drop(Drop::none);
   if (over && display) display->welcome(drop_effect);
 }

@@ -7,6 +7,7 @@
 
 namespace kx::ui {
 
+// In place of a disabled window, which waits for another, the topmost one that takes input.
 Ref<Widget> usable_window(const Ref<Widget>& wanted) {
   if (wanted->enabled()) return wanted;
   for (const Ref<Widget>& window : state().windows) {
@@ -41,7 +42,7 @@ void stop_focus_timer() {
 // has happened since.
 bool is_echo(const Event& event) {
   Desktop::State& s = state();
-  if (s.to_activate) return true;
+  if (s.to_activate) return true;  // we are about to give the focus to a window ourselves
   if (!s.awaited_focus) return false;
   const bool has_come = event.kind == Event::focus_in && event.window == s.awaited_focus;
   if (!has_come && s.queue->ticks() - s.awaited_since <= focus_patience) return true;
@@ -164,7 +165,7 @@ bool Desktop::State::next_input(Message& message, bool remove) {
   lock.unlock();
   const std::optional<Message> made = translate(event);
   if (!made) return true;
-  characters.push_back(*made);  // behind those that an earlier key has kept back
+  characters.push_back(*made);  // behind what an earlier key has typed, which translate() may just have put there
   message = characters.front();
   characters.pop_front();
   return true;
@@ -173,6 +174,7 @@ bool Desktop::State::next_input(Message& message, bool remove) {
 std::optional<Message> Desktop::State::translate(const Event& event) {
   const bool from_hand = event.kind <= Event::key_up;  // the kinds of the mouse and the keys come first
   if (!from_hand) return call_message([this, event] { handle(event); });
+  // A cursor that was set only until somebody does something ends here.
   if (forced_until_input) {
     forced_until_input = false;
     forced_cursor = {};
@@ -202,7 +204,7 @@ void Desktop::State::handle(const Event& event) {
       return;
     case Event::commit:
       if (!typist) return;
-      type_what_waits(*typist);
+      type_what_waits(*typist);  // what an earlier key types, if scripts are still busy with that key
       return type(*typist, to_utf16(event.text), /*system=*/false, event.time);
     case Event::dismiss: return desktop.cancel_modes();
     case Event::may_end: {
@@ -249,7 +251,7 @@ void Desktop::State::handle(const Event& event) {
 }
 
 // Shows input to all who watch it. True if one of them has taken it, so that it must not reach its widget.
-bool Desktop::State::watched(Widget& target, const Message& message) {
+bool Desktop::State::taken_by_watcher(Widget& target, const Message& message) {
   for (const auto& entry : std::vector(watchers)) {
     const Ref<Watcher> watcher = entry.lock();
     if (watcher && (*watcher)(target, message)) return true;
@@ -257,8 +259,8 @@ bool Desktop::State::watched(Widget& target, const Message& message) {
   return target.ended();
 }
 
-// Input comes from the queue with an attachment, `input`. Without it, Inside::receive hands the message to the widget
-// rather than here again.
+// Handles a message of the keyboard or mouse that has come from the queue with `input` attached. Without its attachment
+// the message then goes to the widget itself, and doesn't come here again.
 int32_t Desktop::State::deliver(Widget& target, Message message, Input input) {
   message.attachment.reset();
   const bool is_key = message.message >= WM_KEYDOWN && message.message <= WM_SYSCHAR;
@@ -266,7 +268,8 @@ int32_t Desktop::State::deliver(Widget& target, Message message, Input input) {
     put_tip_away();
     return deliver_key(target, message, input);
   }
-  if (!move_to_frame(target, message, input)) return 0;  // a script has ended the widget
+  // A script may say that the pointer is on the window's frame. Its answer may also end the widget.
+  if (!move_to_frame(target, message, input)) return 0;
   return deliver_mouse(target, message, input);
 }
 

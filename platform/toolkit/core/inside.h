@@ -139,7 +139,7 @@ struct Desktop::State final : MessageSource {
   std::optional<Message> translate(const display::Event&);
   void handle(const display::Event&);
   int32_t deliver(Widget&, Message, Input);
-  bool watched(Widget&, const Message&);
+  bool taken_by_watcher(Widget&, const Message&);
 
   // ---- keyboard.cpp
   std::deque<Message> characters;  // and other messages that come before the next input

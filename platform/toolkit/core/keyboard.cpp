@@ -59,6 +59,8 @@ Modifiers Desktop::modifiers() const {
   return {queue.key_down(key_shift), queue.key_down(key_control), queue.key_down(key_alt)};
 }
 
+// For access keys such as Alt+F while the keyboard writes Greek or Russian: the Latin letter on the key that has just
+// typed this one.
 char16_t Desktop::latin_letter(char16_t typed) const {
   constexpr char16_t first_greek = 0x370;  // all letters before it are Latin
   const auto [letter, code] = state_->last_letter;
@@ -153,6 +155,7 @@ void Desktop::State::type_what_waits(Widget& next) {
   type(key->target, typed, key->system, key->time);
 }
 
+// A widget has done all that the key is for, so no characters follow it.
 void Desktop::use_up_key(const Widget& by) {
   KeyAtWork* const key = state_->key_at_work;
   if (key && by.contains(key->target)) key->typed.clear();
@@ -177,7 +180,7 @@ void Desktop::State::type(Widget& target, std::u16string_view text, bool system,
 
 // Hands the key to its widget, types what is left of it, and asks for help or a menu if that is what the key is for.
 int32_t Desktop::State::deliver_key(Widget& target, const Message& message, const Input& input) {
-  if (watched(target, message)) return 0;
+  if (taken_by_watcher(target, message)) return 0;
 
   // The widget may run scripts, after which the keyboard may be in another state.
   const bool down = message.message == WM_KEYDOWN || message.message == WM_SYSKEYDOWN;

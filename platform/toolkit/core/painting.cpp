@@ -21,7 +21,8 @@ void render_child(Widget& child, Canvas& canvas, Point offset = {}) {
   child.render(canvas);
 }
 
-// Whether nothing that lies behind the child shows in that area. Some borders, such as a shadow, are see-through.
+// Whether nothing that lies behind the child shows in that area. A backdrop lies behind its siblings, and what is
+// outside the client area lies on the parent's frame, so neither hides anything.
 bool hides(const Widget& child, Rect area) {
   if (!child.visible() || child.backdrop || child.outside_client) return false;
   if (!child.opaque || child.back_color().alpha != 255) return false;
@@ -151,7 +152,8 @@ void Desktop::paint_now() { state_->present(); }
 void Widget::update() {
   Desktop::State& all = state();
   if (all.test_user) return;  // what a test sees mustn't depend on how long anything takes
-  if (!all.damaged || (all.display_tried && !all.display)) return;
+  const bool has_no_display = all.display_tried && !all.display;
+  if (!all.damaged || has_no_display) return;
   const Clock::time_point start = Clock::now();
   if (!all.busy_since) {
     all.busy_since = start;
@@ -265,7 +267,8 @@ Ref<draw::Surface> Desktop::State::pixels(Widget& top, std::vector<Rect>* repain
     pane.damage = {{0, 0, size.width, size.height}};
   }
 
-  // The surface begins at the contents, the widget at its outer corner, and the overlay counts from the screen's.
+  // The surface has its zero point at the corner of the content. The widget paints from its own outer corner, and the
+  // overlay from the corner of the screen, so the zero point moves in between.
   const std::vector<Rect> rects = std::exchange(pane.damage, {});
   const Ref<draw::Surface> surface = pane.surface;
   Canvas canvas = surface->canvas();

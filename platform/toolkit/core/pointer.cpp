@@ -258,7 +258,7 @@ int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const In
   follow_with_tip(in_client ? hot.lock().get() : nullptr);
   const bool only_looks = number == WM_MOUSEMOVE && !(m.wparam & (left_held | right_held));
   if (!only_looks) put_tip_away();
-  if (watched(target, m)) return 0;
+  if (taken_by_watcher(target, m)) return 0;
 
   const std::optional<ButtonMessage> button = ButtonMessage::of(number);
   const bool is_press = button && button->action != Mouse::up;

@@ -28,8 +28,8 @@ class Dialog : public Window {
 
   void set_sign(draw::Sign sign) { sign_ = draw::message_icon(sign); }  // "stop", say, at the left of all rows
   void add_text(std::u16string_view);                                   // a text that the screen can't hold scrolls
-  // The field is a widget that hasn't begun. A width of 0 makes it as wide as the widest row, and a field without a
-  // label begins where the labels do.
+  // The field is a widget that has no window yet: the dialog begins it. A width of 0 makes it as wide as the widest
+  // row, and a field without a label begins where the labels do.
   void add_row(std::u16string_view label, Ref<Widget> field, Size = {0, field_height});
   Ref<Edit> add_edit(std::u16string_view label, std::u16string_view text = {});
   void add_button(std::u16string_view text, std::function<void()> pressed);  // the dialog stays open when it is pressed

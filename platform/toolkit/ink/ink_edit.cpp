@@ -1,3 +1,5 @@
+// An edit that people write on with a pen. A stroke may be a gesture, such as "delete", or a part of a letter. If it
+// looks like a gesture it is `undecided_` for a moment; all others are `waiting_` until they are read together.
 #include "platform/toolkit/ink/ink_edit.h"
 
 #include <dlfcn.h>

@@ -8,9 +8,9 @@ namespace kx::ui {
 // `pen` has the style of the next strokes. The ink lies over the picture, and isn't a part of it.
 class InkPad : public Widget {
  public:
-  // The parent gets `pressed` by WM_COMMAND, and the others in notices. By an answer other than 0 to `stroked` the
-  // stroke is thrown away; to `gestured`, the gesture becomes a plain stroke. The `item` of `gestured` is 1 for a tap,
-  // 2 for the second of two, and 0 for other gestures.
+  // The parent gets `pressed` by WM_COMMAND, and the others in notices. By an answer other than 0 it refuses a stroke,
+  // which is thrown away, or a gesture, which becomes a plain stroke. The `item` of `gestured` is 1 for a tap, 2 for
+  // the second of two, and 0 for other gestures.
   enum Code { pressed = 0, gestured = 0x700, stroked, selection_changing, selection_changed };
   enum class Collects : uint8_t { ink, gestures, both };
   enum class Tool : uint8_t { pen, eraser, lasso };

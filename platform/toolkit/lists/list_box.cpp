@@ -95,7 +95,7 @@ int32_t ListBox::insert(int32_t index, std::u16string_view text, int16_t picture
   if (ruler_) ++widths_[width_of(text)];
   current_ = after_insertion(current_, index);
   anchor_ = after_insertion(anchor_, index);
-  set_ranges();
+  set_scroll_ranges();
   if (index <= top() + scroll(Axis::vertical).page) invalidate(client());
   return index;
 }
@@ -112,7 +112,7 @@ bool ListBox::remove(int32_t index) {
   if (gone.selected) --selected_;
   current_ = after_removal(current_, index);
   anchor_ = after_removal(anchor_, index);
-  set_ranges();
+  set_scroll_ranges();
   invalidate(client());
   return true;
 }
@@ -123,7 +123,7 @@ void ListBox::clear() {
   current_ = -1;
   anchor_ = -1;
   selected_ = 0;
-  set_ranges();
+  set_scroll_ranges();
   invalidate(client());
 }
 
@@ -248,7 +248,7 @@ int32_t ListBox::hidden_across() const {
 
 // Tells the scroll bars how much there is to scroll. A bar that appears takes room from the other one's axis; then this
 // is called again.
-void ListBox::set_ranges() {
+void ListBox::set_scroll_ranges() {
   int32_t page = 1;
   if (count()) page = std::max(client().height / row_height(), 1);
   set_scroll(Axis::vertical, {count(), page, top()});
@@ -263,7 +263,7 @@ void ListBox::set_ranges() {
 void ListBox::restyled() {
   line_height_ = 0;
   if (ruler_ && ruler_->font() != font()) measure_all();
-  set_ranges();
+  set_scroll_ranges();
   invalidate();
 }
 

@@ -91,7 +91,7 @@ class ListBox : public Widget {
   void measure_all();
   int32_t width_of(std::u16string_view);
   std::vector<int32_t> tab_stops() const;
-  void set_ranges();
+  void set_scroll_ranges();
   int32_t hidden_across() const;  // how much of the rows' beginning is scrolled away
   void go_to(int32_t index, Modifiers);
   void press(int32_t index, Modifiers);

@@ -166,12 +166,12 @@ int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, 
   ++revision_;
   for (int32_t* known : {&focus_, &anchor_, &hot_}) *known = after_insertion(*known, index);
   note_width(*added);
-  if (placed_) {
+  if (placed_) {  // icons lie at places of their own, not in rows
     const Point place = grid_cell(next_slot_).origin();
     ++next_slot_;
     move_item(index, place);
   }
-  set_ranges();
+  set_scroll_ranges();
   // An item below the view changes nothing that is seen.
   const bool in_sight = placed_ || grid_cell(index).moved(shift()).y < client().height;
   if (in_sight) invalidate(body());
@@ -201,7 +201,7 @@ bool ListView::remove(int32_t index) {
   ++revision_;
   if (gone->state & selected) --selected_;
   for (int32_t* known : {&focus_, &anchor_, &hot_}) *known = after_removal(*known, index);
-  set_ranges();
+  set_scroll_ranges();
   invalidate(body());
   return true;
 }
@@ -247,7 +247,7 @@ void ListView::relabelled(int32_t index) {
   }
   const int32_t before = widest_;
   note_width(item(index));
-  if (widest_ != before) set_ranges();
+  if (widest_ != before) set_scroll_ranges();
   invalidate_item(index);
 }
 

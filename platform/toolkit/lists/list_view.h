@@ -32,7 +32,7 @@ class ListView : public Widget {
     entered = notice_code::enter_pressed,
     right_clicked = notice_code::right_clicked,
     right_double_clicked = notice_code::right_double_clicked,
-    changing = -100,  // ? old_state and new_state; column is 0 when text or picture change, too
+    changing = -100,  // ? old_state and new_state; column: 0 if a text or picture changes, -1 if only states do
     changed = -101,   // the same
     inserted = -102,
     deleting = -103,
@@ -238,7 +238,7 @@ class ListView : public Widget {
   int32_t neighbour(int32_t index, look::Direction) const;
   void note_width(const Item&);
   void measure_labels();
-  void set_ranges();
+  void set_scroll_ranges();
   void invalidate_item(int32_t index);
   void place_editor();
 
@@ -288,7 +288,7 @@ class ListView : public Widget {
   Point offset_;           // how far the view is scrolled, in pixels from the beginning of lines
   bool placed_ = false;    // icons lie at their own places, not in rows by their indexes
   Size placed_extent_;     // how far these places reach
-  int32_t next_slot_ = 0;  // where in the rows a new icon goes meanwhile
+  int32_t next_slot_ = 0;  // a new icon is placed where the rows would have the item with this index
 
   TypeAhead type_ahead_;
   bool clearing_ = false;  // clear() is telling of the items

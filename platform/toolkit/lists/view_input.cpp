@@ -1,4 +1,5 @@
-// Working a list view by keys and the mouse, and editing its labels.
+// Working a list view by keys and the mouse, and editing its labels. The layout is reckoned from the left: where the
+// view runs from right to left, `seen` mirrors a place from there to the client area, or back.
 #include <utility>
 
 #include "platform/toolkit/lists/list_view.h"
@@ -288,7 +289,7 @@ void ListView::press_body(const Mouse& mouse) {
     if (!adds) deselect_all();
   } else if (was_selected && (!adds || !left)) {
     // The others stay selected for now, since a person may want to drag them all.
-    press_.narrows = left;
+    press_.narrows = left;  // if no drag begins, letting go leaves only this one selected
     set_state(index, has_focus, has_focus);
   } else if (mouse.with.control && !mouse.with.shift) {
     anchor_ = index;

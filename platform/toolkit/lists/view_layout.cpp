@@ -258,7 +258,7 @@ void ListView::move_item(int32_t index, Point to) {
     });
   }
   put(*items_[index], to);
-  set_ranges();
+  set_scroll_ranges();
   invalidate(client());
 }
 
@@ -273,7 +273,7 @@ void ListView::arrange() {
   placed_ = false;
   placed_extent_ = {};
   measure_labels();
-  set_ranges();
+  set_scroll_ranges();
   invalidate(client());
 }
 
@@ -298,7 +298,7 @@ void ListView::measure_labels() {
 
 // Tells the scroll bars how much there is to scroll: rows of a report, else pixels. A bar that comes or goes changes
 // the client area, and calls this again.
-void ListView::set_ranges() {
+void ListView::set_scroll_ranges() {
   const auto extent = [&] {  // asked twice, since the vertical bar may have changed it for the other one
     const Size cell = cell_size();
     if (!options_.scrolls) return Size();
@@ -329,7 +329,7 @@ void ListView::restyled() {
     ruler_ = TextWidths(font());
     measure_labels();
   }
-  set_ranges();
+  set_scroll_ranges();
   invalidate();
 }
 

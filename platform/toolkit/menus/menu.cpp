@@ -98,6 +98,7 @@ std::u16string key_name(uint8_t code) {
 
 }  // namespace
 
+// Answers whether the key is used up, which it also is by a disabled item.
 bool run_shortcut(Widget& owner, const Ref<MenuItem>& root, Key key) {
   std::vector<Path> found;
   Path from_root{root};

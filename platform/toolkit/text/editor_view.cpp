@@ -200,8 +200,10 @@ void TextEditor::scroll_lines(int64_t by) {
   keep_top_in_text();
 }
 
+// How much there is to scroll, and where the view stands. Paragraphs that were never laid out count with their guesses.
 TextEditor::Extent TextEditor::extent() const {
-  // What is in the view is never guessed, so whether more lies below is certain.
+  // What is in the view is never guessed, so whether one can scroll further down is certain. A view that begins with
+  // the very last line can't, even if that line is higher than the view.
   const Row last = rows().back();
   const bool reaches_beyond = last.corner.y + last.layout->size().height > options_.view.height;
   const Line last_line{last.paragraph, last.layout->lines().size() - 1};

@@ -1,4 +1,5 @@
-// Keeps the search trees of siblings balanced and their counts of rows right.
+// Keeps the search trees of siblings balanced and their counts of rows right. The `rows` of a node are those of its
+// item and of all siblings below it in the search tree, with what is open in them.
 #include "platform/toolkit/tree/branches.h"
 
 namespace kx::ui {
@@ -79,7 +80,7 @@ int32_t Branches::row_of(Item item) const {
 // Down from the top of the tree: before the item, the item itself, within it, or behind it.
 Item Branches::at_row(int32_t row) const {
   if (row < 0 || row >= rows()) return none;
-  Item at = nodes_[none].children;
+  Item at = nodes_[none].children;  // `none` is the parent of the top level
   while (true) {
     const Node& node = nodes_[at];
     const int32_t before = nodes_[node.side[left]].rows;

@@ -151,7 +151,7 @@ void TreeView::toggle(Item item) {
   if (!branches_.has(item)) return;
   const Mark marked = mark(item);
   if (branches_.is_open(item)) {
-    collapse(item, /*ask=*/true);
+    collapse(item, /*may_refuse=*/true);
     return;
   }
   if (!expand(item) || !alive(marked)) return;
@@ -314,7 +314,7 @@ bool TreeView::on_key(Key key) {
   switch (code) {
     case key_left:
       if (open) {
-        collapse(item, /*ask=*/true);
+        collapse(item, /*may_refuse=*/true);
         return true;
       }
       [[fallthrough]];
@@ -330,7 +330,7 @@ bool TreeView::on_key(Key key) {
       return true;
     }
     case key_add: expand(item); return true;
-    case key_subtract: collapse(item, /*ask=*/true); return true;
+    case key_subtract: collapse(item, /*may_refuse=*/true); return true;
     case key_multiply: expand_all(item); return true;
     case key_f2: return edit_label(item);
     case key_space:

@@ -1,4 +1,7 @@
 // A tree's items: inserting, removing, sorting, opening and selecting them, and the notices that go with that.
+//
+// A notice may run a script, which can remove any item, and the numbers of items are used again. So whoever sends one
+// takes a mark of the item before, and afterwards asks whether the marked item is still alive.
 #include "platform/text/text.h"
 #include "platform/toolkit/tree/tree_view.h"
 
@@ -138,7 +141,7 @@ void TreeView::erase(Item item) {
     entries_[parent].content.has_children = false;
     branches_.set_open(parent, false);
   }
-  if (forget) forget(item);
+  if (forget) forget(item);  // whoever made the tree may keep something for the item
 }
 
 // Removes an item with all below it, children before their parents. Each is still there when its notice is sent.
@@ -246,18 +249,19 @@ void TreeView::expand_all(Item branch) {
   }
 }
 
-// Closes an item. The label that is being edited may go out of sight with it, so the editing ends first.
-bool TreeView::collapse(Item item, bool ask) {
+// Closes an item. With `may_refuse`, the notice `collapsing` is sent before, and may be refused; else it only tells of
+// what has happened. The label that is being edited may go out of sight, so the editing ends first.
+bool TreeView::collapse(Item item, bool may_refuse) {
   if (!branches_.has(item) || !branches_.is_open(item)) return false;
   const Mark marked = mark(item);
   end_edit(/*accept=*/true);
   if (!alive(marked)) return false;
-  if (ask) {
+  if (may_refuse) {
     const bool refused = tell(collapsing, item);
     if (refused || !alive(marked)) return false;
   }
   set_open(item, false);
-  if (!ask) tell(collapsing, item);
+  if (!may_refuse) tell(collapsing, item);
   if (alive(marked)) tell(collapsed, item);
   if (!alive(marked) || current_ == item) return true;
   // What was selected within can't be seen any more.
@@ -305,7 +309,7 @@ void TreeView::close_others(Mark old, Item now) {
   while (alive(old) && alive(stays) && !branches_.contains(old.item, now)) {
     const Item open = old.item;
     old = mark(branches_.parent(open));
-    collapse(open, /*ask=*/true);
+    collapse(open, /*may_refuse=*/true);
   }
 }
 

@@ -107,8 +107,9 @@ class TreeView : public Widget {
   // ---- What a person does
   bool expand(Item);
   void expand_all(Item);
-  bool collapse(Item, bool ask);  // `ask`: `collapsing` may be refused; else both notices come afterwards
-  bool select(Item);              // `none` selects nothing. Opens the items around it, and scrolls to it
+  // With `may_refuse`, whoever gets the notice `collapsing` can refuse; else both notices come afterwards.
+  bool collapse(Item, bool may_refuse);
+  bool select(Item);  // `none` selects nothing. Opens the items around it, and scrolls to it
   Item current() const { return current_; }
   bool set_drop_target(Item);
   Item drop_target() const { return drop_target_; }

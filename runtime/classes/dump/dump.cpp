@@ -214,7 +214,7 @@ class GroupDump : public DumpWriter {
     title(dump_classes, u"Modules");
     for (size_t i = 0; i < type.modules.entries.size(); ++i) {
       line(dump_classes, u"Direct reference to %s, module id: %d", type.modules.name(uint16_t(i)), i);
-      if (type.modules.entries[i].is_routine_reference()) note(u"declared in another group");
+      if (type.modules.entries[i].is_outside_routine()) note(u"declared in another group");
     }
     pool_dump(type.modules.names, u"Module symbol table constant pool", dump_classes);
   }

@@ -18,8 +18,9 @@ struct DumpLine {
   std::u16string text;
 };
 
-// Collects the lines, and knows how types and values read. A value can be the place of a constant in the group's pool,
-// or in that of its table or routine: `local`.
+// Collects the lines, and knows how types and values read. Texts and other long values lie in pools of constants, and
+// are referred to by their place there. The group has such a pool, and each table and routine has one of its own, which
+// is given as `local`.
 class DumpWriter {
  public:
   DumpWriter(const OB_GROUP_DATA& group, const OB_GROUP_DATA* builtin) : group(group), builtin(builtin) {}

@@ -133,7 +133,7 @@ bool fields_fit(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type) {
 bool script_fits(const OB_GROUP_DATA& group, OB_CLASS_ENTRY& type, const OB_PROTOTYPE& prototype) {
   constexpr uint16_t free_slot = 0;  // these two are a Routine's kinds
   constexpr uint16_t a_script = 1;
-  const bool has_script = prototype.kind() <= OB_PROTOTYPE::script1 && prototype.routine != no_entry;
+  const bool has_script = prototype.is_script() && prototype.routine != no_entry;
   if (!has_script) return true;
   const Routine& routine = *ob_fetch_routine(type, prototype.routine);
   if (routine.kind == free_slot) return true;

@@ -9,6 +9,7 @@
 #include "runtime/classes/class_ids.h"
 #include "runtime/classes/declare.h"
 #include "runtime/classes/groups.h"
+#include "runtime/classes/internal.h"
 #include "runtime/classes/stored/bytes.h"
 #include "runtime/classes/stored/statistics.h"
 #include "runtime/classes/stored/stored.h"
@@ -94,7 +95,7 @@ OBDATA read_entry_node(const Reader& in, const StoredEntry& stored, TableUse use
   if (use == TableUse::directory) return load_plain_node(node);
   // A field that is read and written by functions has the place of their names for a value.
   if (use == TableUse::fields && stored.a & field_indirect) return load_plain_node(node);
-  const bool stands_for_global = (node.flags & mode_mask) >> 6 == 1;  // LookupEntry::reference_kind()
+  const bool stands_for_global = (node.flags & mode_mask) >> 6 == refers_to_symbol;  // LookupEntry::reference_kind()
   if (stands_for_global) {
     require(use == TableUse::variables && node.value < in.globals);
     return make_node(node.value, node.flags, node.type);
@@ -182,14 +183,14 @@ void check_class(OB_CLASS_ENTRY& type, size_t globals) {
     require(simple_or_class(p.return_type));
     require(p.slot == no_entry || p.slot < type.header.slots);
     require(p.module == no_entry || p.module < type.modules.entries.size());
-    const bool has_script = p.kind() <= OB_PROTOTYPE::script1 && p.routine != no_entry;
+    const bool has_script = p.is_script() && p.routine != no_entry;
     const size_t routine = p.routine & 0x7FFF;  // the highest bit says that it is an event
     if (has_script) require(routine < type.routines.size());
   }
   for (const CompiledSlot& c : type.compiled) require(c.slot < type.header.slots && c.prototype < prototypes);
   for (const EventMapEntry& e : type.event_map) require(e.slot < type.header.slots);
   for (LookupEntry& m : type.modules.entries) {  // a deleted prototype may leave its name behind
-    if (m.is_routine_reference()) require(m.node.u < globals);
+    if (m.is_outside_routine()) require(m.node.u < globals);
     else if (m.node.u >= prototypes) m.node.u = no_entry;
   }
 }
@@ -235,7 +236,7 @@ void check_directory(const OB_GROUP_DATA& group) {
   for (const LookupEntry& entry : types.types.entries) {
     const int kind = entry.reference_kind();
     if (!entry.in_use() || kind == 3 || entry.node.type == no_class) continue;  // no type, or only reserved
-    require(entry.node.u < (kind == 1 ? group.globals.size() : types.classes.size()));
+    require(entry.node.u < (kind == refers_to_symbol ? group.globals.size() : types.classes.size()));
   }
 }
 
@@ -251,7 +252,7 @@ void check_chains(const OB_GROUP_DATA& group, uint16_t OB_CLASS_HEADER::*next) {
   const OB_TYPEDEF& types = group.types;
   auto follow = [&](const OB_CLASS_ENTRY& type) -> const OB_CLASS_ENTRY* {
     const uint16_t id = type.header.*next;
-    // Built-in ids count only in the group that declares them itself.
+    // An id of another kind leads out of the group, as from a script's class to a built-in one.
     if (class_kind(id) == ClassKind::none || class_kind(id) != class_kind(type.descriptor.id)) return nullptr;
     if (class_index(id) >= types.types.entries.size()) return nullptr;
     const LookupEntry& entry = types.types.entries[class_index(id)];
@@ -313,6 +314,7 @@ struct StoredClass {
   OB_TYPE_DESCRIPT::Kind kind() const { return OB_TYPE_DESCRIPT{descriptor.flags}.kind(); }
   // Only classes and enumerations have more than a descriptor.
   bool has_body() const { return descriptor.flags & 1 && kind() <= OB_TYPE_DESCRIPT::an_enum; }
+  uint16_t value_count() const { return descriptor.inherited_class; }  // of an enumeration, which inherits from none
 };
 
 namespace {
@@ -324,7 +326,7 @@ std::unique_ptr<OB_CLASS_ENTRY> read_entry(Reader& in, const StoredClass& stored
   if (stored.kind() == OB_TYPE_DESCRIPT::a_class) type->header = class_header(stored.header);
   if (!stored.has_body()) return type;
   if (stored.kind() == OB_TYPE_DESCRIPT::a_class) ob_read_class_body(in, *type, stored.header);
-  else in.array(type->values, d.inherited_class);
+  else in.array(type->values, stored.value_count());
   return type;
 }
 
@@ -334,7 +336,7 @@ void skip_entry(Reader& in, StoredClass& stored) {
   if (!stored.has_body()) return;
   if (in.class_sizes) in.take(in.class_sizes->get<uint32_t>());
   else if (stored.kind() == OB_TYPE_DESCRIPT::a_class) skip_class(in, stored.header);
-  else in.take(stored.descriptor.inherited_class * sizeof(StoredEnumValue));
+  else in.take(stored.value_count() * sizeof(StoredEnumValue));
   stored.body = {begin, in.position()};
 }
 
@@ -415,6 +417,7 @@ void read_head(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
   if (header.version >= 0x30011) group.reserved = in.get<uint16_t>();
 }
 
+// A face is a hash of what a group declares. A group also remembers those of the groups that it was compiled against.
 void read_faces(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
   if (!(header.flags & entry_has_faces)) return;
   group.face = in.get<Face>();
@@ -423,7 +426,7 @@ void read_faces(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
 }
 
 void read_built_in_use(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
-  group.parted = header.flags & entry_is_parted;
+  group.parted = header.flags & entry_is_parted;  // a class has a routine for which built-in ones have no slot any more
   if (!(header.flags & entry_has_built_in)) return;
   in.array(group.built_in.classes, in.get<uint16_t>());
   in.array(group.built_in.functions, in.get<uint16_t>());
@@ -456,8 +459,8 @@ GroupResult read_group(const Reader& reader, SessionMode mode) {
     const bool is_complete = header.flags & entry_is_complete;
     if (!is_complete) return group_incomplete;
     read_head(in, group, header);
-    const bool any_kind = mode == SessionMode::extension_import || mode == SessionMode::compile_planning;
-    if (group.kind() == 1 && !any_kind) return group_not_for_mode;
+    const bool takes_all = mode == SessionMode::extension_import || mode == SessionMode::compile_planning;
+    if (group.kind() == OB_GROUP_DATA::partially_built && !takes_all) return group_not_for_mode;
     ob_glbsym_read(in, group, header.version);
     in.globals = group.globals.size();
     ob_const_read(in, group.constants);
@@ -558,7 +561,8 @@ template <class Read>
 GroupResult read_library(const Library& library, std::u16string_view name, const Read& read) {
   try {
     const LibraryData data = library.read(name);
-    GroupResult result = read({reinterpret_cast<const uint8_t*>(data.bytes.data()), data.bytes.size()}, !data.storage);
+    const bool lasting = data.storage == nullptr;  // the bytes weren't copied: they are part of the program
+    GroupResult result = read({reinterpret_cast<const uint8_t*>(data.bytes.data()), data.bytes.size()}, lasting);
     if (result.group) result.group->entry_name = name;
     return result;
   } catch (const LibraryError& error) {

@@ -82,7 +82,8 @@ bool is_taken_as_it_is(ObThis* s, const OB_GROUP_DATA& group, const Parameter& d
 template <class Argument>
 void check_fit(KnownRoutine& routine, uint32_t count, Argument&& argument) {
   const CallTarget& target = *routine.target;
-  if (!target.sig.load(std::memory_order_acquire) || target.parameters != count) return;
+  const bool is_decoded = target.sig.load(std::memory_order_acquire);
+  if (!is_decoded || target.parameters != count) return;
   uint8_t any = 0;
   for (uint32_t k = 0; k < count; ++k) {
     OBDATA value = argument(k);
@@ -109,7 +110,7 @@ CallTarget* find_script_by_name(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& o
   OB_RUNTIME_CLASS& type = *object.type->shared;
   PrototypePlace found;
   rtRoutineFindProto(s, type, op[4] & call_event, pool.text(binding.call.name), nodes, found);
-  if (!found || found.prototype->kind() > OB_PROTOTYPE::script1) return nullptr;
+  if (!found || !found.prototype->is_script()) return nullptr;
   if (found.prototype->parameter_count() != int(arguments.size())) return nullptr;
   for (size_t i = 0; i < arguments.size(); ++i) {
     const Parameter p = get_parameter(*found.owner.group, *found.prototype, int(i));
@@ -151,7 +152,7 @@ KnownEvent describe_event(ObThis* s, const SessionClass& object_type, std::u16st
   event.type = &object_type;
   event.name = name;
   const PrototypePlace found = ob_get_event_token_id(s, {type.group, type.entry}, to_lower(name));
-  if (!found || found.slot == no_entry || found.prototype->kind() > OB_PROTOTYPE::script1) return event;
+  if (!found || found.slot == no_entry || !found.prototype->is_script()) return event;
   if (ob_get_routid_from_vtable_id(*type.entry, found.slot) == no_entry) return event;  // it has no script
   if (ob_bound_slot(s, type, found.slot).empty) return event;
   if (found.prototype->parameter_count() > int(event.arguments.size())) return event;
@@ -270,7 +271,9 @@ static const Ins* enter_event(ObThis* s, const Ins* call) {
   return after_entering(s, call + 1, slot0, count, entered);
 }
 
-// Calls what is known for such an object and such arguments, or leaves the call to the instruction's handler.
+// Calls what is known for such an object and such arguments, or leaves the call to the instruction's handler. The
+// answer is where the script goes on (after_entering): in the called routine, behind the call, or where an error leads
+// it.
 const Ins* enter_named_call(ObThis* s, const Ins* call) {
   const Frame& caller = *s->engine.frame;
   const uint16_t* op = caller.routine->words + call->c;

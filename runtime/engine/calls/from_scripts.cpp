@@ -1,6 +1,10 @@
 // The interpreter's loop makes most calls by itself. Here are all others: the first call of each routine, calls whose
 // arguments have to be converted, and those of natives, of other functions that aren't scripts, and of objects that
 // live elsewhere. And here a routine returns when more is to be done than the loop does. All of it is measured.
+//
+// A call has the number of a slot. Each class has a table with a row (CallTarget) for each of its slots, which says
+// what the call runs. A row begins empty; the first call fills it, and from then on the loop can do without these
+// functions.
 #include "runtime/engine/calls/from_scripts.h"
 
 #include <map>
@@ -46,7 +50,8 @@ struct Implementation {
   uint16_t routine_index = 0xFFFF;
 };
 
-// Finds what a call of the target runs: p-code, or a function of a module that stands in its place.
+// Finds what a call of the target runs. In place of p-code that can be a function in a module: a shared object with the
+// scripts of a library as machine code.
 Implementation find_implementation(ObThis* s, const CallTarget& target) {
   const OB_RUNTIME_CLASS& type = *target.type;
   const uint16_t slot = uint16_t(&target - type.targets.data());
@@ -56,12 +61,13 @@ Implementation find_implementation(ObThis* s, const CallTarget& target) {
   Implementation found{owner.group, owner.entry, place.prototype, {}, nullptr, owner.id(), place.index};
   const OB_PROTOTYPE::Kind kind = place.prototype->kind();
   if (kind <= OB_PROTOTYPE::script1 || kind == OB_PROTOTYPE::native) found.bound = ob_bound_slot(s, type, slot);
+  // `empty`: the script should have a function in its module, but has none.
   const bool runs_p_code = !found.bound.function && !found.bound.empty;
   const uint16_t index = place.prototype->routine;
   const Routine* routine = index == 0xFFFF ? nullptr : ob_fetch_routine(*owner.entry, index);
   if (!runs_p_code || !routine || !routine->kind) return found;
   found.routine = routine;
-  found.routine_index = index & 0x7FFF;
+  found.routine_index = index & 0x7FFF;  // without the bit that says: event
   return found;
 }
 
@@ -90,10 +96,11 @@ std::unique_ptr<DecodedRoutine> make_decoded(ObThis* s, const Implementation& fr
   return routine;
 }
 
-// Decodes the routine for all sessions. Throws BadCode.
+// Decodes the routine for all sessions. Parts of its code may be embedded: they use the constants and variables of
+// another group, which is loaded for them. Throws BadCode.
 const DecodedRoutine* decoded(ObThis* s, const Implementation& from) {
-  auto embedded = find_embedded(s, from.group, from.routine->code);  // loads groups, so without the lock
-  const bool built_in = same_name(ob_get_group_lib(s, from.group->id), builtin_library);  // those are in no module
+  auto embedded = find_embedded(s, from.group, from.routine->code);  // without the lock, since it loads groups
+  const bool built_in = same_name(ob_get_group_lib(s, from.group->id), builtin_library);  // which has no module
   std::lock_guard lock(decoding);
   if (const DecodedRoutine* known = from.routine->decoded.routine) return known;
   auto routine = make_decoded(s, from, std::move(embedded));
@@ -102,7 +109,8 @@ const DecodedRoutine* decoded(ObThis* s, const Implementation& from) {
   return routine.release();
 }
 
-// From now on the loop enters the routine by itself. The signature comes last, as it tells others that the rest is
+// From now on the loop enters the routine by itself, in its lean code, which is for sessions that nobody watches. The
+// signature (`sig`: how many parameters, and of which types) comes last, as it tells other threads that the rest is
 // there.
 void publish(CallTarget& target, const DecodedRoutine& routine) {
   std::lock_guard lock(decoding);
@@ -162,7 +170,7 @@ bool match_arguments(ObThis* s, const DecodedRoutine& routine, Slot* slot0, uint
 
 // Whether the object is of that class or descends from it. Code relies on the fields of its class without looking.
 bool is_own_object(const OB_OBJECT_BASE* object, const OB_CLASS_ENTRY* owner) {
-  if (!object || !object->type->shared) return true;
+  if (!object || !object->type->shared) return true;  // without an object, or with one that lives elsewhere
   const OB_RUNTIME_CLASS* type = object->type->shared;
   while (type && type->entry != owner) type = type->parent;
   return type;
@@ -194,7 +202,7 @@ void trace_call(ObThis* s, std::u16string_view label, const Implementation& from
 }
 
 // Ends the call of a function that isn't a script, when its arguments have been released: puts the result into slot 0,
-// or raises an error.
+// or raises an error. The largest real or double as a result counts as an overflow.
 CallResult leave_other_kind(ObThis* s, OB_OBJECT_BASE* object, Slot* slot0, bool done, Slot& result) {
   if (done && !is_largest(result.node)) [[likely]] {
     replace_object(s, object, slot0, result);
@@ -222,9 +230,12 @@ OBDATA null_result(const Implementation& from) {
   return node_null(declared, declared >= first_class_type ? from.group->id : no_group);
 }
 
-// A list of parameters as the row of a native has it: a routine without code. Null unless they are of simple types or
-// enumerated, so that the type of an argument tells whether it fits. Which enumeration it is doesn't matter: natives
-// have to look at such a number anyway. The lists of natives that scripts declare name a class.
+// The parameters of a native, for its row: a DecodedRoutine without code, which all natives with the same parameters
+// share. Null unless all are of simple or enumerated types, so that the type of an argument tells whether it fits.
+// Which enumeration it is doesn't matter: natives have to look at such a number anyway.
+//
+// Natives that scripts have declared have lists of their own. These name a class, by which call_known_native() tells
+// them from the built-in ones.
 const DecodedRoutine* simple_parameters(ObThis* s, const Implementation& native) {
   static auto& lists = *new std::map<std::pair<bool, std::vector<uint16_t>>, DecodedRoutine>;
   const bool is_built_in = native.group == s->typedef_group;
@@ -293,7 +304,7 @@ bool run_declared_native(ObThis* s, CallTarget& target, const Implementation& fr
 CallResult run_other_kind(ObThis* s, CallTarget& target, const Implementation& from, OB_OBJECT_BASE* object,
                           Slot* slot0, uint32_t count) {
   std::optional<TraceSpan> traced;
-  const bool script = from.prototype->kind() <= OB_PROTOTYPE::script1;
+  const bool script = from.prototype->is_script();
   if (s->engine.attention & attention_routines && (!script || from.bound.function)) [[unlikely]]
     traced.emplace(s, target, object);
   if (from.prototype->kind() != OB_PROTOTYPE::native) {  // foreign code may change what it gets
@@ -343,7 +354,7 @@ CallResult call_foreign(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Slot* 
   for (uint32_t k = 0; k < count; ++k) arguments.push_back(node_borrowed(slot0[1 + k].node));
   OBDATA result;
   const int32_t status = object->invokeStatic(nullptr, slot, count, arguments.data(), result);
-  slot0->set(result);
+  slot0->set(result);  // copies a decimal
   if (result.type == type_decimal && !result.is_array()) ot_free_val_ptr(result);
   release_arguments(s, slot0 + 1, count);
   return status >= 0 ? call_done : call_failed;
@@ -442,7 +453,7 @@ std::unique_ptr<DecodedRoutine> decode_apart(ObThis* s, OB_GROUP_DATA* group, OB
   from.routine = routine;
   from.class_id = type->descriptor.id;
   from.prototype_index = prototype;
-  from.routine_index = index & 0x7FFF;
+  from.routine_index = index & 0x7FFF;  // without the bit that says: event
   const std::lock_guard lock(decoding);
   return make_decoded(s, from, std::move(embedded));
 }
@@ -518,12 +529,14 @@ CallResult rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* obj
   return entered;
 }
 
+// Quick calls are those of natives that take their arguments from wherever they lie in the caller's frame. `ending` has
+// a bit for each argument that isn't needed any more, and one that says that the caller takes the result for a number.
 bool end_quick_call(ObThis* s, const Ins* ip, Slot* base) {
   const auto& places = *reinterpret_cast<const QuickPlaces*>(ip + 1);
   for (uint16_t k = 0; k < places.count; ++k) {
     if (!(places.ending >> k & 1)) continue;
     Slot& argument = slot_at(base, places.arguments[k]);
-    const OBDATA& value = argument.node;  // mostly a number after all
+    const OBDATA& value = argument.node;  // mostly a number, which owns nothing
     if (value.is_class() || (value.mark == mark_owned && ot_type_loc(value))) drop_temporary(s, argument, true);
   }
   Slot& result = slot_at(base, places.result);
@@ -538,14 +551,16 @@ const Ins* call_known_native(ObThis* s, const Ins* next, const CallTarget& targe
                              Slot* slot0) {
   const uint32_t count = target.parameters;
   slot0->node = reference_to(object);
-  if (s->restrictions && target.routine->class_id != no_class) [[unlikely]] {  // the usual way refuses it
+  // Sessions with restrictions can't call natives that scripts have declared: run_declared_native() refuses it.
+  if (s->restrictions && target.routine->class_id != no_class) [[unlikely]] {
     std::vector<CallTarget>& row = target.type->targets;
     s->engine.expr_stack_top = slot0 + 1 + count;
     const CallResult refused = rt_execute_routine(s, row[size_t(&target - row.data())], object, slot0, count);
     return after_entering(s, next, slot0, count, refused);
   }
   own_views(s, slot0 + 1, count);
-  for (uint32_t k = 1; k <= count; ++k) slot0[k].node.flags &= uint16_t(~flag_any);  // which is for scripts, too
+  // A value from a variable of type any has its own type alone here.
+  for (uint32_t k = 1; k <= count; ++k) slot0[k].node.flags &= uint16_t(~flag_any);
   const bool done = run_native(s, target.native, object, slot0 + 1, count);
   const CallResult ended = leave_other_kind(s, object, slot0, done, s->call.result);
   return after_entering(s, next, slot0, count, ended);
@@ -562,7 +577,9 @@ static bool is_found_anew(const Ins* call, OB_OBJECT_BASE& object, const Session
 const Ins* enter_call(ObThis* s, const Ins* call) {
   EngineState& e = s->engine;
   Frame& caller = *e.frame;
-  if (!e.limit.load(std::memory_order_relaxed)) e.limit = e.real_limit;  // before the look at what has set it to null
+  // Whoever wants attention says why in `attention` and sets the stack's limit to null, which sends the next call here.
+  // The limit is restored before `attention` is read, so that a wish which comes in between isn't lost.
+  if (!e.limit.load(std::memory_order_relaxed)) e.limit = e.real_limit;
   const uint32_t attention = e.attention;
   if (attention & attention_stop) return unwind(s, nullptr);
   if (attention) e.limit = nullptr;  // every call comes here while somebody watches
@@ -716,7 +733,7 @@ void put_result(ObThis* s, const Ins* ip, Slot* base) {
   Slot& from = slot_at(base, ip->a);
   OBDATA value = from.node;
   if (value.is_object()) {
-    if (value.object) value.object->stacked = true;
+    if (value.object) value.object->stacked = true;  // from now on a temporary slot may hold it
     base->node = value;
     return;
   }
@@ -748,7 +765,7 @@ const Ins* leave_routine(ObThis* s, const Ins* ip) {
     put_result(s, ip, frame.base);
     too_large = is_largest(frame.base->node);
   }
-  const bool may_end_simply = ip->c && !e.attention;
+  const bool may_end_simply = ip->c && !e.attention;  // c: the decoder has found nothing against it
   if (!may_end_simply || !release_simply(frame.routine->frame, frame.base)) {
     release_frame(s, object);
   } else if (object) {
@@ -766,6 +783,7 @@ const Ins* leave_routine(ObThis* s, const Ins* ip) {
   return pop_frame(s);
 }
 
+// The routine returns, and its object ends, since nothing but the call has held it.
 const Ins* leave_last_call(ObThis* s, OB_OBJECT_BASE* object) {
   s->engine.expr_stack_top = s->engine.frame->base + 1;
   ob_let_go(s, object);

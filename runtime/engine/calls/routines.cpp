@@ -65,7 +65,7 @@ CallOutcome rtRoutineExec(ObThis* s, const CallReceiver& receiver, uint16_t slot
   const std::span<OBDATA> arguments = converted ? *converted : given;
 
   OB_OBJECT_BASE* const object = receiver.instance;
-  const bool is_script = prototype.kind() <= OB_PROTOTYPE::script1;
+  const bool is_script = prototype.is_script();
   // A session in native mode runs machine code. Besides, a script can be declared without having any code.
   const BoundSlot bound = s->native_mode ? ob_bound_slot(s, *type, slot) : BoundSlot();
   const bool has_code = !is_script || bound.function || ob_get_routid_from_vtable_id(*type->entry, slot) != 0xFFFF;

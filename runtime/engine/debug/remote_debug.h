@@ -9,12 +9,14 @@ namespace kx {
 // answer 0 when all went well.
 namespace remote_debug {
 using Text = const char16_t*;
+// Only the library knows what these arguments mean. They come from a script, through rt_tamrixdebugsetup.
 using dbg_InitTamrixDebug = int16_t(ObThis*, Text, uint16_t, Text, Text, Text);
 // Components by the two parts of their names. `answer` may be set to a text that stays the library's.
 using dbg_SetComponents = int16_t(ObThis*, const Text* first, const Text* second, uint32_t count, Text* answer);
 using dbg_ReleaseTamrixDebug = int16_t(ObThis*);
 using dbg_setRemoteBreakpoint = int32_t(ObThis*, const RT_BREAK*);
 using dbg_unsetRemoteBreakpoint = int32_t(ObThis*, const RT_BREAK*);
+// `argument` is whatever the debugger wants to tell the library.
 using dbg_setRemoteWatchpoint = int32_t(const WatchTarget*, int32_t id, uint32_t argument);
 using dbg_unsetRemoteWatchpoint = int32_t(int32_t id);
 }  // namespace remote_debug

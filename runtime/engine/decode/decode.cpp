@@ -1,4 +1,5 @@
-// Decoding: the layout of frames, where operands lie, and how instructions and jumps are put down.
+// Decoding: the layout of frames, where operands lie, and how instructions and jumps are put down. The usual code is
+// lean. Debuggers and traces have the same routine decoded for them, such as with a hook before each instruction.
 #include "runtime/engine/decode/decode.h"
 
 #include <algorithm>
@@ -13,7 +14,8 @@
 
 namespace kx {
 
-// Numbers are given out for as long as the process runs, a row of them for each count of types.
+// Gives each list of types a number, so that a call sees at once whether its arguments are what a routine takes. The
+// upper bits are how many types there are, and each such count has its own row of numbers below.
 uint16_t signature_number(const std::vector<uint16_t>& types) {
   static std::mutex mutex;
   static std::map<std::vector<uint16_t>, uint16_t> numbers;
@@ -48,8 +50,8 @@ void Decoder::run() {
     if (!verified_.reached[pc_]) continue;
     begin_instruction();
     if (settled_.contains(pc_)) continue;
-    if (stack_.empty()) unchanged_from_ = pc_;
-    const auto line_before = behind_line;
+    if (stack_.empty()) unchanged_from_ = pc_;  // a statement begins, which has changed nothing so far
+    const auto line_before = behind_line;       // places of lines are in bytes, and a word of the p-code has two
     while (behind_line != block_.lines.end() && behind_line->pc <= pc_ * 2u) ++behind_line;
     const bool line_may_begin = behind_line != line_before || verified_.targets[pc_];
     const bool wants_hook = kind_ == Decoding::hooked || (kind_ == Decoding::lines && line_may_begin);
@@ -60,7 +62,7 @@ void Decoder::run() {
     check_operands(op);
     translate(op);
     describe_result(op);
-    settle_early(op);
+    settle_early(op);  // jumps if this was the first part of an `and` or `or`, and decides the condition
   }
   begin_instruction();  // jumps can lead to the end of the code, too
   finish();
@@ -253,8 +255,8 @@ void Decoder::begin_variable(uint16_t number) {
 
 // ---- Instructions
 
-// Notes where the instruction begins. Where paths meet, nothing is known of the values on the stack but their kinds,
-// and each lies in its own slot.
+// Notes where the instruction begins. Where paths meet, nothing is known of the values on the stack but their kinds. So
+// the decoder expects the worst of them, and each lies in its own slot.
 void Decoder::begin_instruction() {
   const auto label = verified_.labels.find(pc_);
   const bool is_label = label != verified_.labels.end();
@@ -262,7 +264,7 @@ void Decoder::begin_instruction() {
   const bool may_resume = hooked_ && is_label && label->second.slots.empty();
   if (verified_.targets[pc_] || may_resume) {
     flush();
-    movable_ = -1;
+    movable_ = -1;  // the last instruction can't write its result elsewhere any more
     stack_.clear();
     const std::string_view kinds = is_label ? std::string_view(label->second.slots) : std::string_view();
     for (const char kind : kinds) {
@@ -480,7 +482,8 @@ void Decoder::move_to(size_t i, uint16_t to) {
   }
 }
 
-// The value goes into the operand's own slot, and a list that was put off is made now.
+// The value goes into the operand's own slot. A subscript may have to become a list with this one item, which was put
+// off (defer_list). Then the list is made now.
 void Decoder::to_temporary(size_t i) {
   const uint16_t own = own_slot(i);
   const uint16_t* const list = stack_[i].list;

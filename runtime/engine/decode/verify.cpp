@@ -1,5 +1,7 @@
-// The verifier follows every path through the code once, with the kinds of the slots instead of their values. The
-// kinds, and the patterns that say what an instruction takes and leaves, are the letters that opcodes.def explains.
+// The verifier follows every path through the code once, with the kinds of the stack's slots instead of their values. A
+// kind is a letter: v for a value, p for the place of a variable, i for that of an array item, r for a reference
+// package that leads to a variable, d for a constant's offset, c for a class. What an instruction takes and leaves is
+// written as a pattern of such letters; opcodes.def has them, and explains a few more that stand for several kinds.
 #include "runtime/engine/decode/verify.h"
 
 #include <algorithm>
@@ -16,10 +18,10 @@ bool fits(char letter, char kind, const uint16_t* instruction) {
   // The arguments for an object of another system are a list of any, which may also hold packages for variables.
   if (instruction[0] == SM_BUILD_UNBOUNDED_ARRAYLIST && instruction[1] == type_any) letter = 'a';
   switch (letter) {
-    case 'x': return true;
-    case 'a': return kind == 'v' || kind == 'r';
-    case 'l': return kind == 'p' || kind == 'i' || kind == 'r';
-    case 't':
+    case 'x': return true;                                       // anything
+    case 'a': return kind == 'v' || kind == 'r';                 // an argument
+    case 'l': return kind == 'p' || kind == 'i' || kind == 'r';  // a target to store into
+    case 't':                                                    // a target, too, but operand 1 tells its kind
       if (instruction[1]) return kind == 'r';
       return kind == 'p' || kind == 'i';
     default: return letter == kind;
@@ -52,12 +54,13 @@ void check_slot_below(const uint16_t* instruction, const StackState& state, char
   if (state.slots[state.slots.size() - depth] != kind) bad(instruction, "finds another kind of slot");
 }
 
-// Whether the instruction leaves a result beside the stack (StackState::spent).
+// Calls and concatenations leave their result beside the stack, and one of the next instructions brings it there. Until
+// then, StackState::spent says how many slots the result is to replace.
 bool leaves_result(uint16_t opcode) {
   return opcode == SM_CAT_STRING || opcode == SM_CAT_BINARY || opcode_info(opcode)->family == OpFamily::call;
 }
 
-// Whether the instruction brings that result onto the stack.
+// Whether the instruction brings such a result onto the stack.
 bool takes_result(uint16_t opcode) {
   return (opcode >= SM_PUSH_RESULT && opcode <= SM_FREE_FREE) || opcode == SM_POP_N_TIMES;
 }
@@ -127,6 +130,7 @@ class Verifier {
         out_.targets[target] = true;
       }
     }
+    // The debugger may go on at the first instruction of any line.
     for (const OB_PCODE_BLK::Line& line : lines_) {
       if (is_instruction(line.pc)) is_label_[line.pc / 2] = true;
     }

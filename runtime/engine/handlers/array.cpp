@@ -1,4 +1,5 @@
-// Arrays: subscripts, items, literals, and arrays of one shape for variables of another.
+// Instructions for arrays: subscripts, items, literals, and arrays of one shape for variables of another. Most
+// functions answer what a handler must: 1 to go on, also with an exception that is to be caught, and 0 to end the run.
 #include "runtime/distrib/distrib.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/handlers/handlers.h"
@@ -78,6 +79,7 @@ int32_t read_item(ObThis* s, Slot& slot, ScriptArray& items, uint32_t index) {
   const bool ends = owns_something(slot.node);
   slot.set(node_borrowed(*items.at(index)));
   if (!ends) return 1;
+  // A decimal has just been copied into the slot by set().
   if (!is_single(slot.node, type_decimal)) slot.node = ot_own_value(s, slot.node);
   if (slot.node.is_object() && slot.node.object) slot.node.object->stacked = true;  // only the slot may have it now
   ob_array_free(s, &items);
@@ -123,13 +125,14 @@ int32_t checked_item(ObThis* s, Slot* top, const uint16_t*) {
 // The array stays in its slot, with the index behind it; the item is looked up when something is stored.
 int32_t item_to_store(ObThis* s, Slot* top, const uint16_t*) {
   const uint32_t index = index_of(top[-1]);
-  if (far_array(top[-2]) && index != no_item) return put_far_item(s, top[-2], top[-2], index);
+  if (far_array(top[-2]) && index != no_item) return put_far_item(s, /*result=*/top[-2], /*array=*/top[-2], index);
   top[-2].payload = {index, 0};  // target_place reads it
   return 1;
 }
 
-// A package for an item of the variable that has this array: one of the running routine, one that it got by reference,
-// or one of a group. Null when none has it.
+// A reference package, which says where a value passed by reference is stored: here, in an item of the variable that
+// has this array. That is a variable of the running routine, one that it got by reference, or one of a group. Null when
+// none has the array.
 RefPackage* package_with(ObThis* s, const ScriptArray* array, uint32_t item) {
   const auto has_it = [array](const OBDATA* variable) {
     if (!variable || !variable->is_array() || variable->is_reference()) return false;
@@ -186,7 +189,7 @@ int32_t fill(ObThis* s, ScriptArray* array, Slot* first, uint32_t count, uint16_
     OBDATA& value = first[i].node;
     const bool has_room = i < array->count;
     if (has_room && value.is_reference()) {
-      // A package on the value stack is known to its object in another way than one elsewhere.
+      // An object only counts the packages on the value stack that lead to it; now it must list this one.
       if (value.ref && value.mark == mark_owned) ot_take_out_refpak(*value.ref);
       *array->at(i) = take(first[i]);
     } else if (has_room && go_on) {
@@ -249,7 +252,8 @@ int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& slot = top[-int(op[1])];
   // Of an array that stays in another session, only the upper bound is ever asked for (Decoder::uses_part).
   if (OB_OBJECT_REMOTE* far = far_array(slot)) {
-    slot.node = far->getUpperBound(uint32_t(slot.payload.head));
+    const auto field = uint32_t(slot.payload.head);  // where the object has the array
+    slot.node = far->getUpperBound(field);
     return 1;
   }
   const OBDATA dimension = op[1] == 2 ? top[-1].node : node_integer(1);

@@ -350,6 +350,7 @@ bool change_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool 
   return change_by_type(s, target, value, opcode);
 }
 
+// Enters `assign` or `change` for the opcodes whose rows in opcodes.def have the word STORE.
 void add_assign_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define STORE(how, type) TargetChange::how == TargetChange::assign ? assign : change

@@ -9,7 +9,8 @@
 namespace kx {
 namespace {
 
-// Puts the result in the place of both operands. `null`: the operands can't be compared.
+// Puts the result in the place of both operands, and ends an operand's object if nobody else holds it. `null`: the
+// operands can't be compared.
 int32_t answer(ObThis* s, Slot* top, bool value, bool null) {
   drop_temporary(s, top[-1], /*object_dies=*/true);
   drop_temporary(s, top[-2], /*object_dies=*/true);
@@ -54,7 +55,8 @@ int32_t compare_objects(ObThis* s, Slot* top, const uint16_t*) {
 
 }  // namespace
 
-// Of a datetime the fraction of a second counts, too; of a time it does only for "not equal".
+// ot_compare_values() looks at whole seconds. Fractions of a second count for datetimes, but for times only with the
+// operator <>.
 int compare_moments(const OBDATA& a, const OBDATA& b, Relation relation) {
   const int order = ot_compare_values(a, b);
   if (order) return order;

@@ -1,5 +1,6 @@
 // Creating objects by name, copies of values, targets of compound assignments, and calls that are found by name or run
-// later.
+// later. Each handler answers whether the run goes on: also after an error, if there is an exception that can be
+// caught.
 #include <cstring>
 
 #include "runtime/classes/classes.h"
@@ -153,6 +154,7 @@ int32_t finish_call(ObThis* s, Slot* slot, Slot* top, int32_t status, OBDATA res
   }
   slot->set(result);
   if (is_single(result, type_decimal)) ot_free_val_ptr(result);  // the slot has the decimal itself
+  // The largest number of a type stands for an overflow in the called routine.
   if (status >= 0 && is_largest(result)) return rt_error(s, err_overflow);
   return status >= 0 || s->engine.pending_exception;
 }

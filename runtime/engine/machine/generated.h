@@ -9,13 +9,13 @@
 namespace kx {
 namespace {
 
-// The instruction: its operands are known, and whoever wants an address gets that of the decoded one.
+// What a body knows as `ip`. Operands, such as `ip->a`, come from `known`, and so are constants for the C++ compiler.
 struct Here {
-  const Ins* at;
-  Ins known;
-  uint32_t live;
-  uintptr_t floor;
-  const Ins** to;  // where `called` has led
+  const Ins* at;                // the decoded instruction
+  Ins known;                    // the same with its operands alone
+  uint32_t live;                // how many slots of the frame are in use
+  uintptr_t floor;              // how far down the thread's stack may grow
+  const Ins** to;               // a body that answers `called` or `stop` writes here where that leads
   bool (*release)(Slot* base);  // release_simply for this routine
   KX_INLINE const Ins* operator->() const { return &known; }
   KX_INLINE operator const Ins*() const { return at; }
@@ -49,6 +49,7 @@ KX_INLINE bool has_attention(const EngineState& e) {
 KX_ALL_INS(X)   // for AS
 #undef X
 
+// instructions.inc begins with what these words mean.
 #define AS(name) return do_##name(s, e, frame, base, ip)
 #define NEXT return next
 #define SKIP(words) return next
@@ -85,13 +86,17 @@ KX_ALL_INS(X)   // for AS
 //
 // DO is an instruction whose body stands in the routine, and BRANCH one that can also jump. For CALL and CALL_BRANCH the
 // runtime's function does the work. The routine ends with a RETURN or LAST. Instruction 12 has the label i12.
+//
+// A routine, and the runtime's function for an instruction, answers where the loop goes on. `has_returned` means that it
+// needn't: generated code goes on behind the call or instruction.
 
-// What release_simply does for one variable. Since that is empty afterwards, nothing has to be taken back when a later
-// one needs more.
+// What release_simply does for one variable. False: more is needed, and the runtime's function releases the variables.
+// Those that were released here are empty by then, so it passes them over.
 KX_INLINE bool release_variable(Slot* base, uint16_t slot, uint16_t type) {
   OBDATA& n = base[slot].node;
   if (!n.u || (type == unknown_type && !ot_type_loc(n))) return true;
   if (type == known_object || (type == unknown_type && n.is_object())) {
+    // The object would end now, unless it is the result, which lies in the frame's first slot.
     if (n.object->holder_count == 1 && n.object != base->node.object) return false;
     --n.object->holder_count;
   } else if (n.mark == mark_owned) {
@@ -109,6 +114,7 @@ KX_INLINE bool release_variable(Slot* base, uint16_t slot, uint16_t type) {
   const Ins* name(ObThis* s, Frame* frame, Slot* base, const Ins* code, uint32_t entry, uintptr_t floor)
 #define RELEASED_BY(name) constexpr auto release = release_##name;
 #define ENTRY(at) if (entry == at) goto i##at;
+// A call begins with the first values of the variables, VARIABLE and COPIED. The loop enters at one of the instructions.
 #define ENTRIES(others)                                                                                        \
   if (entry != from_call) [[unlikely]] {                                                                       \
     others                                                                                                     \

@@ -1,4 +1,7 @@
-// Finding the functions of routines, and going between them and the loop.
+// Scripts as machine code. A module is a shared library with generated functions, each of which does what the p-code of
+// one routine says. Here routines find their functions, and runs pass from the interpreter's loop into such a function
+// and back. Where a function here answers an instruction, the loop goes on there; `has_returned` stands for "behind the
+// call, as usual".
 #include <map>
 #include <mutex>
 
@@ -10,7 +13,7 @@
 namespace kx {
 namespace {
 
-// What the modules of the process offer.
+// What all modules that the process has loaded offer.
 struct Known {
   std::mutex mutex;
   std::set<const GeneratedRoutine*> modules;  // their tables
@@ -48,15 +51,17 @@ void bind_generated(DecodedRoutine& routine) {
     ++without_function;
     return;
   }
-  // There the loop hands the routine over to its function.
+  // At its beginning and at the heads of its loops, the routine now has an instruction that calls run_generated.
   for (const uint32_t entry : entries_of(parts.steps)) routine.lean.code[entry].label = ins_labels[ins_MACHINE];
 }
 
 // ---- Running
 
-// All that a caller needs is in its frame, so a deep recursion simply drops the thread's stack and begins it again.
+// Runs the routine of the session's frame from the instruction `at` on. Generated functions call each other on the
+// thread's stack. When `room` is used up, all of them return, and the loop goes on in the innermost routine, which
+// leads back here, with an empty stack. Nothing is lost, since the interpreter's frames have all that the callers need.
 const Ins* run_generated(ObThis* s, const Ins* at) {
-  constexpr uintptr_t room = 32 << 10;  // bytes of the thread's stack, for functions that call each other
+  constexpr uintptr_t room = 32 << 10;  // bytes
   Frame* const frame = s->engine.frame;
   const Ins* const code = frame->routine->lean.code.data();
   const uintptr_t floor = reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) - room;
@@ -66,6 +71,8 @@ const Ins* run_generated(ObThis* s, const Ins* at) {
   return frame[-1].ip;
 }
 
+// For a generated function that calls a routine without one, or has no room left: makes the routine's frame, behind
+// that of the caller, and answers its first instruction.
 const Ins* enter_in_loop(ObThis* s, Frame* caller, const CallTarget& target, Slot* slot0) {
   Slot* variable = slot0 + 1 + target.parameters;
   const DecodedRoutine& routine = *target.routine;
@@ -76,21 +83,27 @@ const Ins* enter_in_loop(ObThis* s, Frame* caller, const CallTarget& target, Slo
   return static_cast<const Ins*>(target.code);
 }
 
+// For generated code: releases what a text, blob, decimal or date has outside of its node.
 void free_payload(OBDATA& n) { ot_free_val_ptr(n); }
 
+// Runs an instruction that generated code does only in part, such as a division, without the error for a zero. The
+// loop goes on behind it. `live` is the number of the frame's slots in use.
 const Ins* generated_rest(ObThis* s, Frame* frame, const Ins* at, uint32_t live, InsCode code) {
-  const Ins* const to = instruction_functions[code](s, frame, at, live, /*floor=*/0);
+  const Ins* const to = instruction_functions[code](s, frame, at, live, /*floor=*/0);  // only calls need one
   if (to != has_returned) return to;
   s->engine.frame = frame;
   return at + words_of(code);
 }
 
+// After an instruction that has failed, or during which something has happened that the session must look at, such as
+// an exception.
 const Ins* generated_stop(ObThis* s, const Ins* next, bool failed) { return look_up(s, next, failed); }
 
+// The same before a jump back to `next`, so that a loop can be stopped.
 const Ins* generated_attention(ObThis* s, Frame* frame, const Ins* next) {
   frame->ip = next;
   s->engine.frame = frame;
-  s->engine.expr_stack_top = nullptr;  // stack_top finds it by the instruction
+  s->engine.expr_stack_top = nullptr;  // unknown: stack_top() works it out from `next`
   return look_up(s, next, /*failed=*/false);
 }
 

@@ -32,14 +32,14 @@ struct RoutineParts {
   };
   struct Released {
     uint16_t slot;
-    uint16_t type;  // as known_type says
+    uint16_t type;  // a simple type, or a kind of value such as known_object (decode/known_type.h)
   };
   std::vector<MachineStep> steps;
   uint16_t parameters;
   std::vector<Variable> variables;  // the first values of those behind the parameters
   std::vector<Released> released;   // what may own or hold something when the routine ends
 
-  explicit RoutineParts(const DecodedRoutine&);  // one that bind_generated hasn't changed yet
+  explicit RoutineParts(const DecodedRoutine&);  // before its code is changed to lead to the function
   Fingerprint fingerprint() const;
 };
 // Where the loop hands a routine over to its function: at the beginning and at the heads of loops.

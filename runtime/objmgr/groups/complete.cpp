@@ -43,12 +43,12 @@ bool ob_group_resolve_inherited(ObThis* s, OB_GROUP_DATA& group) {
     const bool found = ob_resolve_inherited_slot(s, group, *entry);
     if (found || !is_ancestor) continue;
     has_all_ancestors = false;
-    const bool is_run = s->running || s->mode == SessionMode::deployed;  // the application of a program comes first
+    // A program loads its application before anything runs.
+    const bool is_run = s->running || s->mode == SessionMode::deployed;
     if (is_run && !s->engine.pending_exception)
       rt_error(s, err_missing_ancestor_in, type_name(group, *entry), group.group_name());
   }
-  const bool may_lack_some = !s->image_rebuild;  // while a menu is edited
-  return has_all_ancestors || may_lack_some;
+  return has_all_ancestors || !s->needs_ancestors;
 }
 
 // Makes the class's slots and first values. What it has stored of its ancestor is used if the ancestor is still the one
@@ -62,7 +62,7 @@ bool make_tables(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) 
     ob_load_instance_image(s, *type.group, *type.entry);
     return true;
   }
-  if (!ob_build_proto_vtable(s, *type.group, *type.entry) && s->running && s->image_rebuild) return false;
+  if (!ob_build_proto_vtable(s, *type.group, *type.entry) && s->running && s->needs_ancestors) return false;
   type.entry->image.clear();  // stored values own nothing
   return ob_build_instance_image(s, *type.group, type.id());
 }
@@ -119,7 +119,7 @@ bool Completion::add(OB_GROUP_DATA& group) {
   const bool fits = ob_check_group(group, built_in);
   if (fits && built_in) return true;
   if (fits && ob_group_resolve_inherited(s_, group) && has_main_class(s_, group)) {
-    ob_follow_built_in(s_, group);
+    ob_follow_built_in(s_, group);  // built-in classes may have got more members since the group was compiled
     return true;
   }
   member.state = failed;

@@ -1,3 +1,4 @@
+// A GroupLoader has the libraries that sessions share, and a number for each group in them.
 #include "runtime/objmgr/groups/group_loader.h"
 
 #include <sys/stat.h>
@@ -40,7 +41,7 @@ GroupLibrary::GroupLibrary(std::u16string name) : path(std::move(name)), file_pa
 const Library* GroupLibrary::open() {
   if (opened_) return file_.get();
   opened_ = true;
-  if (same_name(path, builtin_library)) publish_builtin_library();
+  if (same_name(path, builtin_library)) publish_builtin_library();  // then it can be opened like a file
   state_ = FileState::of(file_path);
   try {
     file_ = std::make_unique<Library>(file_path);
@@ -134,6 +135,7 @@ uint16_t GroupLoader::number(GroupLibrary& library, std::u16string_view entry) {
   return made;
 }
 
+// A session whose library list has changed gets another loader. Its groups keep their numbers, which values still have.
 void GroupLoader::take_over(GroupLoader& old) {
   std::lock_guard lock(old.mutex);
   for (const auto& known : old.libraries_)
@@ -159,12 +161,13 @@ void GroupLoader::publish(const std::shared_ptr<OB_GROUP_DATA>& group) {
   groups_[group->id].data = group;
   const auto leads_back = [&](const auto& one) { return std::ranges::count(one->ancestors, group) != 0; };
   const bool is_in_ring = std::ranges::any_of(with_ancestors(group), leads_back);
-  // The pointer has no object: it is there for what it does when the last loader lets go of it.
+  // Such groups would keep each other for ever. So there is a pointer without an object, which parts them when the last
+  // loader lets go of it.
   if (is_in_ring) rings_.emplace_back(nullptr, [group](void*) { group->ancestors.clear(); });
 }
 
 void GroupLoader::refresh() {
-  if (common_) return;
+  if (common_) return;  // for running applications, which keep the libraries as they were
   for (GroupInfo& info : groups_)
     if (info.library && info.library->changed()) info.data.reset();
   for (const auto& library : libraries_) library->refresh();

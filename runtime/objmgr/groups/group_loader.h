@@ -88,8 +88,8 @@ class GroupLoader {
   const bool machine_code_;
   std::vector<std::unique_ptr<GroupLibrary>> libraries_;
   std::vector<GroupInfo> groups_;  // by number
-  // Groups whose classes descend from each other would keep each other for ever: the last loader to know them parts
-  // them.
+  // Groups whose classes descend from each other would keep each other in memory for ever. When the last loader that
+  // knows them ends, what stands here parts them.
   std::vector<std::shared_ptr<void>> rings_;
 };
 
@@ -113,12 +113,12 @@ struct Belongings {
 // A session's library list, with what the session keeps in mind of its groups while it loads or edits them. Groups are
 // named by number.
 struct LibraryList {
-  std::vector<LibraryNode> nodes;                       // the system library first
-  std::unordered_set<uint16_t> making;                  // groups that exist in this session only
-  FacesMet faces;                                       // of all groups that the session has had
+  std::vector<LibraryNode> nodes;       // the system library first
+  std::unordered_set<uint16_t> making;  // groups that exist in this session only
+  FacesMet faces;  // which versions of classes the session's groups, also earlier ones, were compiled against
   std::unordered_map<uint16_t, Belongings> belongings;  // of groups that are copies, until they are saved
   class Completion* completion = nullptr;  // at work on the groups that have just been read; see complete.cpp
-  std::vector<uint16_t> arrived;           // groups not yet offered to others, and without variables
+  std::vector<uint16_t> arrived;           // groups that have just come, and are still without variables
   std::vector<uint16_t> fresh;             // groups whose variables still lack the objects they begin with
   int loading = 0;                         // loads in progress, one within the other
   std::u16string appl_library;             // where the application lies, which has the global variables

@@ -11,14 +11,15 @@
 namespace kx {
 namespace {
 
-// Applications and data-presentation objects are found by other ways.
+// The kinds of entries that are looked at; those with ".xxy" are proxies. Applications and data objects are found by
+// other ways.
 constexpr std::u16string_view searched[] = {u".fun", u".grp", u".men", u".str", u".udo", u".win", u".xxy"};
 
 // One search for a name, and what it has found.
 class Search {
  public:
   Search(ObThis* s, std::u16string_view name, GlobalSymbol::Kind kind) : s_(s), name_(name), kind_(kind) {
-    s->last_error = group_read;
+    s->last_error = group_read;  // none so far
   }
   // Whether the search is over: the name was found, or the group that has it can't be loaded.
   bool in_node(const LibraryNode& node);
@@ -54,10 +55,11 @@ bool Search::in_application(const LibraryNode& node) {
   const LibraryList& list = *s_->liblist;
   if (list.appl_entry.empty() || !same_name(node.path, list.appl_library)) return false;
   const bool found = in_group(open_entry(s_, *node.library, list.appl_entry));
-  s_->last_error = group_read;
+  s_->last_error = group_read;  // an application that can't be loaded is passed over
   return found;
 }
 
+// Groups that this session is compiling or editing aren't in the library yet, or differ from what is there.
 bool Search::in_groups_made_here(const LibraryNode& node) {
   if (s_->liblist->making.empty()) return false;
   for (const std::u16string_view extension : extensions()) {
@@ -97,13 +99,15 @@ bool Search::in_list() {
   // No iterator: loading a group can add its library to the list.
   for (size_t i = 0; i < s_->liblist->nodes.size(); ++i) {
     const LibraryNode node = s_->liblist->nodes[i];
-    if (node.kind != LibraryNode::found && in_node(node)) return true;
+    const bool is_listed = node.kind != LibraryNode::found;  // else only a group came from there
+    if (is_listed && in_node(node)) return true;
   }
   return false;
 }
 
 GlobalDeclaration Search::result() const {
   if (!found_) return {};
+  // Of a symbol, `b` is the number of the class, variable or function, and `a` of a function the class that has it.
   const uint16_t class_of_function = kind_ == GlobalSymbol::function ? found_->a : no_class;
   return {group_->id, class_of_function, found_->b};
 }

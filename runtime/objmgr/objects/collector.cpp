@@ -353,7 +353,7 @@ GroupSlot::Lock lock_of(const ObThis* s, uint16_t group) {
 
 bool ob_lock_group_readwrite(ObThis* s, uint16_t group) {
   GroupSlot* slot = slot_of(s, group);
-  if (!slot || slot->lock == GroupSlot::pinned) return false;
+  if (!slot || slot->lock == GroupSlot::pinned) return false;  // the built-in classes: they stay in any case
   slot->lock = GroupSlot::locked;
   ++slot->lock_count;
   return true;

@@ -69,6 +69,7 @@ void review(const ObThis* s, SessionClass& type) {
 
 }  // namespace
 
+// The class of all objects that live in other sessions or processes: it has no slots and no fields.
 SessionClass foreign_class;
 
 void ob_review_light_classes(ObThis* s) {
@@ -100,10 +101,11 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
   type.targets = shared->targets.data();
   type.slots = uint32_t(shared->targets.size());
   type.fields = shared->field_count();
-  check_binding(s, type);
+  check_binding(s, type);  // where code knows another version of the class, its members will be found by name
   type.structure = shared->entry->descriptor.autoinstantiate();
   for (const OB_RUNTIME_CLASS* c = shared; c && !type.menu; c = c->parent) type.menu = c->id == ids::type::menu;
   review(s, type);
+  // In a value that refers to an instance, all but the pointer is the same for the whole class.
   const OBDATA reference = make_node(0, flags_heap, shared->id, shared->group->id);
   std::memcpy(&type.object_meta, &reference.flags, sizeof type.object_meta);
   return &type;
@@ -111,12 +113,12 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
 
 // Memory for further objects of the class, which join the list of free ones.
 void add_slab(ObThis* s, SessionClass& type) {
-  if (type.slabs.size() > 4) ob_consider_ring_search(s);
+  if (type.slabs.size() > 4) ob_consider_ring_search(s);  // objects that only refer to each other may have the memory
   const size_t size = sizeof(OB_OBJECT_LOCAL) + type.shared->field_count() * sizeof(OBDATA);
   type.instance_size = uint32_t(size);
   const uint32_t count = slab_instances(type.slabs.size());
   std::byte* slab = type.slabs.emplace_back(new std::byte[size * count]).get();
-  take_pages(slab, size * count);
+  take_pages(slab, size * count);  // all at once, which is quicker than one by one
   // From the last to the first, so that the list of free ones begins with the first.
   for (uint32_t i = count; i-- > 0;) {
     auto* o = new (slab + i * size) OB_OBJECT_LOCAL(s);
@@ -237,7 +239,8 @@ bool init_fields(ObThis* s, OB_OBJECT_LOCAL* o) {
 
 void set_parent(OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
   o->parent = node_object(parent, no_class, no_group);
-  if (parent) parent->addHolder(&o->parent, false, true);
+  // When the parent ends, this place is emptied; but it doesn't keep the parent alive.
+  if (parent) parent->addHolder(&o->parent, /*counted=*/false, /*inside=*/true);
 }
 
 // A menu that a script makes belongs to the window in which the script runs.
@@ -277,7 +280,7 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
   set_parent(o, parent);
   o->no_destructor = true;  // as long as fields may be missing
   if (!init_fields(s, o)) {
-    o->destroy(true);
+    o->destroy(/*even_on_failure=*/true);
     return false;
   }
   if (type.menu && s->running) set_menu_owner(s, o);
@@ -291,10 +294,10 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
     return false;
   }
   if (status < 0) {
-    o->destroy(true);
+    o->destroy(/*even_on_failure=*/true);
     return false;
   }
-  o->no_destructor = s->engine.pending_exception;
+  o->no_destructor = s->engine.pending_exception;  // the constructor has thrown it, so it wasn't completed
   return true;
 }
 
@@ -302,15 +305,15 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
 
 OB_OBJECT_BASE* ob_create_object(ObThis* s, SessionClass& type, OB_OBJECT_BASE* parent) {
   OB_OBJECT_LOCAL* o = take_instance(s, type);
-  o->stacked = true;
+  o->stacked = true;  // the caller's slot isn't among its holders, so the stack is searched before it may end
   if (type.light) return o;
   const TraceSpan traced(Activity::create, *o);
   if (traces_objects(s) && is_light(type)) return o;
-  need_ring_search(s);
-  ++o->holder_count;  // its own scripts may let go of it, and garbage may be collected
+  need_ring_search(s);  // only that finds objects which refer to each other, and this may become one
+  ++o->holder_count;    // or it might end before the caller has it: its own scripts may let go of it
   bool made;
   {
-    const RtLevelGuard level(s);
+    const RtLevelGuard level(s);  // when it ends, garbage may be collected
     made = complete(s, o, parent);
   }
   if (!made) return nullptr;
@@ -334,7 +337,7 @@ OB_OBJECT_BASE* ob_copy_rtinst(ObThis*, OB_OBJECT_BASE* object) {
 OB_OBJECT_BASE* OB_OBJECT_LOCAL::copy() {
   if (type->flat && !parent.object) {
     OB_OBJECT_LOCAL* const made = take_blank_instance(session, *type);
-    made->underlying = underlying;
+    made->underlying = underlying;  // what C++ code has attached to the object
     ob_copy_flat_fields(session, made->fields(), fields(), type->shared->field_count());
     return made;
   }
@@ -387,10 +390,11 @@ void destroy_inner_objects(OB_OBJECT_LOCAL& outer) {
   for (const OB_RUNTIME_CLASS* c = outer.type->shared; c && class_kind(c->id) == ClassKind::group; c = c->parent) {
     const std::vector<LookupEntry>& declared = c->entry->fields.entries;
     for (auto field = declared.rbegin(); field != declared.rend() && slot; ++field) {
-      if (!field->in_use() || field->a & field_no_slot) continue;
+      if (!field->in_use() || field->a & field_no_slot) continue;  // a constant, for example
       const OBDATA& value = outer.fields()[--slot];
-      const bool inner = !(field->node.flags & flag_variable) && value.is_object() && value.object;
-      if (inner && value.object->getParent() == &outer) value.object->destroy(true);
+      const bool is_variable = field->node.flags & flag_variable;  // else it is there for an inner object
+      if (is_variable || !value.is_object() || !value.object) continue;
+      if (value.object->getParent() == &outer) value.object->destroy(/*even_on_failure=*/true);
     }
   }
 }
@@ -398,8 +402,8 @@ void destroy_inner_objects(OB_OBJECT_LOCAL& outer) {
 }  // namespace
 
 // The destructor comes first, then the inner objects. After that nobody refers to the object any more, and its fields
-// and memory can go.
-int32_t OB_OBJECT_LOCAL::destroy(bool) {
+// and memory can go. `even_on_failure` only matters to objects elsewhere.
+int32_t OB_OBJECT_LOCAL::destroy(bool /*even_on_failure*/) {
   if (!live) return call_failed;
   ObThis* const s = session;
   int32_t status = call_done;
@@ -410,7 +414,7 @@ int32_t OB_OBJECT_LOCAL::destroy(bool) {
     const TraceSpan traced(Activity::destroy, *this);
     live = false;
     if (!no_destructor && has_script(*type->shared->entry, ids::fluxobject::event::destroy)) {
-      const RunsAllTheSame runs(s);
+      const RunsAllTheSame runs(s);  // also while the application ends
       status = run_life_event(this, ids::fluxobject::event::destroy);
     }
     if (holders) destroy_inner_objects(*this);          // they are among the holders
@@ -441,7 +445,7 @@ void ob_destroy_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
         o->no_destructor = true;
         o->releaseHolders();  // or it would take its inner objects along, with their scripts
       }
-      o->destroy(true);
+      o->destroy(/*even_on_failure=*/true);
     }
     if (!is_short) ++round;  // only a round for all objects counts
   }

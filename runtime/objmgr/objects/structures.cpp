@@ -10,7 +10,7 @@ namespace {
 
 bool has_parts(const OBDATA& n) { return n.is_array() || (n.is_class() && !n.is_enumerated()); }
 
-// Whether the value is an array whose end frees nothing but payloads.
+// Whether the value is an array of numbers, texts and the like, so that no object ends with it.
 bool holds_no_objects(const OBDATA& array) {
   const uint16_t type = array.array ? array.array->item_type() : uint16_t(type_long);
   return array.is_array() && type < type_code_count && type != type_any;
@@ -26,7 +26,8 @@ uint32_t kind_of(const OBDATA& n) {
 // Copies a value for another field. A text is shared.
 inline OBDATA own_copy(ObThis* s, OBDATA from) {
   if (!from.u || !held_by_pointer(from.type)) return from;
-  if (from.mark == mark_borrowed && from.type != type_decimal) return from;  // a first value, which the class has
+  // What is borrowed is a first value, which belongs to the class. But a borrowed decimal can also lie in a stack slot.
+  if (from.mark == mark_borrowed && from.type != type_decimal) return from;
   if (from.type == type_string) {
     from.p = s->lvalue_subpool->share(from.p);
     return from;

@@ -113,7 +113,7 @@ int32_t run_for_sender(ObThis* s, ObRequest& request) {
 void end_when_done(ObThis* s) {
   ObSession* const session = s->links->session_object.get();
   if (!session) return;
-  session->lookAtObject();
+  session->updateLive();  // other sessions ask whether the object is still there
   if (!session->isDone()) return;
   s->request_queue->close();
   if (s->engine.halt_flag()) s->request_queue->cancelAll();
@@ -147,7 +147,7 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
   Pass pass;
   pass.exit = exit;
   if (const RequestPtr request = queue.nextRequest(mode)) {
-    const TimerWork work(false);
+    const TimerWork work(/*is_timer=*/false);  // also if a timer's script waits meanwhile
     pass.result = request->isSync() ? run_for_sender(s, *request) : run_request(s, *request);
     if (s->debug_trace.on(debug_requests))
       s->debug_trace.write(debug_requests, u"Queue(%08X) ExecutedRequest: (%08X) result(%08X)", uint32_t(uintptr_t(s)),
@@ -173,7 +173,7 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
 }  // namespace
 
 int32_t ob_execute_single_message(ObThis* s, bool local_only, bool allow_pump, bool& more) {
-  ob_send_changed_values(s);
+  ob_send_changed_values(s);  // what the script has changed in objects of other sessions
   const ObRequestQueue::Mode mode = local_only ? ObRequestQueue::local : ObRequestQueue::everything;
   const Pass pass = executeOneRequest(s, mode, allow_pump, false);
   more = pass.more;
@@ -183,7 +183,7 @@ int32_t ob_execute_single_message(ObThis* s, bool local_only, bool allow_pump, b
 bool ob_run_waiting_work(ObThis* s) {
   const auto goes_on = [s] { return !s->engine.pending_exception && !s->engine.halt_flag(); };
   if (!goes_on()) return false;
-  const ReentryMark mark(s);
+  const ReentryMark mark(s);  // exceptions of this work don't reach the script that waits
   for (bool more = true; more && goes_on();) ob_execute_single_message(s, false, true, more);
   return goes_on();
 }

@@ -1,3 +1,7 @@
+// The script functions triggerevent and postevent, which run an event of an object now or later.
+//
+// Most scripts only name the event and pass nothing along. If that event is a plain script, it is a KnownEvent: found
+// once (find_known_event), it is called without being looked up again. All others go the usual way, as a request.
 #include "runtime/objmgr/sessions/events.h"
 
 #include "runtime/classes/classes.h"
@@ -19,14 +23,13 @@
 namespace kx {
 namespace {
 
-// Runs an event whose script was found before, without looking for it again.
 CallResult run_known_event(ObThis* s, OB_OBJECT_BASE* object, const KnownEvent& known) {
   auto arguments = known.arguments;  // a copy, since the call takes its arguments over
   Slot result;
-  const CurrentWindow current(s, object);
+  const CurrentWindow current(s, object);  // the window around the object is the current one while the event runs
   const CallResult status = run_from_outside(s, {.target = known.routine.target, .object = object},
                                              std::span(arguments).first(known.count), result);
-  drop_temporary(s, result, /*object_dies=*/true);
+  drop_temporary(s, result, /*object_dies=*/true);  // nobody gets the result; an object that only it holds ends
   return status;
 }
 
@@ -68,7 +71,7 @@ class FN_EventRequest final : public ObRequest {
 
   // An application that is suspended runs no events, which counts as success.
   CallResult FN_RunEventNow() {
-    OB_OBJECT_BASE* const object = target_.object;  // null: it has ended since
+    OB_OBJECT_BASE* const object = target_.object;  // null: a script has destroyed it meanwhile
     if (!object || FN_RtSuspended(session_)) return call_done;
     if (!known_as.empty()) {
       if (const KnownEvent* known = find_known_event(session_, *object, known_as))
@@ -76,9 +79,8 @@ class FN_EventRequest final : public ObRequest {
       slot = event_named(session_, object, known_as).slot;
     }
     if (has_arguments) fnSetMessageArgs();
+    // Only system events get these arguments as parameters, too, as if a window message had brought them.
     if (!has_arguments || system_event == no_system_event) return run_with_empty_arguments(object);
-
-    // A system event gets the script's arguments as if a window message had brought them.
     const Message message{.wparam = uint32_t(word_argument), .lparam = long_argument};
     const auto event = SystemEvent(system_event);
     MessageArguments arguments(session_, object, message, event);
@@ -87,8 +89,8 @@ class FN_EventRequest final : public ObRequest {
     return rtRoutineExec(session_, {.instance = object}, slot, arguments.list, {.is_event = true}).status;
   }
 
-  // The name, if find_known_event has found the event. It is asked again when the event runs, since what it finds may
-  // give way to other events meanwhile.
+  // The event's name, if it is a KnownEvent. That itself can't be kept until the event runs: only so many are known at
+  // a time, and others may have taken its place by then.
   std::u16string known_as;
   uint16_t slot = no_slot;
   uint16_t system_event = no_system_event;
@@ -222,8 +224,8 @@ RequestPtr event_request(OB_OBJECT_BASE* object, const OBDATA& event) {
   return fnResolveEventId(object->session, *request, object, event) ? request : nullptr;
 }
 
-// Most calls only name an event, without arguments for it, and there is a quick way for these. Null for any other call,
-// and for an event that needs more care. `name` is as the script writes it.
+// The event that a call names, if it passes nothing along and the event is a KnownEvent; or null. `name` is as the
+// script writes it.
 static const KnownEvent* named_event(ObThis* s, uint32_t count, std::u16string_view& name) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const OBDATA* event = count == 1 ? ot_get_next_evaled_arg(s) : nullptr;
@@ -266,6 +268,7 @@ static bool runs_events(const ObThis* s) {
   }
 }
 
+// For the interpreter, which calls such an event like a function, without fnTriggerEvent.
 const KnownEvent* event_to_call(ObThis* s, OB_OBJECT_BASE& object, const OBDATA& name) {
   if (name.type != type_string || name.is_null()) return nullptr;
   if (name.is_array() || name.is_reference()) return nullptr;

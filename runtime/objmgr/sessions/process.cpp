@@ -220,10 +220,10 @@ void ObSession::releaseAll() {
 void ObSession::startedFor(const ObExport* object) {
   started_for_ = object ? object->stamp : 0;
   awaited_ = false;
-  lookAtObject();
+  updateLive();
 }
 
-void ObSession::lookAtObject() {
+void ObSession::updateLive() {
   if (purpose_ == own_run) return;
   const bool wanted = purpose_ == outside || findObject(started_for_);
   live_ = wanted && !own_->engine.halt_flag();

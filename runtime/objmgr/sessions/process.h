@@ -71,7 +71,7 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   std::shared_ptr<ObExport> getObjectWrapper(OB_OBJECT_BASE&);  // the same one as long as somebody has it
   OB_OBJECT_BASE* findObject(uint32_t stamp) const;             // null when it has been destroyed
   void startedFor(const ObExport*);  // the object that the session was to make; null: that has failed
-  void lookAtObject();               // finds out what isLive() answers from now on
+  void updateLive();                 // finds out what isLive() answers from now on
   void releaseUnused();              // lets go of objects that others don't hold any more
   void releaseAll();                 // and of those that they hold
   bool isDone() const;               // it has nothing more to exist for

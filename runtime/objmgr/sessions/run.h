@@ -14,8 +14,8 @@ struct RuntimeOptions {
   std::u16string_view module_path = {};  // the host's own file
   std::u16string_view application = {};  // none: the default application
   std::span<const std::u16string> libraries = {};
-  ObThis* sharing = nullptr;  // a session with which the new one shares the built-in classes
-  bool native_code = false;
+  ObThis* sharing = nullptr;                 // a session with which the new one shares the built-in classes
+  bool native_code = false;                  // scripts may have machine code
   std::shared_ptr<GroupLoader> loader = {};  // of a session with the same libraries; see ob_set_liblist
   uint32_t restrictions = 0;                 // what its scripts may not do
 };
@@ -46,7 +46,7 @@ int32_t FN_RunWindow(ObThis*, const ApplicationRun&, std::u16string_view window_
 struct ExecutableRecord {
   std::u16string_view path;  // of the running program, which has its libraries at its end
   std::u16string_view command_line;
-  int32_t show_command = -1;
+  int32_t show_command = -1;  // how the first window is shown; -1: as it likes
   bool native_code = false;
 };
 // Runs the application of a program, in a runtime of its own. Answers the exit value; 1 after an error that nobody
@@ -72,6 +72,7 @@ bool FN_StartApplication(ObThis*, OB_CLASS_HNDL type);        // whether its ope
 int32_t FN_CloseApplication(ObThis*, bool fire_close_event);  // its exit value
 int32_t ot_halt(ObThis*, bool run_close_event);               // the HALT statement: all scripts stop
 void FN_FreeAppInfo(ObThis*);                                 // what a run leaves open
+// Makes these the application class and object of the session.
 void rt_set_class_handle(ObThis*, OB_CLASS_HNDL type, OB_OBJECT_BASE* application);
 // The global variables error and message, or null.
 OB_OBJECT_BASE* ob_get_global_object(ObThis*, std::u16string_view name);
@@ -103,10 +104,12 @@ class RunsAllTheSame {
   const bool halted_;
   const bool suspended_;
 };
+// How many response windows are open.
 inline int32_t FN_RtRespCnt(const ObThis* s) { return s->app_info ? s->app_info->responseCount : 0; }
 inline OB_OBJECT_BASE* FN_GetApplicationObInst(const ObThis* s) {
   return s->app_info ? s->app_info->applicationObject.object : nullptr;
 }
+// The host's window for messages that the runtime doesn't handle.
 inline void FN_RunSetHelperWindow(ObThis* s, uint32_t window) {
   if (s->app_info) s->app_info->helperWindow = window;
 }

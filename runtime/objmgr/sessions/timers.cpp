@@ -70,14 +70,12 @@ void obTimerProc(uint32_t, uint32_t id, uint32_t) {
   OB_OBJECT_BASE* const object = ob_get_timer_object_mgr().due(id);
   if (!object) return;
   ObThis* const s = object->session;
-  ObThis* const outer = rt_get_current_this();  // a thread may serve several sessions
-  rt_add_task(s);
+  const ThreadBinding binding(s);  // a thread may serve several sessions, and works for this one now
   constexpr bool is_timer = true;
-  const TimerWork work(is_timer);
+  const TimerWork work(is_timer);  // people who are typing mustn't notice: whoever could disturb them asks for this
   OBDATA result;
   object->invokeStatic(nullptr, ids::timing::event::timer, 0, nullptr, result);
   ot_free_out_node(s, result);
-  rt_add_task(outer);
 }
 
 // False for an interval that no timer has, and for an object whose timer runs already.

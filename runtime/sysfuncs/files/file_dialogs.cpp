@@ -75,7 +75,7 @@ int32_t answer_chosen(ObThis* s, uint32_t count, FileQuestion::Kind kind) {
   RefPackage* path = arguments.variable();
   RefPackage* file = arguments.variable();
   const OBDATA* files = file ? ot_ref_place(s, *file) : nullptr;
-  if (!path || !files) return 1;  // the variables belonged to an object that is gone: an error is pending
+  if (!path || !files) return 1;  // a variable's object is gone; 1, since the error has been raised already
   question.multiple = files->is_array();
   if (kind == FileQuestion::save) question.name = text_at(s, path).substr(0, longest_name);
   if (arguments.more()) question.extension = arguments.text();

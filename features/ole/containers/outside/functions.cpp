@@ -53,7 +53,7 @@ class Asked {
     if (!record_ || !record_->obj()) return false;
     ObThis* const s = session();
     const ThreadBinding binding(s);  // the thread works for the window's session now
-    const RtLevelGuard level(s);
+    const RtLevelGuard level(s);     // after the outermost call from outside of scripts, garbage is collected
     CallArguments list(s, std::move(arguments));
     const CallOutcome called = call_by_name(s, record_->obj(), /*event=*/false, name, list);
     const bool good = called.succeeded() && !called.value().is_null();
@@ -311,8 +311,9 @@ Asked component(uint32_t window) {
 // How far a function goes: `outside` are files, and code that isn't here yet. Both are closed to secured sessions.
 enum class Reach : uint8_t { inside, outside };
 
-// Does some work with the component in a control, and answers its code. No script functions are called for it, since an
-// olecustomcontrol has none that put another component in.
+// Does some work with the component in a control, and answers the code that `work` gives; `not_shown` if there is no
+// such control, or its session may not do that. No script functions are called for it, since an olecustomcontrol has
+// none that put another component in.
 template <class Work>
 int32_t ask_component(uint32_t window, Reach reach, Work&& work) {
   const Asked asked = component(window);
@@ -369,9 +370,9 @@ int32_t KXROI_ControlClipboardCopy(uint32_t window) {
 }
 int32_t KXROI_ControlClipboardCut(uint32_t window) {
   return ask_component(window, Reach::inside, [](OleRecord& record, KXOLEIP& control) {
-    const int16_t copied = ClipboardCopy(record);
-    if (!copied) control.Clear();
-    return copied;
+    const int16_t failure = ClipboardCopy(record);
+    if (failure == 0) control.Clear();
+    return failure;
   });
 }
 int32_t KXROI_ControlClipboardPaste(uint32_t window) {
@@ -447,7 +448,9 @@ int32_t KXROI_ErrorMessage(uint32_t window, int32_t code) {
   const int32_t error = is_packed ? high : low;
   const int32_t number = is_packed ? low : 0;
   const ThreadBinding binding(record->runtime);
-  const std::u16string_view format = message_text(code > 0 ? 8021 : 8022);
+  constexpr int information = 8021;  // numbers of messages
+  constexpr int failure = 8022;
+  const std::u16string_view format = message_text(code > 0 ? information : failure);
   const std::u16string text = format_text(format, -error, KXROI_ErrorText(error), number);
   FN_MessageBox(record->runtime, u"KX Remote Object", text, box_ok);
   return code < 0;

@@ -220,8 +220,8 @@ void Viewer::select_text() {
   if (const Ref<ui::Edit> edit = editor()) edit->select_all();
 }
 
-// Puts the editor over the piece of the current item. Without the focus, or when the item is out of sight, the editor
-// waits outside the window.
+// Puts the editor over the current item. Its piece is what the window shows of it in the current row, and the strip is
+// the band of that row. Without the focus, or when the item is out of sight, the editor waits outside the window.
 void Viewer::place_editor() {
   ui::Edit& edit = *editor_;
   const auto [strip, piece] = current_piece();
@@ -262,7 +262,8 @@ void Viewer::typed() {
   const DefinitionPtr definition = store->hold_definition();
   const Field& field = definition->field(edited_.column - 1);
   std::u16string text = text_of(*editor_);
-  // A mask may show less than the value has, which stays as it is until something else is seen there.
+  // A mask may show less than the value has. While it shows what it would show for the stored value, nobody has changed
+  // anything, and that value stays whole.
   const std::u16string before = plain_text(store->item(store->current_row(), edited_.column), field.type);
   if (editor_ == mask_edit_ && field.mask && editor_->text() == field.mask->show(before)) text = before;
   const bool rounded = editor_ == mask_edit_ && is_rounded(text, field);
@@ -329,7 +330,7 @@ void Viewer::choose(const Value& value) {
   if (!shows(store) || !store->can_be_typed_in(store->current_row(), store->current_column())) return;
   const std::u16string text = plain_text(value, store->definition().field(store->current_column() - 1).type);
   if (!store->set_text(text) || store->accept_text()) return;
-  if (store->pending_text() == text) store->drop_text();
+  if (store->pending_text() == text) store->drop_pending_text();
 }
 
 // Chooses by the index among all choices. The chosen row of a lookup becomes the current one there, so that the event

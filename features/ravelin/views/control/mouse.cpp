@@ -39,7 +39,8 @@ Viewer::Drag Viewer::grip_at(Point at) const {
   // Just right of an edge, the column in front of it is the one that changes.
   const Found before = target_at({at.x + (right_to_left() ? reach : -reach), at.y});
   const int32_t edge = right_to_left() ? before.box.x : before.box.right();
-  const bool on_edge = before.caption && before.cell && std::abs(at.x - edge) <= reach;
+  const bool is_heading = before.caption && before.cell;  // of a grid's column
+  const bool on_edge = is_heading && std::abs(at.x - edge) <= reach;
   if (on_edge && root.on(u"grid.columnmove")) return drag(Drag::width, before);
   const Found above = target_at({at.x, at.y - foot_reach});
   const bool at_foot = above.row && !scene_.layout->form && at.y >= above.band_area.bottom() - foot_reach;
@@ -123,6 +124,7 @@ void Viewer::press(const Mouse& mouse) {
   const bool was_current = found.row == store->current_row() && column == store->current_column();
   if (found.row) {
     active_pane_ = std::min(found.pane, panes() - 1);  // the event may have ended the second pane
+    // Shift selects from the anchor. If there is none, or its row has gone, that is the row that was current until now.
     const bool has_anchor = store->row_of_id(anchor_id_);
     if (!has_anchor) anchor_id_ = store->row_id(store->current_row());
     if (!move_to(found.row, column, Reveal::item)) return;
@@ -135,7 +137,8 @@ void Viewer::press(const Mouse& mouse) {
   const bool on_row = found.row && found.row == store->current_row();
   const bool on_item = on_row && found.column() && found.column() == store->current_column();
   if (on_item && !selecting && !scene_.locked) work_item(found, mouse, was_current);
-  if (found.row && root.on(u"selected.mouse") && !list_ && !mouse.with.control) begin_drag(Drag::rows, found);
+  const bool has_opened_list = list_ != nullptr;
+  if (found.row && root.on(u"selected.mouse") && !has_opened_list && !mouse.with.control) begin_drag(Drag::rows, found);
 }
 
 // A click into the current item: it turns a mark, opens a list, or goes on to the editor. The first click into a cell
@@ -147,7 +150,7 @@ void Viewer::work_item(const Found& found, const Mouse& mouse, bool was_current)
   const Editor editor = current_editor();
   if (editor == Editor::check)  // it takes the other of its two values
     return choose(check_value(field, !is_checked(field, store->item(found.row, found.column()))));
-  if (found.caption) return;
+  if (found.caption) return;  // of all labels, only that of a mark does something
   if (editor == Editor::radio && found.option >= 0 && size_t(found.option) < field.choices.size())
     return choose(field.choices[size_t(found.option)].first);
   const bool has_list = editor == Editor::list || editor == Editor::lookup;

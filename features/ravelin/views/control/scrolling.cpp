@@ -114,7 +114,8 @@ void Viewer::reveal_current(Composer& composer, Viewport& port) {
       box = box.width ? box.united(piece.box) : piece.box;  // with its label
     }
     constexpr int32_t around = 6;  // pixels above and below
-    top_ = port.revealing(top_, row, box.y - around, box.bottom() + around, how == Reveal::row);
+    const bool with_group_headers = how == Reveal::row;
+    top_ = port.revealing(top_, row, box.y - around, box.bottom() + around, with_group_headers);
   }
 
   const bool across = std::exchange(reveal_across_, false);
@@ -217,7 +218,8 @@ bool Viewer::on_wheel(Axis axis, const ui::Mouse& mouse) {
 // What a person asks of the vertical bar. Only a form's bar that counts rows moves the current row.
 void Viewer::scroll_down(ui::Scroller::Request request) {
   const StorePtr store = store_;
-  // The bar must know the current row, and what shall come into sight comes first, or it would undo the scrolling.
+  // A bar that counts rows must know the current one. And if an item is still to be brought into sight, that has to
+  // happen now: afterwards it would undo this scrolling.
   if (scene_.by_rows || reveal_ != Reveal::no) refresh();
   if (!shows(store) || !scene_.layout || request.code == ScrollCode::end) return;
   close_list();
@@ -249,6 +251,7 @@ void Viewer::scroll_down(ui::Scroller::Request request) {
 int32_t Viewer::turn_page(int direction) {
   const StorePtr store = store_;
   refresh();
+  // A document is a letter for the current row, and a form shows that row alone. So the next page is the next row.
   if (shows(store) && store->is_document()) return scroll(Scroll::to_row, store->current_row() + direction);
   if (!shows(store) || !scene_.layout) return -1;
   const int32_t current = store->current_row();

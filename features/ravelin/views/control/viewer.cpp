@@ -25,6 +25,7 @@ std::u16string with_row(Text name, int32_t row) { return name.empty() ? u"" : fo
 
 }  // namespace
 
+// What the pointer is on, by the name that its block in the definition has. A column without one goes by its number.
 std::u16string Found::name() const {
   if (!block) return {};
   if (block->name().empty() && field >= 0) return format_text(u"#%d", field + 1);
@@ -383,7 +384,7 @@ int32_t Viewer::answer(const Message& m) {
     case ask_escape:  // gives up what was typed
       close_list();
       if (const std::optional<Kept> before = edited_.before) store->take_back(*before);
-      else store->drop_text();
+      else store->drop_pending_text();
       edited_ = {};
       make_stale();
       return 0;

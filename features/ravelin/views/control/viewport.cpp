@@ -44,7 +44,7 @@ Mark Viewport::snapped(Mark at, int direction) {
 }
 
 Mark Viewport::settled(Mark at) {
-  const Spot spot = flow_.settled(at.spot);
+  const Spot spot = flow_.first_from(at.spot);
   if (spot < first_ || (one_row_ && spot >= end_)) return first();
   const bool keeps_offset = spot == at.spot && is_tall(spot);
   if (!keeps_offset) return std::min(Mark{spot}, last_);

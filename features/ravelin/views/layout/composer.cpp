@@ -166,6 +166,7 @@ bool is_checked(const Field& field, const Value& value) {
   return !is_null(value) && compare(value, check_value(field, /*on=*/true)) == 0;
 }
 
+// While `on_paper_` is there, this thread has the colours for paper.
 Composer::Composer(Store& store, LayoutPtr& layout, Medium medium, int32_t room)
     : on_paper_(medium == Medium::paper ? new ui::look::OnPaper : nullptr), store_(store), calculator_(store),
       layout_(current_layout(store, layout)), flow_(store, *layout_, store.row_count()), medium_(medium), room_(room),

@@ -20,7 +20,7 @@ struct Option {
   bool on = false;
 };
 
-// An item as it is for one row.
+// An item as it is for one row. Its Role says what it shows: a column, a label, an element such as a line.
 struct Piece : Role {
   Rect box;
   Look look;
@@ -72,7 +72,7 @@ class Composer {
   bool is_number(const Item&) const;                                  // of a column or formula
   void stretch(Piece&) const;
   void set_look(Piece&, const Item&, const Attributes&) const;
-  void fill(Piece&, const Item&, const Band&, Place);
+  void fill(Piece&, const Item&, const Band&, Place);  // a Place is the row, for expressions
   void fill_field(Piece&, const Item&, Place);
   void add_options(Piece&, const Value&) const;
   void add_drawing(Piece&, const Band&, int32_t row);

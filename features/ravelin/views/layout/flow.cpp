@@ -1,5 +1,6 @@
-// A spot's step counts the group headers from the outermost, the detail, the footers from the innermost, the totals.
-// With two levels: 0 and 1 are headers, 2 is the detail, 3 and 4 are footers, 5 the totals.
+// The flow of all bands below each other, row after row. A spot in it is one band of one row. Its step counts the group
+// headers from the outermost, the detail, the footers from the innermost, the totals. With two levels of groups, 0 and
+// 1 are headers, 2 is the detail, 3 and 4 are footers, 5 the totals. Without rows there are only the totals, in row 0.
 #include "features/ravelin/views/layout/flow.h"
 
 namespace kx::ravelin {
@@ -28,7 +29,7 @@ bool Flow::exists(Spot spot) const {
   return spot.row && (spot.row == rows_ || begins(there.level, spot.row + 1));
 }
 
-Spot Flow::settled(Spot spot) const {
+Spot Flow::first_from(Spot spot) const {
   for (; spot.row <= rows_; spot = {spot.row + 1})
     for (; spot.step <= totals_step(); ++spot.step)
       if (exists(spot)) return spot;
@@ -46,7 +47,8 @@ Spot Flow::prior(Spot spot) const {
   return first();
 }
 
-// The headers of other groups can stand above that of a group with a page of its own; then the first of them begins it.
+// Whether this is the first band of a row where a group with a page of its own begins. It can be the header of another
+// group, which begins there, too.
 bool Flow::begins_page(Spot spot) const {
   if (spot.step > levels_) return false;
   for (int level = 1; level <= levels_; ++level) {

@@ -27,10 +27,10 @@ class Flow {
   int32_t rows() const { return rows_; }
   Spot first() const { return first_of(std::min(rows_, 1)); }
   Spot end() const { return {rows_ + 1}; }
-  Spot first_of(int32_t row) const { return settled({row}); }
+  Spot first_of(int32_t row) const { return first_from({row}); }
   Spot detail_of(int32_t row) const { return {row, levels_}; }  // behind a header for each level
-  Spot settled(Spot) const;                                     // the first one from there on that exists
-  Spot next(Spot spot) const { return settled({spot.row, spot.step + 1}); }
+  Spot first_from(Spot) const;                                  // the first one from there on that exists
+  Spot next(Spot spot) const { return first_from({spot.row, spot.step + 1}); }
   Spot prior(Spot) const;  // not before the first
 
   const Band& band(Spot) const;

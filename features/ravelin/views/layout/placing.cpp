@@ -226,7 +226,7 @@ void Placer::place(Item item) {
   }
   int32_t gap = 0;  // above and, but for drawings, below
   if (block.kind == Kind::line || spaced) gap = small_gap;
-  if (drawing && y_ > band_margin) gap = graph_margin;  // more than most bands have above their first line
+  if (drawing && y_ > band_margin) gap = graph_margin;  // none at the top, except in a form
   item.bounds.y = y_ + gap;
   if (get_.given(block, u"y")) item.bounds.y = get_.pixels(block, u"y");
   item.line = line_;
@@ -341,7 +341,8 @@ Band Placer::run() {
   return std::move(band_);
 }
 
-// A line or a bare text without a width of its own goes on to the next item, or to the end of the line.
+// A line or a bare text without a width of its own goes on to the next item, or to the end of the line. Numbers, which
+// stand at the right unless they are given an alignment, keep the width of their type.
 bool Placer::flows_on(const Item& item) const {
   const Block& block = *item.block;
   if (item.cell || item.caption) return false;
@@ -350,8 +351,8 @@ bool Placer::flows_on(const Item& item) const {
   if (block.kind == Kind::line) return !item.bounds.width;
   if (block.kind == Kind::column || !is_text(item)) return false;
   const bool bare = item.look.rim == Rim::none && !item.look.back.alpha;
-  const bool to_the_right = item.look.align == draw::Align::left || block.find(u"alignment");
-  return bare && to_the_right;
+  const bool is_aligned_as_number = item.look.align != draw::Align::left && !block.find(u"alignment");
+  return bare && !is_aligned_as_number;
 }
 
 // Once all items are placed: the height of the band, and the widths of what goes on to the next item.
@@ -362,7 +363,7 @@ void Placer::finish() {
   else if (kind == Kind::header && !band_.level) below = 6;  // a title stands apart from the headings
   if (!band_.items.empty()) band_.height = bottom_ + below;
   if (band_.block->find(u"height")) band_.height = plain_.pixels(*band_.block, u"height");
-  band_.grows = band_.reflows;
+  band_.grows = band_.reflows;  // if formulas place its items, its height differs from row to row
   for (size_t i = 0; i < band_.items.size(); ++i) {
     Item& item = band_.items[i];
     if (item.grows) band_.grows = true;

@@ -165,11 +165,12 @@ std::shared_ptr<const Pagination> Report::pagination() {
   pages->starts[0] = {flow.first()};
   for (Mark at = pages->starts[0]; !store_.stopped(); pages->starts.push_back(at)) {
     const auto number = int32_t(pages->starts.size());
-    composer.calculator().page = number;
-    composer.calculator().page_of_sums = number;
+    composer.calculator().page = number;          // for @page
+    composer.calculator().page_of_sums = number;  // for sum(VALUE per page)
     const int32_t row = std::min(at.spot.row, flow.rows());
     const int32_t footer = composer.height(composer.layout().footer, row);
-    // The HeaderRow lives as long as this statement: until then, formulas see the row as a page's header does.
+    // The header's formulas see the first row of the page. The HeaderRow, which ends with this statement, tells them
+    // whether that row began on an earlier page.
     const int32_t header = composer.height(composer.layout().header, HeaderRow(composer, at).row);
     int32_t body = pages->room.height - header;
     if (footer) body -= footer + footer_gap;
@@ -220,7 +221,7 @@ int32_t Report::page_of(const Block& element, int32_t row) {
 
 // Where a band or element stands on paper and how large it is, in the definition's units: "x", "y", "width", or else
 // the height.
-double Report::measure(const Block& block, Text path) {
+double Report::measure(const Block& block, Text property) {
   const ui::look::OnPaper colors;  // those of paper hold as long as this lives, and the layout takes them
   if (!layout_ || layout_->definition != store_.hold_definition())
     layout_ = std::make_shared<Layout>(store_.session, store_.hold_definition());
@@ -231,9 +232,9 @@ double Report::measure(const Block& block, Text path) {
     bounds = item->bounds;
   }
   int32_t pixels = bounds.height;
-  if (path == u"x") pixels = bounds.x;
-  else if (path == u"y") pixels = bounds.y;
-  else if (path == u"width") pixels = bounds.width;
+  if (property == u"x") pixels = bounds.x;
+  else if (property == u"y") pixels = bounds.y;
+  else if (property == u"width") pixels = bounds.width;
   return std::round(pixels / layout_->definition->pixels_per_unit() * 10) / 10;  // with one decimal
 }
 

@@ -60,15 +60,16 @@ void paint_part(Canvas& canvas, const Layout& layout, Stripe stripe, int32_t y, 
 void Report::paint_page(print::Job& job, int32_t number) {
   const auto pages = pagination();
   if (size_t(number) > pages->count()) return;  // a script has taken rows away since they were counted
-  const auto [index, sheet] = pages->page(size_t(number - 1));
+  // Where its rows begin, among `starts`, and which of the sheets side by side it is.
+  const auto [start, sheet] = pages->page(size_t(number - 1));
   Composer composer(store_, layout_, Medium::paper, pages->room.width);
   composer.calculator().page = number;
-  composer.calculator().page_of_sums = int32_t(index + 1);
+  composer.calculator().page_of_sums = int32_t(start + 1);  // which those sheets share
   const Layout& layout = composer.layout();
   const Flow& flow = composer.flow();
-  const Mark from = pages->starts[index];
+  const Mark from = pages->starts[start];
   Mark to{flow.end()};  // which may be nearer than it was when the pages were made
-  if (index + 1 < pages->starts.size()) to = std::min(to, pages->starts[index + 1]);
+  if (start + 1 < pages->starts.size()) to = std::min(to, pages->starts[start + 1]);
 
   Canvas& canvas = job.begin_page(pages->paper);
   const Canvas::Clipped around(canvas, canvas.clip());  // takes the scale and the rest back at the end
@@ -83,10 +84,11 @@ void Report::paint_page(print::Job& job, int32_t number) {
     return y + std::max(bottom - top, 0);
   };
   int32_t row = std::min(from.spot.row, flow.rows());  // in the end the page's last one, for the footer
-  // While the HeaderRow lives, in this statement, formulas see the row as a page's header does.
+  // The header's formulas see the first row of the page. The HeaderRow, which ends with this statement, tells them
+  // whether that row began on an earlier page.
   const Stripe header = composer.compose(layout.header, HeaderRow(composer, from).row);
   int32_t y = paint(header, 0, 0, header.height);
-  for (Spot spot = flow.settled(from.spot); Mark{spot} < to; spot = flow.next(spot)) {
+  for (Spot spot = flow.first_from(from.spot); Mark{spot} < to; spot = flow.next(spot)) {
     const Stripe stripe = composer.compose(spot);
     const int32_t top = spot == from.spot ? from.offset : 0;
     if (top) {  // the band began on an earlier page, and a cross table in it has its headings again

@@ -38,7 +38,7 @@ struct Pagination {
   double top = 0;
   Sheets sheets;
   Size room;                  // within the margins
-  int detail_step = 0;        // the step of a Spot that is a row's own band, not the header or footer of a group
+  int detail_step = 0;        // Spot::step of a row's own band, which comes after the headers of groups
   std::vector<Mark> starts;   // of the pages with the first sheet; never empty
   std::vector<Page> further;  // those with the other sheets
 
@@ -50,7 +50,8 @@ struct Pagination {
 };
 
 // While this lives, the header of the page that begins at the mark can be composed: its formulas see the page's first
-// row.
+// row, or the last row if only totals follow. They also learn whether that row has begun on an earlier page, since
+// running sums depend on it.
 class HeaderRow {
  public:
   HeaderRow(Composer& composer, Mark page)
@@ -77,7 +78,7 @@ class Report final : public Pages {
   bool is_counting() const override { return in_the_making_ != nullptr; }
   int32_t page_of(int32_t row) override;
   int32_t page_of(const Block& element, int32_t row) override;
-  double measure(const Block&, Text path) override;
+  double measure(const Block&, Text property) override;
 
   // printing.cpp
   bool print(bool cancel_dialog, bool print_dialog) override;

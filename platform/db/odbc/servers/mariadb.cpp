@@ -128,7 +128,9 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
 
   // The driver takes each ";" in the body of a new procedure for the end of a statement, and crashes when it is asked
   // for the results of the others.
-  bool may_give_several(std::u16string_view text) override { return begins_with(text, {u"call", u"begin", u"{"}); }
+  bool may_give_several_results(std::u16string_view text) override {
+    return begins_with(text, {u"call", u"begin", u"{"});
+  }
 
   // A table has got or lost columns since the statement was prepared. The driver notices that after the statement has
   // run, so only one that reads can be repeated.

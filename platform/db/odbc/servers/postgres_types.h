@@ -29,8 +29,8 @@ class ValueTypes {
   struct Server {
     std::function<std::optional<std::u16string>(std::u16string_view text)> ask;  // the first value that it gives
     std::function<bool()> takes_backslashes;
-    // Whether the driver writes the values into this text, in place of its markers. What stands first in a `between` or
-    // `in` the server then reads several times, each time as another type, so its guess is worth nothing.
+    // Whether the driver writes the values into this text, in place of its markers. Then the server's guesses are worth
+    // nothing: it reads the value in front of a `between` or `in` several times, each time as another type.
     std::function<bool(std::u16string_view text)> inlines;
   };
   explicit ValueTypes(Server server) : server_(std::move(server)) {}
@@ -66,14 +66,15 @@ class ValueTypes {
     size_t operator()(std::u16string_view text) const { return std::hash<std::u16string_view>()(text); }
   };
 
-  // `own` are the types that literals of the values would have.
   Statement& find(std::u16string_view text);
   Statement read(std::u16string_view text) const;
   Answer ask(const Statement&, const Types&) const;
-  const Answer& find_answer(Statement&, Types&, const Types& own);
-  bool works(Statement&, Types&, const Types& own, const Answer& guess, std::span<const Value>);
-  static bool add_types(Types&, const Types& own, const Answer&, size_t begin, size_t end);
+  // The types to write at the markers. For that it tries some, and asks the server what it makes of them.
   Types choose(Statement&, std::span<const Value>);
+  // Its steps. `own` are the types that literals of the values would have, `guess` is the answer without them.
+  const Answer& find_answer(Statement&, Types&, const Types& own);  // known from earlier, or the server is asked
+  bool works(Statement&, Types&, const Types& own, const Answer& guess, std::span<const Value>);
+  static bool add_types(Types&, const Types& own, const Answer&, size_t begin, size_t end);  // where it guesses wrong
 
   const Server server_;
   std::unordered_map<std::u16string, Statement, Hash, std::equal_to<>> statements_;

@@ -16,7 +16,7 @@ bool survives_driver(double number) { return parse_double(double_text(number, 15
 class SqliteOdbc final : public OdbcConnection {
  public:
   SqliteOdbc(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
-    manners_.guesses_types = true;
+    manners_.guesses_types = true;  // of columns, by their first values
     capabilities_.positioned = false;
     capabilities_.procedures = false;
     capabilities_.primary_keys = false;
@@ -102,12 +102,13 @@ class SqliteOdbc final : public OdbcConnection {
     return !begins_with(text, {u"select", u"explain", u"pragma", u"vacuum", u"attach", u"detach", u"begin"});
   }
 
-  // A new transaction can only begin when the old one is gone.
+  // Whether a failure has ended the transaction: only then can another one begin.
   bool gave_up(const Diagnostic&) override { return ask(u"begin").has_value(); }
-  bool may_give_several(std::u16string_view) override { return false; }
+  bool may_give_several_results(std::u16string_view) override { return false; }
 
-  // Takes the comments out of a statement, since the driver would look for markers and quotes in them. Tokens are what
-  // stands between blanks and comments.
+  // Takes the comments out of a statement, since the driver would look for markers (a "?" for each value) and quotes in
+  // them. Tokens are what stands between blanks and comments. Also notes which markers a division calculates with:
+  // set_parameter() sends the decimal 7 as 7.0 there, or SQLite would drop the fraction of the quotient.
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value>) override {
     divided_ = divided_markers(text);
     next_marker_ = 0;
