@@ -374,7 +374,8 @@ const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Val
   auto prepared = prepare(adapted ? *adapted : text, scrolls, cursor);
   if (!prepared || !bind(*prepared, values)) return outcome_;
   const bool has_run_before = std::exchange(prepared->ran, true);
-  // A named cursor changes its current row. If the driver read several at once, the server would take the last of them.
+  // Statements can change the current row of a named cursor. If the driver read several rows at once, the server would
+  // take the last of them for the current one.
   if (prepared->named) read_one_by_one(true);
   const SQLRETURN answer = SQLExecute(prepared->handle);
   if (prepared->named) read_one_by_one(false);
