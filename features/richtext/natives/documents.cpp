@@ -61,8 +61,9 @@ bool print_text(RichRecord& c, const print::Settings& settings, Text pages, bool
 
   printing::Progress progress(c.runtime, job, name, cancel_dialog);
   const auto before_page = [&](const PrintedPage& page) {
-    const int32_t expected = page.row ? 0 : page.count;       // 0: with rows, nobody knows how many pages will come
-    if (!progress.page(page.in_job, expected)) return false;  // the job has been cancelled
+    const int32_t expected = page.row ? 0 : page.count;         // 0: with rows, nobody knows how many pages will come
+    const bool goes_on = progress.page(page.in_job, expected);  // false once the job has been cancelled
+    if (!goes_on) return false;
     return allowed_by(c, RichRecord::print_header, {}, page) && allowed_by(c, RichRecord::print_footer, {}, page);
   };
   if (!t.print(*job, *range, before_page) || job->pages() == 0) return false;
