@@ -1,4 +1,6 @@
-// Names, fields, items and operators.
+// Names, fields, items and operators: what they mean, and of which type they are. `calls_out` notes that other scripts
+// may run while an expression is evaluated. errors_.about() notes which name an error is about: such an error is left
+// out if it only follows from another one, in the declaration of that name.
 #include "compiler/check/check.h"
 
 #include <algorithm>
@@ -351,7 +353,7 @@ Type Checker::member(Expr& e) {
   if (is_outside_member(*e.left)) object = e.left->binding->target->owner;
   if (!object.is_object()) return no_object(e, object, u"fields");
   const Field* field = model_.find_field(object, e.name);
-  if (!field) return outside_call(e, object);
+  if (!field) return outside_call(e, object);  // an oleobject and the like look it up when the script runs
   bind(e, Binding::member);
   const Type type = use_field(e, *field);
   if (field->readable) return type;

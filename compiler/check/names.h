@@ -114,8 +114,8 @@ class Model {
   virtual const Field* find_field(const Type&, Name) = 0;                 // own and inherited fields; or null
   virtual std::vector<Type> structure_fields(const Type&) { return {}; }  // in the order in which a list fills them
   virtual std::optional<SharedVariable> find_shared(Name) = 0;
-  // A global variable. With `object`, the one that a file makes for its object and that is named like the class; else
-  // only a declared one.
+  // A global variable. Some are declared; others exist because a file with an object also makes a variable for it, with
+  // the name of the class. `object` asks for these, else only declared ones are found.
   virtual std::optional<SharedVariable> find_global(Name, bool object) = 0;
   virtual Found find_routine(const Type&, Name, bool event, std::span<const GivenArgument>) = 0;
   // The function behind a property; whoever may use the property may call it.

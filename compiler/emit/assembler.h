@@ -47,7 +47,8 @@ class PCode {
   void jump(Opcode op, Label to, Label second);  // some instructions have two targets
   void line(uint32_t line);                      // of the source, for the instructions that follow
 
-  // These put something into the routine's constants, and answer where it is.
+  // These put something into the routine's constants, and answer where it is. `size` is in bytes; `count` says how many
+  // items a list has.
   uint32_t text(std::u16string_view);
   uint32_t constant(const void* data, PoolKind kind, size_t size, uint16_t count = 1);
   template <class Record>

@@ -1,5 +1,6 @@
 // Reading embedded SQL. The compiler looks for host variables, `into`, `using` and `where current of`; the rest goes to
-// the database as it stands.
+// the database as it stands. For statements that are only known when the script runs there is a staging area: an object
+// such as `sqlsa`, into which `prepare` puts the statement.
 #include <algorithm>
 
 #include "compiler/parse/parser.h"
@@ -92,7 +93,7 @@ void SqlReader::read() {
   try {
     statement();
   } catch (Parser::Stop) {
-    // Where the ';' is missing, the next line is a statement of its own.
+    // Where the ';' is missing, the next line is a statement of its own. `last_line_` is that of the word taken last.
     const Token next = p_.look();
     const size_t line_end = next.line > p_.last_line_ ? text_.rfind(u'\n', next.at) : text_.npos;
     p_.scanner_.set_sql(false);
@@ -374,7 +375,7 @@ void SqlReader::marker() {
     while (!out_.empty() && is_blank(out_.back())) out_.pop_back();
     out_ += u' ';
   }
-  markers_.push_back(uint16_t(out_.size()));
+  markers_.push_back(uint16_t(out_.size()));  // where the '?' begins, and below, where it ends
   out_ += u'?';
   markers_.push_back(uint16_t(out_.size()));
   if (p_.look().after_blank || s_.kind == Kind::update_blob) out_ += u' ';

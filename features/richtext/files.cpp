@@ -96,6 +96,7 @@ bool RichText::insert_file(Text file, FileType type, bool in_place_of_all) {
 bool RichText::insert_picture(Text file) {
   const draw::ImageRef image = FN_ResCreateBitmap(session, file);
   if (!image) return false;
+  // The picture also keeps the bytes of its file, which a saved document contains.
   insert(make_picture(image, bytes_of(session, file).value_or("")));
   return true;
 }

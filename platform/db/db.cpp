@@ -172,7 +172,7 @@ const Outcome& Connection::no_row() {
 const Outcome& Connection::fail(int32_t code, std::u16string message) {
   succeed();  // clears what the last operation has left
   outcome_.status = Outcome::failed;
-  outcome_.code = error_code(code);
+  outcome_.code = error_code(code);  // never a number that means something else to callers, such as 0 for success
   outcome_.message = std::move(message);
   return outcome_;
 }

@@ -1,4 +1,5 @@
-// The grid and its directions are told in the header.
+// Finds the shape of some strokes: how much ink runs through each cell of a square grid in each of four directions,
+// which are level, falling, upright and climbing.
 #include "platform/ink/shape.h"
 
 #include <algorithm>
@@ -99,7 +100,8 @@ Shape shape_of(std::span<const Stroke> strokes, float smallest) {
   const float width = box.width();
   const float height = box.height();
   const float longest = std::max({width, height, 1e-6f});
-  // The longer side fills the grid; the shorter one keeps the root of its share, so that narrow ink isn't lost.
+  // The longer side fills the grid, unless it is shorter than `smallest`: a dot stays small. The shorter side keeps the
+  // root of its share, so that narrow ink isn't lost.
   const float span = (grid - 1) * longest / std::max(longest, smallest);
   const float across = width > 0 ? span * std::sqrt(width / longest) / width : 0;
   const float down = height > 0 ? span * std::sqrt(height / longest) / height : 0;

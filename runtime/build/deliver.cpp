@@ -1,3 +1,4 @@
+// Makes what the users of an application get: a program with its compiled objects, or libraries without sources.
 #include "runtime/build/deliver.h"
 
 #include <algorithm>
@@ -338,7 +339,8 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
     application.take_all_definitions();
     if (!application.ob_build_collect_resources(result)) return false;
 
-    // The program is written beside the old one. Until it is whole, the last message is the one for a failure.
+    // The program is written beside the old one (made_by_others: Library makes the file, not FileReplacement). Until it
+    // is whole, the last message is the one for a failure.
     result.messages.emplace_back(message_text(err_no_executable));
     FileReplacement draft = FileReplacement::made_by_others(output_path(request));
     Library::create(draft.path(), /*comment=*/{}, request.launcher);

@@ -16,8 +16,8 @@ using NativeFunction = int32_t (*)(ObThis*, uint32_t count);
 // A native that loops call all the time can have a quick form besides: a function of the same name that gets a
 // QuickCall, and `quick` behind its declaration. It finds the arguments where they lie, looks at their types itself,
 // and runs no script. When it answers false, this call isn't plain enough, nothing has been done, and the usual form
-// follows. That one also raises all errors. Among them is the largest number of a type as a result, which counts as an
-// overflow.
+// follows. That one also raises all errors, so a quick form answers false where an error is due. (A result that is the
+// largest real or double is such an error, an overflow.)
 
 // Where the operands of a quick call lie: their distances from the first slot of the caller's frame, in words of 8
 // bytes.

@@ -1,3 +1,5 @@
+// Runs mirrand, a client that synchronizes databases. It is a program of its own, and what it reports becomes events of
+// the object whose script has started it.
 #include "runtime/sql/synchronization.h"
 
 #include <poll.h>
@@ -135,7 +137,7 @@ std::vector<std::string> command_line(const std::u16string (&given)[7]) {
   if (words.empty() || words[0].starts_with('-')) words.insert(words.begin(), to_utf8(program));
   const std::vector<std::string> more = words_of(options);
   std::vector<std::string> last = {"-wh", std::to_string(report_socket)};
-  for (const char* option : {"-op", "-ow"}) {
+  for (const char* option : {"-op", "-ow"}) {  // every client gets these, but not twice
     const auto is_given = [&](const std::string& word) { return word.starts_with(option); };
     if (std::ranges::none_of(words, is_given) && std::ranges::none_of(more, is_given)) last.emplace_back(option);
   }

@@ -62,6 +62,7 @@ RoutineFrame::RoutineFrame(ObThis* s, const GroupIndex& index, std::initializer_
     : GroupScope(s, index), arguments_(s->call.arguments), slots_(take_slots(s->engine, first_local + locals.size())),
       slot_count_(uint32_t(first_local + locals.size())), outer_(std::exchange(s->native_error_ctx, this)),
       caller_(s->engine.frame), class_id_(no_class), prototype_(0xFFFF) {
+  // A call from a script has noted which routine this is. That is cleared here, or the next frame would take it too.
   MachineCodeState* const state = s->machine_code.get();
   if (state && handle_group(state->called_class) == group()) {
     class_id_ = handle_class(state->called_class);
@@ -76,7 +77,7 @@ RoutineFrame::RoutineFrame(ObThis* s, const GroupIndex& index, std::initializer_
 
 RoutineFrame::~RoutineFrame() {
   ObThis* const s = session_;
-  s->engine.expr_stack_top = slots_ + slot_count_;
+  s->engine.expr_stack_top = slots_ + slot_count_;  // what is freed may run scripts, which use the stack from here on
   for (uint32_t i = 0; i < arguments_.count; ++i)
     if (variable(i)->is_object()) ot_free_out_node(s, *variable(i));
   for (uint32_t i = slot_count_; i-- > 0;) ot_free_out_node(s, slots_[i].node);
@@ -92,11 +93,12 @@ int32_t RoutineFrame::finish() {
 
 int32_t RoutineFrame::finish(const OBDATA& value) {
   ot_set_return_val(session_, value);
-  if (value.is_object() && value.object) value.object->stacked = true;
+  if (value.is_object() && value.object) value.object->stacked = true;  // the caller's stack may be all that holds it
   if (!check()) return error_tail();
   return 1;
 }
 
+// Answers 0 if a step has failed, and 1 if only an exception is on its way.
 int32_t RoutineFrame::error_tail() {
   ot_set_null_return_val(session_, type_any);
   return !failed_;
@@ -176,7 +178,8 @@ bool RoutineFrame::create(uint16_t class_id) {
 // ---- Where a run stands
 
 // Scripts and routines in machine code have frames of their own. Here both are counted together, from the innermost one
-// outwards: a routine's caller_ tells which scripts run within it.
+// outwards: a routine's caller_ tells which scripts run within it. If number `depth` is a script, nothing is answered,
+// and `depth` becomes its number among the scripts alone.
 struct FrameChain {
   static std::optional<CodePlace> place(ObThis* s, uint32_t& depth) {
     const Frame* script = s->engine.frame;

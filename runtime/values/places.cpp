@@ -1,4 +1,6 @@
-// Places that are reached through an object or passed by reference, and the fields of objects by index.
+// Places that are reached through an object or passed by reference, and the fields of objects by index. A RefPackage,
+// "package" for short, says where such a place is: a variable, a field, or an item of an array. `in_slot`: the package
+// never leaves the value stack.
 #include "runtime/distrib/distrib.h"
 #include "runtime/h/hooks.h"
 #include "runtime/objmgr/objects/objects.h"
@@ -159,6 +161,7 @@ int32_t ot_assign_ref_any(ObThis* s, RefPackage* r, OBDATA value) {
   int32_t answer = 1;
   if (r->kind == RefPackage::a_field) {
     const bool needs_check = value.is_object() && value.object && r->type >= first_class_type;
+    // after_error(): 0 if the error has ended the run, else 1.
     if (needs_check && !ot_check_obinst_assign(s, value.object, class_handle(r->group, r->type))) return after_error(s);
     const OBDATA declared = make_node(0, r->flags, r->type, r->group);
     r->target.object->setField(r->field, value_for_field(s, declared, value));

@@ -1,3 +1,4 @@
+// Transactions of several components. Their objects (Instance) join as members, and all commit or roll back together.
 #include "features/components/host/transactions.h"
 
 #include <algorithm>
@@ -77,7 +78,7 @@ Transaction::Outcome Transaction::end(bool keep) {
     const bool ended = member.instance->endWork(keep);
     if (ended) continue;
     ++failed;
-    if (keep && member.instance->may_have_kept()) unsure = true;
+    if (keep && member.instance->may_have_kept()) unsure = true;  // the database may have committed before the failure
   }
   const bool all_failed = failed > 0 && failed == members.size();
   const bool dropped = !keep || (all_failed && !unsure);  // nothing of the work is left

@@ -1,4 +1,4 @@
-// The one ORB of this process, and references as text.
+// The one ORB of this process, the part of CORBA that sends and receives calls; and references to objects as text.
 #include "features/components/orb/internal.h"
 
 #include <omniORB4/internal/objectAdapter.h>
@@ -55,7 +55,7 @@ bool start(std::vector<std::string> options) {
     running = CORBA::ORB_init(count, arguments.data());
     watch_connections();
     watch_callers();
-    carry_numbers();
+    carry_numbers();  // of transactions, with each call
   } catch (const CORBA::Exception&) {
     return false;
   }

@@ -118,7 +118,8 @@ class CKX_Session final : public KXSessionOf<Char> {
   }
   KXBool ProcessMessage() override { return process_message(c); }
 
-  // ---- The typed families: a function for each type of value, which differ in nothing else
+  // ---- The typed families: a function for each type of value, which differ in nothing else. given() makes a script's
+  // value of what the extension has passed.
 
 #define KX_GET(Name, Type)                                                    \
   Type Get##Name##Field(KXObject* object, KXId id, KXBool* null) override {   \
@@ -176,6 +177,7 @@ class CKX_Session final : public KXSessionOf<Char> {
   void SetFieldToNull(KXObject* object, KXId id) override { clear_field(c, object, id); }
   KXBool IsFieldArray(KXClass* type, KXId id) override { return declared_field(c, type, id).is_array(); }
   KXBool IsFieldObject(KXClass* type, KXId id) override { return declared_field(c, type, id).is_class(); }
+  // Has a control show the new value of its field, which storing it doesn't.
   int32_t UpdateField(KXObject* object, KXId id) override {
     update_field(c, object, id);
     return KXR_OK;

@@ -1,3 +1,5 @@
+// Connections between sessions of different machines or processes end an operation with a code (smi_...). Here each
+// code gets the error that a script sees.
 #include "features/network/transport/errors.h"
 
 #include <algorithm>
@@ -8,8 +10,8 @@ namespace kx {
 namespace {
 
 // Texts, by their numbers in platform/text/.
-constexpr int service_error =
-    err_distributed;  // "Distributed Service Error: %s", around one of E01 to E24, which are 26001 to 26024
+// "Distributed Service Error: %s", around one of E01 to E24, which are 26001 to 26024
+constexpr int service_error = err_distributed;
 constexpr int general_error = 26006;  // E06, which only tells the code
 
 // What a script reads when an operation has ended with this code.
@@ -65,7 +67,7 @@ SmiError smi_error_with(uint32_t code, std::span<const FormatValue> values) {
   const Row* row = std::ranges::find(rows, code, &Row::code);
   const bool known = row != std::end(rows);
   const int message = known ? row->message : service_error;
-  error.number = uint16_t(rt_normalize_error_id(uint32_t(message)));
+  error.number = uint16_t(rt_normalize_error_id(uint32_t(message)));  // scripts count errors from 1
   if (!known) error.text = format_message(message, format_message(general_error, code));
   else if (row->detail) error.text = format_message(message, format_values(message_text(row->detail), values));
   else error.text = format_values(message_text(message), values);

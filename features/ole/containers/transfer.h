@@ -1,4 +1,5 @@
-// Components on their way between controls and programs: over the clipboard, or with the mouse.
+// Components on their way between controls and programs: over the clipboard, or with the mouse. An OleRecord belongs to
+// a control on a window, and its KXOLEIP holds the component that the control has in it.
 #pragma once
 #include "features/ole/containers/record.h"
 #include "platform/com/embedding/embedding.h"

@@ -34,7 +34,9 @@ void attach_child(ObThis*, OB_OBJECT_BASE* child_object, const StorePtr&);
 // reason, if there is none or it is wrong.
 DefinitionPtr load_definition(ObThis*, Text name, std::u16string& error);
 DefinitionPtr read_definition(ObThis*, Text text, std::u16string& error);
-void note_import(ObThis*);  // to be called when a script has put a definition into a library
+// To be called when a script has put a definition into a library. Definitions are then read from the libraries as they
+// are now; otherwise a running application sees them as they were when it began.
+void note_import(ObThis*);
 
 // What a zqobject stands for.
 struct Part {

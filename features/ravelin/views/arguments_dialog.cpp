@@ -1,4 +1,5 @@
-// The arguments stand in a small grid, a row for each. It belongs to no script object.
+// The dialog in which a person types the arguments of a statement before its rows are retrieved. The arguments stand in
+// a small grid, a row for each. It belongs to no script object.
 #include "features/ravelin/views/arguments_dialog.h"
 
 #include "features/ravelin/views/control/viewer.h"
@@ -42,7 +43,7 @@ extern "C" bool kx_ravelin_ask_for_arguments(ObThis* s, std::vector<AskedArgumen
   }
   const auto viewer = std::make_shared<Viewer>();
   store->child_view = viewer;
-  viewer->replaced(store);
+  viewer->replaced(store);  // from now on it shows this store
   viewer->set_border(ui::Border::lowered);
   viewer->set_vscrollbar(true);
 

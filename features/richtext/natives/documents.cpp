@@ -1,4 +1,6 @@
-// The functions for input fields and rows, scrolling, files and printing.
+// The functions for input fields and rows, scrolling, files and printing. text_method() reads a call's arguments, gives
+// them to the lambda together with the text that the function was called for, and returns the lambda's answer to the
+// script. For most functions that is 1, or -1 on failure, which status() makes of a bool.
 #include <filesystem>
 
 #include "features/printing/printing.h"
@@ -59,8 +61,9 @@ bool print_text(RichRecord& c, const print::Settings& settings, Text pages, bool
 
   printing::Progress progress(c.runtime, job, name, cancel_dialog);
   const auto before_page = [&](const PrintedPage& page) {
-    const int32_t expected = page.row ? 0 : page.count;  // 0: with rows, nobody knows how many pages will come
-    if (!progress.page(page.in_job, expected)) return false;
+    const int32_t expected = page.row ? 0 : page.count;         // 0: with rows, nobody knows how many pages will come
+    const bool goes_on = progress.page(page.in_job, expected);  // false once the job has been cancelled
+    if (!goes_on) return false;
     return allowed_by(c, RichRecord::print_header, {}, page) && allowed_by(c, RichRecord::print_footer, {}, page);
   };
   if (!t.print(*job, *range, before_page) || job->pages() == 0) return false;

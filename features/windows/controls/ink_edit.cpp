@@ -53,7 +53,7 @@ class InkEditRecord : public InkRecord {
     return true;
   }
 
-  // Enter and letters are the text's, not the window's.
+  // Enter and letters are the text's, not the window's. Tab moves the focus; only with Ctrl does it write a tab.
   int32_t procedure(const Message& m) override {
     const bool is_enter = m.message == WM_KEYDOWN && m.wparam == ui::key_enter;
     const bool is_tab = m.message == WM_CHAR && m.wparam == ui::key_tab;
@@ -135,7 +135,7 @@ Ref<InkEditRecord> current_record(ObThis* s) {
 }  // namespace
 
 extern const ControlClass ink_edit{.make = make_control<InkEdit, InkEditRecord>,
-                                   .base = &button_like,
+                                   .base = &button_like,  // it has the events that buttons have
                                    .fields = fields,
                                    .notifications = notifications,
                                    .focus = {got_focus, lost_focus}};

@@ -1,4 +1,8 @@
-// Server databases: transactions, and running statements.
+// Server databases: transactions, and running statements. `manners_` says in what a server differs from the standard.
+//
+// A transaction is begun by our begin() or by a statement such as "begin". Of the first kind the driver knows: it no
+// longer commits by itself (`manual_`), but waits for SQLEndTran. `lost_`: the server has undone the transaction on its
+// own, so that nothing but a rollback is of use.
 #include <algorithm>
 #include <utility>
 
@@ -70,6 +74,7 @@ void OdbcConnection::learn() {
   name_case_ = link.info(SQL_IDENTIFIER_CASE);
   static_cursors_ = link.info(SQL_SCROLL_OPTIONS) & SQL_SO_STATIC;
   one_at_a_time_ = link.info(SQL_MAX_CONCURRENT_ACTIVITIES) == 1;
+  // Whether columns that are bound to a buffer and others that aren't may stand in any order.
   free_columns_ = link.info(SQL_GETDATA_EXTENSIONS) & SQL_GD_ANY_COLUMN;
   const std::u16string quote = link.info_text(SQL_IDENTIFIER_QUOTE_CHAR);
   if (!quote.empty() && quote != u" ") delimiter_ = quote[0];
@@ -236,8 +241,8 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
   changed_ = false;
   failed_ = false;
   lost_ = false;
-  // Callers may wait to hear that their work is undone (when_rolled_back). They don't, if some of it may still be
-  // there.
+  // Callers may wait to hear that their work is undone (when_rolled_back). They hear nothing if the server may have
+  // kept some of it, which undoes_all() finds out.
   if (undone && is_work_watched() && !link_broken_) undone = undoes_all();
   if (undone) work_is_undone();
   else work_is_kept();
@@ -339,8 +344,8 @@ bool OdbcConnection::bind(OdbcPrepared& prepared, std::span<const Value> values)
 std::u16string OdbcConnection::write_values(std::u16string_view text, std::vector<Value>& values,
                                             std::deque<std::u16string>& texts) {
   if (!manners_.types_texts) return with_literals(text, values);
-  // To such a server '5' is what a marker is, a value of the type that fits, while 5 would fit no column of texts. So
-  // all values that can be texts are written in quotes.
+  // This server takes '5' for a text or a number, whichever fits, as it does with a parameter. But 5 is always a
+  // number, and fits no column of texts. So all values that can be texts are written in quotes.
   const std::optional<std::u16string> typed = adapt(text, values);  // while the values still have their own types
   for (Value& value : values) {
     const bool stays = is_null(value) || std::holds_alternative<Bytes>(value);
@@ -369,6 +374,8 @@ const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Val
   auto prepared = prepare(adapted ? *adapted : text, scrolls, cursor);
   if (!prepared || !bind(*prepared, values)) return outcome_;
   const bool has_run_before = std::exchange(prepared->ran, true);
+  // Statements can change the current row of a named cursor. If the driver read several rows at once, the server would
+  // take the last of them for the current one.
   if (prepared->named) read_one_by_one(true);
   const SQLRETURN answer = SQLExecute(prepared->handle);
   if (prepared->named) read_one_by_one(false);

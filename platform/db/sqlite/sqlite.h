@@ -97,6 +97,7 @@ class SqliteConnection final : public Connection {
   static ConnectionPtr open(const Settings& settings, Outcome& outcome);
   ~SqliteConnection() override;
   bool alive() override { return true; }
+  // Whether the next statement would fail like the last one, as when the file is locked or the transaction lost.
   // SQLite's codes are negative in an outcome (fail_here).
   bool out_of_order() override { return lost_ || sqlite::is_out_of_order(-outcome_.code); }
   std::u16string file() override;
@@ -122,6 +123,7 @@ class SqliteConnection final : public Connection {
   std::optional<TableName> find_table(const TableName& name) override { return sqlite::find_table(*this, name); }
   const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override;
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
+  // Whether a row may differ from what was written to it, since triggers or calculated columns change it.
   bool rewrites_rows(const TableName& table) override { return sqlite::rewrites_rows(*this, table); }
 
  private:

@@ -256,6 +256,7 @@ void ListBox::set_scroll_ranges() {
   if (!scrolls_across_ && !scrolled_before) return;
   ScrollRange across{.page = client().width, .line = 8};
   if (scrolls_across_) across.total = widest();
+  // As much as before stays hidden. from_start() also turns that back into a position of the bar.
   across.position = across.from_start(hidden_across(), right_to_left());
   set_scroll(Axis::horizontal, across);
 }
@@ -365,7 +366,7 @@ void ListBox::describe(Accessible& self) const {
                       .place = i + 1};
   };
   for (int32_t i = top(); has(i) && item_bounds(i).y < client().height; ++i) self.parts.push_back(item(i));
-  describe_unseen(self, count(), item);
+  describe_unseen(self, count(), item);  // the items above and below, unless they are too many
 }
 
 // A screen reader presses a row.
@@ -508,7 +509,7 @@ void ListBox::on_mouse(const Mouse& mouse) {
     const int32_t index = item_at(mouse.at);
     if (index < 0) return;
     if (mouse.action == Mouse::double_click && index == current_) return tell(double_clicked);
-    capture_mouse();
+    capture_mouse();  // the widget that had the mouse hears of it, and its script may remove items here
     pressed_ = mouse.at;
     if (has(index)) press(index, mouse.with);
   } else if (!pressed_) {

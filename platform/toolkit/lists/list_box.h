@@ -13,7 +13,7 @@ namespace kx::ui {
 // Its owner fills and reads it; a person selects. A drop-down list has one as a part of itself.
 class ListBox : public Widget {
  public:
-  // The list itself never tells `selection_cancelled`.
+  // The list never tells `selection_cancelled`. The code is here because scripts have an event for it.
   enum Code { selection_changed = 1, double_clicked, selection_cancelled };  // in WM_COMMAND
   // multiple: a click switches one item. extended: a click chooses one; Ctrl and Shift add more.
   enum class Selection : uint8_t { single, multiple, extended };
@@ -27,7 +27,7 @@ class ListBox : public Widget {
   void set_tab_stops(std::vector<int32_t> in_letters);  // a single one repeats
   void set_pictures(ItemPictures);
   void set_scrolls_across(bool);  // as far as the widest item reaches
-  void set_airy();                // rows have space around their text, which a list with a font of its own goes without
+  void set_airy();                // rows have space around their text even if the list has a font of its own
   bool sorted() const { return sorted_; }
   Selection selection_mode() const { return mode_; }
 
@@ -47,7 +47,7 @@ class ListBox : public Widget {
   int32_t current() const { return current_; }  // the selected item; of several, the one that keys work on
   bool set_current(int32_t index);              // selects only it, and shows it; -1: none
   bool selected(int32_t index) const;
-  void set_selected(int32_t index, bool);  // of several
+  void set_selected(int32_t index, bool);  // does nothing with single selection
   void select_all(bool);
   int32_t first_selected() const;
   int32_t selected_count() const;

@@ -31,7 +31,7 @@ std::optional<int16_t> rt_run_error_event(ObThis*, OB_OBJECT_BASE*, uint16_t slo
 // The content of the global error object, to be passed on; nothing when there is no error.
 std::optional<ErrorStruct> _rt_get_current_error_struct(ObThis*);
 
-std::u16string with_details(const ErrorStruct&);  // the text, and the further line for people if there is one
+std::u16string with_details(const ErrorStruct&);  // the error's text and, in a second line, its details if it has any
 
 // The pending exception, which is gone afterwards: somebody outside of scripts has caught it.
 ErrorStruct rt_take_exception(ObThis*);

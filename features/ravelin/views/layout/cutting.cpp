@@ -1,4 +1,5 @@
-// Where a band that is too high for its page may be cut.
+// Where a band that is too high for its page may be cut. A Stripe is the band as laid out for one row, and its pieces
+// are what it shows: texts, pictures, cross tables.
 #include "features/ravelin/charts/crosstab.h"
 #include "features/ravelin/views/layout/composer.h"
 
@@ -30,6 +31,8 @@ std::vector<Rect> whole_parts(const Stripe& stripe) {
 
 }  // namespace
 
+// Answers where a page ends that shows the band from `from` on: at `limit`, or higher up if that would cut a line or a
+// picture. Answers `from` if nothing fits. `page` is the height of a whole page.
 int32_t cut_between_lines(const Stripe& stripe, int32_t from, int32_t limit, int32_t page) {
   const std::vector<Rect> whole = whole_parts(stripe);
   // The limit moves up to the top of whatever it would cut, until it cuts nothing.
@@ -41,6 +44,7 @@ int32_t cut_between_lines(const Stripe& stripe, int32_t from, int32_t limit, int
     for (const Piece& piece : stripe.pieces) {
       const int32_t top = piece.box.y;
       if (!piece.table || limit <= top || limit >= piece.box.bottom()) continue;
+      // The part of the table that lies at the limit and mustn't be cut, such as a line.
       const Crosstab::Stretch part = piece.table->whole_at(limit - top, from - top, page - room_beside_table);
       if (part.to > limit - top) limit = top + part.from;
     }
@@ -55,7 +59,8 @@ int32_t cut_between_lines(const Stripe& stripe, int32_t from, int32_t limit, int
   return shows_something ? limit : from;  // a page shall not end with an empty strip of the band
 }
 
-// All that overlaps the first part in height, directly or by way of others.
+// How much of the band a page must have room for if it begins the band: the topmost part with all that overlaps it in
+// height, directly or by way of others.
 int32_t beginning_of(const Stripe& stripe, int32_t page) {
   std::vector<Rect> parts = whole_parts(stripe);
   for (const Piece& piece : stripe.pieces) {
@@ -73,6 +78,7 @@ int32_t beginning_of(const Stripe& stripe, int32_t page) {
   return std::min(end, stripe.height);
 }
 
+// What a page repeats at its top when it goes on within the band: the headings of cross tables.
 Stripe repeated_at(const Stripe& stripe, int32_t offset) {
   Stripe repeated{stripe.band, stripe.row};
   for (const Piece& piece : stripe.pieces) {
