@@ -1,8 +1,8 @@
 // Errors, stops and try statements: where a script goes on, and what ends on the way there.
 //
 // An exception is the session's `pending_exception` as long as it looks for a try statement, and its `last_exception`
-// while a catch or finally part handles it. Finally parts are called as subroutines, whichever way leads out of the try
-// statement: `gosubs` has those that run.
+// when it has found one. Finally parts are called as subroutines, whichever way leads out of the try statement:
+// `gosubs` has those that run, each with the exception that waits for its end.
 #include <algorithm>
 
 #include "runtime/classes/classes.h"
