@@ -13,8 +13,8 @@
 namespace kx {
 namespace {
 
-// The source itself is in Windows::dragSource. Any event may end the drag or begin another one, so what is read here
-// before an event doesn't hold after it.
+// What a session knows of its drag, besides the source: the control that is dragged is in Windows::dragSource. Any
+// event may end the drag or begin another one, so what is read here before an event doesn't hold after it.
 struct Drag : FeatureState {
   std::weak_ptr<CtlData> dropTarget;   // the last one that was told
   bool dropInProgress = false;         // the event of the drop runs
@@ -184,6 +184,7 @@ bool FN_DragCancel(ObThis* s) {
   return true;
 }
 
+// True: the message is used up, and the control doesn't get it.
 bool FN_DragInput(CtlData& control, const Message& m) {
   ObThis* const s = control.runtime;
   // A control that a press drags hears of no double click.
@@ -232,6 +233,7 @@ int32_t fnDrag(ObThis* s, uint32_t) {
   return method<int16_t>(s, [s](CtlData& control, std::optional<OBDATA> given) {
     using namespace ids::dragmodes;
     const int16_t mode = given ? int16_t(given->u) : CtlData::no_drag_mode;
+    // A control with a component in it drags that one, unless a mode is given.
     if (const std::optional<int16_t> own = control.drag_content(mode)) return *own;
     bool done = false;
     if (mode == begin) done = FN_DragBegin(control);

@@ -247,7 +247,8 @@ class DateMask : public PlacesMask {
     return by_type(date, time, date + u' ' + time);
   }
 
-  // There is one key at most, since type_on never types open keys again here.
+  // `keys` is one key at most. Where a key can stay open until the next one tells what it means, both are typed again;
+  // but the type_on() below never does that.
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     if (auto typed = fill_places(shown, start, end, keys.substr(0, 1))) return typed;
 
@@ -549,7 +550,7 @@ class DateMask : public PlacesMask {
     DateTime parsed;
     std::optional<DateTime> old;
     if (datetime_parse(parsed, before, kind(), DateOrder::year_first)) old = datetime_normal(parsed);
-    return complete_moment(value, parts, old);
+    return complete_moment(value, parts, old);  // with what the mask doesn't show from the old value
   }
 
   // With AM and PM, midnight and noon are 12.

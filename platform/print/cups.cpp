@@ -149,8 +149,8 @@ Paper paper_of(std::u16string_view name) {
   return {size.width / hundredths_of_mm, size.length / hundredths_of_mm};
 }
 
-// The job has one document or two: the raw bytes, and the PDF.
-void spool(std::u16string_view name, const Settings& settings, Paper paper, std::string_view raw, int pdf) {
+// The job has one document or two: the raw bytes, and the PDF in the open file `pdf`, which is -1 without one.
+void spool(std::u16string_view title, const Settings& settings, Paper paper, std::string_view raw, int pdf) {
   Destination printer(settings.printer);
   if (!printer.get()) throw std::runtime_error("there is no printer " + to_utf8(settings.printer));
   printer.set(CUPS_COPIES, std::to_string(std::max(1, settings.copies)));
@@ -160,7 +160,7 @@ void spool(std::u16string_view name, const Settings& settings, Paper paper, std:
   const bool has_pdf = pdf >= 0;
   if (has_pdf) printer.set(CUPS_MEDIA, media_name(paper));
 
-  Transfer transfer(*printer.get(), to_utf8(name));
+  Transfer transfer(*printer.get(), to_utf8(title));
   const auto next_raw = [&] {  // all at once, then nothing
     const std::string_view piece = raw;
     raw = {};

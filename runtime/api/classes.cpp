@@ -1,4 +1,5 @@
-// include/kx/classes.h
+// include/kx/classes.h: what hosts and tools can ask about classes. with() does the work in the runtime's session.
+// need() and fail() end it with a failure; then the host gets null, 0 or what with() was told to answer.
 #include "kx/classes.h"
 
 #include "runtime/api/api.h"
@@ -164,6 +165,7 @@ const OBClass* ob_get_classes_within_group(FNRuntime* runtime, OBClass type, OBC
   });
 }
 
+// Those of the class's source file that have an ancestor which can't be found.
 const OBClass* ob_get_orphaned_classes(FNRuntime* runtime, OBClass type, size_t* count) {
   return with(runtime, [&](ObThis* s) {
     return answer_classes(kx::ob_get_orphaned_classes(s, *class_of(s, type).group), count);
@@ -229,6 +231,7 @@ int32_t ob_get_global_func_index(FNRuntime* runtime, const char* name, OBClass* 
   return with(runtime, work, -1);
 }
 
+// The slots of a class's functions or events. Without `all`, only those that have or can have a script.
 const uint16_t* ob_get_function_vtable_ids(FNRuntime* runtime, OBClass type, int all, int ancestors, size_t* count) {
   return with(runtime, [&](ObThis* s) {
     return answer_slots(kx::ob_get_function_vtable_ids(s, object_class_of(s, type), all, ancestors), count);

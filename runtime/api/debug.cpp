@@ -75,6 +75,7 @@ DebugAnswer on_break(const RT_BREAK& at, void* data) {
   return DebugAnswer(answer);
 }
 
+// Tells the host that a watched variable, or its object, is gone.
 void on_watch_end(const RT_WATCHPOINT& watchpoint, void* data) {
   const Host& state = *static_cast<Host*>(data);
   if (state.debugger.on_watch_end)
@@ -118,7 +119,8 @@ int rt_start_debug(FNRuntime* runtime, const RTDebugger* debugger) {
   return with(runtime, [&](ObThis* s) {
     Host& state = host(s);
     need(given(debugger).on_break, "a debugger needs on_break");
-    if (s->debugger && !state.debugger.on_break) {  // prepare_debugging has made everything ready
+    // A server component's session is prepared before its object is made, and the debugger comes when it likes.
+    if (s->debugger && !state.debugger.on_break) {
       state.debugger = *debugger;
       return 1;
     }
@@ -222,6 +224,7 @@ const RTStop* ob_get_current_stack_location(FNRuntime* runtime) {
   });
 }
 
+// The debugger looks at the script as if its innermost `count` calls weren't there. The calls themselves stay.
 int ob_dbg_pop_call_stack_ntimes(FNRuntime* runtime, uint32_t count) {
   return at_stop(runtime, [&](ObThis* s) {
     const bool has_so_many = rt_code_place(s, count).has_value();
@@ -229,6 +232,7 @@ int ob_dbg_pop_call_stack_ntimes(FNRuntime* runtime, uint32_t count) {
   });
 }
 
+// Shows the debugger that many of them again.
 int ob_dbg_push_call_stack_ntimes(FNRuntime* runtime, uint32_t count) {
   return at_stop(runtime, [&](ObThis* s) {
     return need(kx::ob_dbg_push_call_stack_ntimes(s, count), "not as many calls have been taken off");

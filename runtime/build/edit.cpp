@@ -31,6 +31,7 @@ std::vector<std::u16string> entries_of_object(std::u16string_view entry) {
   const std::u16string compiled = ob_compiled_entry_name(source);
   if (compiled.empty()) return {};
   std::vector<std::u16string> entries{compiled, source, name + u".prp"};
+  // User objects and windows can have stored components.
   if (compiled.ends_with(u".udo") || compiled.ends_with(u".win")) entries.push_back(name + u".bin");
   if (compiled.ends_with(u".apl")) entries.push_back(name + u".pra");
   return entries;
@@ -296,7 +297,7 @@ void ob_group_write_entries(ObThis* s, Library& library, OB_GROUP_DATA& group,
     const std::vector<uint8_t> bytes = table.Write(s->debug_trace, name);
     library.write(properties, std::as_bytes(std::span(bytes)));
   }
-  ob_dump_group(s, group, dump_when_written);
+  ob_dump_group(s, group, dump_when_written);  // into the debug trace, if it is to have that
 }
 
 bool ob_group_save(ObThis* s, uint16_t group, std::u16string_view library, std::u16string_view comment) {

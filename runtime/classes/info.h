@@ -31,7 +31,7 @@ struct VariableInfo {
   uint8_t read = access_public;
   uint8_t write = access_public;
   bool constant = false;
-  bool indirect = false;
+  bool indirect = false;  // a field that functions of the class read and write
   bool readable = true;
   bool writable = true;
   bool inherited = false;                // a field of an ancestor

@@ -66,6 +66,7 @@ CallTarget* global_function(ObThis* s, OB_GROUP_DATA* group, Key link) {
   if (!type || !ob_func_indirect(s, group, type, symbol)) return nullptr;
   SessionClass* found = ob_session_class(s, group, type->descriptor.id);
   if (!found) return nullptr;
+  // The link has the slot that the code names. In another version of the class, the function may have another one.
   const auto slot = function_slot(s, caller, link.number, *found->shared, link.slot);
   if (!slot || *slot >= found->shared->targets.size()) return nullptr;
   return &found->targets[*slot];
@@ -125,11 +126,13 @@ static std::u16string_view native_name(const OB_GROUP_DATA& group, const OB_PROT
 NativeFunction native_address(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
   return find_native(group.types.names.text(prototype.library), native_name(group, prototype));
 }
+// The usual form of a native, and the quick one if it has that.
 NativeForms native_forms(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
   return load_native(group.types.names.text(prototype.library), native_name(group, prototype));
 }
 
-// Looks for the native once more, which raises the error that tells what is missing.
+// Looks for the native once more, which raises the error that tells what is missing. False when the run ends with it,
+// and no script goes on.
 int32_t native_missing(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
   ot_get_dll_funcptr_by_name(s, group.types.names.text(prototype.library), native_name(group, prototype));
   return s->engine.pending_exception || s->engine.error_quiet;
@@ -144,10 +147,10 @@ static bool is_of_type(ObThis* s, const OBDATA& value, OB_CLASS_HNDL handle, boo
   if (has_pointers && value.array->item_type() != value.type) return false;
   if (!value.is_object()) {
     if (is_single(value, type.type)) return !array;
-    return !ot_check_types(s, type, DeclaredType(value));
+    return !ot_check_types(s, type, DeclaredType(value));  // which answers what is wrong with them, or 0
   }
   if (type.type < first_class_type || array) return false;
-  if (!value.object || value.object->isNonLocal()) return true;
+  if (!value.object || value.object->isNonLocal()) return true;  // a proxy
   return object_is_a(s, value.object, handle);
 }
 

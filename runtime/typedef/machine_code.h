@@ -86,7 +86,7 @@ class RoutineFrame : public GroupScope {
 
   uint16_t line = 0;                 // of the script, for the texts of errors
   OBDATA* variable(uint32_t index);  // parameters first, then locals; null when there is none
-  OB_OBJECT_BASE* self();            // the object whose routine this is; null after error 2
+  OB_OBJECT_BASE* self();            // the object whose routine this is; null after the error for a null object
   OBDATA& result();                  // of the last call, until the next one
 
   // Calls a routine of an object: the one that its own class has in the slot, or with invoke_as the one of an ancestor,

@@ -56,7 +56,7 @@ Outcome compare(const OBDATA& a, const OBDATA& b, std::vector<Level>& levels) {
   return outcome_of(ot_compare_values(a, b) == 0);
 }
 
-// Compares what the levels still hold, until something differs.
+// Compares what the levels still hold, until something differs, or a null sets `null`.
 bool finish(Outcome outcome, std::vector<Level>& levels, bool& null) {
   while (outcome == Outcome::equal && !levels.empty()) {
     Level& level = levels.back();

@@ -47,8 +47,8 @@ class Server {
   orb::Ref create(const std::shared_ptr<Login>&, const std::shared_ptr<Component>&);
   std::shared_ptr<Component> component(const std::string& name);
   void end_unused(std::chrono::steady_clock::duration unused_for);
-  void end_left();
-  bool make_room();
+  void end_left();   // ends the logins whose clients have gone without a word
+  bool make_room();  // ends the login that wasn't used for longest, of those without a connection; false: there is none
   // Ends a login. `patience`: the time at which its calls in progress are broken off; false if one goes on even then.
   // Without a time they are broken off at once, and nobody waits for them.
   bool end(const std::shared_ptr<Login>&, std::optional<std::chrono::steady_clock::time_point> patience = {});

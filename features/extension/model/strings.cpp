@@ -117,7 +117,7 @@ KXRESULT KXUtil_DescriptionFor(KXRESULT, KXIString** out) { return answer_text(o
 // A list of files with semicolons between them, "a/x.kxl;b/y.kxl", as if all lay in that folder.
 KXRESULT KXUtil_ReplaceLibraryPathsIn(KXIString* libraries, KXIString* folder, KXIString** out) {
   const auto list = text_of(libraries);
-  if (!list || !folder) return nothing(out);
+  if (!list || !folder) return nothing(out);  // which is a failure
   const std::u16string_view new_folder = text_of(folder).value_or(u"");
   std::u16string moved;
   size_t at = 0;

@@ -37,7 +37,8 @@ std::shared_ptr<OBExtensionModule> open_module(std::u16string_view path, std::st
 std::shared_ptr<OBExtensionModule> module_at(const void* address);  // null unless it lies in one that is open
 // The module that has the routine; null after an error.
 Context::ModuleInUse* module_of(Context&, const ExtensionRoutine&);
-// Tells a module that the session has begun, before its first object is made. False after an error.
+// Tells a module that the session has begun, before its first object is made. False after an error, which mentions the
+// module by `name`.
 bool introduce_session(Context&, Context::ModuleInUse&, std::u16string_view name);
 bool destroy_now(Context&, NativeObject&);  // false after a fault or an exception
 // One of the calls that keep a native object is over. False when destroying the object was due, and has failed.
@@ -72,7 +73,7 @@ class CallInfo : public KXCallInfo {
   void take_result(OT_EXPR_STACK_SLOT&);  // an object in it is held by nobody yet
 
  private:
-  bool add_converted(const OBDATA& argument, const Parameter&, bool declared);
+  bool add_converted(const OBDATA& argument, const Parameter&, bool declared);  // declared: there is a parameter for it
   Context& context_;
   const ExtensionRoutine& routine_;
   ValueList& list_;

@@ -54,7 +54,7 @@ class TraceFile {
   bool has_whole_tables() const { return whole_tables_; }
 
  private:
-  void limit_to(uint64_t from, uint64_t to);
+  void limit_to(uint64_t from, uint64_t to);  // reads only this part of the file from now on
   // The bytes that are still to be read: those in the file, and those in the buffer.
   uint64_t left() const { return end_ - filled_to_ + (filled_ - used_); }
   bool fill(size_t least);
@@ -65,7 +65,7 @@ class TraceFile {
   int file_ = -1;  // the descriptor
   uint64_t size_ = 0;
   uint64_t filled_to_ = 0;  // up to this place of the file, its bytes have come into the buffer
-  uint64_t end_ = 0;        // where the part ends that is read now: see limit_to()
+  uint64_t end_ = 0;        // where the part ends that is read now
   std::vector<uint8_t> buffer_;
   size_t used_ = 0;    // so many bytes of the buffer were read
   size_t filled_ = 0;  // so many it has

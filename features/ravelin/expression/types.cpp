@@ -58,7 +58,8 @@ Expression make_node(Op op, uint16_t type, std::vector<Expression> operands, siz
 
 Expression converted(Expression number, uint16_t type) {
   if (number.type == type) return number;
-  // All whole numbers are held in 64 bits, so there is nothing to convert. Their results are checked.
+  // All whole numbers are held in 64 bits, so there is nothing to convert. Whether a result has room in its type is
+  // checked when it is calculated.
   if (is_whole(number.type) && is_whole(type)) return number;
   if (number.op == Op::constant) return make_constant(convert_number(number.constant, type), type);
   return make_node(Op::convert, type, list_of(number), nowhere);
@@ -120,7 +121,7 @@ Expression make_sum(Op op, std::vector<Expression> operands, int level, size_t a
   }
   Expression sum = make_node(op, type, std::move(operands), at);
   static std::atomic<uint64_t> made;  // sums so far, in all sessions
-  sum.serial = ++made;
+  sum.serial = ++made;                // by which a store remembers its results
   sum.index = level;
   sum.uses |= Expression::uses_sums;
   if (level == per_page) sum.uses |= Expression::uses_pages;

@@ -98,6 +98,7 @@ std::vector<std::u16string> writable_key(db::Connection& connection, Text statem
 }
 
 // Adds a column with all that is known of it. `written`: its items go back into the table, so its limits count.
+// `long_integers`: in this database, an integer can have 64 bits.
 void add_result_column(Block& root, const db::Column& column, std::span<const std::u16string> key, bool written,
                        bool long_integers) {
   ColumnType type = column_type(column.type);
@@ -138,6 +139,7 @@ Block& add_column(Block& root, Text wanted, ColumnType type) {
   return column;
 }
 
+// `head` is what the definition shall have besides: attributes and blocks, written as for modify.
 std::u16string syntax_from_sql(ObThis* s, db::Connection& connection, Text statement, Text head,
                                std::u16string& error) try {
   Block root{Kind::ravelin};

@@ -51,7 +51,7 @@ class BlobReader {
   std::u16string text_;  // of the last value
 };
 
-void seal(Bytes&);  // adds the checksum
+void seal(Bytes&);  // adds the checksum, as BlobWriter::finish does
 
 // "KXBLOB" and two digits for each byte.
 std::u16string FN_ZQBlobToText(db::Bytes);

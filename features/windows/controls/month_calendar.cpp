@@ -78,7 +78,7 @@ constexpr Field fields[] = {
     {FN_MonthCalAutoSize, {f::autosize, f::todaysection, f::weeknumbers, f::border, f::borderstyle}},
 };
 
-// The codes of drags in notices.
+// Notices of the calendar that tell of drags: their codes.
 enum DragCode : int32_t { drop = 90, enter, leave, within };
 
 constexpr Notification notifications[] = {{Calendar::changed, kxm_mcdatechanged},
@@ -113,7 +113,7 @@ int32_t FN_MonthCalSetColor(CtlData& control, const Message& m) {
 }
 
 constexpr Command commands[] = {{0x1004, set_number<&Calendar::Style::most_days>},
-                                {0x100A, FN_MonthCalSetColor, /*colors=*/true},
+                                {0x100A, FN_MonthCalSetColor, /*colors=*/true},  // again for new colours of the desktop
                                 {0x100F, set_number<&Calendar::Style::first_weekday, /*in_lparam=*/true>},
                                 {0x1014, set_number<&Calendar::Style::scroll_rate>}};
 

@@ -1,3 +1,5 @@
+// Calls between processes, as requests over the user's D-Bus. `Wires` are the values that a request or its answer
+// carries. An apartment is a thread with objects that others call.
 #include "platform/com/bus/exchange.h"
 
 #include "platform/com/processes.h"
@@ -179,7 +181,7 @@ void Apartment::close() {
 }
 
 // A busy peer rejects the call, and is asked again. It may be busy for a moment only, so at first the tries follow each
-// other without a pause.
+// other without a pause. Each try needs new values, since the peer has given back the objects in the old ones.
 Answer ask(const std::string& peer, const char* method, const std::function<Wires()>& values) {
   const Waiting waiting;
   Event never;  // isn't set, so that waiting for it takes as long as the pause

@@ -1,3 +1,5 @@
+// Values on their way between processes: from a VARIANT to a Wire, which any thread can have, and on into a message.
+//
 // The bus describes what a message has by letters: q, u, i and x are whole numbers of 16, 32, 32 and 64 bits, d is a
 // double, s a text, y a byte and v any value with its own description. (...) is a group, which sd-bus calls 'r', and
 // a... an array.
@@ -20,7 +22,7 @@ const char* content_of(VARTYPE type) {
   if (type == (VT_ARRAY | VT_UI1)) return "(a(ui)ay)";
   if (type & VT_ARRAY) return "(a(ui)a(qv))";
   if (type == VT_R4 || type == VT_R8 || type == VT_DATE) return "d";
-  if (type == VT_DISPATCH) return "(su)";
+  if (type == VT_DISPATCH) return "(su)";  // an object: the bus name of its process, and its number there
   if (type == VT_BSTR) return "s";
   return "x";
 }
@@ -130,7 +132,8 @@ bool read_list(sd_bus_message* m, Wires& wires, int depth) {
   return sd_bus_message_exit_container(m) >= 0;
 }
 
-// An array that has come from a peer; nothing when its bounds don't fit what has been sent.
+// An array that has come from a peer; nothing when its bounds don't fit what has been sent. `object` is the caller's
+// function that finds an object by its Wire.
 std::optional<Variant> array_from(const Wire& w, const std::function<Ref<IDispatch>(const Wire&)>& object) {
   const VARTYPE type = w.type & VT_TYPEMASK;
   if (w.bounds.empty()) return Variant::of_type(VT_ARRAY | type);  // a null array
@@ -153,7 +156,8 @@ std::optional<Variant> array_from(const Wire& w, const std::function<Ref<IDispat
 Wire wire_of(int64_t number) { return {VT_I8, number}; }
 Wire wire_of(std::u16string_view text) { return {.type = VT_BSTR, .text = bus::text_for_bus(text)}; }
 
-// Bytes travel as such; every other array as a list of values, each with its type.
+// Bytes travel as such; every other array as a list of values, each with its type. `object` is the caller's function
+// that makes the Wire of an object.
 static Wire array_to_wire(const SAFEARRAY& array, const std::function<Wire(IDispatch*)>& object) {
   Wire w{VARTYPE(VT_ARRAY | array.vt)};
   w.bounds.assign(array.rgsabound, array.rgsabound + array.cDims);

@@ -83,8 +83,9 @@ class Reader {
     return records;
   }
 
-  // The header names the first sectors of the FAT. Each sector of its list names more, and at its end the next of them.
-  // All of them are taken out of the free sectors.
+  // The sectors with the FAT, the table that says for each sector which one follows it. The header names the first of
+  // them. A list names the others: each of its own sectors ends with the number of the list's next one. The sectors of
+  // the FAT and of the list are taken, so no stream can have them.
   std::vector<uint32_t> fat_sectors() {
     std::vector<uint32_t> list(header_.fat.begin(), header_.fat.end());
     uint32_t more = header_.first_fat_list;

@@ -95,7 +95,7 @@ std::unique_ptr<Link> failure(const Link& link, Outcome& outcome) {
 }
 
 std::unique_ptr<Link> open_link(const Server& server, const Settings& settings, Outcome& outcome) {
-  auto link = std::make_unique<Link>(server.narrow);
+  auto link = std::make_unique<Link>(server.narrow);  // narrow: the driver takes texts as UTF-8, not as UTF-16
   std::u16string text;
   write_connection_text(settings, text);
   if (server.complete) server.complete(text);

@@ -1,4 +1,6 @@
-// Painting a bar, and what the mouse does in it.
+// Painting a bar, and what the mouse does in it. A bar shows groups of items, which belong to the ToolSet: that has all
+// toolbars of a frame, and places them. A drop-down shows the picture and text of the choice that was made in it last;
+// so an item's `face` is that choice, or else the item itself.
 #include "platform/toolkit/bars/tool_bar.h"
 
 #include "platform/toolkit/bars/bar_drag.h"
@@ -248,10 +250,10 @@ void ToolBar::on_end() {
   drag_.reset();
 }
 
-// Tells of a click. The host hears of it if the item is one of its own. Else the frame gets the command, or opens the
-// menu that the item stands for.
+// Tells of a click. The program around the application, its host, can have added items, and hears of a click on those.
+// For all others the frame gets the command, or opens the menu that the item stands for.
 void ToolBar::click(const Spot& spot) {
-  const Ref<ToolItem> shown = spot.item->current ? spot.item->current : spot.item;
+  const Ref<ToolItem> shown = spot.item->current ? spot.item->current : spot.item;  // the item's face
   if (tell_host(shown)) return;
   const ToolItem& item = *shown;
   Widget& frame = set_->frame();

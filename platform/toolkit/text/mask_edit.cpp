@@ -43,7 +43,8 @@ void MaskEdit::set_spin(bool on, int32_t increment, std::u16string_view limits) 
 
 // By a program: the mask shows as much of it as it can.
 void MaskEdit::on_text(std::u16string_view text) {
-  if (text != text_) before_ = text;  // what is shown already says no more than the text that it was made of
+  // The mask takes the century of a short year from this text. The one that is shown may have lost the century already.
+  if (text != text_) before_ = text;
   typed_.reset();
   show_text(mask_->show(text));
 }
@@ -90,7 +91,7 @@ bool MaskEdit::admit(Change& change) {
   const bool fits = Edit::admit(change) && change.text.size() == next->shown.size();
   if (!fits) {
     if (next->shown.size() > shown.size()) return false;
-    editor_.overflowed = false;
+    editor_.overflowed = false;  // nothing is cut off after all
     change.text = next->shown;
     change_case(change.text);
   }
@@ -147,7 +148,8 @@ bool MaskEdit::on_key(Key key) {
   if (moves_or_erases) typed_.reset();
   const bool up_or_down = key == Key{key_up} || key == Key{key_down};
   if (!spins_ || !up_or_down) return Edit::on_key(key);
-  const std::function<bool(Key)> takes = takes_key;  // a copy, since it may be replaced meanwhile
+  // The owner of the edit is asked first, by a copy of its function, since that may be replaced meanwhile.
+  const std::function<bool(Key)> takes = takes_key;
   const bool taken = takes && takes(key);
   const int direction = key.code == key_up ? 1 : -1;
   if (!taken) spin(direction);

@@ -1,4 +1,8 @@
 // Errors, stops and try statements: where a script goes on, and what ends on the way there.
+//
+// An exception is the session's `pending_exception` as long as it looks for a try statement, and its `last_exception`
+// when it has found one. Finally parts are called as subroutines, whichever way leads out of the try statement:
+// `gosubs` has those that run, each with the exception that waits for its end.
 #include <algorithm>
 
 #include "runtime/classes/classes.h"
@@ -14,7 +18,7 @@ namespace kx {
 
 const Ins* raise(ObThis* s, const Ins* at, uint32_t message) {
   rt_error(s, message);
-  return look_up(s, at, true);
+  return look_up(s, at, /*failed=*/true);  // where the script goes on: unwind() finds that
 }
 
 // Releases the temporaries of the running frame from slot `from` on. The instruction may have been interrupted
@@ -83,7 +87,7 @@ const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
       to = in_body ? block.catchLoc : block.finallyLoc;
     } else if (e.gosubs.size() > block.gosubs) {  // its finally part runs: the exception waits until that has ended
       Gosub& part = e.gosubs[block.gosubs];
-      e.pending_exception->stacked = true;
+      e.pending_exception->stacked = true;  // so that it lives while the finally part keeps it
       if (next) {
         part.exception = std::exchange(e.pending_exception, nullptr);
         return next;
@@ -106,7 +110,7 @@ const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
 const Ins* unwind(ObThis* s, const Ins* next) {
   const MemoryEmergency emergency;  // clearing up may need memory before it frees any
   EngineState& e = s->engine;
-  bool stop = std::exchange(e.run_stopped, false);
+  bool stop = std::exchange(e.run_stopped, false);  // no try statement is asked
   for (;;) {
     if (e.halt_flag() || !e.pending_exception) stop = true;
     if (!e.frame->routine) {  // code outside the interpreter has called, and finds the exception pending
@@ -174,7 +178,7 @@ const Ins* ob_pop_exception(ObThis* s, const Ins* at) {
 const Ins* ob_push_gosub(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   if (!e.tries.empty() && e.tries.back().frame == e.frame) e.tries.back().state = TryBlock::in_finally;
-  if (e.last_exception) e.last_exception->stacked = true;
+  if (e.last_exception) e.last_exception->stacked = true;  // so that it lives while the finally part keeps it
   const Ins* const part = at + at->c;
   e.gosubs.push_back(
       {.frame = e.frame, .target = part, .back = at + 1, .exception = std::exchange(e.last_exception, nullptr)});

@@ -1,4 +1,16 @@
 // From p-code to the loop's instructions: values, arithmetic, comparisons, jumps.
+//
+// `op` is the instruction of the p-code that is translated: op[0] is its opcode, and its operands are the words behind.
+// P-code works on a stack of values. The decoder has an Operand for each of them in `stack_`, which tells where the
+// value really lies: in the slot of a variable, in the instruction that uses it, or in a temporary, the operand's own
+// slot. slot_of() answers where it can be read. `kind` is what it is, by a letter: v a value, p the place of a
+// variable, r a reference; opcodes.def has the others.
+//
+// - An operand that shows a variable is `foreign` if other routines can change that, and `lasting` if none can.
+// - settle() copies what scripts could change, before they can run. flush() brings all operands into their own slots,
+//   before paths of the code meet.
+// - just_made() asks whether the last instruction has made the operand. Then it can still be changed or taken back.
+// - `hooked_` says that somebody watches the instructions or lines, such as a debugger. Then no two become one.
 #include <algorithm>
 #include <cstring>
 
@@ -171,6 +183,7 @@ bool Decoder::leaves_alone(const uint16_t* op) const {
     case OpFamily::call: return is_computation(op);
     case OpFamily::object: return has_opcode(op, {SM_DOT, SM_DOT_DOUBLE, SM_DOT_LONGLONG, SM_DOT_DEC, SM_CAT_STRING});
     case OpFamily::push:
+      // Variables of others are changed by way of their place (p) or a reference to them (r).
       if (op[0] != SM_PUSH_LOCAL_VAR_LV) return info.leaves != "p" && info.leaves != "r";
       // An object that only a parameter holds would end by an assignment, and its destructor run.
       return op[1] >= routine_.parameters || known_type(frame_.initial[op[1]]) < first_class_type;
@@ -207,7 +220,7 @@ void Decoder::general(const uint16_t* op) {
   const size_t depth = stack_.size();
   size_t first = depth - takes.size();
   const bool uses_item = info.name.starts_with("SM_INDEX");
-  if (uses_item && op[0] != SM_INDEX_RP) uses_part(top(1));
+  if (uses_item && op[0] != SM_INDEX_RP) uses_part(top(1));  // so another session needn't send the whole array
 
   // Some instructions work on a slot further below as well; op[1] says how far down.
   const bool changes_below = info.takes.starts_with('@');
@@ -215,7 +228,7 @@ void Decoder::general(const uint16_t* op) {
   const bool calls = can_call_out(op);
   if (calls) settle();
   flush(first);
-  if (calls) keep_operands();
+  if (calls) keep_operands();  // the values that stay below get copies of their own
   emit(ins_GENERAL, off(next_slot()), op[0], int32_t(op - block_.code.data()));
 
   const std::vector<Operand> taken(stack_.end() - takes.size(), stack_.end());
@@ -729,7 +742,8 @@ void Decoder::jump_on_top(bool when, uint32_t target) {
     return;
   }
   const NumberFunction last = just_made(top()) ? last_calculation() : nullptr;
-  if (last && orders_of(last)) {  // decimals were compared: the jump does that itself
+  // Decimals were compared: the jump does that itself. It is told for which outcomes it is taken, such as "less".
+  if (last && orders_of(last)) {
     const Ins compare = code_.code[size_t(movable_)];
     take_back(code_.code.size() - size_t(movable_));
     pop();

@@ -52,7 +52,8 @@ class AncestryCheck {
 bool conflicts(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
   if (!ob_has_changed_for(*ancestor.group, *type.group)) return false;
   const uint16_t id = ob_type_reference(*ancestor.group, type.name());
-  if (id == no_class || ob_is_class_indirect(*ancestor.group, id)) return false;
+  const bool is_declared_there = id != no_class && !ob_is_class_indirect(*ancestor.group, id);  // not only mentioned
+  if (!is_declared_there) return false;
   const ClassPlace namesake = ob_find_class(s, ancestor.group, id);
   return namesake && !ob_is_an_ancestor(s, type, namesake);
 }
@@ -74,7 +75,7 @@ void AncestryCheck::check(const ClassPlace& type, int depth) {
   if (depth > deepest_line || validated(type)) return;
   const ClassPlace ancestor = ob_get_parent_class(s_, type);
   if (ancestor && ancestor.group != type.group) check(ancestor, depth + 1);
-  if (!ancestor.is_system()) {  // or it is missing
+  if (!ancestor.is_system()) {  // a missing ancestor isn't, either: that is a fault to be found
     for (const auto& entry : type.group->types.classes) {
       const ClassPlace one{type.group, entry.get()};
       if (entry->descriptor.in_use() && one.is_object()) check_line(one);
@@ -130,7 +131,8 @@ bool runs_once(ObThis* s, const OB_RUNTIME_CLASS& type, std::u16string_view even
     // The made events of windows, controls and applications don't run these.
     if (c->id == ids::type::graphicobject || c->id == ids::type::application) return true;
     if (c->group == s->typedef_group) continue;
-    if (!c->group->face) return true;  // it isn't as a compile has left it, so nothing is known
+    // Only a group that is as a compile has left it has a face, a hash of what it declares. Of others nothing is known.
+    if (!c->group->face) return true;
     const SymbolTable& symbols = c->entry->modules;
     const uint16_t made = ob_looksym_reference(symbols, made_event);
     if (made != no_entry && symbols.entries[made].a & symbol_runs_life_event) ++runners;
@@ -153,6 +155,8 @@ bool ob_fits_changed_ancestors(ObThis* s, const OB_RUNTIME_CLASS& type) {
   for (const OB_RUNTIME_CLASS* c = &type; c && c->group != s->typedef_group; c = c->parent) {
     const ClassPlace place{c->group, c->entry};
     const bool newer = ob_is_ancestor_group_newer(s, place);
+    // Built-in classes change as well: `parted` says that they have lost a slot which a script of the group may have
+    // replaced.
     if (newer || c->group->parted) {
       const OB_PROTOTYPE* const parted = parted_script(s, place);
       if (parted) return must_be_compiled(s, place, prototype_name(*c->group, *parted));
