@@ -86,7 +86,7 @@ class CodeWriter {
   // `on_class`: without an object. `ancestor`: the class whose own function runs; null: the object's class decides.
   Hold call_routine(const Target& target, std::span<Expr*> arguments, uint8_t flags, bool on_class,
                     const Type* ancestor = nullptr);
-  uint32_t call_reference(const Target&, uint16_t ancestor);
+  uint32_t call_reference(const Target&, uint16_t ancestor);  // stores the record by which a call finds its function
   Hold use_outside_member(Expr& e, const char* function, Expr* value);  // a member that only the object itself knows
   Hold property_value(Expr& e);
   Hold property_item(Expr& e);
@@ -109,8 +109,8 @@ class CodeWriter {
   void assign_top(const Place& place, const Type& from);  // the value on top of the stack, to the place below it
   void combine(Expr& target, Expr& sum);                  // TARGET += VALUE and the like; `sum` is TARGET + VALUE
   void step(Expr& target, bool down);                     // TARGET++, or TARGET--
-  Place push_place(Expr& e);
-  Place push_own_place(Expr& e);
+  Place push_place(Expr& e);                              // unbounded arrays on the way there grow for it
+  Place push_own_place(Expr& e);                          // does the work of push_place()
   void push_field_reference(const Field&);
   void push_field_item(Expr& e);
   void set_property(Expr& target, Expr& value);

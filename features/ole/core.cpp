@@ -14,7 +14,7 @@ ThreadCounts& thread_counts() {
 
 bool guarded(ObThis* s, const std::function<void()>& work) {
   const ThreadBinding back(s);  // a fault may leave the thread bound to another session; this ends that
-  // The runtime calls foreign functions by their address, so this is one that runs `work`.
+  // run_foreign() survives a fault, but takes only the address of a function. So this is one that runs `work`.
   void (*const run)(const std::function<void()>*) = [](const std::function<void()>* given) { (*given)(); };
   ForeignValue argument{&ffi_type_pointer};
   ForeignValue result;

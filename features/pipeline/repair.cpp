@@ -76,13 +76,15 @@ bool read_cell(const Cell& cell, db::Type type, OwnedValue& result) {
   if (!text) return false;
   db::Value value = std::u16string_view(*text);
   std::u16string buffer;
-  const db::Type kept_as = db::group_of(type) == db::Group::whole ? db::Type::int64 : type;  // as fetched_as has it
+  // Whole numbers travel with 64 bits, as in a run: whether one fits is for the destination to say.
+  const db::Type kept_as = db::group_of(type) == db::Group::whole ? db::Type::int64 : type;
   if (!db::convert(value, db::Column{.type = type}, kept_as, buffer)) return false;
   result = value;
   return true;
 }
 
-// One repair: each refused row is written again, and is refused anew or goes.
+// One repair: each refused row is written again, and is refused anew or goes. `Work` has what a repair shares with a
+// run: connections, the transaction, and the progress that the host is told of.
 class Repair : Work {
  public:
   Repair(Pipe& pipe, Host& host, std::shared_ptr<Refused> refused) : Work(pipe, host, refused->definition) {
@@ -170,7 +172,8 @@ void Repair::write_row(int32_t id, const std::vector<Cell>& cells) {
   if (known != refused_->values.end()) row = known->second;
   std::u16string message = corrected(cells, row.destination);
   std::vector<db::Value> values;
-  writer_->complete(borrowed(row.destination), values);
+  writer_->complete(borrowed(row.destination), values);  // initial values stand in for nulls
+  // Blobs aren't in the row: the writer reads them from the source, by the keys in the source's row.
   const std::vector<db::Value> source = row.source.empty() ? values : borrowed(row.source);
   if (message.empty()) {
     begin();

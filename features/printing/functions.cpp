@@ -199,6 +199,7 @@ std::shared_ptr<print::Job> job_numbered(ObThis* s, uint32_t number) {
   return found ? found->job : nullptr;
 }
 
+// The printer `PDF` makes a file. Where that is, the user reads at the foot of the frame.
 bool close(ObThis* s, print::Job& job) {
   if (!job.close()) return false;
   if (job.written().empty() || !any_window_open(s)) return true;

@@ -64,7 +64,7 @@ uint64_t Image::Pixels::next_serial() {
 }
 
 // Finished frames are only lent: they last as long as the image. Of pictures that are drawn for each size, the last
-// four are kept.
+// four are kept. Some have other colours on a dark ground.
 std::shared_ptr<const Bitmap> Image::Pixels::bitmap(size_t frame, Size wanted) {
   const std::shared_ptr<void> no_owner;
   if (!render) return {no_owner, &frames[std::min(frame, frames.size() - 1)]};
@@ -90,6 +90,7 @@ ImageRef scalable_image(Size size, std::function<Bitmap(Size)> render) {
       std::unique_ptr<Image::Pixels>(new Image::Pixels{.size = size, .render = std::move(render)}));
 }
 
+// Whatever the bitmap's size, `paint` draws in a square of `side`.
 Bitmap painted(Size size, int32_t side, const std::function<void(Canvas&)>& paint) {
   Bitmap bitmap(size);
   CairoSurface surface = view_of(bitmap);

@@ -116,7 +116,7 @@ class MessageQueue {
   std::deque<std::shared_ptr<SentMessage>> sent_;
   std::condition_variable sent_or_answered_;
   std::deque<Message> posted_;
-  std::deque<Message> input_;
+  std::deque<Message> input_;  // what people have typed and clicked
   std::optional<int32_t> quit_;
   Event arrived_;
   std::atomic<int> bell_ = -1;                  // what descriptor() answers, once somebody has asked: a timerfd

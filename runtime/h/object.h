@@ -132,7 +132,8 @@ struct CallTarget {
     bool (*quick)(QuickCall);    // of a native: its quick form, if it has one
   };
   const DecodedRoutine* routine = nullptr;  // of a native: only its parameters, if they are simple values
-  uint32_t bytes = UINT32_MAX;              // stack room of a frame. So much is nowhere, and then calls leave the loop
+  // The stack room of a frame. No stack has room for the first value, with which a call leaves the interpreter's loop.
+  uint32_t bytes = UINT32_MAX;
   std::atomic<uint16_t> sig{0};
   uint16_t parameters = 0;
   std::atomic<int32_t (*)(ObThis*, uint32_t)> native{nullptr};  // of a native, once it has been called

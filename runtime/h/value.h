@@ -219,7 +219,7 @@ inline void OT_EXPR_STACK_SLOT::set(const OBDATA& value) {
 // What can be done with values of a type: 1 numbers are computed with, 2 values are only the same or not, 3 texts,
 // dates and times have an order; 0 for all others, such as any.
 constexpr int ot_type_attr(uint16_t type) {
-  if (type >= first_class_type) return type < 0xC000 ? 2 : 0;
+  if (type >= first_class_type) return type < 0xC000 ? 2 : 0;  // from 0xC000 on it is no class
   // Two bits for each type code, which are quicker to reach in one word than in a table. 1: integer to decimal, uint,
   // ulong, longlong. 2: boolean, blob, cursor, dbproc, objhandle. 3: string, date, time, datetime, character.
   constexpr uint64_t attributes = 0x1B2'BF94'B554;

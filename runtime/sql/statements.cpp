@@ -1,4 +1,5 @@
-// Statements that run once: SELECT ... INTO, INSERT, UPDATE, DELETE, and those for blobs.
+// Statements that run once: SELECT ... INTO, INSERT, UPDATE, DELETE, and those for blobs. The script's code refers to a
+// statement by a number, for which a Compiled has the text. The answer says whether the script goes on.
 #include "runtime/sql/statements.h"
 
 #include <algorithm>

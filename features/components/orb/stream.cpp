@@ -108,16 +108,16 @@ void StreamAccess::send(const Stream& stream, cdrStream& to) {
 }
 
 // Copies what is left of a message, fragment by fragment. Numbers are padded to multiples of their size, counted from
-// the beginning of the message, so the copy keeps the body's place within eight bytes. That differs by version of the
-// protocol.
+// the beginning of the message. So the copy must begin as far behind a multiple of eight as the original does, which
+// depends on the version of the protocol.
 void StreamAccess::take(Stream& stream, cdrStream& from) {
   if (!stream.in_) stream.in_ = std::make_shared<cdrMemoryStream>();
   cdrMemoryStream& in = *stream.in_;
   const auto phase = [&] { return uintptr_t(from.inPtr()) % 8; };  // how far behind a multiple of 8 the next byte lies
   in.rewindPtrs();
   in.setByteSwapFlag(from.unmarshal_byte_swap() != omni::myByteOrder);
-  in.TCS_C(from.TCS_C());
-  size_t lead = 0;  // bytes in front of the copy that only keep its place
+  in.TCS_C(from.TCS_C());  // the character set of its texts
+  size_t lead = 0;         // bytes in front of the copy that only keep its place
   for (bool first = true; from.checkInputOverrun(1, 1); first = false) {
     CORBA::Octet octet;
     try {
@@ -180,7 +180,7 @@ void Stream::begin_user_exception(std::string id) {
 // What the called object or the ORB throws becomes a status.
 uint32_t invoke(const Ref& target, const std::string& operation, Stream& stream, bool one_way, uint32_t transaction) {
   stream.status = fine;
-  const CarriedNumber carried(transaction);
+  const CarriedNumber carried(transaction);  // goes along with the call
   try {
     if (!target || !target->_PR_getobj()) throw CORBA::INV_OBJREF();
     Call call(operation, stream, one_way);

@@ -1,5 +1,6 @@
 // How scripts call extensions: native objects are made and destroyed with the script objects that stand for them, and
-// their methods and the modules' global functions are called.
+// their methods and the modules' global functions are called. A module is the library of an extension. It gets the
+// arguments of a call as a CallInfo, in which it also leaves the result.
 #include <cstring>
 
 #include "features/extension/modules/module.h"
@@ -69,7 +70,7 @@ CallInfo::CallInfo(Context& context, const ExtensionRoutine& routine)
 bool CallInfo::add(const OBDATA& argument) {
   const int index = list_.GetCount();
   const bool declared = parameters_ && index < routine_.prototype->parameter_count();
-  Parameter parameter;
+  Parameter parameter;  // at first as it is stored, which is enough to tell whether the quick way below will do
   if (declared) std::memcpy(static_cast<void*>(&parameter), parameters_ + index * sizeof parameter, sizeof parameter);
   // Most arguments are numbers of the declared type that are passed by value. They are added as they are.
   const bool wants_single_value = !parameter.bits;  // no array, and not by reference
@@ -181,7 +182,7 @@ void run_event(ObThis* s, OB_RUNTIME_CLASS* type, const KeptValue& object, uint1
 // `constructor` and `destructor`. That one has a mark.
 bool runs_life_event(const ExtensionRoutine& routine) {
   const std::vector<LookupEntry>& symbols = routine.type->modules.entries;
-  const uint32_t symbol = routine.prototype->module;
+  const uint32_t symbol = routine.prototype->module;  // its entry in that table, by which the module knows the method
   return symbol < symbols.size() && symbols[symbol].a & symbol_runs_life_event;
 }
 
@@ -190,7 +191,7 @@ void create_native(Context& context, const ExtensionRoutine& routine, OB_OBJECT_
   Context::ModuleInUse* const used = module_of(context, routine);
   if (!used) return;
   if (!introduce_session(context, *used, routine.group->types.names.text(routine.prototype->library))) return;
-  destroy_orphans(context, /*all=*/false);
+  destroy_orphans(context, /*all=*/false);  // native objects whose instances have gone
   OBExtensionModule& module = *used->module;
   const bool visual = object_is_a(context.s, &object, class_handle(no_group, ids::type::userobject));
   const ModuleText name(type_name(*routine.group, *routine.type), module.wide);
@@ -281,7 +282,7 @@ bool call_routine(Context& context, const ExtensionRoutine& routine, OB_OBJECT_B
     call.run([&] { status = module->invoke_global(call.session(), name, &info); });
   }
   if (status || !call.mistake.empty()) report(context, err_extension_method, call, routine);
-  call.release();  // while the result still holds its object
+  call.release();  // ends the module's references to objects, while the result still holds its own
   info.take_result(result);
   return !context.s->engine.halt_flag();
 }

@@ -59,7 +59,7 @@ ProfileLine& ProfileRoutine::line(uint32_t line_number) {
   return found;
 }
 
-// ---- Reading
+// ---- Reading. The first routine, system_routine(), stands for the root.
 
 Profile::Profile(std::span<const TraceGroup> groups) {
   for (const TraceGroup& group : groups) groups_.insert(group.id);
@@ -91,7 +91,7 @@ ProfileRoutine* Profile::routine_of(const TraceActivity& a, uint64_t key) {
 
   ProfileRoutine& routine = routines_.emplace_back();
   by_key_[key] = &routine;
-  routine.line(0);
+  routine.line(0);                       // for the time before its first traced line
   if (key == root_key) return &routine;  // not listed: system_routine() stands for the root there
   listed_.push_back(&routine);
   routine.kind = kind_of_routine(a.kind);

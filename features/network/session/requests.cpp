@@ -90,7 +90,7 @@ int32_t DKX_SessionRequest::execute(ObThis* s) {
       const uint32_t instance = reader_.readULong();
       SmiTraceBlock(*connection_->trace, u"Read Release Request: %u\r\n", instance);
       connection_->trace->traceMessage(SMI_TRACE::object_life, line_release_object, connection_->id, instance);
-      // This request has overtaken the posted calls, which may still need the object: see isSync().
+      // Posted calls may still need the object: they are taken behind the other requests, whenever they have come.
       service_->exports.takeBackLater(instance);
       break;
     }
@@ -102,7 +102,7 @@ int32_t DKX_SessionRequest::execute(ObThis* s) {
   const bool others_wait = service_->posts_ > this_post;
   if (!others_wait && service_->exports.takeBackReturned()) ob_get_session_object(s)->releaseUnused();
   if (connection_->trace->isOn(SMI_TRACE::memory)) service_->traceMemory(s);
-  free_spare_block();
+  free_spare_block();  // which the thread has kept for a next large value
   return queue_done;
 }
 

@@ -21,9 +21,9 @@ class DKX_ReplyRequest final : public ObDataRequest {
 
 // What a client tells of itself when it logs in.
 struct DKX_Client {
-  std::u16string location;
-  std::u16string user;
-  std::u16string connect_user;
+  std::u16string location;      // its machine
+  std::u16string user;          // who uses that machine
+  std::u16string connect_user;  // by which name it logs in
   std::u16string password;
   std::u16string connect_string;
 };

@@ -57,8 +57,8 @@ class Parameters {
     return &all_[found->second];
   }
   bool too_many = false;
-  // The next values, for an argument that no parameter names. `position` moves on, and counts parameters with a name,
-  // too. Null at the end, and if all parameters have names.
+  // For an argument that no parameter names: the values of the parameter at `position`, which then moves on by one.
+  // That may also be a parameter with a name. Null at the end, and if all parameters have names.
   const std::vector<std::u16string>* next(size_t& position) const {
     if (!unnamed_ || position >= all_.size()) return nullptr;
     const std::vector<std::u16string>* const values = &all_[position];
@@ -125,11 +125,11 @@ class WebRequest final : public ObRequest {
 
   SmiError read(SMIMSG_READER&);
   int32_t execute(ObThis*) override;
-  int32_t abort(ObThis* s) override {
+  int32_t abort(ObThis* s) override {  // after a fault in execute()
     leave(s);
     return queue_done;
   }
-  void cancel(ObThis* s) override { leave(s); }
+  void cancel(ObThis* s) override { leave(s); }  // in place of execute()
 
   void sendError(std::u16string_view text);
   void refuseClass() { refuse(u"Could not create remote Quarvelstone object '%s'", class_); }
@@ -175,7 +175,7 @@ bool WebRequest::send(SMIMSG& reply) { return !connection_->send(reply).failed()
 
 void WebRequest::sendError(std::u16string_view text) {
   SMIMSG reply;
-  reply.initReply(session_service_id, false, answered_);
+  reply.initReply(session_service_id, /*success=*/false, answered_);
   reply.writeByte(answer_error);
   reply.writeString(text.substr(0, longest_error));
   send(reply);
@@ -260,7 +260,7 @@ bool WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
       if (exception) ob_let_go(s, exception);
       return refuse(u"Runtime error calling method '%s' in object '%s'", method_, class_);
     } else if (returned == type_string) {
-      reply.initReply(session_service_id, true, answered_);
+      reply.initReply(session_service_id, /*success=*/true, answered_);
       reply.writeByte(answer_text);
       if (result.is_null()) reply.writeNullString();
       else reply.writeString(text_of(result));
@@ -270,7 +270,7 @@ bool WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
     } else {
       const std::span<const uint8_t> part = bytes_of(result);
       more = !part.empty();
-      reply.initReply(session_service_id, true, answered_, more);
+      reply.initReply(session_service_id, /*success=*/true, answered_, more);
       reply.writeByte(answer_part);
       reply.writeBlob(part);
       more = send(reply) && more;
@@ -320,7 +320,7 @@ SmiError dkx_execute_web_request(std::shared_ptr<SMI_CONNECTION> connection, con
     request->sendError(format_text(u"Error reading message '%s'", error.text));
   } else {
     request->session = connection->listener->createSession();
-    dkx_session_service(*connection).serveWeb(request->session);
+    dkx_session_service(*connection).serveWeb(request->session);  // so that the session can be halted
     if (request->session && request->session->addRequest(request) >= 0) return {};
     request->refuseClass();
   }

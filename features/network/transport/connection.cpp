@@ -329,7 +329,7 @@ SmiError SMI_CONNECTION::waitForReply(uint32_t sequence, MessagePtr& reply) {
   trace->traceMessage(SMI_TRACE::smi_calls, line_wait, id, sequence);
   const uint32_t code = replyWaiter()->waitForReply(sequence, reply);
   trace->traceMessage(SMI_TRACE::smi_calls, line_reply, id, sequence, sequence, smi_outcome(code), code);
-  if (code == smi_wait_aborted) return failed(unanswered());
+  if (code == smi_wait_aborted) return failed(unanswered());  // the link has ended
   if (is_smi_failure(code)) return failed(smi_error(code));
   if (!reply) return {};
   return failed(smi_reply_error(*reply));
@@ -445,7 +445,8 @@ SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
   } else if (!accepting_) {
     error = shuttingDown();
   } else if (const std::shared_ptr<SMI_SERVICE> service = getService(header.service)) {
-    if (header.service != session_service_id) error = enter();  // the session service does that at the login
+    // The peer takes one of the server's places. At the login, the session service sees to that.
+    if (header.service != session_service_id) error = enter();
     if (!error.failed()) error = service->handleRequest(message);
   }
   trace->traceMessage(SMI_TRACE::smi_calls, line_process, id, header.reply ? u"reply" : u"request", header.sequence,
@@ -514,6 +515,7 @@ void SMI_CONNECTION::forceDisconnect(std::u16string_view requester) {
   for (const auto& service : services()) service->forceDisconnect(requester);
 }
 
+// Called every few seconds, to stop work for clients that have gone or have to go.
 void SMI_CONNECTION::hurry() {
   for (const auto& service : services()) service->hurry();
 }
@@ -530,7 +532,7 @@ void SMI_CONNECTION::linkIsDown(const Driver& link) {
   }
   replyWaiter()->abortWaits();
   bool more_to_do = false;
-  if (!ending_) {
+  if (!ending_) {  // else the end was expected, and no service has to hear of it
     for (const auto& service : services()) {
       if (service->onDisconnected()) more_to_do = true;
     }

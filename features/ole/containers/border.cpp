@@ -1,5 +1,5 @@
 // Bars that an active component has at the edges of its frame: the room for them, their painting, and the mouse. The
-// frame is the window around the control; if that is a sheet, the window that has the sheets within it.
+// frame is the window around the control, menu_window(); if that is a sheet, the window that has the sheets within it.
 //
 // Whatever runs code of the component goes through `ask`, also getting an interface and letting go of one.
 #include "features/ole/containers/sites.h"

@@ -63,6 +63,7 @@ void Component::InitOCX() {
     BuildOCXEventMap(*events.get());
     advise(event_interface_, event_sink_.get(), events_advised_);
   }
+  // Some controls describe their properties as variables, others as the functions that read and set them.
   Ref<ITypeInfo> members;
   const Ref dispatch = com::query<IDispatch>(object.get());
   if (dispatch) dispatch->GetTypeInfo(0, 0, members.out());
@@ -151,6 +152,7 @@ HRESULT Component::DispatchEvent(DISPID id, DISPPARAMS* given, VARIANT* result, 
   for (size_t i = 0; i < count; ++i) {
     VARIANT& place = given->rgvarg[count - 1 - i];
     if (!event.routine.arguments[i].is_reference() || !(place.vt & VT_BYREF)) continue;
+    // `wrap`: objects of any class are handed out, not only those of components.
     std::optional<Variant> changed = KXOLE_ObDataToVariant(s_, arguments[i], /*wrap=*/true);
     if (!changed || FAILED(com::store_through(place, std::move(*changed)))) return DISP_E_TYPEMISMATCH;
   }

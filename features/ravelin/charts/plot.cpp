@@ -107,10 +107,9 @@ class Axis {
       return std::max<size_t>(stride, 1) * size_t(look_.every);
     };
     size_t stride = stride_for(line);
-    make_labels(scale, stride, below_ ? int32_t(length) : deepest, look_.text.degrees);
-    if (below_ && look_.text.degrees) {
-      make_labels(scale, stride, deepest, look_.text.degrees);
-    } else if (below_ && scale.of_categories()) {
+    const bool runs_along = below_ && !look_.text.degrees;  // else the text leads away from the axis
+    make_labels(scale, stride, runs_along ? int32_t(length) : deepest, look_.text.degrees);
+    if (runs_along && scale.of_categories()) {
       const double room = pitch * double(stride);
       // Very short labels stay level: slanting them would gain little.
       const bool crowded = largest().width > 2.5 * line && step_needed() > room;
@@ -412,7 +411,8 @@ ScenePoint Projection::in_box(double across, double up, double z) const {
 
 ScenePoint Projection::vanishing_point() const { return in_box(.5, .5, 0) + shift * (1 / std::max(shrink, 1e-4)); }
 
-// Reads the type of the graph, then the numbers, and last what the axes have to hold.
+// Reads the type of the graph, then the numbers, and last what the axes have to hold. `xs` and `values` turn whatever
+// is plotted into numbers: moments and texts, too.
 Plotted::Plotted(const GraphModel& model, const GraphLook& look) {
   using enum GraphType;
   const GraphType type = look.type;

@@ -1,4 +1,5 @@
-// Connections, names, and the events around a statement.
+// A Link is the connection of a store: its own, or one that a transaction object lends it. An Operation retrieves or
+// updates rows by it, and raises the events around each statement.
 #include "features/ravelin/sql/link.h"
 
 #include "platform/db/driver.h"
@@ -183,7 +184,7 @@ bool Operation::report(const db::Outcome& outcome) {
   if (quiet_) return false;
   const int32_t code = outcome.code;
   const std::u16string message = outcome.message;  // the outcome ends with the next statement
-  undo();
+  undo();                                          // what is half done, before the script hears of it
   link_->failed();
   store_.sql.code = code;
   store_.sql.message = message;

@@ -1,5 +1,6 @@
 // Makes the buttons of a window's toolbars from the items of its menu, and keeps both alike when a script changes an
-// item.
+// item. A ToolGroup is one bar with its buttons, which are ToolItems. The ToolSet has all bars of a frame and its
+// sheets.
 #include "features/windows/menus/menu_items.h"
 #include "features/windows/menus/menus.h"
 #include "features/windows/resources.h"
@@ -97,6 +98,7 @@ void add_button(WindowRecord& window, ToolSet& set, const Ref<MenuItemData>& ite
   if (name.empty() && !cascade) return;
   const bool is_title = parent == window.menu;
   if (is_title && name.starts_with(u' ')) return;  // a blank stands for no button there
+  // The bar of that number, which may exist already.
   const Ref<ToolGroup> group = FN_ToolGroupCreate(window, set, item->number(f::toolbaritembarindex) - 1);
   if (!group) return;
 
@@ -220,6 +222,7 @@ void FN_ToolBarBuildFromMenu(WindowRecord& window) {
   for (const Ref<MenuItemData>& item : FN_CollectMenuItems(*window.menu))
     if (item->obj()) add_button(window, *set, item);
   FN_ToolBarArrange(window, *set);
+  // The window's fields say where its first bar stands.
   if (const Ref<ToolGroup> first = tool_group(window, 0)) FN_ToolBarReportMoved(*frame_of(window), *first);
 }
 
@@ -244,7 +247,7 @@ void FN_ToolItemMenuFieldChanged(const Ref<MenuItemData>& item, uint16_t field) 
     case f::toolbaritemdownname: load_pictures(window->runtime, *tool); return set->repaint();
     case f::currentitem:
       link_choices(*group);
-      write_fields(*tool);
+      write_fields(*tool);  // takes the new item back if the button doesn't drop down
       return set->repaint();
     case f::toolbaritembarindex: move_to_bar(*window, *set, *group, tool); return FN_ToolBarArrange(*window, *set);
     case f::toolbaritemvisible:

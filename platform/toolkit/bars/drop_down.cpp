@@ -38,7 +38,7 @@ class ChoiceGrid final : public GridPopup {
     if (button_->changed) button_->changed(*button_);
     if (button_->kind == ToolItem::palette) set_->set_down(*group_, *button_, /*down=*/true);
     set_->repaint();
-    if (tell_host(choices_[cell])) return;
+    if (tell_host(choices_[cell])) return;  // a host's own button is no menu item
     const Ref<Widget> owner = Widget::find(group_->owner);
     if (owner) owner->post(WM_COMMAND, choices_[cell]->command);
   }

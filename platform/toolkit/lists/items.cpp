@@ -29,7 +29,7 @@ bool TypeAhead::under_way() const {
 TypeAhead::Search TypeAhead::type(char16_t c, int32_t current) {
   if (!under_way()) typed_.clear();
   time_ = desktop().input_time();
-  typed_ += letter_of(c);
+  typed_ += letter_of(c);  // the same for a capital and a small one
   const bool one_letter_again = typed_.find_first_not_of(typed_[0]) == typed_.npos;
   if (one_letter_again) return {.prefix = typed_.substr(0, 1), .after = current};
   return {.prefix = typed_, .after = current - 1};

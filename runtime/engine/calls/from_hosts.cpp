@@ -49,6 +49,7 @@ OBDATA copy_of_variable(ObThis* s, const OBDATA& place) {
 }  // namespace
 
 OBDATA argument_value(ObThis* s, OBDATA& argument) {
+  // A variable is given by its address or by a package, which is a reference to a place.
   if (argument.mark == mark_place) return copy_of_variable(s, *argument.place);
   if (argument.is_reference()) {
     const OBDATA* place = argument.ref ? ot_ref_place(s, *argument.ref) : nullptr;
@@ -146,6 +147,7 @@ std::optional<CallArguments> ob_prepare_class_call(ObThis* s, const OB_GROUP_DAT
   return result;
 }
 
+// An argument owns neither an object nor what it was lent or refers to.
 void free_arguments(ObThis* s, std::span<OBDATA> arguments) {
   for (OBDATA& value : arguments)
     if (!value.is_object() && !(value.flags & mode_mask)) ot_free_out_node(s, value);
@@ -318,7 +320,7 @@ class PostedCall final : public ObRequest {
   // The caller may free its values before the call runs, so these become our own. Objects are held until it has ended.
   void keep(OBDATA& argument) {
     if (argument.is_object() && argument.object) {
-      argument.flags |= mode_readonly;
+      argument.flags |= mode_readonly;  // lends the object to the call, which would take it over otherwise
       argument.object->addHolder(&argument, /*counted=*/true, /*inside=*/false);
       return;
     }
@@ -419,7 +421,7 @@ class PostedScript final : public ObRequest {
   int32_t execute(ObThis* s) override {
     const bool has_ended = s->engine.halt_flag() && FN_RtSuspended(s);
     if (has_ended || (!type_ && !object_.object)) return queue_done;
-    const OutsideCall scope(s, /*outside=*/false);
+    const OutsideCall scope(s, /*outside=*/false);  // errors are shown as in any script
     OB_RUNTIME_CLASS* const type = runtime_class(s, {object_.object, type_});
     CallTarget* const script = type ? find_target(*type, slot_) : nullptr;
     if (!script) return queue_done;

@@ -1,5 +1,8 @@
 // Who holds an object. Variables of groups, fields, array items and packages (references to a place) are listed with
 // the object, so that it can empty them when it dies. The value stack, with the local variables, is searched instead.
+//
+// Of the listed places, those that are "counted" keep the object alive, and those that lie "inside" belong to another
+// script value. A watcher is listed only to be emptied.
 #include <cstdlib>
 #include <new>
 #include <unordered_map>
@@ -199,7 +202,8 @@ namespace {
 // Ends an object that nobody holds. No script hears of the end of an object whose class is silent: its fields are
 // released and its memory is free again, and that is all.
 void end_object(OB_OBJECT_BASE* object) {
-  if (!object->type->silent || object->holders) {
+  const bool has_watchers = bool(object->holders);  // nobody else is listed any more
+  if (!object->type->silent || has_watchers) {
     object->stacked = false;  // nobody looks at it, or it would be in use
     object->discard();
     return;

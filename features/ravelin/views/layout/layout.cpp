@@ -81,6 +81,7 @@ Layout::Layout(ObThis* s, DefinitionPtr given)
   if (!form) add_headings();
 }
 
+// Makes a band with its items in place, and the layout as wide as they need.
 Band Layout::band(const Block& block, std::u16string name, int level) {
   Band made = placed({.block = &block, .name = std::move(name), .level = level}, Attributes(*definition));
   if (block.find(u"color")) made.color = color_of(block.number(u"color"));
@@ -111,7 +112,7 @@ void Layout::add_headings() {
       header.items.push_back(std::move(heading));
     }
     int32_t height = 0;
-    if (lines) height = lines * draw::metrics(font).height + line_room + 2;
+    if (lines) height = lines * draw::metrics(font).height + line_room + 2;  // with some room around the text
     for (Item& heading : std::span(header.items).subspan(start)) heading.bounds.height = height;
     top += height;
   }

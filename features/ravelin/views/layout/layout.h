@@ -74,7 +74,7 @@ class Attributes {
   Attributes(Calculator& calculator, Place place)
       : definition_(calculator.definition()), calculator_(&calculator), place_(place) {}
 
-  bool given(const Block&, Text path) const;
+  bool given(const Block&, Text path) const;  // whether the attribute has a value of its own
   double number(const Block&, Text path) const;
   std::u16string text(const Block&, Text path) const;
   int32_t pixels(const Block&, Text path) const;

@@ -43,7 +43,7 @@ class Divider {
  public:
   Divider(const Layout& layout, int32_t paper) : layout_(layout), width_(width_on_paper(layout)) {
     sheets_.scale = std::min(1., double(paper) / width_);
-    if (sheets_.scale < least_scale && !layout.form) divide(paper);
+    if (sheets_.scale < least_scale && !layout.form) divide(paper);  // a form has no columns to end a sheet behind
     sheets_.ends.push_back(std::max(width_, layout.width));
   }
   Sheets take() { return std::move(sheets_); }
@@ -160,7 +160,7 @@ Stripe Sheets::part(Stripe stripe, size_t sheet, int32_t room) const {
     if (narrow(piece, right)) stripe.pieces.push_back(std::move(piece));
   }
   for (Piece& piece : own) {
-    narrow(piece, room);
+    narrow(piece, room);  // even a number that is cut stays: its own sheet must show it
     stripe.pieces.push_back(std::move(piece));
   }
   return stripe;
