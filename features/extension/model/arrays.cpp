@@ -25,11 +25,11 @@ class Bounds final : public Counted<KXIArrayBounds> {
   ArrayBound bound_;
 };
 
-// An array of the script language. Its bounds are its own, whatever becomes of the list from which it was made.
+// An array of the script language, in `node`. `s` is the runtime in which it lives, and null once that has ended.
 class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession {
  public:
   Array(const OBDATA& given, KXISession* session) : OfSession(session) {
-    take(given);
+    take(given);  // copies it into `node`
     if (!node.is_array() || !node.array) throw std::invalid_argument("no array");
   }
 
