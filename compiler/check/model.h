@@ -10,7 +10,7 @@
 
 namespace kx::compiler {
 
-// Answers the compiler's questions about names while one group is compiled.
+// Answers the compiler's questions about names while one group is compiled. Model, in names.h, explains the questions.
 class GroupModel : public Model {
  public:
   GroupModel(ObThis* session, OB_GROUP_DATA& group, NameTable& names, Arena& arena)
