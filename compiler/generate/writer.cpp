@@ -77,7 +77,8 @@ bool is_inline(InsCode code, bool runs_often) {
 bool returns(InsCode code) { return ins_name(code).starts_with("RETURN") && code != ins_RETURN_SUB; }
 
 // The operands b and c as C++ source. Each process gives out its own numbers for some things, such as links. Operands
-// with these are `open`: the function reads them from the decoded instruction, which the source calls `own`.
+// with these are `open`: the function reads them from the decoded instruction. `own` is the source for that
+// instruction, such as "code[7]".
 std::string operand_b(const MachineStep& step, const std::string& own) {
   return step.open == MachineStep::in_b_and_c ? own + ".b" : std::to_string(step.b);
 }
@@ -94,8 +95,8 @@ std::string operand_c(const MachineStep& step, const std::string& own) {
 std::string line_of(const MachineStep& step, bool runs_often) {
   const std::string at = std::to_string(step.at);
   const std::string own = "code[" + at + "]";
-  // A return's body stands in the routine where that pays (RETURN); else the runtime's function does the work (LAST).
-  // It always does where the routine has nothing to release, as these two forms say.
+  // A return's body stands in the routine (RETURN) if it runs often, or if there is nothing to release, as the two
+  // forms below say. Else the runtime's function does the work (LAST).
   bool is_inline_return = returns(step.code) && runs_often;
   if (step.code == ins_RETURN_NUMBER) is_inline_return = true;
   if (step.code == ins_RETURN && step.b == 1) is_inline_return = true;

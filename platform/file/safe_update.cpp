@@ -249,8 +249,8 @@ void FileReplacement::commit() {
   sync_file(file_.get());
   if (over_ == Over::no_file) take_new_name();
   else if (::rename(path_.c_str(), target_.c_str()) != 0) fail(errno, target_);
-  // The folder has the name, so it has to be on the disk as well. Nobody hears of a failure: the new version is in
-  // place.
+  // The name is in the folder, so that has to reach the disk, too. If it can't, the new version is in place all the
+  // same, and nobody hears of it.
   const FileDescriptor folder(::open(folder_of(target_).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (folder) ::fsync(folder.get());
   else ::syncfs(file_.get());
