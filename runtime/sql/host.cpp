@@ -183,7 +183,7 @@ Compiled::Compiled(ObThis* s, uint32_t reference) { read(ob_running_group(s)->co
 
 Compiled::Compiled(ObThis* s, const OBDATA& cursor) {
   if (cursor.type != type_cursor && cursor.type != type_dbproc) return;
-  // The cursor of another group has its record there.
+  // The record is among the constants of the group that declares the cursor, mostly the running one.
   const OB_GROUP_DATA* group = ob_running_group(s);
   if (cursor.group != no_group) {
     if (cursor.group >= s->group_table.size()) return;

@@ -51,6 +51,7 @@ class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession 
   }
   KXRESULT GetBoundsList(KXIArrayBoundsList** out) override {
     if (!s || CreateKXIArrayBoundsList(out) < 0) return nothing(out);
+    // The list holds what is appended, and ends it.
     for (const ArrayBound& bound : ob_get_array_info(*node.array)) (*out)->Append(new Bounds(bound));
     return 0;
   }

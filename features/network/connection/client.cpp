@@ -255,6 +255,7 @@ void DKX_ClientConnection::connectionLost(ObThis* s, const SmiError& error) {
 
 // ---- Objects
 
+// Makes an object of the class `given`, or of the class `proxy` when none is given.
 SmiError DKX_ClientConnection::createInstance(ObThis* s, std::optional<std::u16string_view> given,
                                               std::u16string_view proxy, OB_OBJECT_BASE*& made) {
   const std::u16string_view name = given.value_or(proxy);

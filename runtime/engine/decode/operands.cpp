@@ -2,7 +2,8 @@
 // values, and no places or references; so code that is damaged in other ways is refused here.
 //
 // `op` points to an instruction of the p-code: op[0] is the opcode, the operand words follow. An ordinary handler is a
-// function of runtime/engine/handlers/, for an instruction that the interpreter's loop leaves to it.
+// function of runtime/engine/handlers/, for an instruction that the interpreter's loop leaves to it. off(slot) is a
+// slot as the loop's instructions name it.
 #include <algorithm>
 
 #include "runtime/engine/decode/decode.h"
