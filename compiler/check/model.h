@@ -10,7 +10,7 @@
 
 namespace kx::compiler {
 
-// Answers the compiler's questions about names while one group is compiled.
+// Answers the compiler's questions about names while one group is compiled. Model, in names.h, explains the questions.
 class GroupModel : public Model {
  public:
   GroupModel(ObThis* session, OB_GROUP_DATA& group, NameTable& names, Arena& arena)
@@ -30,7 +30,7 @@ class GroupModel : public Model {
   const Target* target(const PrototypePlace&);
 
   Type self() override { return type_of(self_); }
-  Type object() override { return has_object_ ? self() : Type(type_void); }
+  Type object() override { return has_object_ ? self() : Type(type_void); }  // global functions have no `this`
   std::optional<Type> find_class(Name) override;
   std::u16string class_name(const Type&) override;
   uint16_t local_id(const Type&) override;

@@ -1,3 +1,5 @@
+// Writes each routine as a C++ function, with a line for each of its decoded instructions. The lines call macros of
+// runtime/engine/machine/generated.h.
 #include "compiler/generate/writer.h"
 
 #include <algorithm>
@@ -13,7 +15,7 @@ namespace {
 // instructions.
 constexpr size_t instructions_of_unit = 4000;
 
-// The function of a routine is named after its fingerprint, which no other routine has.
+// The function of a routine is named after its fingerprint. Only routines that do the same have the same one.
 std::string name_of(const Fingerprint& print) {
   char name[40];
   std::snprintf(name, sizeof name, "r%016lx%016lx", print.high, print.low);
@@ -74,14 +76,16 @@ bool is_inline(InsCode code, bool runs_often) {
 
 bool returns(InsCode code) { return ins_name(code).starts_with("RETURN") && code != ins_RETURN_SUB; }
 
-// An operand that only the running process knows can't be written down: the code reads it out of the decoded
-// instruction (`own`). See MachineStep::open.
+// The operands b and c as C++ source. Each process gives out its own numbers for some things, such as links. Operands
+// with these are `open`: the function reads them from the decoded instruction. `own` is the source for that
+// instruction, such as "code[7]".
 std::string operand_b(const MachineStep& step, const std::string& own) {
   return step.open == MachineStep::in_b_and_c ? own + ".b" : std::to_string(step.b);
 }
 std::string operand_c(const MachineStep& step, const std::string& own) {
   switch (step.open) {
     case MachineStep::none: return std::to_string(step.c);
+    // Only the lower half of c is open.
     case MachineStep::in_c0: return std::to_string(step.c) + " | " + own + ".c0";
     default: return own + ".c";
   }
@@ -91,7 +95,8 @@ std::string operand_c(const MachineStep& step, const std::string& own) {
 std::string line_of(const MachineStep& step, bool runs_often) {
   const std::string at = std::to_string(step.at);
   const std::string own = "code[" + at + "]";
-  // A return's body stands in the routine where that pays (RETURN); else the runtime's function does the work (LAST).
+  // A return's body stands in the routine (RETURN) if it runs often, or if there is nothing to release, as the two
+  // forms below say. Else the runtime's function does the work (LAST).
   bool is_inline_return = returns(step.code) && runs_often;
   if (step.code == ins_RETURN_NUMBER) is_inline_return = true;
   if (step.code == ins_RETURN && step.b == 1) is_inline_return = true;
@@ -109,7 +114,7 @@ std::string line_of(const MachineStep& step, bool runs_often) {
     operands = std::to_string(step.a) + ", " + operand_b(step, own) + ", " + operand_c(step, own) + ", ";
   }
   std::string line = "  " + macro + "(" + at + ", " + std::string(ins_name(step.code)) + ", " + operands;
-  line += std::to_string(step.live);
+  line += std::to_string(step.live);  // how many slots of the frame are in use
   if (step.jump) line += ", " + std::to_string(int64_t(step.at) + *step.jump);
   return line + ")\n";
 }
@@ -134,7 +139,7 @@ std::vector<bool> often_run(const std::vector<MachineStep>& steps) {
 void ModuleWriter::add_group(ObThis* s, OB_GROUP_DATA* group) {
   for (const ClassSlot& slot : group->types.classes) {
     if (!slot.get()) continue;
-    OB_GROUP_DATA* owner = group;
+    OB_GROUP_DATA* owner = group;  // the next call changes it to the group that declares the class
     OB_CLASS_ENTRY* const type = ob_get_class_entry(s, owner, slot->descriptor.id);
     if (!type || owner != group) continue;
     for (uint16_t prototype = 0; prototype < type->prototypes.size(); ++prototype) {
@@ -164,9 +169,9 @@ void ModuleWriter::add(const DecodedRoutine& routine) {
   out += ")\nROUTINE(" + name_of(print) + ") {\n  RELEASED_BY(" + name_of(print) + ")\n";
   out += "  ENTRIES(";
   for (const uint32_t entry : entries_of(steps))
-    if (entry) out += "ENTRY(" + std::to_string(entry) + ") ";
+    if (entry) out += "ENTRY(" + std::to_string(entry) + ") ";  // 0, the beginning, needs none
   out += ")\n";
-  size_t slot = parts.parameters;
+  size_t slot = parts.parameters;  // of the last parameter: slot 0 has the object whose script runs
   for (const RoutineParts::Variable& variable : parts.variables) {
     ++slot;
     const std::string at = std::to_string(slot);

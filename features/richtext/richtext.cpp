@@ -14,6 +14,7 @@ class RowListener : public ravelin::Listener {
   void changed(const ravelin::Change&) override {
     if (const auto view = text_.view.lock()) view->fetch_soon();
   }
+  // The store has ended, and the given one has taken its place.
   void followed_by(const ravelin::StorePtr& store) override { text_.set_source(store); }
 
  private:

@@ -92,7 +92,7 @@ struct AccessNode {
   int32_t place = 0;              // the number of a list's item, a table's row or a row's cell, from 1
   int32_t level = 0;              // how deep a tree's item lies, from 1
   int32_t count = 0;              // of a list, table or row: all that it has, of which perhaps only some are described
-  std::optional<uint32_t> group;  // of a radio button: the node that its group is named after
+  std::optional<uint32_t> group;  // of a radio button: the id of the frame around its group, which names the group
   bool operator==(const AccessNode&) const = default;
 };
 

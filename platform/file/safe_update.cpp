@@ -239,15 +239,18 @@ FileReplacement::~FileReplacement() {
 void FileReplacement::commit() {
   const bool is_overwritten = !lock_;
   if (is_overwritten) {
-    if (!file_) fail(EACCES, target_);  // made by others: a program or the like, and the old one may be running
-    ::unlink(path_.c_str());            // the new version stays open, and a copy of the old one can take its name
+    // Without file_, others have made the new version (made_by_others). It is a program or the like, and nobody may
+    // overwrite one that is running.
+    if (!file_) fail(EACCES, target_);
+    ::unlink(path_.c_str());  // the new version stays open, and a copy of the old one can take its name
     return overwrite(target_, file_.get(), path_);
   }
   if (!file_) file_ = open_file(path_, O_RDONLY);
   sync_file(file_.get());
   if (over_ == Over::no_file) take_new_name();
   else if (::rename(path_.c_str(), target_.c_str()) != 0) fail(errno, target_);
-  // The new version is in place already, so a failure here is none: but the name is durable only with its folder.
+  // The name is in the folder, so that has to reach the disk, too. If it can't, the new version is in place all the
+  // same, and nobody hears of it.
   const FileDescriptor folder(::open(folder_of(target_).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (folder) ::fsync(folder.get());
   else ::syncfs(file_.get());

@@ -12,7 +12,7 @@ struct DisplayFormat::Picture {
   enum class Kind { number = 1, datetime = 2, string = 3 };
   // clang-format off
   enum class Is : uint8_t {
-    text, general,
+    text, general,                                                 // `general` shows the value as it stands
     digit, zero, point, percent, exponent,                         // numbers; `zero` is a digit that always shows
     day, month, year, hour, minute, second, fraction, half,        // dates and times; `half` is AM or PM
     character,                                                     // text
@@ -44,7 +44,8 @@ struct DisplayFormat::Picture {
   };
   static bool is_of_date(Is part) { return part == Is::day || part == Is::month || part == Is::year; }
 
-  std::vector<Section> sections;  // in the order of format.h; there is always one
+  // At least one. Of a number: for positive ones, negative ones, zero and null. Of all else: for values, and for null.
+  std::vector<Section> sections;
 };
 
 }  // namespace kx

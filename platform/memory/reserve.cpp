@@ -1,3 +1,4 @@
+// The reserve is memory that is put by for emergencies: when a script has used up all, telling so needs some, too.
 #include "platform/memory/reserve.h"
 
 #include <malloc.h>
@@ -104,7 +105,7 @@ bool is_reserve_low() {
   return held < enough;
 }
 
-// Memory for a script. Only in an emergency may it use up the reserve.
+// Memory for a script; `taken` is what the script has with it. Only in an emergency may it use up the reserve.
 template <class Allocate>
 void* for_scripts(size_t taken, Allocate&& allocate) {
   takes_much = taken > piece_bytes;

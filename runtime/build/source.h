@@ -57,6 +57,7 @@ std::u16string_view from_its_heading(std::u16string_view script);
 
 // ---- Questions about a compiled entry that need no more than its head
 
+// `partially_built`: something that the object mentions was missing when it was compiled.
 enum class EntryFormat : uint8_t { unreadable, old, partially_built, current, newer };
 EntryFormat ob_is_vers2_obj(const std::u16string& library, std::u16string_view entry);
 // Whether the object's built-in ancestor is or descends from the class of that name.

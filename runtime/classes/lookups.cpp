@@ -50,7 +50,7 @@ PrototypePlace ob_type_vtable_module_srch(ObThis* s, const ClassPlace& type, uin
 
 PrototypePlace ob_get_prototype(ObThis* s, const ClassPlace& type, uint16_t slot) {
   PrototypePlace result = ob_type_vtable_module_srch(s, type, slot);
-  if (!result || result.prototype->state & state_local) return result;
+  if (!result || result.prototype->state & state_local) return result;  // local: it overrides nothing
   // The topmost ancestor with that slot has declared it first.
   for (const ClassPlace& c : ancestors_of(s, type)) {
     const PrototypePlace above = ob_type_vtable_module_srch(s, c, slot);
@@ -127,6 +127,7 @@ std::vector<PrototypePlace> find_declared(ObThis* s, std::span<const ClassPlace>
     for (uint16_t i = ob_looksym_reference(symbols, stored); i != no_entry;
          i = ob_looksym_next_reference(symbols, stored, i)) {
       const LookupEntry& symbol = symbols.entries[i];
+      // Outside routines belong to another group: the class's code only calls them.
       if (!symbol.is_outside_routine()) slots.push_back(prototype_place(c, uint16_t(symbol.node.u)).slot);
     }
   };

@@ -114,7 +114,8 @@ namespace {
 // Stores a text in an array of characters. A bounded array keeps its size, any other is made anew.
 int32_t store_characters(ObThis* s, RefPackage* variable, const OBDATA& value) {
   OBDATA* place = ot_ref_place(s, *variable);
-  if (!place) {  // the array is gone, which may have raised an error
+  if (!place) {
+    // The array is gone. If that has raised an exception, the script goes on where it is caught; else the run ends.
     const bool may_be_caught = s->engine.pending_exception;
     return may_be_caught ? script_goes_on : 0;
   }
@@ -171,7 +172,7 @@ int32_t Outputs::store(ObThis* s) {
   return go_on;
 }
 
-// ---- Statements
+// ---- Statements. The compiler has left a record of each among the constants of its group.
 
 int32_t damaged(ObThis* s) {
   rt_error(s, err_damaged_code);
@@ -182,7 +183,7 @@ Compiled::Compiled(ObThis* s, uint32_t reference) { read(ob_running_group(s)->co
 
 Compiled::Compiled(ObThis* s, const OBDATA& cursor) {
   if (cursor.type != type_cursor && cursor.type != type_dbproc) return;
-  // The cursor of another group has its record there.
+  // The record is among the constants of the group that declares the cursor, mostly the running one.
   const OB_GROUP_DATA* group = ob_running_group(s);
   if (cursor.group != no_group) {
     if (cursor.group >= s->group_table.size()) return;

@@ -124,7 +124,7 @@ bool ot_is_same_type(ObThis* s, const DeclaredType& a, const DeclaredType& b) {
 
 // Each case has the types beside which `a` decides: it stays as it is, or becomes a long or ulong. Else `b` decides.
 uint16_t ot_math_type_convert(uint16_t a, uint16_t b) {
-  if (!ot_type_attr(a)) return b;  // such as any
+  if (!ot_type_attr(a)) return b;  // any, or another type that says nothing of its values
   if (!ot_type_attr(b)) return a;
   const auto is_one_of = [b](auto... types) { return ((b == types) || ...); };
   switch (a) {
@@ -156,11 +156,13 @@ namespace {
 // Whether a value of type b may go to a place of type a, both without regard to arrays.
 bool scalars_fit(ObThis* s, const DeclaredType& a, const DeclaredType& b) {
   if (!ot_type_attr(a.type) || !ot_type_attr(b.type)) return true;  // one is any, or the like
+  // The attribute says what can be done with values of the type.
   switch (ot_type_attr(a.type)) {
     case 1: return is_numeric(b.type);                             // a number
     case 3: return a.type == b.type || are_texts(a.type, b.type);  // a text, date or time
     default:
       if (a.type < first_class_type || b.type < first_class_type) return a.type == b.type;
+      // The same class, or one is an ancestor of the other.
       return ob_find_type_ancestor(s, class_handle(a.group, a.type), class_handle(b.group, b.type)) >= 1;
   }
 }

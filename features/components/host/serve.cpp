@@ -1,4 +1,5 @@
-// Serving the components of a folder: the work of `kx host`, and hosts within other programs.
+// Serving the components of a folder: the work of `kx host`, and hosts within other programs. The ORB is the library
+// that speaks CORBA with the clients; `orb::` is our side of it.
 #include <arpa/inet.h>
 #include <signal.h>
 

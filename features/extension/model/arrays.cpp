@@ -25,11 +25,11 @@ class Bounds final : public Counted<KXIArrayBounds> {
   ArrayBound bound_;
 };
 
-// An array of the script language. Its bounds are its own, whatever becomes of the list from which it was made.
+// An array of the script language, in `node`. `s` is the runtime in which it lives, and null once that has ended.
 class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession {
  public:
   Array(const OBDATA& given, KXISession* session) : OfSession(session) {
-    take(given);
+    take(given);  // copies it into `node`
     if (!node.is_array() || !node.array) throw std::invalid_argument("no array");
   }
 
@@ -51,6 +51,7 @@ class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession 
   }
   KXRESULT GetBoundsList(KXIArrayBoundsList** out) override {
     if (!s || CreateKXIArrayBoundsList(out) < 0) return nothing(out);
+    // The list holds what is appended, and ends it.
     for (const ArrayBound& bound : ob_get_array_info(*node.array)) (*out)->Append(new Bounds(bound));
     return 0;
   }

@@ -116,23 +116,25 @@ bool introduce_session(Context& context, Context::ModuleInUse& used, std::u16str
   for (const auto& [other_name, other] : context.modules)
     if (other.module == used.module && other.told) return true;
   used.told = true;  // before the call, in which a script may use the module again
-  NativeCall call(context, used.module->wide, nullptr);
+  NativeCall call(context, used.module->wide, /*group=*/nullptr);
   const bool returned = call.run([&] { used.module->notify(call.session(), KXN_SESSION_BEGINS); });
   if (returned && call.mistake.empty()) return true;
   used.told = false;
-  report(context.s, err_extension_loading, call, name, {}, {});
+  report(context.s, err_extension_loading, call, name, /*type=*/{}, /*routine=*/{});
   return false;
 }
 
 // The instance loses its native object first, since Destroy may call scripts that look for it.
 bool destroy_now(Context& context, NativeObject& native) {
   const NativeObject last = std::exchange(native, {});
-  return NativeCall(context, last.module->wide, nullptr).run([&] { last.object->Destroy(); });
+  return NativeCall(context, last.module->wide, /*group=*/nullptr).run([&] { last.object->Destroy(); });
 }
 
+// Orphans are native objects whose script objects have gone without the event `destroy`. With `all`, the native objects
+// of living ones end as well.
 void destroy_orphans(Context& context, bool all) {
   for (const NativeObject& native : context.handles.take_orphans(all))
-    NativeCall(context, native.module->wide, nullptr).run([&] { native.object->Destroy(); });
+    NativeCall(context, native.module->wide, /*group=*/nullptr).run([&] { native.object->Destroy(); });
 }
 
 // Tells all modules that the session ends. No script is left that could hear of a failure, so it is printed.
@@ -142,7 +144,7 @@ void leave_modules(Context& context) {
     if (!used.told) continue;
     used.told = false;
     const OBExtensionModule& module = *used.module;
-    NativeCall call(context, module.wide, nullptr);
+    NativeCall call(context, module.wide, /*group=*/nullptr);
     const bool returned = call.run([&] { module.notify(call.session(), KXN_SESSION_ENDS); });
     if (returned) continue;
     std::fprintf(stderr, "%s: %s\n", to_utf8(message_text(err_extension_unloading)).c_str(), to_utf8(name).c_str());

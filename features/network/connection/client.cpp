@@ -103,7 +103,7 @@ SmiError DKX_ClientConnection::call(const SMIMSG& message, const Read& read) {
 
 // Whether the connection can do what a request needs.
 SmiError DKX_ClientConnection::check(Needs needs) const {
-  const bool lacks_server = needs >= a_server && transport_->isLocal();
+  const bool lacks_server = needs >= a_server && transport_->isLocal();  // an administrator needs a server, too
   const bool lacks_right = needs == an_administrator && privilege_ != connectwithadminprivilege;
   SmiError error;
   if (lacks_server) error = smi_error(smi_local_driver);  // connected with itself, by the driver "Local"
@@ -146,7 +146,7 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
   if (!transport_) {
     dkx_register_session_service();
     transport_ = smi_get_service_manager().createConnection(properties_, trace_);
-    transport_->user = weak_from_this();
+    transport_->user = weak_from_this();  // who hears when the link is lost
     dkx_session_service(*transport_).attachSession(s);
   }
   report(SMI_TRACE::object_calls, smi_begins, /*code=*/0);
@@ -255,6 +255,7 @@ void DKX_ClientConnection::connectionLost(ObThis* s, const SmiError& error) {
 
 // ---- Objects
 
+// Makes an object of the class `given`, or of the class `proxy` when none is given.
 SmiError DKX_ClientConnection::createInstance(ObThis* s, std::optional<std::u16string_view> given,
                                               std::u16string_view proxy, OB_OBJECT_BASE*& made) {
   const std::u16string_view name = given.value_or(proxy);
@@ -300,6 +301,7 @@ SmiError DKX_ClientConnection::createInstanceFromProxy(ObThis* s, OB_OBJECT_BASE
   const KeptValue keep(s, &proxy);
   OB_OBJECT_BASE* made = nullptr;
   SmiError error = createRemote(s, name, std::u16string(proxy.getClassName()), made);
+  // Whatever held the given proxy holds the new one now, unless a script has destroyed the given one meanwhile.
   if (made && keep.value.object) proxy.moveHolders(made);
   return error;
 }

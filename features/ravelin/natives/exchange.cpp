@@ -9,6 +9,9 @@ namespace kx {
 
 using namespace ravelin;
 
+// Arguments by reference are read in two ways: with call.variable(), a variable that holds null is a null argument, for
+// which nothing is done; with call.place() its value doesn't matter.
+
 namespace {
 
 constexpr int32_t no_text_form = -5;  // answered for null, and for a text that is none of ours
@@ -150,7 +153,7 @@ int32_t ZQ_GenerateHTMLForm(ObThis* s, uint32_t count) {
 // (action, posted form): puts what came back from a web page into the store, then does what a button would do.
 int32_t fnzqSetHTMLAction(ObThis* s, uint32_t count) {
   Call call(s, count);
-  const Text word = call.text();  // "update" or the like; "" for none
+  const Text word = call.text();  // "update" or the like, as in a button's attribute `runs`; "" for none
   const Text posted = call.text();
   if (!call.ready()) return call.status(false);
   std::optional<int> number = int(Action::none);

@@ -29,14 +29,14 @@ class Total {
   uint16_t type_;  // of the result
   int64_t count_ = 0;
   Value sum_;
-  Kept best_;  // the lowest or highest value so far
+  Kept best_;  // the lowest or highest value so far, with its own copy of a text
 };
 
 // The results of one sum, average or the like in an expression: one for each group or page of rows, or one for each row
 // if the sum is running.
 struct Sums {
   static constexpr int32_t stretch = 200;  // rows
-  bool follow(const Change&);
+  bool follow(const Change&);              // false: the change has made all results worthless
 
   std::shared_ptr<const std::vector<int32_t>> starts;  // the first row of each group or page
   Column values;                                       // the results, in the same order; of a running sum, by row

@@ -55,7 +55,7 @@ int32_t Store::raise(SystemEvent event, std::vector<OBDATA> arguments) {
   ActionCode code(session);
   const int32_t returned = FN_TriggerTokenEvent(session, object(), event, std::move(arguments)).value_or(0);
   const int32_t set = code.take().value_or(0);
-  if (stopped()) return -1;
+  if (stopped()) return -1;  // the script has ended the store or the run, or thrown an exception
   if (returned) return returned;
   return set;
 }

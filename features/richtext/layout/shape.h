@@ -58,7 +58,7 @@ struct Shape {
 
   // A field belongs to the line in which it begins.
   size_t line_of(size_t offset) const { return layout.line_of(shown_position(offset)); }
-  size_t line_start(size_t line) const { return offset_of(layout.lines()[line].start, true); }
+  size_t line_start(size_t line) const { return offset_of(layout.lines()[line].start, /*round_up=*/true); }
   size_t line_end(size_t line) const;    // in front of a line break
   size_t last_caret(size_t line) const;  // the last place that still shows in that line
   draw::Rect caret_at(size_t offset) const { return layout.caret_at(shown_position(offset)).moved(x, 0); }
@@ -74,7 +74,7 @@ struct Shape {
 
  private:
   size_t shown_position(size_t offset) const;
-  size_t offset_of(size_t position, bool round_up) const;
+  size_t offset_of(size_t position, bool round_up) const;  // within a field's value: of the field, or behind it
   std::vector<draw::Rect> places_of(const Spot&) const;
   bool ends_with_break(size_t line) const;  // not for the last line
   void paint_objects(draw::Canvas&, draw::Point, size_t first, size_t end, const Ink&) const;

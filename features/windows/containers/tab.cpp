@@ -233,7 +233,7 @@ void TabRecord::show_selected() {
   selected_ = page;
   // A control of the old page can't keep the focus.
   const bool focus_on_page = changes && has_focus_within(*this) && !widget->focused();
-  told_ = true;
+  told_ = true;  // scripts have heard which page is selected
   store_number(f::selectedtab, int32_t(index) + 1);
   page->create_late();
   fit_pages();
@@ -245,7 +245,8 @@ void TabRecord::show_selected() {
 
 void TabRecord::select_near(int32_t index) {
   if (!live || tabs().selected() >= 0) return;
-  // The page that has moved up to this place, or the next behind it; at the end the last one before it.
+  // When the selected page has been closed, the one behind it has moved up to its number. That page is selected, or the
+  // next one that can be; if there is none, the last one before it.
   int32_t heir = tabs().neighbour(index - 1, /*step=*/1);
   if (heir < index) heir = tabs().neighbour(std::min(index, tabs().count()), /*step=*/-1);
   if (heir < 0) return;
@@ -379,7 +380,7 @@ int32_t open_tab(ObThis* s, uint32_t count, bool with_parameter) {
   tab->pages_changed();
   // A page that gets its controls only when it is shown keeps the parameter until then.
   if (!page->has_controls && request.parameter()) page->parameter.emplace(s, *request.parameter());
-  request.store_parameter();
+  request.store_parameter();  // where the page's events find it
   page->trigger_on_controls(kxm_constructor);
   const int32_t last = tab->index_of(page.get());
   if (index >= 0 && index < last) tab->move(last, index);

@@ -51,14 +51,14 @@ bool forget(std::list<Conversation>& all, uint32_t window, uint32_t partner, boo
   return removed > 0;
 }
 
-// Two windows may have two conversations, one in each direction. The message that ends one tells which, by what its
-// sender was there.
+// Two windows may have two conversations, one in each direction. The message that ends one says which: the one in which
+// its sender was the server, or the client.
 Packet end_of(bool as_server) {
   Packet end;
   end.flags = as_server ? Packet::as_server : Packet::as_client;
   return end;
 }
-// Whether the message ends the conversation in which the window that gets it has this role.
+// Whether the message ends the conversation in which its receiver is the server or, with `as_server` false, the client.
 bool ends_role(const Packet& end, bool as_server) {
   const uint32_t roles = end.flags & (Packet::as_client | Packet::as_server);
   if (!roles) return true;  // all between the two ends
@@ -89,6 +89,7 @@ Conversations& Conversations::of(ObThis* s) {
   return conversations;
 }
 
+// Speaks for scripts that have no window.
 uint32_t Conversations::own_window() {
   if (!own_)
     own_ = std::make_unique<Endpoint>([this](const Message& m) { return take(m.window, m).value_or(0); },
@@ -115,7 +116,8 @@ Conversation* Conversations::find(uint32_t window, uint32_t partner, bool as_ser
   return in_role(all, window, partner, as_server);
 }
 
-// An application without a display may wait as long as another process can give it work.
+// Without a display, an application that only waits is ended, unless it has listeners: ways in which work can arrive
+// from outside. A service, or a partner in another process, is one.
 void Conversations::update_listening() {
   const bool has_partners = !all.empty() && !stand_ins_.empty();
   const bool listens = (has_partners || !services.empty()) && bus::available();
@@ -175,7 +177,7 @@ std::optional<Conversations::Answer> Conversations::ask(uint32_t window, uint32_
 }
 
 bool Conversations::terminate(uint32_t window, uint32_t partner, bool as_server) {
-  if (!forget(all, window, partner, as_server)) return false;  // before the partner answers: see take()
+  if (!forget(all, window, partner, as_server)) return false;  // so that take() doesn't answer the partner's own end
   Packet packet = end_of(as_server);
   const bool done = ask(window, partner, WM_DDE_TERMINATE, packet) == ended;
   update_listening();
@@ -215,7 +217,7 @@ bool Conversations::answers_wait(uint32_t window, uint32_t partner, Kind kind, c
 bool Conversations::is_served(uint32_t window, uint32_t partner, Kind kind, const Packet& packet) {
   const Conversation* conversation = in_role(all, window, partner, /*as_server=*/true);
   if (kind == WM_DDE_DATA) return !(packet.flags & Packet::response);  // an answer that nobody waits for is too late
-  if (kind == WM_DDE_EXECUTE) return conversation || packet.peer.empty();  // else the windows need a conversation
+  if (kind == WM_DDE_EXECUTE) return conversation || packet.peer.empty();  // other processes need a conversation
   const auto service = services.find(window);
   if (!conversation || service == services.end()) return false;
   if (service->second.names != conversation->names) return false;

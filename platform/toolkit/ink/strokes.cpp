@@ -20,7 +20,8 @@ double distance_to_segment(Point p, Point a, Point b) {
   return std::hypot(p.x - a.x - part * dx, p.y - a.y - part * dy);
 }
 
-// A light touch still leaves a quarter of the tip.
+// How large the tip is at that point: it has its own size at the pressure `even`, which a mouse has, and a quarter of
+// it at the lightest touch.
 double weight_of(const InkPoint& point) { return .25 + .75 * point.pressure / InkPoint::even; }
 
 int32_t reach_of(const InkStyle& style) { return std::max(style.width, style.height) + 2; }
@@ -121,7 +122,7 @@ void Stroke::paint(Canvas& canvas, Color color) const {
     const InkPoint& from = i > 0 ? points[i - 1] : points[0];
     const double half_width = style.width / 2.;
     const double half_height = style.height / 2.;
-    // How much of the tip touches the paper, here and at the point before.
+    // The size of the tip, here and at the point before.
     const double weight = weight_of(to);
     const double weight_before = weight_of(from);
     const double round = style.square ? 0 : weight;

@@ -111,7 +111,7 @@ void TextEditor::erase(int direction, bool word) {
       other = word_step(caret_, direction);
     } else {
       other = stepped(caret_, direction, /*as_seen=*/false);
-      change.erases = direction;
+      change.erases = direction;  // the key: Backspace or Delete
     }
     change.replaced = {std::min(caret_, other), std::max(caret_, other)};
   }

@@ -1,5 +1,9 @@
 // What the decoder knows of the values that instructions take and leave. The verifier has only made sure that they are
 // values, and no places or references; so code that is damaged in other ways is refused here.
+//
+// `op` points to an instruction of the p-code: op[0] is the opcode, the operand words follow. An ordinary handler is a
+// function of runtime/engine/handlers/, for an instruction that the interpreter's loop leaves to it. off(slot) is a
+// slot as the loop's instructions name it.
 #include <algorithm>
 
 #include "runtime/engine/decode/decode.h"
@@ -39,7 +43,7 @@ size_t numbers_taken(const uint16_t* op) {
     case OpFamily::inline_function:
       if (info.operands || is_any_form(info)) return 0;  // an operand word is about releasing texts
       return info.takes.size();
-    case OpFamily::assign: return info.takes == "tv" && !is_any_form(info);
+    case OpFamily::assign: return info.takes == "tv" && !is_any_form(info);  // a target and a value
     case OpFamily::array: return info.name.starts_with("SM_INDEX");
     default: return 0;
   }
@@ -110,7 +114,7 @@ void Decoder::expect_number(Operand& operand, const uint16_t* op) {
 
 // Refuses damaged code in which the instruction would release what isn't its own, or overwrite what must be released.
 void Decoder::check_operands(const uint16_t* op) {
-  if (converts_number(op)) expect_number(top(op[1] - 1), op);
+  if (converts_number(op)) expect_number(top(op[1] - 1), op);  // op[1]: which value from the top, from 1
   for (size_t i = numbers_taken(op); i > 0; --i) expect_number(top(i - 1), op);
   if (is_statement(op[0])) {
     std::string takes;
@@ -125,7 +129,8 @@ void Decoder::check_operands(const uint16_t* op) {
   const bool takes_place = op[0] == SM_PUSH_LOCAL_VAR_LV || op[0] == SM_PUSH_LOCAL_VAR_RP;
   if (takes_place && op[1] < routine_.parameters) {
     const OBDATA& parameter = frame_.initial[op[1]];
-    if (parameter.flags & mode_mask && !is_word(known_type(parameter))) refuse(op, "changes what is the caller's");
+    const bool is_callers = parameter.flags & mode_mask;  // passed by reference or as read-only
+    if (is_callers && !is_word(known_type(parameter))) refuse(op, "changes what is the caller's");
   }
 }
 

@@ -108,14 +108,15 @@ bool ob_resolve_indirect_ref(ObThis*, const OB_GROUP_DATA&, GlobalSymbol& refere
 // when they get there. In mode building everything that the application needs is found now, and stays in the slots.
 bool ob_link_project(ObThis*, uint16_t application);
 bool ob_link_group_refs(ObThis*, uint16_t group);  // with every group that it leads to
-void ob_clear_glbsym_ref_marks(ObThis*);
+void ob_clear_glbsym_ref_marks(ObThis*);           // forgets what linking has found so far
 // After a search has failed: raises the error of an object that is there but can't be loaded. False when there is none
 // to tell, since the name is simply unknown.
 bool ob_report_unusable_group(ObThis*, std::u16string_view name);
 // Libraries that will stand beside what is being built: references to them are found at run time.
 void ob_set_separate_libraries(ObThis*, std::vector<std::u16string> libraries);
 
-// Whether the group came with the running program, whose numbers for groups still hold: its references have them.
+// Whether the group came with the running program. References in such a group name other groups by the numbers that the
+// program gives them, and so needn't be resolved.
 bool ob_is_program_group(const ObThis*, uint16_t group);
 // Opens the libraries at the end of a program and finds its application; no_class when there is none.
 OB_CLASS_HNDL ob_init_executable(ObThis*, std::u16string_view path);

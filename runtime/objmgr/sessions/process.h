@@ -50,11 +50,11 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
 
   // ---- From any thread
 
-  int32_t addRequest(const RequestPtr&);
+  int32_t addRequest(const RequestPtr&);  // below 0: the session doesn't take it
   bool isClosed();
-  pthread_t thread();  // that runs the session
-  void shutdown();     // no new requests; the session's thread ends after the others
-  void refuseLocalPosts();
+  pthread_t thread();                 // that runs the session
+  void shutdown();                    // no new requests; the session's thread ends after the others
+  void refuseLocalPosts();            // the session can't queue new work for itself any more
   void abortWaits(const void* link);  // a link is lost: its calls get queue_aborted
   // To be called every few seconds while the process has to end. A script that was running already at the last call is
   // halted, and the session goes on with its next request. False when halting was in vain, since the session hangs
@@ -169,6 +169,7 @@ void ob_register_main_session(ObThis*, OB_CLASS_HNDL application);
 // A run ends: others lose the session's objects, it loses theirs, and the sessions that it has started end.
 void ob_destroy_process_mgr(ObThis*);
 
+// What a session has to do with others.
 struct SessionLinks {
   ~SessionLinks();
   std::shared_ptr<ObSession> session_object;

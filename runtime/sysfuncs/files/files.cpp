@@ -1,5 +1,6 @@
 // Built-in functions for files. Scripts name an open file by the number that FileOpen has given it, and all others by
-// their path.
+// their path. A file is opened in one of three modes: line by line, as a stream of bytes, or as a text, whose byte
+// order mark scripts don't see.
 #include <unistd.h>
 
 #include <algorithm>
@@ -63,7 +64,8 @@ int32_t fnFileOpen(ObThis* s, uint32_t count) {
     if (arguments.more()) *choice = arguments.choice();
   }
   if (arguments.more()) how.encoding = Encoding(arguments.choice());
-  if (arguments.null || !path || !how.exist()) return arguments.answer_done(false);
+  const bool has_choices = how.exist();  // scripts can give any numbers
+  if (arguments.null || !path || !has_choices) return arguments.answer_done(false);
   const int64_t number = attempt([&] {
     auto file = std::make_unique<ScriptFile>();
     if (!file->open(*path, how)) return int16_t(-1);
@@ -206,6 +208,7 @@ int64_t read_short_line(ScriptFile& f, const Target& target) {
   constexpr size_t most_bytes_of_character = 4;
   f.skip_mark();
   const int64_t start = f.position;
+  // Of a longer line, a little more is read than can be returned: that shows that it goes on.
   const std::optional<std::string_view> line = f.next_line(most_bytes_of_character * (most_at_once + 2));
   if (!line) return end_of_file;
   std::string_view piece = *line;
