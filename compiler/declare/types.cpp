@@ -1,4 +1,6 @@
-// Declaring the types of a file, and putting its group together.
+// Declaring the types of a file, and putting its group together. `model_` answers what is declared, and remembers that
+// until forget(). errors_.lose() notes a name that an error has kept from being declared. If a message is about such a
+// name, which errors_.about() tells, it only follows from that error, and nobody sees it.
 #include "compiler/declare/declare.h"
 
 #include <algorithm>
@@ -282,7 +284,8 @@ bool GroupCompiler::contains(const Type& outer, const Type& wanted, std::vector<
   return false;
 }
 
-// Writes the code of all scripts, once everything that they may use has been declared.
+// Writes the code of all scripts, once everything that they may use has been declared. Then come the events that the
+// compiler makes itself.
 void GroupCompiler::scripts() {
   for (Piece& piece : pieces_) {
     const Type type = model_.type_of(piece.place);

@@ -1,4 +1,5 @@
-// Reading types, variables, prototypes and the headers of scripts.
+// Reading types, variables, prototypes and the headers of scripts. Each piece of a source has a parser of its own.
+// `declaring_` is the name that a line declares: after an error in that line, uses of the name aren't reported as well.
 #include <algorithm>
 
 #include "compiler/parse/parser.h"

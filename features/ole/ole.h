@@ -47,11 +47,13 @@ CallOutcome call_by_name(ObThis*, OB_OBJECT_BASE*, bool event, std::u16string_vi
 uint16_t KXOLE_VarTypeToType(VARTYPE);       // 0: scripts have no such type
 VARTYPE KXOLE_TypeToVarType(uint16_t type);  // VT_NULL: components have none
 
-// With `wrap`, a server hands out objects of any class; else those that are no oleobject or result set are null.
+// An oleobject becomes the component behind it, and a result set a recordset. An object of any other class becomes
+// null, unless `wrap` has the server make a component for it.
 std::optional<Variant> KXOLE_ObDataToVariant(ObThis*, const OBDATA&, bool wrap = false);
 // The value is the caller's. An array of bytes becomes a blob, or an array of characters.
 std::optional<OBDATA> KXOLE_VariantToObData(ObThis*, const VARIANT&, bool bytes_as_blob);
-// The value in the type of a place; an array that has bounds there keeps them, and must get as many items.
+// The value in the type of a place. `shape`: the array that is there now. If that has fixed bounds, the new one gets
+// the same, and nothing is made of an array with another number of items, unless it is empty.
 std::optional<OBDATA> value_for_place(ObThis*, const VARIANT&, const DeclaredType&, const ScriptArray* shape = nullptr);
 
 }  // namespace kx::ole

@@ -94,7 +94,7 @@ int32_t run_response_window(ObThis* s, OB_OBJECT_BASE* object, ui::Widget* paren
   if (window) {
     const ReentryMark mark(s);  // what events throw from now on doesn't reach the script that waits here
     FN_ShowOpenedWindow(*window);
-    Windows::of(s).enable_script_windows();
+    Windows::of(s).enable_script_windows();  // from now on, only this one and those that it opens can be worked
     FN_DoMessageLoop(s, [&] { return window->widget->ended(); });
   }
   --s->app_info->responseCount;
@@ -243,8 +243,8 @@ void WindowRecord::trigger_on_controls(SystemEvent event) {
   for (const Ref<CtlData>& child : std::vector(children)) child->trigger_on_controls(event);
 }
 
-// Asks all objects that are active in place in the container to stop that, until one refuses. Then the window gets
-// `message_to_repeat` when the object has agreed after all; 0: none.
+// An embedded object can be worked in place, within its control. Asks all those in the container to stop that, until
+// one refuses. If it agrees later, the window gets `message_to_repeat` again; 0: none.
 static bool deactivate_within(const CtlData& container, uint32_t message_to_repeat) {
   for (const Ref<CtlData>& child : std::vector(container.children)) {
     if (!child->deactivate_in_place(message_to_repeat)) return false;
@@ -263,6 +263,7 @@ void WindowRecord::ending() {
   trigger_on_controls(kxm_destructor);
   drop_items();
   silence(*this);
+  // The window may take part in a conversation with another application.
   if (WindowTalk* talk = Windows::of(runtime).talk) talk->window_ends(widget->handle());
   FN_MenuDetach(*this);
 }
@@ -271,7 +272,7 @@ void WindowRecord::ended() {
   const Ref<CtlData> keep = self();
   Windows& windows = Windows::of(runtime);
   windows.remove(*this);
-  openedAtRunTime = !windows.dropping_all();  // so CtlData::ended destroys the object
+  openedAtRunTime = !windows.dropping_all();  // then CtlData::ended destroys the object; it stays if all are dropped
   CtlData::ended();
   if (kind == WindowKind::response && !windows.dropping_all()) windows.enable_script_windows();
 }

@@ -1,3 +1,4 @@
+// Compiles sources into libraries, and runs the applications in these.
 #include "hosts/application/application.h"
 
 #include <unistd.h>
@@ -36,7 +37,7 @@ std::u16string read_text(const std::string& path) {
   return text;
 }
 
-// Stored components stand one behind the other, each after its size.
+// The components that a window shows are stored in one file, one behind the other, each after its size.
 bool holds_components(std::string_view bytes) {
   while (bytes.size() >= sizeof(uint32_t)) {
     uint32_t size;
@@ -58,6 +59,7 @@ const CompilerEntries& compiler() {
 
 // ---- Sessions
 
+// `built_in`: a library with other built-in classes than this machine's; usually empty.
 ApplicationSession::ApplicationSession(const LibraryNames& libraries, std::u16string_view built_in)
     : session_(ob_mgr_init(built_in)) {
   ob_set_liblist(session_, libraries);
@@ -176,6 +178,8 @@ void SourceFiles::write_components() const {
 
 // ---- Running
 
+// `work` is done in place of waiting for the application's windows. The answer is the exit status, or nothing if there
+// is no such application.
 std::optional<int> run_application(const LibraryNames& libraries, std::u16string_view name,
                                    std::u16string_view command_line, bool machine_code,
                                    std::function<void(ObThis*)> work) {

@@ -1,3 +1,4 @@
+// The connection of this process to the user's D-Bus, and the thread that alone works with it.
 #include "platform/bus/bus.h"
 
 #include <poll.h>

@@ -1,4 +1,5 @@
-// Chooses the kind of an edit mask, and has the two that need no places: any text, and a code table.
+// Chooses the kind of an edit mask. Most have a place for each character, or know dates or numbers, and are in files of
+// their own. Here are the two simple ones: any text, and a code table.
 #include <algorithm>
 #include <vector>
 
@@ -15,7 +16,7 @@ using masks::View;  // std::u16string_view
 class AnyText : public EditMask {
  public:
   std::u16string show(View text) const override { return std::u16string(text); }
-  std::optional<std::u16string> value(View shown, View) const override { return std::u16string(shown); }
+  std::optional<std::u16string> value(View shown, View /*before*/) const override { return std::u16string(shown); }
 
   std::optional<Text> type(View shown, size_t start, size_t end, View typed) const override {
     return Text{std::u16string(shown).replace(start, end - start, typed), start + typed.size()};
@@ -48,7 +49,7 @@ class CodeTable : public EditMask {
   };
   explicit CodeTable(std::vector<Entry> entries) : entries_(std::move(entries)) {}
 
-  // A value that the table lacks is shown as it is, so that nothing is lost.
+  // The text is a label already, or a value. A value that the table lacks is shown as it is, so that nothing is lost.
   std::u16string show(View text) const override {
     if (index_of(text) >= 0) return std::u16string(text);
     const auto entry = std::ranges::find(entries_, text, &Entry::value);
@@ -56,7 +57,7 @@ class CodeTable : public EditMask {
     return entry->label;
   }
 
-  std::optional<std::u16string> value(View shown, View) const override {
+  std::optional<std::u16string> value(View shown, View /*before*/) const override {
     const int index = index_of(shown);
     if (index < 0) return std::u16string(shown);
     return entries_[size_t(index)].value;
@@ -119,6 +120,8 @@ std::shared_ptr<const EditMask> EditMask::compile(MaskType type, View given) {
   return nullptr;
 }
 
+// Keys such as "1." can still mean different things, and are kept as `open`. With the next key, all of them are typed
+// again, into the text as it was before them.
 std::optional<EditMask::Text> EditMask::type_on(const Text& now, char16_t key) const {
   if (!now.open) return type(now.shown, now.caret, now.caret, {&key, 1});
   return type(now.open->shown, now.open->start, now.open->end, now.open->keys + key);

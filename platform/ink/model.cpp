@@ -1,3 +1,6 @@
+// What the reader of handwriting has learned: a net that judges a character by its shape (the ink in each cell of a
+// grid), where each character stands on its line, and which characters follow each other. The net has as many outputs
+// as there are `classes`: one for each character that can be read, and one for ink that is no single one.
 #include "platform/ink/model.h"
 
 #include <algorithm>
@@ -145,7 +148,7 @@ float Model::language(std::string_view before, char next) const {
   float score = kinds[kind_number(back(1)) * kind_count + kind];
   if (third || fourth) {
     const size_t sequence = ((first * letter_count + second) * letter_count + third) * letter_count + fourth;
-    score -= float(letters[sequence]) / 16;  // model.h tells how `letters` are stored
+    score -= float(letters[sequence]) / 16;  // stored as -16 times the logarithm, which a byte can hold
   }
   if (kind == digit_kind) score -= std::log(10.f);  // each of the ten is as likely
   const bool is_common = std::string_view(".,-'?!:").find(next) != std::string_view::npos;

@@ -243,6 +243,7 @@ Library::Item& Library::Contents::add(std::u16string_view name) {
   return item;
 }
 
+// After commit() the library is closed, and has no contents any more.
 Library::Item* Library::lookup(std::u16string_view name) const {
   Item* item = contents_ ? contents_->lookup(name) : nullptr;
   if (item && !item->removed) return item;
@@ -338,6 +339,7 @@ void Library::copy(const Library& from, std::span<const std::u16string> names) {
   }
 }
 
+// Writes the data of the changed entries, or with `all` of every entry, and answers the directory for the new state.
 std::vector<std::byte> Library::save(LibraryOutput& out, bool all) const {
   const std::vector<const Item*> items = sorted();
   DirectoryWriter directory;

@@ -30,6 +30,7 @@ class ServicesOfHost final : public HostContext,
       if (object_is_a(s, own, class_handle(s->typedef_group_id, ids::type::service))) return own;
       ob_let_go(s, own);
     }
+    // A host that fetches or shows pages itself decides which, so `no_internet` doesn't forbid that.
     const bool may_use_internet = host_.fetch || host_.show || !(s->restrictions & no_internet);
     OB_OBJECT_BASE* const service = ob_make_service(s, name, may_use_internet);
     if (service) ob_set_host_service(s, service, shared_from_this());

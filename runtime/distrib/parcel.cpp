@@ -54,8 +54,8 @@ class Packer {
   bool variable(RefPackage& package) {
     const OBDATA* place = ot_ref_place(s_, package);
     if (!place) return false;
-    // The other side gets a variable that is declared like this one. An `any` looks like a variable of the type that it
-    // holds just now, so it is asked for otherwise.
+    // The head tells how the variable is declared. An `any` has the type and flags of the value that it holds just now,
+    // so the head is that of an empty `any`.
     const bool holds_other_type = package.type == type_any && place->type != type_any;
     OBDATA declared = make_node(0, place->flags, package.type, package.group);
     if (holds_other_type || takes_any(*place)) declared = ot_init_node_for_type(s_, class_handle(no_group, type_any));
@@ -85,7 +85,8 @@ class Packer {
  private:
   void put(const void* data, size_t size) { parcel_.bytes.append(static_cast<const char*>(data), size); }
 
-  // Writes a head. Classes have other numbers in other sessions, so the parcel has a list of them.
+  // Writes a head, without the flags that only say how the value was passed or that its place is an `any`. Classes have
+  // other numbers in other sessions, so the parcel has a list of them.
   void head(const OBDATA& n, Form form, uint64_t word = 0) {
     Head head{word, uint16_t(n.flags & ~(mode_mask | flag_any)), n.type, form};
     if (n.is_class() && n.type != no_class) {
@@ -116,7 +117,7 @@ class Packer {
   }
 
   bool object(const OBDATA& n, int depth) {
-    if (!n.object) {
+    if (!n.object) {  // null needs no class of its own: fluxobject is the parent of all
       head(make_node(0, n.flags, ids::type::fluxobject, s_->typedef_group_id), Form::plain);
       return true;
     }
@@ -280,7 +281,7 @@ class Unpacker {
 
 OB_OBJECT_BASE* Arrivals::keep(OB_OBJECT_BASE* object) {
   if (!object) return nullptr;
-  object->stacked = true;
+  object->stacked = true;  // temporary slots of scripts may hold it, too, and are emptied when it ends
   ob_insert_outside_ref(session_, &holders_.emplace_back(), object);
   return object;
 }
@@ -318,7 +319,7 @@ bool Arrivals::unpack(const Parcel& parcel, OBDATA& value) {
 void Arrivals::handOver(const OBDATA& value) {
   if (!value.is_object() || !value.object) return;
   for (OBDATA& holder : holders_)
-    if (holder.object == value.object) ob_clear_instance_ref_no_del(session_, &holder);
+    if (holder.object == value.object) ob_clear_instance_ref_no_del(session_, &holder);  // the object lives on
 }
 
 Arrivals::~Arrivals() {
@@ -327,6 +328,7 @@ Arrivals::~Arrivals() {
 }
 
 void drop_value(ObThis* s, OBDATA& value) {
+  // Borrowed values belong to somebody else, and so does what an argument that was passed by reference refers to.
   if (value.mark != mark_owned || value.flags & mode_mask) return;
   if (!value.is_object()) ot_free_out_node(s, value);
   else if (value.object) ob_let_go(s, std::exchange(value.object, nullptr));

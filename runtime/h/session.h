@@ -108,19 +108,20 @@ struct EngineState {
   OB_OBJECT_BASE* pending_exception = nullptr;  // has been thrown, and looks for a try statement that handles it
   OB_OBJECT_BASE* last_exception = nullptr;     // the one that the running catch or finally part handles
   uint32_t call_level = 0;                      // calls from outside, creations and destructions in progress
-  std::shared_ptr<struct CallRecords> calls;    // what only calls that aren't plain need
+  std::shared_ptr<struct CallRecords> calls;    // what is remembered of calls, such as members found by name
   std::vector<TryBlock> tries;
   std::vector<Gosub> gosubs;
-  uint16_t trace_line = 0;              // the last one that the trace has written
-  bool run_stopped = false;             // the run ends without an exception
-  std::vector<uint32_t> reentry_marks;  // nesting levels at which a window waits inside a script; see ReentryMark
-  bool halting = false;                 // the HALT statement is at work
-  bool skip_close_event = false;        // the application ends without its event `close`
-  bool outside_call = false;            // a host's call, whose errors don't stop in the debugger or show messages
-  bool in_error_event = false;          // `systemerror` runs, which gets no errors of its own
-  bool error_quiet = false;             // errors are dropped
-  bool evaluating = false;              // an expression of the debugger, which doesn't see what happens meanwhile
-  uint32_t entry_frames = 0;  // those without a routine, through which code outside the interpreter has called
+  uint16_t trace_line = 0;   // the last one that the trace has written
+  bool run_stopped = false;  // the run ends without an exception
+  // Nesting levels at which a window waits inside a script. What events throw meanwhile doesn't reach that script.
+  std::vector<uint32_t> reentry_marks;
+  bool halting = false;           // the HALT statement is at work
+  bool skip_close_event = false;  // the application ends without its event `close`
+  bool outside_call = false;      // a host's call, whose errors don't stop in the debugger or show messages
+  bool in_error_event = false;    // `systemerror` runs, which gets no errors of its own
+  bool error_quiet = false;       // errors are dropped
+  bool evaluating = false;        // an expression of the debugger, which doesn't see what happens meanwhile
+  uint32_t entry_frames = 0;      // those without a routine, through which code outside the interpreter has called
   ThrowPlace thrown;
 
   // From any thread; the running script sees it at its next call or backward jump.
@@ -148,11 +149,13 @@ struct CallState {
 // What creating instances and collecting them keep in mind.
 struct ObjectState {
   std::vector<const OB_RUNTIME_CLASS*> creation_list;  // classes whose instances get their first values just now
-  uint32_t ending = 0;                                 // objects that took each other along just now
-  std::vector<OB_OBJECT_BASE*> waiting_to_end;         // further ones, when a chain is long
-  std::vector<OBDATA*> results;                        // values on their way through native code: see KeptValue
-  class WatchedPlace* watched = nullptr;               // the innermost
-  uint32_t gc_last_tick = 0;                           // the end of the last collection
+  // An object that ends takes along those that only it holds, and so on: how many of them end within each other just
+  // now. When it gets deep, further ones wait until these have ended.
+  uint32_t ending = 0;
+  std::vector<OB_OBJECT_BASE*> waiting_to_end;
+  std::vector<OBDATA*> results;           // values on their way through native code: see KeptValue
+  class WatchedPlace* watched = nullptr;  // places that wait for a value and may end before; the innermost one
+  uint32_t gc_last_tick = 0;              // the end of the last collection
   bool gc_running = false;
   class Marker* marker = nullptr;  // of the running collection
 };
@@ -232,7 +235,7 @@ inline bool on_value_stack(const ObThis* s, const void* address) {
 }
 
 // Closes all windows of the application, which ends its message loop: the same as FN_CloseAllWindows in
-// runtime/events/app_info.h.
+// runtime/events/app_info.h. `suspend`: the application counts as ended, and runs no event any more.
 void FN_RtTerminate(ObThis*, bool suspend);
 // Destroys objects that nothing in use refers to, and drops groups that nobody needs. Without `force` only when the
 // last collection is long enough ago.

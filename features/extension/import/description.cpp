@@ -1,4 +1,4 @@
-// Reads a description line by line, up to its first error.
+// Reads the text in which a module describes its classes and functions, line by line up to the first error.
 #include "features/extension/import/description.h"
 
 #include <algorithm>

@@ -205,7 +205,7 @@ struct Variable final : WithProperties<Face<VariableDefinition, KXIVariableDef>>
 // `Class` is the one of the classes above that fits the definition.
 template <class Class, class Definition, class Main>
 KXRESULT face_of(const Shared<Definition>& d, KXISession* session, Main** out) {
-  if (!d) return share(out, nullptr);
+  if (!d) return share(out, nullptr);  // null, but a success: a class without an ancestor, say
   return create<Class>(out, d, session);
 }
 

@@ -184,6 +184,7 @@ DateTime SMIMSG_READER::readDateTime() {
   return value;
 }
 
+// `smallest`: how many bytes each of the counted things takes at least. So a count that can't be true is found at once.
 uint32_t SMIMSG_READER::readCount(size_t smallest) {
   const uint32_t count = readULong();
   if (count * uint64_t(smallest) > remaining()) fail(smi_end_of_data);

@@ -1,4 +1,5 @@
-// Putting a component into a control, working it, and saving it.
+// Putting a component into a control, working it, and saving it. KXOLEIP does that for the scripts. Its `site_` is who
+// shows the component: null once that has ended.
 #include "features/ole/containers/control.h"
 
 #include <bit>
@@ -227,7 +228,8 @@ std::shared_ptr<com::Element> KXOLEIP::SaveToStorage() {
   if (icon_) save_icon(*tree, *icon_);
 
   // The picture (see icon.h). A component without a size of its own has none: it stands for a file, or for a class that
-  // isn't there.
+  // isn't there. Nor is one made while the component is painting already (`drawing`): nothing
+  // may run a script then.
   SIZE size{};
   component->ask(component->object, [&](auto& object) { return object.GetExtent(&size); });
   const bool has_size = size.width > 0 && size.height > 0;
@@ -375,6 +377,7 @@ int16_t KXOLEIP::Activate(int32_t verb) {
   const RECT position = area();
   HRESULT done = component->ask(component->object, [&](auto& object) { return object.DoVerb(verb, &position); });
   if (FAILED(done) && component->control) done = ShowPropertyFrame();
+  // The event `save` also tells that the properties were shown.
   if (verb == OLEIVERB_PROPERTIES && SUCCEEDED(done) && site_) site_->notify(kxm_omnsave);
   switch (done) {
     case E_INVALIDARG: return bad_verb;
@@ -456,7 +459,8 @@ void KXOLEIP::SizeChanged() {
   if (fills_control) component->SizeChanged({whole.width, whole.height});
 }
 
-// A clipped document has its own size; it is cut off where the control ends.
+// A clipped document has its own size; it is cut off where the control ends. While it is painting already, nothing
+// may run a script, so it isn't asked for that size.
 void KXOLEIP::Show(ui::Canvas& canvas, ui::Size size, const ui::Font& font) {
   const auto component = component_;
   if (!component) return;

@@ -1,5 +1,6 @@
 // Natives for the series, categories and values of graphs. A GraphCall reads the arguments in order, also those that
-// say which graph is meant, and `call->` works on the graph's model. A point is the place of a value in its series.
+// say which graph is meant, and `call->` works on the graph's model. call.changed() repaints the graph if its argument
+// says that something was done, and answers that argument. A point is the place of a value in its series.
 #include "features/ravelin/graphs/call.h"
 #include "runtime/typedef/ids/types.h"
 

@@ -37,8 +37,9 @@ int32_t usual_color(size_t index) {
   return color;
 }
 
-// The type as which a text is read on an axis that takes any: that of the data there, of which `some` is one. On an
-// empty axis, where `some` is null, a text that is a number becomes one, and any other stays as it is (void).
+// What a text becomes on an axis that takes any type: the same as the data that are there, of which `some` is one. If
+// there are none yet, `some` is null. Then a text that is a number becomes one, and any other stays a text, since
+// Datum::as changes nothing for type_void.
 uint16_t type_for_text(const Datum& some, Text text) {
   if (!some.null()) return some.type;
   return is_number(text) ? type_double : type_void;
@@ -154,8 +155,8 @@ GraphModel::Place GraphModel::add_series(const Datum& given, Place place) {
   const Place known = find_series(name);
   if (known && place) return {};  // only a new one can be put somewhere
   if (known) return known;
-  if (series_.size() >= INT16_MAX) return {};  // scripts number them with integers
-  if (!has_room(series_.size() + 1, categories_.size())) return {};
+  if (series_.size() >= INT16_MAX) return {};                        // scripts number them with integers
+  if (!has_room(series_.size() + 1, categories_.size())) return {};  // the table would get too many cells
   auto where = at(series_, place.value_or(series_.size()));
   const Order order = settings_.series_order;
   const auto stays_before = [&](const Series& other) { return !before(order, *label, other.label); };
@@ -251,11 +252,12 @@ GraphModel::Place GraphModel::insert_value(size_t series, size_t point, const Da
     some_x_ = *x;
     ++last_id_;
     points.insert(at(points, *place), {.value = {}, .x = *x, .id = last_id_});
-  } else if (key) {  // a new category, on which the values of all series behind it move on
+  } else if (key) {  // a new category; in all series, the values behind it move on
     place = add_category(*key, point);
   } else {  // the series' later values move on by one category
     drop_last_nulls(points);
-    const bool needs_category = std::max(points.size(), point) == categories_.size();  // behind the last one
+    // The last value can move beyond the last category, and the new one can stand there itself.
+    const bool needs_category = std::max(points.size(), point) == categories_.size();
     if (needs_category && !add_numbered_category()) return {};
     if (point < points.size()) points.insert(at(points, point), Point());
   }

@@ -1,4 +1,5 @@
-// Natives that connect a store, fill it from the database and write it back.
+// Natives that connect a store, fill it from the database and write it back. `call->` works on the store of the object.
+// call.ready() says that there is one, and that no argument so far was null.
 #include "features/ravelin/natives/call.h"
 #include "features/ravelin/sql/link.h"
 #include "platform/text/errors.h"
@@ -148,7 +149,8 @@ int32_t fnDBCancel(ObThis* s, uint32_t count) {
   return call.status(call.ready());
 }
 
-// Without a store there is nothing to write, which is a success.
+// (accept, reset), both true if they are left out: whether text that somebody is typing is taken over first, and
+// whether the rows count as unchanged afterwards. Without a store there is nothing to write, which is a success.
 int32_t fnUpdate(ObThis* s, uint32_t count) {
   Call call(s, count);
   const bool accept = !call.more() || call.boolean();

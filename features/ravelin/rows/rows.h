@@ -69,7 +69,7 @@ struct Exchange {
   std::map<int32_t, Withdrawn> withdrawn;  // by row id
   std::set<int32_t> restored;              // ids of rows that were deleted and came back; others may not know that
   std::set<int32_t> stored;                // ids of rows that were new and now are stored; others may not know that
-  uint64_t settled = 0;                    // the last edit when all changes were last in the database
+  uint64_t settled = 0;                    // edits up to this one count as stored in the database
 
   using Item = std::pair<int32_t, int>;  // a row's id, and a column from 0 or one of these two
   static constexpr int whole_row = -1;
@@ -131,7 +131,8 @@ class Rows {
   // in another buffer than the primary one, or isn't known.
   void set(RowSlot, int column, const Value&, int32_t row);
   // The same for an item in the form in which the column keeps it. Mostly nobody needs what was there before, since a
-  // new row had nothing, and other items are set again and again. Then it needn't be read.
+  // new row had nothing, and other items are set again and again. Then it needn't be read. While somebody holds the
+  // rows, set() does the work: it leaves out tidy(), which moves texts.
   template <class Item>
   void set_cell(RowSlot slot, int column, const Item& value, int32_t row) {
     Column& cells = columns_[size_t(column)];

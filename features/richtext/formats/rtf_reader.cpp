@@ -303,7 +303,8 @@ bool Reader::target_word(std::string_view name) {
   return true;
 }
 
-// The group is a header or footer. Of several sections, the first one that has such a band counts.
+// The group is a header or footer. It must lie in the body, and be neither the document's own group nor another band's.
+// Of several sections, the first one that has such a band counts.
 void Reader::open_band(Band band) {
   const bool is_in_body = group().target == Target::text && group().band == detail && !group().opens_band;
   if (!is_in_body || !is_blank(document_.bands[band])) {

@@ -150,6 +150,7 @@ void Writer::story(const Paragraphs& all, Extent extent) {
       else picture(*run.object);
       out_ += '}';
     });
+    // In a file every paragraph ends with \par. In a part of a text, \par only stands between paragraphs.
     const bool is_last = &paragraph == &all.back();
     if (extent == Extent::file || !is_last) out_ += "\\par\r\n";
   }
@@ -194,7 +195,7 @@ std::string Writer::write(Extent extent, bool with_page) {
   for (const Band band : {header, footer}) {
     if (is_blank(document_.bands[band])) continue;
     out_ += band == header ? "{\\header" : "{\\footer";
-    story(document_.bands[band], Extent::file);  // as read_rtf expects them, also in a part of a text
+    story(document_.bands[band], Extent::file);  // read_rtf expects that last \par here, also in a part of a text
     out_ += '}';
   }
   story(document_.bands[detail], extent);

@@ -1,4 +1,5 @@
-// What is seen and heard of a list view.
+// What is seen and heard of a list view. Items and titles are laid out from the left. Where the view
+// runs from right to left, seen() mirrors these places.
 #include "platform/toolkit/lists/list_view.h"
 
 namespace kx::ui {

@@ -18,7 +18,7 @@ constexpr uint16_t entry_is_complete = 1;
 constexpr uint16_t entry_has_faces = 2;
 // Then come the built-in classes that the group uses, and the global functions, each list behind its u16 count.
 constexpr uint16_t entry_has_built_in = 4;
-constexpr uint16_t entry_is_parted = 8;  // OB_GROUP_DATA::parted
+constexpr uint16_t entry_is_parted = 8;  // a class has a routine for which the built-in ones have no slot any more
 // Whoever adds to the stored form adds a flag, or raises `group_version`: machines from before then say that the
 // library was made by a newer one.
 constexpr uint16_t known_entry_flags = entry_is_complete | entry_has_faces | entry_has_built_in | entry_is_parted;

@@ -31,7 +31,7 @@ void Viewer::focus_button(Band Layout::*band, const Item& item, int32_t row) {
   int32_t& left = panes_[active_pane_].left;
   left = std::min(std::max(left, box.right() - pane_area(active_pane_).width), box.x);
   button_ = place;
-  make_stale();
+  make_stale();  // so that refresh() composes the scene anew
   refresh();
 }
 
@@ -52,6 +52,7 @@ bool Viewer::key_for_button(ui::Key key) {
   switch (key.code) {
     case ui::key_space:
     case ui::key_enter:
+      // A button that is hidden in this row is no stop, and can't be pressed.
       if (std::ranges::count(tab_stops(band, store_->current_row()), button))
         push_button({*button, layout, &band, /*band_row=*/row, /*row=*/row});
       return true;

@@ -1,3 +1,5 @@
+// PostgreSQL guesses the types of values that it gets at the markers of a statement. Where a guess changes what the
+// statement means, this writes the type there: "quantity * cast(? as numeric)" in place of "quantity * ?".
 #include "platform/db/odbc/servers/postgres_types.h"
 
 #include <algorithm>
@@ -61,7 +63,8 @@ const LiteralType* type_of_null(Type type) {
   }
 }
 
-// The type of the value's literal; none when that can be anything, as a text in quotes.
+// The type of the value's literal; none when that can be anything, as a text in quotes. `divided`: a division
+// calculates with the value. Then a whole decimal gets a type with a fraction, too, or the quotient would have none.
 const LiteralType* type_of(const Value& value, bool divided) {
   if (const auto* null = std::get_if<Null>(&value)) return type_of_null(null->type);
   if (const auto* number = std::get_if<int64_t>(&value))
@@ -205,7 +208,7 @@ ValueTypes::Statement ValueTypes::read(std::u16string_view text) const {
     }
   }
   statement.divided = divided_markers(*tokens);
-  for (size_t i = 0; i < tokens->size(); i++) {
+  for (size_t i = 0; i < tokens->size(); i++) {  // markers that follow another one and a comma, as in a list
     if (tokens->is(i, u"?")) statement.follows.push_back(tokens->is(i - 1, u",") && tokens->is(i - 2, u"?"));
   }
   statement.question = prepared_text(text, *tokens);
@@ -336,6 +339,7 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
   const auto is_taken = [&](Types& types) { return works(statement, types, own, guess, values); };
 
   // A type that is added can change what the server takes the others for, so it is asked after each round.
+  // Where the driver writes the values into the text, guesses are worth nothing, so this isn't tried.
   Types types = least;
   const Answer* latest = statement.is_inlined ? &no_answer : &guess;
   while (latest->outcome == Answer::taken) {
