@@ -115,14 +115,15 @@ class Import {
   void note_pasted(Text names, bool has_values) {
     pasted_ = true;
     has_values_ = has_values;
-    const bool has_range = range_.first_field >= 0 || range_.last_field >= 0 || range_.first_column >= 0;
-    if (has_range) return;
     std::vector<Text> fields;
     while (!names.empty()) {
       fields.push_back(names.substr(0, names.find(u'\t')));
       names.remove_prefix(std::min(fields.back().size() + 1, names.size()));
     }
     one_column_ |= fields.size() == 1;
+    // With a range, the fields go where that says, whatever they are called.
+    const bool has_range = range_.first_field >= 0 || range_.last_field >= 0 || range_.first_column >= 0;
+    if (has_range) return;
     std::vector<size_t> order;  // with a number beyond all fields where a column has none
     bool knows_a_name = false;
     for (const int index : columns_) {
