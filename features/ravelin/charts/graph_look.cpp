@@ -23,7 +23,7 @@ double logarithm_base(int32_t scale_type) {
 }
 
 // Reads the texts and axes of a graph. A graph of 400 by 260 pixels shows its texts in the sizes that were chosen; in a
-// larger one, those with `autosize` grow by `growth_`.
+// larger or smaller one, those with `autosize` are larger or smaller, too, by the factor `growth_`.
 class Reader {
  public:
   Reader(Properties& from, const GraphLook& look, const draw::Font& font, draw::Size size)
