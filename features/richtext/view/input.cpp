@@ -25,7 +25,7 @@ constexpr const char* rtf_types[] = {"text/rtf", "application/rtf", "text/richte
 }  // namespace
 
 // Tells the parent, and returns its answer. A code by itself goes as a command, one with an item or text as a notice. A
-// view that is part of a grid (`is_part`) tells nothing.
+// view that lies in a grid (`is_in_grid`) tells nothing.
 int32_t View::tell(Code code, int32_t item, std::optional<std::u16string> text) {
   if (ended() || is_in_grid) return 0;
   if (item < 0 && !text) return command(code);
