@@ -26,7 +26,8 @@ class OleRecord : public CtlData, public ControlSite {
   static constexpr uint32_t component_timer = 21;
 
   const std::shared_ptr<KXOLEIP> control = std::make_shared<KXOLEIP>(*this);  // the component, and where it is saved
-  // Of a component that was stored with the control, but whose class isn't registered here. The empty control shows it.
+  // The class that the window names for this control, if no component of it could be made. The control shows the name
+  // as long as it is empty.
   std::u16string missing_class;
   bool shows_focus = false;
   bool activates_on_focus = false;
@@ -42,7 +43,7 @@ class OleRecord : public CtlData, public ControlSite {
   bool take_mnemonic(char16_t) override;
   bool show_default(bool) override;
   bool translate(const Message&) override;
-  bool deactivate_in_place(uint32_t retry) override;
+  bool deactivate_in_place(uint32_t message_to_repeat) override;
   // In dragging.cpp
   std::optional<int16_t> drag_content(int16_t mode) override;  // `drag` without a mode drags the component
   bool wants(const ui::Cargo&) const override;
