@@ -1,5 +1,5 @@
 // The stock names, by which applications ask for pictures (stock.h): "Save!" stands here as Save, and behind the "=" is
-// the icon of the theme, or the desktop's pointer, that is shown. Names with a 5 at the end mean the same as without.
+// the icon of the theme, or the desktop's pointer, that is shown. Library5 and the like mean the same as without the 5.
 // Tools offer the pictures by number, so the order is fixed. A blank ends each entry, the last one too.
 #pragma once
 

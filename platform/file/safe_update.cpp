@@ -257,7 +257,7 @@ void FileReplacement::commit() {
 }
 
 void FileReplacement::commit(std::string_view bytes) {
-  write_at(file_.get(), std::as_bytes(std::span(bytes)), /*at=*/0);
+  write_at(file_.get(), std::as_bytes(std::span(bytes)), /*offset=*/0);
   commit();
 }
 
