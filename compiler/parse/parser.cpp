@@ -56,7 +56,7 @@ bool Parser::at_statement_end() { return at(Tok::line_end) || at(Tok::semicolon)
 
 void Parser::end_statement(const char16_t* wanted) {
   if (!at_statement_end()) expected(wanted);
-  declaring_ = nullptr;
+  declaring_ = nullptr;  // the declaration, if this was one, has been read without an error
   if (!at(Tok::end)) take();
 }
 

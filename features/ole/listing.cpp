@@ -18,8 +18,8 @@ constexpr int uint_text = 9023;
 constexpr int object_text = 9032;
 constexpr int any_text = 9033;
 
-// Looks behind aliases. Answers the type of the library that is meant; null for a simple type, which `type` then is. An
-// alias stands only for a type before it in the library, so this ends.
+// Looks behind aliases, and puts what they stand for into `type`. If that is a type of the library, the answer is its
+// description; for a simple type it is null. An alias stands only for a type before it in the library, so this ends.
 const TYPEATTR* named_type(const TLIBATTR& library, TYPEDESC& type) {
   while (type.vt == VT_USERDEFINED && type.hreftype < library.cTypes) {
     const TYPEATTR& named = library.rgTypes[type.hreftype];

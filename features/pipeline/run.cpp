@@ -25,7 +25,8 @@ size_t batch_size(const Definition& definition) {
   return size_t(std::min(definition.commit, largest_batch));
 }
 
-// One run, from the first check to the last row.
+// One run, from the first check to the last row. Work has what a repair of refused rows does in the same way, such as
+// the destination's transaction.
 class Run : Work {
  public:
   Run(Pipe& pipe, Host& host, const Definition& definition)
@@ -137,7 +138,7 @@ void Run::in_own_transaction(const std::function<void()>& step) {
     restore_mode();
     throw;
   }
-  restore_mode();
+  restore_mode();  // begins a transaction again, unless the destination has autocommit
 }
 
 void Run::empty_table(const Place& place) {
@@ -164,7 +165,7 @@ void Run::go(std::optional<std::vector<Argument>> arguments) {
   if (definition_.makes_table()) place.columns.clear();  // those of an older table, which will be dropped
   writer_.emplace(definition_, place, blob_source(), destination);
   if (definition_.makes_table()) in_own_transaction([&] { make_table(destination, definition_, place); });
-  if (definition_.makes_table() && definition_.attributes) {
+  if (definition_.makes_table() && definition_.attributes) {  // how columns are shown and checked
     const auto copy = [&] {
       copy_attributes(connection(Side::source), result_->columns(), destination, definition_, place);
     };
@@ -259,7 +260,7 @@ void Run::refuse(Row source, Row values) {
     std::unique_ptr<ErrorRows> rows = host_.make_error_rows(headings);
     if (!rows) throw Failure{no_error_rows};
     refused_ = std::make_shared<Refused>(Refused{definition_, std::move(rows), {}});
-    latest_ = refused_;
+    latest_ = refused_;  // the pipeline now shows these, in place of those of an earlier run
   }
   refused_->add(message, source, values);
   progress_.in_error++;

@@ -138,6 +138,7 @@ Ref<CtlData> FN_CtlCreate(OB_OBJECT_BASE* object, CtlData& container) {
   const Ref<CtlData> control = FN_NewRecord(container.runtime, object);
   if (!control || control->classId == ids::type::window)
     return nullptr;  // a window is opened, and lies in no container
+  // Lines and shapes are only drawn, behind all others, and have no number.
   if (!control->type->drawn) control->widget->id = next_id(container, control->classId);
   control->widget->backdrop |= control->type->drawn;
   control->widget->begin(container.widget.get());
@@ -175,6 +176,7 @@ void FN_BringToLife(CtlData& control) {
   control.live = !control.widget->ended();
 }
 
+// No event of the control or of those in it runs any more.
 void silence(CtlData& control) {
   control.live = false;
   for (const Ref<CtlData>& child : control.children) silence(*child);

@@ -29,8 +29,8 @@ std::optional<std::u16string> read_typed(std::u16string_view text, const Display
 // Reads a text that isn't a number or date: what a format puts between the characters isn't part of the value.
 std::u16string read_typed_text(std::u16string_view text, const DisplayFormat&);
 
-// A value of that form as it stands in an edit: with all its digits, and without separators of thousands and units,
-// which would be in the way. It reads back as the same value.
+// What an edit shows of a value that read_typed has answered: all its digits, but neither separators of thousands nor
+// units, which would be in the way. read_typed reads the same value from it.
 std::u16string text_to_edit(std::u16string_view value, const DisplayFormat&, Typed);
 
 // The text in usual characters: 0 to 9 for the digits of all scripts, one kind of blank, dash and apostrophe, and no

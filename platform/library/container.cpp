@@ -1,4 +1,5 @@
-// How a container is laid out, with its two roots and its directory, is told in the header.
+// Reads and writes the container of a library file. It begins with two root records. The newer one that is whole tells
+// where the directory of the entries lies, so a change only counts once its root is written. The header has the layout.
 #include "platform/library/container.h"
 
 #include <fcntl.h>
@@ -175,7 +176,8 @@ void LibraryFile::choose_root() {
   }
   if (root_.generation == 0) damaged(path_, "the library has no valid root record");
 
-  // A writer may have appended what this root names since the size was taken.
+  // Only a container that begins its file grows in place: a writer may have appended what this root names since the
+  // size was taken.
   if (!in_memory() && appendable()) size_ = file_size(file_.get());
   const uint64_t offset = root_.directory_offset;
   const uint64_t length = root_.directory_length;
@@ -233,7 +235,7 @@ void LibraryFile::append(const Save& save) {
     // The data first: a root that names them must never be on the disk before them.
     try {
       LibraryOutput out(fd, /*base=*/0, end());
-      const std::vector<std::byte> directory = save(out, /*all=*/false);
+      const std::vector<std::byte> directory = save(out, /*all=*/false);  // writes the changed entries only
       root = make_root(root_.generation + 1, out.append(directory), directory);
       out.flush();
       sync_file(fd);

@@ -94,8 +94,8 @@ struct SpareRun {
     memory = nullptr;
     return taken;
   }
-  // Asks the system for memory; if there is none, this block is given up for it. While somebody else uses up the
-  // memory, those who have taken little may go on.
+  // Asks the system for memory; if there is none, this block is given up for it. A sub-pool that has taken little may
+  // also use the reserve, so that its owner can go on while somebody else uses up the memory.
   void* allocate(size_t size, uint64_t taken) {
     constexpr uint64_t little = 1 << 20;
     std::optional<MemoryEmergency> may_use_reserve;  // as long as it has a value
@@ -293,7 +293,7 @@ void SubPool::clear() noexcept {
   };
   for (PoolRun*& list : open_) drop_all(list);
   drop_all(full_);
-  for (Recent& recent : recent_) recent = {};  // its blocks lay in those runs
+  for (Recent& recent : recent_) recent = {};  // the blocks that were freed last lay in those runs
   total_ = 0;
 }
 

@@ -1,3 +1,6 @@
+// The messages, timers and pressed keys of a thread. What the window system has for the thread, input and painting,
+// comes from `source_`. A thread whose loop is a host's waits for the queue's descriptor, which is a timer of the
+// kernel.
 #include "platform/message/queue.h"
 
 #include <sys/timerfd.h>
@@ -238,6 +241,7 @@ int64_t MessageQueue::now() const {
 uint32_t MessageQueue::ticks() const { return held_time_ ? uint32_t(held_time_ / nano_per_milli) : tick_count(); }
 void MessageQueue::advance_clock(std::chrono::milliseconds time) { held_time_ = now() + time.count() * nano_per_milli; }
 
+// Private timers are those of this system, such as that of a blinking caret, and don't count.
 bool MessageQueue::has_timers() const {
   return std::ranges::any_of(timers_, [](const auto& timer) { return !(timer.first.second & private_timer); });
 }
@@ -293,7 +297,7 @@ std::optional<std::chrono::milliseconds> MessageQueue::until_next_timer() const 
   return std::chrono::milliseconds((rest + nano_per_milli - 1) / nano_per_milli);
 }
 
-static thread_local bool in_timer = false;
+static thread_local bool in_timer = false;  // the thread does what a timer of the application has begun
 TimerWork::TimerWork(bool is_timer) : outer_(std::exchange(in_timer, is_timer)) {}
 TimerWork::~TimerWork() { in_timer = outer_; }
 bool TimerWork::goes_on() { return in_timer; }

@@ -1,5 +1,9 @@
 // include/kx/sources.h: reading, editing and compiling sources. An object has two entries in its library, the source
 // ("w_main.srw") and the compiled one ("w_main.win"); a LibraryObject names the source.
+//
+// Each function does its work within one of these, so that a failure reaches the host as an answer and not as an
+// exception: guarded() needs no session, with() uses that of the runtime, as_tool() is for work that replaces groups,
+// and compiling() is as_tool() for work that compiles.
 #include "kx/sources.h"
 
 #include <tuple>
@@ -91,7 +95,7 @@ OBBlock record(Answer& answer, const ObjectText& text, const SourceBlock& block)
           .last_line = block.last_line};
 }
 
-// Answers the source as it is after the change, which answers whether there was such a field.
+// Answers the source with the change made to it. `change` answers false when there is no such field.
 template <class Change>
 const char* with_field_changed(const char* source, const char* field, Change&& change) {
   return guarded([&] {
@@ -300,6 +304,7 @@ int32_t ob_get_curr_routine(FNRuntime* runtime, OBClass handle) {
   return with(runtime, work, -1);
 }
 
+// The function that stands last in the source, whichever script was edited.
 int32_t ob_get_curr_function(FNRuntime* runtime, OBClass handle) {
   const auto work = [&](ObThis* s) -> int32_t {
     const OB_CLASS_ENTRY& type = *object_class_of(s, handle).entry;

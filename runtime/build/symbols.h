@@ -14,7 +14,8 @@ struct Symbol {
   bool is_object = false;
 };
 // Looks for a shared variable, a global one, a field of the class, then a field of the classes around it. Without a
-// class only global variables are found. `from_ancestor` leaves out the fields that the class itself declares.
+// class only global variables are found. `fields_only` leaves out both kinds of variables, `from_ancestor` the fields
+// that the class itself declares.
 std::optional<Symbol> ob_symbol_search_extended(ObThis*, const ClassPlace&, std::u16string_view name, bool fields_only,
                                                 bool from_ancestor);
 

@@ -22,7 +22,7 @@ struct ScriptArray {
   uint32_t first_size = 0;    // items of the first chunk; unbounded: a power of two
   uint16_t dimensions = 0;    // 1 when unbounded
   bool unbounded = false;
-  bool owns_items = true;
+  bool owns_items = true;  // false: a view of another array's items
   // How many temporaries own the array besides its variable, while scripts run that may change that. The temporaries
   // see what happens to the items; whoever stores such an array copies it.
   uint32_t further_owners = 0;

@@ -7,12 +7,10 @@
 
 namespace kx {
 
-// `inside` says that the place lies in another script value, which the collector reaches through its container; places
-// outside are roots. Those that aren't counted are emptied when the object dies, but don't keep it alive.
 struct Holder {
   OBDATA* place = nullptr;
-  bool counted = false;
-  bool inside = false;
+  bool counted = false;  // the place keeps the object alive; any other is only emptied when the object dies
+  bool inside = false;   // it lies in another script value, through which the collector reaches it; else it is a root
 };
 
 class HolderList {

@@ -137,7 +137,7 @@ int32_t fnRun(ObThis* s, uint32_t count) {
 
 int32_t fnDoScript(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  arguments.text();
+  arguments.text();  // the script
   RefPackage* result = arguments.place();
   if (!arguments.null && result) ot_assign_ref_string(s, result, {});
   return arguments.answer_done(false);  // there are no scripts of the desktop's own
@@ -227,6 +227,7 @@ int32_t fnYield(ObThis* s, uint32_t) {
   bool has_worked = false;
   bool more = false;
   do {
+    // One request or, if none waits, one window message.
     const int32_t result = ob_execute_single_message(s, /*local_only=*/false, /*allow_pump=*/true, more);
     if (result != queue_idle) has_worked = true;
   } while (more);

@@ -30,8 +30,8 @@ class ClientTransactions {
  private:
   mutable std::mutex mutex_;  // guards the others
   std::map<uint32_t, std::shared_ptr<Transaction>> all_;
-  uint32_t last_ = 0;  // the newest number
-  bool closed_ = false;
+  uint32_t last_ = 0;    // the newest number
+  bool closed_ = false;  // by end_all(): no further transaction can begin
 };
 
 }  // namespace kx::components

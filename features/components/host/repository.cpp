@@ -1,3 +1,5 @@
+// The folder of a component server: files with the settings of each component, and one with the users and their
+// passwords.
 #include "features/components/host/repository.h"
 
 #include <crypt.h>
@@ -184,7 +186,7 @@ std::optional<User> Repository::recognise(std::string_view name, const std::stri
   const std::optional<Entry> entry = find(name);
   const std::string mark = mark_of(entry ? entry->hash : "", password);
   const std::lock_guard lock(mutex_);
-  if (!entry || !right_.contains(mark)) return {};
+  if (!entry || !right_.contains(mark)) return {};  // login() has noted the marks of passwords that were right
   return entry->user;
 }
 

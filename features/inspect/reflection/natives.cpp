@@ -87,7 +87,8 @@ int32_t tell(ObThis* s, Member Definition::*member) {
 // What scripts get for an item that the list doesn't have: null, or an object variable that is empty but not null.
 enum class Beyond { null, empty };
 
-// Answers an item of a list. The machine passes the number of subscripts, which must be 1, and an array with them.
+// Answers an item of a list. The machine passes the number of subscripts, 1 if the script is right, and an array with
+// them.
 template <class Definition, class Member>
 int32_t tell_item(ObThis* s, uint32_t count, Member Definition::*member, Beyond beyond) {
   using Item = typename std::remove_cvref_t<std::invoke_result_t<decltype(member), Definition&>>::value_type;
@@ -99,8 +100,8 @@ int32_t tell_item(ObThis* s, uint32_t count, Member Definition::*member, Beyond 
   const OBDATA subscripts = in.any();
   const ScriptArray* const given = subscripts.is_array() ? subscripts.array : nullptr;
   const bool has_subscript = given && given->count;
-  // Subscripts count from 1; 0 becomes the largest number, which no list has. A wrong count of them gives the first
-  // item.
+  // Subscripts count from 1; 0 becomes the largest number, which no list has. With none or several subscripts, the
+  // script gets the first item.
   uint32_t index = 0;
   if (dimensions == 1 && has_subscript) index = ot_get_ulong_value(*given->at(0)) - 1;
 

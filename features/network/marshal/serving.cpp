@@ -132,7 +132,7 @@ bool CallReader::routine() {
   const std::u16string signature = in_.readText();
   const uint16_t count = in_.readUShort();
   if (failed()) return false;
-  if (count > in_.remaining()) in_.fail(smi_end_of_data);
+  if (count > in_.remaining()) in_.fail(smi_end_of_data);  // each argument takes a byte at least
   SmiTraceBlock traced(trace(), u"Read Invoke Request: %u.%s(%s)\r\n", call.target, name, signature);
   bool found = false;
   if (!failed()) {
@@ -237,7 +237,7 @@ bool CallReader::field(bool to_write) {
   const PrototypePlace function = ob_find_field_function(s_, place, to_write ? FieldFunction::set : FieldFunction::get);
   const auto is_served = [&] {
     if (!place || place.owner.is_system()) return false;
-    if (!function && place.slot >= type_->field_count()) return false;
+    if (!function && place.slot >= type_->field_count()) return false;  // a constant, which no object stores
     // The field has an access of its own, and may have a narrower one for reading or writing.
     const int access = to_write ? place.write_access() : place.read_access();
     const bool is_public = place.entry->node.flags >> access_shift == access_public;

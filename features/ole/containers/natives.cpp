@@ -34,8 +34,9 @@ int32_t answer(ObThis* s, Arguments& arguments, const std::optional<StoragePlace
   if (record && !arguments.null) {
     const std::shared_ptr<KXOLEIP> control = record->control;
     code = work(*control);
-    const bool has_place = code == 0 && place && record->obj();
-    if (has_place) ob_set_obinst_field(record->obj(), ids::omembeddedcontrol::parentstorage, place->object);
+    const bool was_destroyed = !record->obj();  // the control, by a script that ran during `work`
+    if (code == 0 && place && !was_destroyed)
+      ob_set_obinst_field(record->obj(), ids::omembeddedcontrol::parentstorage, place->object);
   }
   return arguments.answer(node_integer(code));
 }
@@ -209,6 +210,7 @@ int32_t fnOLEClear(ObThis* s, uint32_t) {
 // ---- Verbs
 
 int32_t fnActivate(ObThis* s, uint32_t) {
+  // `method` wants an enum as the parameter's type, and the ids are mere numbers.
   enum class How : uint16_t { offsite = ids::omactivationtype::offsite, inplace = ids::omactivationtype::inplace };
   return method<int16_t>(
       s,

@@ -169,8 +169,9 @@ int32_t Session::GenerateRegFile(std::span<const Variant> given) const {
   return 0;
 }
 
-// The arguments: clsid, classname, progid, locale, major, minor, description, helpcontext, helpfile, libid, file and
-// regfile (`type_lib` in session.cpp). The registration file exists already, and gets the lines for the library.
+// The arguments (`type_lib` in session.cpp): clsid, classname, progid, locale, major, minor, description, helpcontext,
+// helpfile, libid, file, regfile. The last one is the registration file, which exists already and gets the lines for
+// the library.
 int32_t Session::GenerateTypeLib(std::span<const Variant> given) {
   const Text id = text_in(given[0]);
   const Text name = text_in(given[1]);

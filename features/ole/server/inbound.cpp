@@ -203,7 +203,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
 
   HRESULT answer(const Request& request, const OBDATA& value) const {
     if (!request.result) return S_OK;
-    std::optional<Variant> made = KXOLE_ObDataToVariant(s_, value, /*wrap=*/true);
+    std::optional<Variant> made = KXOLE_ObDataToVariant(s_, value, /*wrap=*/true);  // also objects of any class
     if (!made) return raise(request, unconvertible);
     *request.result = made->take();
     return S_OK;

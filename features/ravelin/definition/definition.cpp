@@ -47,6 +47,7 @@ double width_in_pixels(const Field& field) {
 
 DefinitionPtr Definition::read(ObThis* s, Text text) {
   Block root = read_blocks(text);
+  // Scripts can ask for the attributes of the window and modify them, but no definition has them.
   for (const Setting& setting : root.settings)
     if (setting.attribute->flags & Attribute::of_window)
       mistake(setting.at, u"%s can only be modified", setting.attribute->path);
@@ -70,6 +71,7 @@ std::vector<uint16_t> Definition::column_types() const {
   return types;
 }
 
+// "#3" is the third field, whatever its name.
 int Definition::field_number(Text name) const {
   if (name.starts_with(u'#')) {
     size_t used = 0;

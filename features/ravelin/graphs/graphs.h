@@ -10,9 +10,10 @@ using ModelPtr = std::shared_ptr<GraphModel>;
 
 // ---- Elements
 
-// The data of an element, made of the primary rows from `first` to `last`. The model is built when first needed after a
-// change. Then the event kxm_zqngraphcreate is raised `now`, or posted to be raised `later` where no script may run.
-// The element's expressions may call scripts, too, so the caller holds store and definition.
+// The data of an element, made of the store's rows from `first` to `last`, without those that are filtered out or
+// deleted. The model is built when first needed after a change, and scripts hear of it by the event kxm_zqngraphcreate:
+// at once with `now`; with `later`, for callers in whose middle no script may run, it is posted. The element's
+// expressions may call scripts, too, so the caller holds store and definition.
 enum class Announce { now, later };
 ModelPtr element_model(Store&, const Block& element, int32_t first, int32_t last, Announce);
 // The first and last row of the data that an element shows beside the current row. An element in the band of a group
@@ -25,7 +26,7 @@ std::pair<int32_t, int32_t> current_rows_of(Store&, const Block& element);
 struct GraphHit {
   GraphPart part = GraphPart::itself;
   int32_t series = 0;  // from 1; 0: the place belongs to none
-  int32_t point = 0;   // the same
+  int32_t point = 0;   // of the series, from 1; 0: none
 };
 
 // A graph as it is seen.

@@ -71,7 +71,7 @@ int32_t fnzqCreate(ObThis* s, uint32_t count) {
   if (reason && !definition) ot_assign_ref_string(s, reason, error);
   StorePtr store;
   if (definition) store = std::make_shared<Store>(s, definition);
-  return call.status(call.install(store, error));
+  return call.status(call.install(store, error));  // without a store, the object keeps the error for scripts that ask
 }
 
 // (column, ref child): the variable gets the child of a lookup, the store in which the column looks its values up.
@@ -120,7 +120,7 @@ int32_t fnLibraryImport(ObThis* s, uint32_t count) {
       file.commit();
       done = true;
       ob_liblist_free_cached_lists(s);  // the session looks into its libraries anew
-      note_import(s);
+      note_import(s);                   // and stores read definitions anew
     } catch (const LibraryError& failure) {
       error = to_utf16(failure.what());
     }

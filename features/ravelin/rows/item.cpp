@@ -1,4 +1,5 @@
-// Values of items: keeping, converting, comparing and writing them.
+// Values of items: keeping, converting, comparing and writing them. A Value only refers to its text or blob, which lies
+// elsewhere; a Kept has a copy of its own.
 #include "features/ravelin/rows/item.h"
 
 #include <algorithm>
@@ -20,7 +21,7 @@ using std::get_if;
 Kept::Kept(const Value& value) : value_(value) {
   if (const auto* text = get_if<Text>(&value)) storage_ = *text;
   if (const auto* bytes = get_if<db::Bytes>(&value); bytes && !bytes->empty()) {
-    storage_.resize((bytes->size() + 1) / 2);
+    storage_.resize((bytes->size() + 1) / 2);  // two bytes to a character
     std::memcpy(storage_.data(), bytes->data(), bytes->size());
   }
 }
@@ -237,6 +238,7 @@ std::u16string plain_text(const Value& value, uint16_t type) {
   return text;
 }
 
+// Equal numbers give the same text: a decimal loses the zeros at the end of its fraction.
 std::u16string equality_text(const Value& value, uint16_t type) {
   std::u16string text = plain_text(value, type);
   if (type != type_decimal || text.find(u'.') == Text::npos) return text;
@@ -253,7 +255,7 @@ Value value_of(const OBDATA& node, std::u16string& buffer) {
     buffer = ot_get_string_value(node);
     return Text(buffer);
   }
-  std::forward_list<std::u16string> unused;  // only the text of a character would have to be kept
+  std::forward_list<std::u16string> unused;  // for the text made of a character, which has been dealt with above
   return database_value(node, unused);
 }
 

@@ -82,6 +82,7 @@ struct Conversation {
 };
 
 // All conversations of an application, and the names that its windows serve.
+// Through WindowTalk, each window passes on the messages that it gets, and tells that it ends.
 class Conversations final : public FeatureState, public WindowTalk {
  public:
   explicit Conversations(ObThis* s) : s_(s) {}
@@ -114,7 +115,9 @@ class Conversations final : public FeatureState, public WindowTalk {
   // message couldn't be posted.
   std::optional<Answer> ask(uint32_t window, uint32_t partner, Kind, Packet&);
   bool terminate(uint32_t window, uint32_t partner, bool as_server = false);
-  void update_listening();  // after a change: whether partners keep the application waiting for messages
+  // To be called when conversations or services have come or gone. An application without a window goes on waiting for
+  // messages as long as another process can send it some.
+  void update_listening();
 
   std::optional<int32_t> take(uint32_t window, const Message&) override;
   void window_ends(uint32_t window) override;
@@ -132,6 +135,8 @@ class Conversations final : public FeatureState, public WindowTalk {
     std::optional<Answer> answer;
   };
   uint32_t stand_in(const Address&);  // the handle by which the window is known here
+  // A message is either the answer for which an `ask` waits, or a request, which runs an event of the window if that
+  // serves such things.
   bool answers_wait(uint32_t window, uint32_t partner, Kind, const Packet&);
   bool is_served(uint32_t window, uint32_t partner, Kind, const Packet&);
   void serve(uint32_t window, uint32_t partner, Kind, const Packet&);

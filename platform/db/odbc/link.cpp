@@ -1,3 +1,4 @@
+// A connection by ODBC. Texts go to the driver as UTF-16 or, on a narrow link, as UTF-8.
 #include "platform/db/odbc/link.h"
 
 #include <dlfcn.h>

@@ -55,7 +55,7 @@ void system_key(Widget& w, Key key) {
 // A window that becomes active gives the focus back to the control that had it last. If there is none now, the desktop
 // gives it to the window itself.
 void restore_focus(Widget& top) {
-  const Ref<Widget> last = Inside::pane(top).last_focus.lock();
+  const Ref<Widget> last = Inside::pane(top).last_focus.lock();  // the pane is what only a top-level widget has
   if (last && top.contains(*last) && last->showing()) last->focus();
 }
 

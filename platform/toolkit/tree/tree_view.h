@@ -202,7 +202,7 @@ class TreeView : public Widget {
   void paint_pictures(Canvas&, Item, const Row&) const;
 
   // ---- tree_input.cpp
-  Item item_hit(Point) const;  // on what selects it
+  Item item_hit(Point) const;  // that a press there selects: not beside its picture and label, unless rows are full
   void press(const Mouse&);
   void release(const Mouse&);
   void follow(const Mouse&);

@@ -1,3 +1,5 @@
+// What native code hands to a routine that it calls. An argument by reference consists of a package (RefPackage), which
+// leads to the variable.
 #include "runtime/engine/arguments.h"
 
 #include <utility>
@@ -81,6 +83,7 @@ void CallArguments::clear() {
   variables_.clear();
 }
 
+// Frees what the list owns: packages that were made for it, and values such as texts. Objects are only passed on.
 void CallArguments::shorten(size_t count) {
   while (nodes_.size() > count) {
     OBDATA last = nodes_.back();
@@ -88,7 +91,7 @@ void CallArguments::shorten(size_t count) {
     if (last.is_reference()) {
       if (last.mark == mark_owned) ot_free_refpak(session_, last.ref);
     } else if (!last.is_object()) {
-      last.flags &= uint16_t(~mode_mask);  // the list's own texts can be lent to the routine, too
+      last.flags &= uint16_t(~mode_mask);  // add_readonly() has marked it as lent, but it is the list's own
       ot_free_out_node(session_, last);
     }
   }

@@ -52,14 +52,14 @@ void put_in_slot(ObThis* s, const std::shared_ptr<OB_GROUP_DATA>& group, std::u1
   slot.name = name;
   slot.data = group.get();
   slot.share = group;
-  s->liblist->faces.add(*group);
+  s->liblist->faces.add(*group);  // notes which versions of other groups' classes this one was compiled against
   if (s->native_mode) ob_group_awaits_binding(s, group->id);
 }
 
 void make_variables(ObThis* s, OB_GROUP_DATA& group) {
   if (s->mode == SessionMode::building || s->mode == SessionMode::compile_planning) return;
   ob_init_shared_variables(s, group);
-  check_binding(s, group);
+  check_binding(s, group);  // finds the classes that have changed since this group was compiled
   // The objects of an application's variables wait for its start: their constructors may use sqlca and the like.
   const bool is_application = same_name(entry_extension(s->group_table[group.id].name), u".apl");
   if (s->running && !is_application) s->liblist->fresh.push_back(group.id);
@@ -172,7 +172,7 @@ bool has_entry(ObThis* s, GroupLibrary& library, std::u16string_view entry) {
   std::lock_guard lock(s->group_loader->mutex);
   const Library* file = library.open();
   if (file) return file->find(entry) != nullptr;
-  return library.is_pending();
+  return library.is_pending();  // for want of a file descriptor, and will be tried again: it may have the entry
 }
 
 OB_GROUP_DATA* find_own_group(ObThis* s, const GroupLibrary& library, std::u16string_view entry) {
@@ -243,6 +243,7 @@ std::u16string ob_get_group_lib(ObThis* s, uint16_t group) {
   return info ? info->library->path : std::u16string();
 }
 
+// Reads another entry of the group's library; empty when there is none.
 std::vector<uint8_t> ob_read_beside(ObThis* s, uint16_t group, std::u16string_view entry) {
   if (!s->group_loader) return {};
   std::lock_guard lock(s->group_loader->mutex);

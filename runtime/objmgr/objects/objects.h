@@ -20,7 +20,7 @@ OB_OBJECT_BASE* ob_create_object_using(ObThis*, OB_OBJECT_BASE* near, std::u16st
 // For a control that is opened into a window or tab at run time: what `parent` means in its scripts.
 void ob_set_parent_obinst(OB_OBJECT_BASE* control, OB_OBJECT_BASE* parent);
 
-// The place holds the object that it refers to from now on.
+// From now on, the place holds the object that it already refers to.
 void ob_insert_instance_ref(ObThis*, OBDATA* place);
 // Puts the object into a place that lies in no script value, and which holds it from now on.
 void ob_insert_outside_ref(ObThis*, OBDATA* place, OB_OBJECT_BASE*);
@@ -40,6 +40,8 @@ class KeptValue {
  public:
   KeptValue(ObThis* s, const OBDATA& value) : value(value), all_(s->objects.results) {
     all_.push_back(&this->value);
+    // destroy() empties the values that refer to an object. It leaves that out for one with neither holders nor this
+    // mark.
     if (value.is_object() && value.object) value.object->stacked = true;
   }
   KeptValue(ObThis* s, OB_OBJECT_BASE* object) : KeptValue(s, node_object(object, no_class, no_group)) {}
@@ -138,7 +140,7 @@ inline OB_OBJECT_LOCAL* take_blank_instance(ObThis* s, SessionClass& type) {
   o->holder_count = o->counted_holders = 0;
   o->used = o->stacked = o->no_destructor = false;
   o->live = true;
-  o->underlying = 0;
+  o->underlying = 0;  // no native object is attached
   ++type.live;
   return o;
 }

@@ -59,12 +59,12 @@ struct Scene {
   bool by_rows = false;  // `down` counts the rows of a form, not pixels
 };
 
-// What lies at a point.
+// What lies at a point. The Role says which column, element or label it is (layout/layout.h).
 struct Found : Role {
   LayoutPtr layout;  // holds the band and the block
   const Band* band = nullptr;
   int32_t band_row = 0;  // the row whose values the band shows
-  int32_t row = 0;       // the same in the detail; 0 in other bands
+  int32_t row = 0;       // that row if the band is the detail, else 0
   int pane = 0;
   int option = -1;  // which of the item's radio buttons, from 0
   Rect box;         // of the piece
@@ -96,7 +96,8 @@ class Viewer final : public ui::Window, public View {
   void close_list();
   bool use_key(ui::Key);  // false: it is the window's, or the editor's
   void focus_moved();
-  // Whether the control that a lookup belongs to follows its rows. False: it belongs to none.
+  // `child` has the rows that a column offers as choices. Sets whether the column's viewer is painted anew when they
+  // change. False: no viewer offers them.
   static bool set_lookup_redraw(Store& child, bool on);
 
   // ---- View
@@ -173,10 +174,10 @@ class Viewer final : public ui::Window, public View {
 
   // scene.cpp
   void compose();
-  void compose_unasked();
+  void compose_unasked();  // for a painting that comes before the posted message
   void add_strips(Scene&, const Stripe&, int32_t y, Rect clip) const;
   std::pair<const Strip*, const Piece*> current_piece() const;
-  Found target_at(Point) const;
+  Found target_at(Point) const;  // as at(), but in the scene as it is, perhaps a stale one
   void paint(Canvas&) override;
   void paint_over(Canvas&) override;
   Color tint_of(const Strip&) const;
@@ -219,7 +220,7 @@ class Viewer final : public ui::Window, public View {
   bool key_for_choice(ui::Key);
 
   // keys.cpp
-  Editor current_editor() const;
+  Editor current_editor() const;  // the kind that the current column has: text, mask, list ...
   std::vector<const Item*> tab_stops(const Band&, int32_t row);
   std::vector<int> column_stops(int32_t row);
   bool go_to_stop(Band Layout::*, int32_t row, bool backward, const Item* from = nullptr);
@@ -270,11 +271,11 @@ class Viewer final : public ui::Window, public View {
   std::map<int, std::shared_ptr<LookupWatch>> lookups_;  // by column
   Ref<Widget> document_;                                 // in place of everything else
 
-  Mark top_;                    // what is at the top of the window, below the header
-  Mark told_top_;               // what was there when scripts last heard of it
-  Pane panes_[2];               // without a split, only the first one is there
-  int active_pane_ = 0;         // the one that scrolls to the current item
-  int32_t split_at_ = 0;        // the first pane's width when the second one was last scrolled to begin behind it
+  Mark top_;              // what is at the top of the window, below the header
+  Mark told_top_;         // what was there when scripts last heard of it
+  Pane panes_[2];         // without a split, only the first one is there
+  int active_pane_ = 0;   // the one that scrolls to the current item
+  int32_t split_at_ = 0;  // the width of the first pane, for which the second one was scrolled; 0: there is one pane
   Reveal reveal_ = Reveal::no;  // what of the current row the next scene scrolls to
   bool reveal_across_ = false;  // and whether it also scrolls sideways to the current column
   bool split_ = false;
