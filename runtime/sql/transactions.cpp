@@ -343,9 +343,10 @@ int32_t fnDBHandle(ObThis* s, uint32_t count) {
   return 1;
 }
 
-// integer settranspool(integer minimum, integer maximum, integer seconds): from now on, connections that a script gives
-// up stay open for the next one, also in other sessions of the application. When all of them are in use, CONNECT waits
-// for so many seconds. Only the first session can say so, while it has no connection.
+// integer settranspool(integer minimum, integer maximum, integer seconds): from now on, all sessions of the application
+// together have at most `maximum` connections. One that a script gives up stays open for the next script, unless there
+// are more than `minimum`. When the maximum is in use, CONNECT waits for so many seconds. Only the first session can
+// say so, while it has no connection.
 int32_t rtdb_set_trans_pool(ObThis* s, uint32_t count) {
   bool null = false;
   bool any_null = false;

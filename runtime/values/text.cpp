@@ -97,7 +97,8 @@ bool ot_append(ObThis* s, OBDATA& place, OBDATA first, OBDATA second) {
   if (!is_its_own || !owns_payload(place) || has_fixed_length(place)) return false;
   if (place.is_null() || first.is_null()) return false;
   if (second.is_null() || !second.p) return false;
-  const OwnedOperand tail(s, second);  // `first` only borrows what the place owns, and has nothing to free
+  free_value(s, first);  // a function may have answered the variable's own text, which then has one more owner
+  const OwnedOperand tail(s, second);
   if (place.type == type_string && too_long(s, text_of(place), text_of(second))) return true;
   if (place.type == type_blob) place.blob = grow(place, bytes_of(second));
   else place.text = grow(place.text, text_of(second));

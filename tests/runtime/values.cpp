@@ -340,6 +340,9 @@ TEST(Values, TextGrowsInPlaceAndCopiesWhatItBorrows) {
   ot_append(s, text, node_borrowed(text), node_borrowed(text));
   EXPECT_EQ(show(text), "string abcbcabcbc");
   EXPECT_EQ(show(other), "string abc");
+  const OBDATA answer = ot_own_value(s, node_borrowed(text));  // as a function returns the text: both own it
+  ot_append(s, text, answer, node_string(s, u"!"));
+  EXPECT_EQ(show(text), "string abcbcabcbc!");
   ot_assign_lvalue_string(s, text, node_borrowed(text));  // itself
   OBDATA joined = ot_string_cat(s, node_borrowed(other), node_borrowed(other));
   joined = ot_string_cat(s, joined, node_string(s, u"!"));

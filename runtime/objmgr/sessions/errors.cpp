@@ -101,7 +101,8 @@ OB_OBJECT_BASE* create_exception(ObThis* s, const ErrorStruct& e, std::u16string
 
 std::atomic<HostLog> host_log = nullptr;
 
-// Scripts see small numbers, so only an error that has kept its raw one (raw_errors) can be fatal.
+// The runtime's own errors have small numbers by now (rt_normalize_error_id). So a high one comes from a script that
+// has made up an exception, or from another program.
 bool is_fatal(const ErrorStruct& e) { return e.number >= int32_t(first_internal_error); }
 
 void rt_show_error_message(ObThis* s, const ErrorStruct& e) {
