@@ -53,7 +53,7 @@ std::vector<Stripe> stripes_from(Mark top, Composer& composer, const Viewport& p
 }
 
 // Cross tables can be wider than the layout. The window must scroll to their ends, too.
-void widen_for_tables(Scene& scene, const Stripe& stripe) {
+void widen_for_tables(GridScene& scene, const Stripe& stripe) {
   for (const Piece& piece : stripe.pieces)
     if (piece.table) scene.width = std::max(scene.width, piece.box.right());
 }
@@ -78,7 +78,7 @@ void Viewer::compose() {
     return;
   }
   Composer composer(*store, layout_, Medium::screen, client().width);
-  Scene scene{layout_};  // which the composer has brought up to date
+  GridScene scene{layout_};  // which the composer has brought up to date
   const Layout& layout = *scene.layout;
   const Flow& flow = composer.flow();
   const int32_t current = std::min(store->current_row(), flow.rows());
@@ -126,7 +126,7 @@ void Viewer::compose() {
   const int32_t bottom = pane_area(0).bottom();
   add_strips(scene, header, 0, {0, 0, width, scene.body.y});
   add_strips(scene, footer, scene.body.bottom(), {0, scene.body.bottom(), width, bottom - scene.body.bottom()});
-  scene_ = store == store_ ? std::move(scene) : Scene();  // a script may have taken the store away
+  scene_ = store == store_ ? std::move(scene) : GridScene();  // a script may have taken the store away
 }
 
 // A change posts a message, which composes the scene anew. While a script runs, the window may be painted before that
@@ -139,7 +139,7 @@ void Viewer::compose_unasked() {
 }
 
 // Sets a band into each pane, with its top at `y`. Nothing of it is seen outside `clip`.
-void Viewer::add_strips(Scene& scene, const Stripe& stripe, int32_t y, Rect clip) const {
+void Viewer::add_strips(GridScene& scene, const Stripe& stripe, int32_t y, Rect clip) const {
   for (int pane = 0; pane < panes(); ++pane) {
     const Rect room = pane_area(pane);
     const int32_t x = room.x - panes_[pane].left;  // where the layout's left edge lies, perhaps out of sight

@@ -46,7 +46,7 @@ struct Strip {
 };
 
 // All that is visible, ready to be painted.
-struct Scene {
+struct GridScene {
   LayoutPtr layout;  // null: there is nothing to show
   std::vector<Strip> strips;
   Rect body;              // between header and footer
@@ -175,7 +175,7 @@ class Viewer final : public ui::Window, public View {
   // scene.cpp
   void compose();
   void compose_unasked();  // for a painting that comes before the posted message
-  void add_strips(Scene&, const Stripe&, int32_t y, Rect clip) const;
+  void add_strips(GridScene&, const Stripe&, int32_t y, Rect clip) const;
   std::pair<const Strip*, const Piece*> current_piece() const;
   Found target_at(Point) const;  // as at(), but in the scene as it is, perhaps a stale one
   void paint(Canvas&) override;
@@ -258,7 +258,7 @@ class Viewer final : public ui::Window, public View {
 
   StorePtr store_;
   LayoutPtr layout_;
-  Scene scene_;
+  GridScene scene_;
   bool stale_ = true;    // the scene no longer shows what is in the store
   bool posted_ = false;  // the message that refreshes is on its way
   // Changes that come from composing itself ask for no further scene: the flag is set as long as one of these exists.
