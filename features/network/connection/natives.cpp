@@ -136,7 +136,7 @@ std::u16string class_of(ObThis* s, const RefPackage* variable) {
   return std::u16string(place.name());
 }
 
-// Whether the session only compiles or edits libraries.
+// Whether the session only finds what a program needs: then no application runs that could connect.
 bool is_building(ObThis* s) { return ob_get_mode(s) == SessionMode::building; }
 
 }  // namespace

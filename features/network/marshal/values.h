@@ -89,8 +89,8 @@ class ValueReader {
   void giveBack(uint32_t id);
   bool structure(const ClassPlace&, OBDATA&, OB_OBJECT_BASE* ready);  // `ready`: is filled if it has that class
   bool put(OBDATA& place, OBDATA& value);
+  // These two answer false, so that readers can leave with them.
   bool fail(SmiError);
-  // The first two answer false, so that readers can leave with them.
   bool refuse();  // fails, since what has come is no proper value
   bool failed();  // whether the message has ended too early, or was refused
   template <class... Values>
