@@ -258,7 +258,7 @@ Call::~Call() {
 }
 
 // The host's work that may run scripts is over. An exception that nobody has caught would end the application once
-// `level_`, the guard of the nesting of scripts, ends; that comes next.
+// `outside_`, the mark of a call from outside of scripts, ends; that comes next.
 Scripts::~Scripts() {
   OB_OBJECT_BASE* const left = std::exchange(session_->engine.pending_exception, nullptr);
   if (left) ob_let_go(session_, left);
