@@ -12,25 +12,25 @@ class OwnedValue {
   db::Value get() const;
 
  private:
-  db::Value value_;  // of a text or bytes it only says the kind; what it refers to may be gone
+  db::Value value_;  // if it is a text or bytes, the contents are in the next two members
   std::u16string text_;
   std::vector<uint8_t> bytes_;
 };
 
-// ---- Names
+// ---- Names (names.cpp)
 
 // A part of a name, without its delimiters.
 struct Name {
   std::u16string text;
   bool delimited = false;
-  std::u16string stored(db::Connection&) const;  // as a new table or column of this name would be called
+  std::u16string stored(db::Connection&) const;  // the name that a new table or column gets on the server
 };
 constexpr size_t table_parts = 3;   // database, owner, table
 constexpr size_t column_parts = 2;  // table, column
-// Split at the first points outside delimiters; the last part takes the rest.
+// Splits a name at the first points outside delimiters. The last part takes the rest.
 std::vector<Name> split_name(std::u16string_view written, size_t most_parts);
 inline Name column_name(const Column& column) { return split_name(column.name, column_parts).back(); }
-std::u16string written_name(std::u16string_view stored);  // in delimiters if it would else be split
+std::u16string written_name(std::u16string_view stored);  // with delimiters if split_name() needs them to read it back
 
 // A table on a connection, whether it exists or not. `written` is its name as a definition has it.
 struct Place {
@@ -46,17 +46,19 @@ struct Place {
   bool is_meant(db::Connection&, const db::TableName& found, const Name& written) const;
 };
 
-// ---- Types. A server's types are those that db::Connection::types() lists.
+// ---- Types (types.cpp). A server's types are those that db::Connection::types() lists.
 
 // The server's type for a column: the one that `dbtype` names, else the best one for its kind.
 db::Column match_type(const std::vector<db::TypeEntry>&, const Column&);
-// What a definition says about a column of a result or a table.
+// Describes a column of a result or a table as a definition does.
 Column define_column(const std::vector<db::TypeEntry>&, const db::Column&);
 
-db::Type fetched_as(db::Type);  // the kind in which the values of a source column of this type travel
-bool can_fetch(const db::Column& found, db::Type defined);  // whether a column of the result suits the definition
+db::Type fetched_as(db::Type);  // the type that values of a source column have on their way to the destination
+// Whether a definition may give this type to a column of the result.
+bool can_fetch(const db::Column& found, db::Type defined);
 
-std::u16string usual_initial_value(db::Type);                     // as a definition has it, such as "today"
-OwnedValue initial_value(std::u16string_view written, db::Type);  // what it stands for; null for "none"
+std::u16string usual_initial_value(db::Type);  // as a definition has it, such as "today"
+// The value that such a text means: today's date for "today", and null for "none".
+OwnedValue initial_value(std::u16string_view written, db::Type);
 
 }  // namespace kx::pipeline

@@ -15,8 +15,8 @@ using Entries = std::vector<db::TypeEntry>;
 
 bool among(Type type, std::initializer_list<Type> list) { return std::ranges::count(list, type) > 0; }
 
-// What stands in for a type that the server doesn't have, the best first: a number that holds more, then any number; or
-// a date and time, then a text.
+// The types that can replace one that the server doesn't have, the best first. A number is replaced by a wider number
+// or else by any number, and a date or time by a date with time, a date or else a text.
 std::vector<Type> substitutes(Type type) {
   const std::vector<Type> texts = {text, fixed_text, long_text};
   const std::vector<Type> numbers = {real64, decimal, real32, int32, integer, int16, money, uint32, uint16, boolean};
@@ -30,8 +30,8 @@ std::vector<Type> substitutes(Type type) {
   return list;
 }
 
-// The server's best entry for the type. If it has several, the one with this id (that of a column that the server has
-// described), else the first.
+// The server's entry that suits the type best. If several entries have the same type, the one with this `id` is taken,
+// else the first. Columns that the server has described have such an id.
 const db::TypeEntry& entry_for(const Entries& entries, Type type, int32_t id = 0) {
   std::vector<Type> wanted = substitutes(type);
   wanted.insert(wanted.begin(), type);
@@ -54,7 +54,7 @@ const db::TypeEntry* entry_named(const Entries& entries, std::u16string_view dbt
   return nullptr;
 }
 
-// Of "decimal(10,2)": 10 behind the bracket, 2 behind the comma.
+// Reads the number behind a sign. In "decimal(10,2)", 10 stands behind the bracket and 2 behind the comma.
 int32_t number_after(std::u16string_view text, char16_t sign) {
   const size_t at = text.find(sign);
   if (at == text.npos) return 0;
@@ -83,14 +83,14 @@ db::Column match_type(const Entries& entries, const Column& column) {
   matched.default_text = column.default_value;
   if (!entry.has_length) return matched;
 
-  // The length is what the definition says, else one that suits the kind: for texts, in characters.
+  // The length is the one in `dbtype`, else one that suits the column's type. Texts count it in characters.
   const bool has_timestamps = std::ranges::count(entries, timestamp, &db::TypeEntry::type) > 0;
   if (column.type == timestamp && !has_timestamps) {
-    matched.length = 63;  // a text stands in
+    matched.length = 63;  // a text takes the place of the timestamp
   } else if (column.dbtype.find(u'(') != column.dbtype.npos) {
     matched.length = number_after(column.dbtype, u'(');
     matched.scale = number_after(column.dbtype, u',');
-  } else if (!entry.has_scale) {  // a decimal gets all places that the server has, not none
+  } else if (!entry.has_scale) {  // a decimal stays without a length, which gives it the most digits
     matched.length = column.type == long_text ? 32766 : 79;
   }
   return matched;
@@ -111,7 +111,7 @@ Column define_column(const Entries& entries, const db::Column& found) {
   return column;
 }
 
-// Whole numbers travel with 64 bits: whether one fits is for the destination to say, row by row.
+// Whole numbers travel with 64 bits. The destination checks for each row whether the number fits its column.
 Type fetched_as(Type type) {
   if (among(type, {real64, real32, boolean})) return real64;
   switch (db::group_of(type)) {
@@ -125,7 +125,7 @@ Type fetched_as(Type type) {
 // Numbers, texts and dates don't take each other's place.
 bool can_fetch(const db::Column& found, Type defined) {
   if (defined == none || defined == blob || found.type == blob) return false;
-  const bool is_guessed = found.type_name.empty();  // from the first row, of what the statement calculates
+  const bool is_guessed = found.type_name.empty();  // the column is calculated, and the first row told its type
   if (is_guessed || defined == timestamp) return true;
   const db::Group given = db::group_of(found.type);
   const db::Group wanted = db::group_of(defined);
@@ -164,7 +164,7 @@ OwnedValue initial_value(std::u16string_view written, Type type) {
       else if (!datetime_parse(moment, written, kind, DateOrder::anybody)) return {};
       db::Value value = moment;
       std::u16string unused;
-      db::convert(value, type, unused);  // of now, a date keeps only the day, and a time only the time of day
+      db::convert(value, type, unused);  // of "today", a date keeps only the day, and a time only the time of day
       return value;
     }
     default: return db::Value(written == u"spaces" ? u" " : written);

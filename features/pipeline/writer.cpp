@@ -1,4 +1,4 @@
-// Writes the text of a pipeline, so that reading it gives the same again.
+// Writes the definition of a pipeline as a text. Reading this text gives the same definition again.
 #include <algorithm>
 
 #include "features/pipeline/definition.h"
@@ -9,7 +9,7 @@ namespace {
 
 struct Incomplete {};  // thrown where a column has no name or type, a table no columns, or a blob no key
 
-// A ~ goes in front of each of the signs.
+// Puts a ~ in front of each character of the value that is one of `signs`.
 std::u16string escaped(std::u16string_view value, std::u16string_view signs) {
   std::u16string text;
   for (const char16_t c : value) {
@@ -21,7 +21,8 @@ std::u16string escaped(std::u16string_view value, std::u16string_view signs) {
 
 std::u16string in_quotes(std::u16string_view value) { return u'"' + escaped(value, u"\"~") + u'"'; }
 
-// A value that stands without quotes. Readers pass over a blank at its beginning, unless there is a ~ in front.
+// A value as it is written without quotes. Readers skip a blank at the beginning of a value, unless a ~ stands in front
+// of the blank.
 std::u16string bare(std::u16string_view value) {
   const bool begins_blank = value.find_first_of(u" \r\n") == 0;
   const std::u16string text = escaped(value, u"(),\"~");

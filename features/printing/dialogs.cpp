@@ -28,7 +28,7 @@ class Form {
     add_list(u"&Printer", names, place, [&settings, names](size_t chosen) { settings.printer = names[chosen]; });
   }
 
-  // The paper and which way round it is.
+  // The paper and its orientation.
   void add_paper(print::Settings& settings) {
     std::vector<std::u16string> names{ui::translated(u"Default")};
     size_t now = 0;
@@ -36,7 +36,7 @@ class Form {
       if (each.paper == settings.paper) now = names.size();
       names.emplace_back(each.name);
     }
-    // No paper has the name "Default", so that choice gives none, which stands for the printer's own.
+    // No paper has the name "Default", so this choice sets no paper, and the printer uses its own.
     add_list(u"&Paper", names, now,
              [&settings, names](size_t chosen) { settings.paper = print::paper_named(names[chosen]); });
     constexpr size_t landscape = 1;  // its place in the list
@@ -53,27 +53,28 @@ class Form {
     takers_.push_back([&range, edit] { range = edit->text(); });
   }
 
-  // How many copies, and whether each comes as a whole.
+  // How many copies, and whether each copy is printed as a whole before the next one.
   void add_copies(print::Settings& settings) {
     const Ref<ui::Edit> edit = add_edit(u"&Copies", longlong_text(settings.copies), [](auto& text) {
       const double number = is_number(text) ? parse_double(text) : 0;
       return number >= 1 && number <= 9999 && number == std::trunc(number);
     });
     const auto collate = std::make_shared<ui::CheckBox>();
-    // GTK's translations are found by "C&ollate". Without one, the "l" is marked, since Alt+O leads to the orientation.
+    // GTK's translations are found by the text "C&ollate". Without a translation, the "l" is marked, since Alt+O leads
+    // to the orientation.
     const std::u16string usual = u"C&ollate";
     const std::u16string label = ui::translated(usual);
     collate->set_text(label == usual ? u"Co&llate" : label);
     collate->set_back_color(dialog_->back_color());
     collate->set_state(settings.collate ? ui::Choice::State::on : ui::Choice::State::off);
-    dialog_->add_row(u" ", collate);  // without any label it would begin where the labels do
+    dialog_->add_row(u" ", collate);  // without any label, the box would begin where the labels do
     takers_.push_back([&settings, edit, collate] {
       settings.copies = int32_t(parse_double(edit->text()));
       settings.collate = collate->state() == ui::Choice::State::on;
     });
   }
 
-  // Shows the dialog. False: the user has cancelled. `accept` is the word on the other button.
+  // Shows the dialog. `accept` is the word on the button that accepts it. False: the user has cancelled.
   bool run(std::u16string_view accept) {
     dialog_->may_finish = [this](int32_t) { return all_valid(); };
     constexpr int32_t accepted = 0;  // the first button
@@ -85,7 +86,8 @@ class Form {
  private:
   using Check = bool (*)(const std::u16string&);
 
-  // A row with a drop-down list. `take` gets the place of what is chosen once the dialog has been accepted.
+  // Adds a row with a drop-down list. Once the dialog has been accepted, `take` gets the number of the chosen item,
+  // from 0.
   void add_list(std::u16string_view label, const std::vector<std::u16string>& items, size_t chosen,
                 std::function<void(size_t)> take) {
     const auto drop = std::make_shared<ui::DropDown>();
@@ -103,7 +105,7 @@ class Form {
     return checks_.emplace_back(dialog_->add_edit(ui::translated(label), text), valid).first;
   }
 
-  // A wrong entry gets the keyboard, so that it can be written anew.
+  // False if a text is wrong. Its edit then gets the keyboard, so that the user can correct the text.
   bool all_valid() const {
     for (const auto& [edit, valid] : checks_) {
       if (valid(edit->text())) continue;
@@ -116,7 +118,7 @@ class Form {
   }
 
   const Ref<ui::Dialog> dialog_;
-  std::vector<std::pair<Ref<ui::Edit>, Check>> checks_;  // what each edit takes
+  std::vector<std::pair<Ref<ui::Edit>, Check>> checks_;  // each edit with the check of its text
   std::vector<std::function<void()>> takers_;            // each puts what one row says into the settings
 };
 

@@ -26,7 +26,7 @@ namespace {
 struct Printing : FeatureState {
   print::Settings settings;
   std::map<int32_t, std::shared_ptr<ScriptJob>> jobs;
-  int32_t last_number = 0;  // no number comes twice, so an old one can't reach a later job
+  int32_t last_number = 0;  // no number is given twice, so an old number can't reach a later job
 
   void run_ends(ObThis*) override { jobs.clear(); }
 };
@@ -49,12 +49,12 @@ struct JobCall : Arguments {
   ScriptJob* operator->() const { return job.get(); }
   draw::Point point() { return {integer(), integer()}; }
   draw::Size size() { return {integer(), integer()}; }
-  // Scripts get an integer; -1 also for a number that is too large for one.
+  // Answers the number as an integer of the script language, or -1 if it is negative or too large.
   int32_t value(int32_t number) {
     const bool fits = number >= 0 && number <= INT16_MAX;
     return answer(node_integer(fits ? int16_t(number) : int16_t(-1)));
   }
-  int32_t status(bool done) { return value(done ? 1 : -1); }  // for functions that have nothing else to tell
+  int32_t status(bool done) { return value(done ? 1 : -1); }  // for functions that only tell whether they have worked
   // Draws on the open page, and ends the call.
   int32_t mark(const std::function<void(draw::Canvas&)>& marks) {
     if (!ready()) return status(false);
@@ -76,14 +76,15 @@ int32_t print_shape(ObThis* s, uint32_t count, bool oval) {
   if (has_radii) radii = call.size();
   const int32_t thickness = call.integer();
   if (size.width < 0 || size.height < 0 || thickness < 0) return call.status(false);
-  // The widths and heights of the ellipses in the corners. One as large as the shape makes it an oval.
+  // The size of the ellipse that rounds each corner. An ellipse as large as the shape makes the shape an oval.
   const draw::Size corners = oval ? size : draw::Size{2 * radii.width, 2 * radii.height};
   return call.mark([&](draw::Canvas& canvas) {
     canvas.rectangle({at.x, at.y, size.width, size.height}, pen_of(thickness), {}, corners);
   });
 }
 
-// A width or height of 0 follows from the other one. If both are 0, a pixel is 1/96 inch.
+// Prints a picture. If only the width or only the height is 0, it follows from the other one. If both are 0, each pixel
+// of the picture becomes 1/96 inch wide and high.
 int32_t print_picture(JobCall& call, const draw::ImageRef& picture, draw::Point at, draw::Size size) {
   if (!picture || size.width < 0 || size.height < 0) return call.status(false);
   const draw::Size own = picture->size();
@@ -93,8 +94,8 @@ int32_t print_picture(JobCall& call, const draw::ImageRef& picture, draw::Point 
   return call.mark([&](draw::Canvas& canvas) { canvas.image(*picture, {at.x, at.y, size.width, size.height}); });
 }
 
-// What the widgets, the topmost first, show in that area of the screen. The picture is twice as fine as the screen,
-// since paper shows every pixel.
+// A picture of what the widgets show in this area of the screen. The list begins with the topmost widget. The picture
+// is twice as fine as the screen, since paper shows every pixel.
 draw::ImageRef picture_of_area(draw::Rect area, std::span<const Ref<ui::Widget>> from_the_top) {
   if (area.empty()) return nullptr;
   draw::Surface surface(area.size(), /*scale=*/2);
@@ -126,7 +127,8 @@ draw::ImageRef picture_of_screen() {
   return picture_of_area(ui::desktop().screen(), windows);
 }
 
-// (job, x, y [, width, height]): prints what `take_picture` gives, which is called only if there is a job for it.
+// (job, x, y [, width, height]): prints the picture that `take_picture` makes. The picture is made only if the job is
+// open.
 int32_t print_pixels(ObThis* s, uint32_t count, const std::function<draw::ImageRef()>& take_picture) {
   JobCall call(s, count);
   const draw::Point at = call.point();
@@ -136,8 +138,8 @@ int32_t print_pixels(ObThis* s, uint32_t count, const std::function<draw::ImageR
   return print_picture(call, take_picture(), at, size);
 }
 
-// The face to print with. The family decides when the font's own face isn't installed; for faces without serifs the
-// drawing library itself finds a stand-in.
+// The face to print with. If the font's own face isn't installed, `family` decides. Only for faces without serifs does
+// the drawing library itself find a replacement.
 std::u16string face_for(const draw::Font& font, uint16_t family) {
   using namespace ids::fontfamily;
   if (family == anyfont || family == swiss) {
@@ -149,7 +151,8 @@ std::u16string face_for(const draw::Font& font, uint16_t family) {
   return is_typewriter ? u"Monospace" : u"Serif";
 }
 
-// For functions that take a text or a position as the same argument: only its type tells which it is.
+// Whether an argument is a text. Some functions take either a text or a number as the same argument, and only its type
+// tells which it is.
 bool is_text_argument(ObThis* s, uint32_t index) {
   const OBDATA* node = &s->call.arguments[index];
   if (node->is_reference()) node = ot_ref_place(s, *node->ref);
@@ -180,7 +183,8 @@ void stop_reports(ObThis* s) {
   }
 }
 
-// Lets the user change the settings. Answers 1, 0 when the user has cancelled, and -1 where there is nobody to ask.
+// Lets the user change the settings. Answers 1 if the user accepts them, 0 if the user cancels, and -1 if there is
+// nobody to ask.
 int32_t set_up(ObThis* s, bool (*dialog)(print::Settings&)) {
   Arguments call(s);
   if (!main_window(s) || !ui::desktop().has_user()) return call.answer(node_integer(-1));
@@ -199,7 +203,6 @@ std::shared_ptr<print::Job> job_numbered(ObThis* s, uint32_t number) {
   return found ? found->job : nullptr;
 }
 
-// The printer `PDF` makes a file. Where that is, the user reads at the foot of the frame.
 bool close(ObThis* s, print::Job& job) {
   if (!job.close()) return false;
   if (job.written().empty() || !any_window_open(s)) return true;
@@ -271,7 +274,8 @@ int32_t fnPrintSend(ObThis* s, uint32_t count) {
 
 // ---- Text
 
-// With a text this prints it; without one, the object whose function it is: (job, x, y [, width, height]).
+// Called with a text, this prints the text. Called with (job, x, y [, width, height]), it prints the object whose
+// function was called.
 int32_t fnPrint(ObThis* s, uint32_t count) {
   const bool has_only_numbers = count == 3 && !is_text_argument(s, 1) && !is_text_argument(s, 2);
   const bool is_object = count == 5 || has_only_numbers;
@@ -285,7 +289,7 @@ int32_t fnPrintText(ObThis* s, uint32_t count) {
   const draw::Point at = call.point();
   int number = -1;
   if (call.more()) number = call.integer();
-  std::optional<int> font;  // without one, the font that is set
+  std::optional<int> font;  // empty: the font that printsetfont has set
   if (number != -1) font = number;
   if (!call.ready()) return call.value(-1);
   if (font && !call->has_font(*font)) return call.value(-1);
@@ -378,7 +382,7 @@ int32_t fnPrintRavelin(ObThis* s, uint32_t count) {
   if (!report) return call.status(false);
   call->leave_page();  // the report makes pages of its own
   const bool printed = report->print_into(uint32_t(call.id));
-  call->leave_page();  // what the script prints next begins on a new one
+  call->leave_page();  // what the script prints next begins on a new page
   return call.status(printed);
 }
 

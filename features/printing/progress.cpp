@@ -41,8 +41,9 @@ class ProgressWindow final : public ui::Window {
     button->begin(this);
     button->set_visible(true);
 
-    // Escape and Enter cancel, whichever widget they go to. But if the window came up unasked, it ignores all keys,
-    // since they are meant for the other application. (True: the widget doesn't get the message.)
+    // Escape and Enter cancel the job, whichever widget they go to. But if the window came up unasked, it ignores all
+    // keys, since they are meant for the other application. (If this function answers true, the widget doesn't get the
+    // message.)
     watcher_ = ui::desktop().watch_input([this, unasked](Widget& target, const Message& message) {
       const bool typed = message.message >= WM_KEYDOWN && message.message <= WM_SYSCHAR;
       if (unasked && typed && contains(target)) return true;
@@ -104,7 +105,7 @@ struct Progress::Inside {
   std::u16string name;
   bool wanted;
   Clock::time_point next_look = Clock::now() + 300ms;
-  ui::Ref<ProgressWindow> window = nullptr;  // until it is first needed
+  ui::Ref<ProgressWindow> window = nullptr;  // null until it is first needed
 };
 
 Progress::Progress(ObThis* s, std::shared_ptr<print::Job> job, std::u16string_view name, bool wanted)

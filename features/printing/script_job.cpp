@@ -25,7 +25,6 @@ int32_t ScriptJob::set_font(int number) {
   return one_line({}, font()).size().height;  // even an empty line is as high as its font wants
 }
 
-// Pages without marks are printed only when something follows them.
 void ScriptJob::add_blank_pages() {
   for (; blank_pages_ > 0; --blank_pages_) {
     job->begin_page(job->paper());
@@ -51,7 +50,7 @@ void ScriptJob::turn_page() {
   line_height_ = 0;
 }
 
-// Others will add their pages now, and blank pages that were turned before come in front of them.
+// Blank pages that the script has turned come in front of the pages that a report adds next.
 void ScriptJob::leave_page() {
   job->end_page();
   add_blank_pages();
@@ -64,7 +63,8 @@ void ScriptJob::end_line() {
   line_height_ = 0;
 }
 
-// The paragraph's first line begins at the cursor, the others at `left`. The cursor stays at the paragraph's end.
+// The paragraph's first line begins at the cursor, the others at `left`. Afterwards the cursor is at the paragraph's
+// end.
 void ScriptJob::write_paragraph(Text text, int32_t left) {
   const draw::Size page = room();
   // A line is full when there is no room for one more character, which may be as wide as the font is high.
@@ -79,10 +79,10 @@ void ScriptJob::write_paragraph(Text text, int32_t left) {
   for (size_t i = 0; i < layout.lines().size(); ++i) {
     const draw::TextLine& line = layout.lines()[i];
     if (i) end_line();
-    // A line that is higher than the page has to begin at its top.
+    // A line without enough room below the cursor begins a new page, unless the cursor is at the top of a page already.
     if (cursor_.y > 0 && cursor_.y + line.bounds.height > page.height) turn_page();
     if (line.end > line.start) {
-      // text_line() wants to know where the layout's corner would be, and the line lies `bounds.y` below that.
+      // text_line() takes the place of the whole layout's corner, and the line lies `bounds.y` below that corner.
       draw([&](draw::Canvas& canvas) { canvas.text_line(layout, i, {left, cursor_.y - line.bounds.y}, black); });
       cursor_.x = left + line.bounds.right();
     } else if (!cursor_.x) {
@@ -110,8 +110,7 @@ void ScriptJob::write(int32_t tab_before, Text text, int32_t tab_after) {
   else end_line();
 }
 
-// Prints a text at any place, even across others or the edge of the page. The cursor doesn't move. Answers where the
-// text ends.
+// Prints a text at any place, even across other texts or the edge of the page. The cursor doesn't move.
 int32_t ScriptJob::write_at(Text text, draw::Point at, std::optional<int> font_number) {
   const draw::TextLayout layout(text, fonts_.at(font_number.value_or(font_)), {.for_paper = true});
   if (!text.empty()) draw([&](draw::Canvas& canvas) { canvas.text(layout, at, black); });

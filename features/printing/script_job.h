@@ -1,5 +1,5 @@
 // A print job as scripts fill it: with numbered fonts, and a cursor where the next text goes. Lengths are thousandths
-// of an inch. Positions count from a corner that lies a quarter inch inside the paper.
+// of an inch. Positions count from the upper left corner within the margins, which are a quarter inch wide.
 #pragma once
 #include <map>
 
@@ -25,15 +25,15 @@ class ScriptJob {
   int32_t set_font(int number);  // answers the height of the font's lines
   void set_spacing(double factor) { spacing_ = factor; }
 
-  // Writes at the cursor. The tabs are where the cursor goes in the line, before and after the text; a negative one is
-  // none. Without a tab behind the text, the line ends.
+  // Writes at the cursor. `tab_before` is where in the line the cursor goes before the text; if it is negative, the
+  // cursor stays. `tab_after` is where the cursor goes after the text; if it is negative, the line ends.
   void write(int32_t tab_before, Text, int32_t tab_after);
   int32_t write_at(Text, draw::Point, std::optional<int> font);  // answers the x where the text ends
   int32_t width_of(Text) const;
   void draw(const std::function<void(draw::Canvas&)>&);
 
   void turn_page();
-  void leave_page();  // ends the page, before and after others add pages of their own
+  void leave_page();  // ends the page; called before and after a report adds its own pages
 
  private:
   draw::Size room() const;  // of a page, within its margins

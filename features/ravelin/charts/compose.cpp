@@ -5,11 +5,11 @@ namespace kx::ravelin {
 namespace {
 
 // In pixels.
-constexpr int32_t swatch_room = 15;      // for the swatch, a bit of line or a little square, in front of a name
+constexpr int32_t swatch_room = 15;      // for the swatch in front of a name: a bit of line or a little square
 constexpr int32_t entry_gap = 14;        // between entries of the legend that share a row
-constexpr int32_t row_gap = 3;           // between its rows
+constexpr int32_t row_gap = 3;           // between rows of the legend
 constexpr int32_t gap_beside_data = 10;  // between the data and a legend to their left or right
-constexpr int32_t gap_above_data = 6;    // the same for a title, and a legend above or below
+constexpr int32_t gap_above_data = 6;    // between the data and a title or legend above or below them
 
 bool is_pie(GraphType type) { return type == GraphType::pie || type == GraphType::pie_3d; }
 
@@ -48,11 +48,11 @@ class Legend {
       size.height += row.height;
     }
     const Rect strip = cut_strip(room, size);
-    const int32_t spare = strip.width - size.width;  // beside the data, only the gap
+    const int32_t spare = strip.width - size.width;  // only the gap, if the legend stands beside the data
     int32_t x = spare / 2;
     if (!beside) x = aligned(look_.legend_text.align, spare);
     const Rect box{strip.x + x, strip.y + (strip.height - size.height) / 2, size.width, size.height};
-    // An unseen shape, by which the pointer finds the legend between its texts, too.
+    // An invisible shape lets the pointer find the legend between its texts, too.
     scene_.shapes.push_back({.points = outline_of(box), .hit = {GraphPart::legend}});
     int32_t y = box.y;
     for (Row& row : rows_) {
@@ -66,7 +66,7 @@ class Legend {
  private:
   struct Entry {
     Caption caption;
-    std::optional<size_t> index;  // of the series or category whose swatch stands in front
+    std::optional<size_t> index;  // of the series or category whose swatch stands in front of the text
     int32_t width() const { return caption.extent().width + (index ? swatch_room : 0); }
   };
   struct Row {
@@ -97,7 +97,7 @@ class Legend {
     const Datum& label = pie ? model_.categories()[index] : model_.series()[index].label;
     const std::u16string name = look_.legend_text.formatted(label);
     TextAbout about;
-    GraphHit hit{GraphPart::legend};  // what scripts hear when the pointer is there; they count from 1
+    GraphHit hit{GraphPart::legend};  // what scripts hear when the pointer is on the entry; they count from 1
     if (pie) {
       about.category = name;
       hit.point = int32_t(index) + 1;
@@ -109,7 +109,7 @@ class Legend {
     return {scene_.caption(text, look_.legend_text, widest - swatch_room, hit), index};
   }
 
-  // Sets an entry behind the last one, or into a new row. False when there is no room for it.
+  // Sets an entry behind the last one, or into a new row. False if there is no room for the entry.
   bool append(Entry entry, draw::Size most, bool own_row) {
     const int32_t height = entry.caption.extent().height + row_gap;
     const bool fits_behind = !rows_.empty() && rows_.back().width + entry_gap + entry.width() <= most.width;
@@ -128,18 +128,18 @@ class Legend {
 
   void drop_last() {
     Row& row = rows_.back();
-    row.width -= row.entries.back().width() + entry_gap;  // a lone entry has no gap, but its row goes with it
+    row.width -= row.entries.back().width() + entry_gap;  // the first entry has no gap, but its row is dropped with it
     row.entries.pop_back();
     if (row.entries.empty()) rows_.pop_back();
   }
 
-  // As many entries as fit into that room, with a row for each or several beside each other.
+  // Fills the rows with as many entries as fit into `most`. With `own_rows`, each entry has a row of its own.
   void fill_rows(draw::Size most, bool own_rows) {
     // An entry without a swatch.
     const auto plain = [&](std::u16string text, const TextLook& how, GraphPart part) {
       return Entry{.caption = scene_.caption(std::move(text), how, most.width, {part}), .index = {}};
     };
-    // The label of the series stands here unless they have an axis, as in graphs with depth.
+    // The legend begins with the label of the series, unless the series have an axis, as in graphs with depth.
     const AxisLook& series = look_.series;
     const bool has_series = count() && !is_pie(look_.type);
     if (has_series && !series.label.empty() && !look_.is_3d()) {
@@ -149,7 +149,7 @@ class Legend {
     size_t shown = 0;
     while (shown < count() && append(entry(shown, most.width), most, own_rows)) ++shown;
 
-    // If some are missing, the last entries make room for "5 more".
+    // If some entries are missing, the last ones that are shown make room for a text such as "5 more".
     const auto append_rest = [&] {
       const std::u16string rest = format_text(u"%d more", count() - shown);
       return append(plain(rest, look_.legend_text, GraphPart::legend), most, own_rows);
@@ -181,14 +181,15 @@ class Legend {
     }
   }
 
-  // A piece of the line with its symbol, or a little square.
+  // Adds a piece of the line with its symbol, or a little square.
   void add_swatch(size_t index, ScenePoint at, GraphHit hit) {
     const bool pie = is_pie(look_.type);
     const Paint paint = pie ? Paint(model_, /*series=*/0, /*point=*/index) : Paint(model_, index, /*point=*/{});
     const bool is_overlay = !pie && model_.style(index, {}, Style::overlay);
     const bool is_line = look_.type == GraphType::line || look_.type == GraphType::scatter || is_overlay;
     if (is_line) {
-      // The line is a hair off the horizontal: add_line would move a horizontal one away from the symbol's middle.
+      // The line is a hair off the horizontal: add_line() would move an exactly horizontal line away from the symbol's
+      // middle.
       const Stroke line{.dashes = paint.line.dashes, .color = paint.color, .width = 2};
       scene_.add_line(at - ScenePoint{6, .01}, at + ScenePoint{6, 0}, line, hit);
       return scene_.add_symbol(at, paint.symbol, paint.color, /*radius=*/3, hit);
@@ -206,7 +207,8 @@ class Legend {
 
 }  // namespace
 
-// Lists of points have categories only in a scatter graph; for all other types they are made into a table first.
+// Only a scatter graph shows series that are lists of points. For all other types, the lists are made into a table
+// first.
 Scene compose(const GraphModel& model, const GraphLook& look, draw::Size size) {
   if (model.is_lists() && look.type != GraphType::scatter) return compose(model.as_table(), look, size);
   constexpr int32_t longest_side = 30'000;  // in pixels

@@ -10,8 +10,8 @@ namespace kx::ravelin {
 
 using draw::Align;
 
-// The widths of a table's columns, and the font and format for which they hold. Measuring many figures takes long, so
-// the model keeps the result.
+// The widths of a table's columns, with the font and format for which they were measured. Measuring many figures takes
+// long, so the model keeps the result.
 struct TableMeasures {
   draw::Font font;
   std::u16string format;
@@ -37,8 +37,8 @@ std::u16string formatted(const TableMeasures& measures, const Datum& value) {
   return text;
 }
 
-// The format of the figures. If the definition has none, all get two decimals as soon as one has a fraction, so that
-// they stand under one another.
+// The format of the figures. If the definition has none, all figures get two decimals as soon as one has a fraction, so
+// that their digits stand under one another.
 std::optional<DisplayFormat> display_of(Text format, const GraphModel& model) {
   if (!format.empty())
     if (auto display = compile_format(format, type_double)) return display;
@@ -124,19 +124,18 @@ Crosstab::Crosstab(const GraphElement& element, ModelPtr model, int32_t width, i
   arrange(width, widest);
 }
 
-// Decides how many columns stand beside each other, and where. The table fills `width` pixels, or up to `widest` if its
-// figures need that. One that is wider still goes on below itself, in blocks with headings of their own.
+// Decides how many columns stand beside each other, and where.
 void Crosstab::arrange(int32_t width, int32_t widest) {
   const std::vector<int32_t>& widths = measures_->widths;
   const size_t count = widths.size() - 1;  // of series
   int64_t total = 0;
   for (const int32_t each : widths) total += each + 2 * padding;
 
-  // In one block, each column gets its share of the room that is left.
+  // If one block is enough, each column gets its share of the room that is left.
   if (total <= widest || count < 2) {
     across_ = count;
     const double factor = std::max(double(width) / double(total), 1.);
-    double edge = 0;  // rounded below, and kept within 32 bits
+    double edge = 0;  // `edges_` gets it rounded and within 32 bits
     for (const int32_t each : widths) {
       edge += (each + 2 * padding) * factor;
       edges_.push_back(int32_t(std::min(edge + .5, 1e8)));
@@ -177,7 +176,6 @@ size_t Crosstab::block_at(int32_t y) const {
   return std::min(size_t(from_first / step), blocks_ - 1);
 }
 
-// What must stay together at the height `y`, on a page that begins at `start` and is `page` pixels high.
 Crosstab::Stretch Crosstab::whole_at(int32_t y, int32_t start, int32_t page) const {
   const size_t block = block_at(y);
   const int32_t top = top_of(block);
@@ -186,13 +184,12 @@ Crosstab::Stretch Crosstab::whole_at(int32_t y, int32_t start, int32_t page) con
   if (y >= end) return {y, y};            // the gap below a block can be cut anywhere
   const bool begins_on_page = first >= start;
   if (begins_on_page && end - first <= page) return {first, end};
-  const int32_t first_line_end = top + 2 * line_;  // behind the headings and one line
+  const int32_t first_line_end = top + 2 * line_;  // where the first line below the headings ends
   if (begins_on_page && y < first_line_end) return {first, first_line_end};
   const int32_t line_top = top + (std::max(y - top, 0) / line_) * line_;
   return {line_top, line_top + line_};
 }
 
-// A page that begins at `y`, in the middle of a block, repeats the block's headings.
 Crosstab::Stretch Crosstab::headings_for(int32_t y) const {
   const size_t block = block_at(y);
   const int32_t top = top_of(block);
@@ -206,7 +203,7 @@ Crosstab::Stretch Crosstab::headings_for(int32_t y) const {
 void Crosstab::paint(draw::Canvas& canvas, Rect area) const {
   const draw::Canvas::Clipped clipped(canvas, area);
   const Rect seen = canvas.clip();
-  // On paper a line belongs to one page, or who searches the file would find it twice.
+  // On paper, each line is printed on one page only. Otherwise a search in the file would find the line twice.
   const auto shows = [&](int32_t y) {
     const int32_t middle = y + line_ / 2;
     if (for_paper_) return middle >= seen.y && middle < seen.bottom();
@@ -263,7 +260,8 @@ GraphHit Crosstab::at(draw::Point p) const {
 // When the store refuses the expressions, a box tells why, and the dialog stays open.
 bool crosstab_dialog(Store& store) {
   const StorePtr held = store.shared_from_this();  // scripts that run meanwhile may let go of the store
-  Block root = store.definition().root();          // a copy, in which first_crosstab() may look for a block to change
+  // A copy, since first_crosstab() takes only a block that can be changed.
+  Block root = store.definition().root();
   const Block* const table = first_crosstab(root);
   if (!table) return store.fail(u"there is no cross table");
   if (!ui::desktop().has_user()) return store.fail(u"there is no display");

@@ -23,9 +23,9 @@ class Crosstab {
     int32_t to = 0;
   };
   // What a page mustn't cut at the height `y`: a line, the headings with the first line, or all of a block. `start` is
-  // where the page begins in the table, and `page` its height.
+  // where the page begins in the table, and `page` is the height of the page.
   Stretch whole_at(int32_t y, int32_t start, int32_t page) const;
-  Stretch headings_for(int32_t y) const;  // the headings that a page which begins at `y` repeats; empty: none
+  Stretch headings_for(int32_t y) const;  // the headings that a page repeats if it begins at `y`; empty: none
 
  private:
   void arrange(int32_t width, int32_t widest);
@@ -35,7 +35,7 @@ class Crosstab {
   size_t lines() const { return model_->categories().size() + 1; }  // with the headings
   int32_t top_of(size_t block) const;
   int32_t end_of(size_t block) const { return top_of(block) + int32_t(lines()) * line_; }
-  size_t block_at(int32_t y) const;  // in the gap between two blocks, the upper one
+  size_t block_at(int32_t y) const;  // if `y` is in the gap between two blocks: the upper block
 
   const ModelPtr model_;
   const std::u16string title_;
@@ -51,7 +51,7 @@ class Crosstab {
   size_t blocks_ = 1;
 };
 
-// The data of a graph or cross table, as the element's expressions make it of the rows.
+// The data of a graph or cross table, as the element's expressions make it of the rows (elements.cpp).
 ModelPtr model_of(const GraphElement&);
 
 }  // namespace kx::ravelin

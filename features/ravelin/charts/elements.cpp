@@ -17,7 +17,7 @@ class Attributes final : public Properties {
 
   double number(Text path) override {
     constexpr double transparent = 0x20FFFFFF;  // as scripts write the colour
-    // Without a colour of its own, the graph lies on its band.
+    // A graph without a `backcolor` shows the colour of the band in which it lies.
     if (path == u"backcolor" && !element_.block.find(path)) return transparent;
     return element_.block.number(path);
   }
@@ -102,7 +102,7 @@ class ElementPicture final : public GraphPicture {
   // A width or height in pixels. A page of a PDF file can have 19,200 of them.
   int32_t side(Text path, int32_t usual) const {
     const double given = block_.number(path) * definition_->pixels_per_unit();
-    if (!(given > 0)) return usual;  // also without a number
+    if (!(given > 0)) return usual;  // also if it is NAN
     return int32_t(std::clamp(given, 1., 19'000.));
   }
 
@@ -131,8 +131,8 @@ class ElementPicture final : public GraphPicture {
 
 }  // namespace
 
-// The data that the element shows. When they are made anew, an event lets scripts change them: at once on paper, but
-// later on the screen, since no script may run while a window is painted.
+// When the data are made anew, an event lets scripts change them: at once for paper, but later for the screen, since no
+// script may run while a window is painted.
 ModelPtr model_of(const GraphElement& element) {
   return element_model(element.store, element.block, element.first_row, element.last_row,
                        element.for_paper ? Announce::now : Announce::later);

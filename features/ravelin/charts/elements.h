@@ -1,4 +1,4 @@
-// GRAPH and CROSSTAB elements, for those who lay a store out on the screen or on pages.
+// GRAPH and CROSSTAB elements, for the code that lays a store out on the screen or on pages.
 #pragma once
 #include "features/ravelin/store/store.h"
 #include "platform/draw/draw.h"
@@ -13,12 +13,13 @@ struct GraphElement {
   int32_t last_row;
   draw::Font font = {};
   draw::Color ink = {};
-  bool for_paper = false;  // then the event kxm_zqngraphcreate runs at once; for the screen it is posted
+  bool for_paper = false;  // the event kxm_zqngraphcreate runs at once; false: it is posted
 };
 
 void paint_graph_element(draw::Canvas&, draw::Rect, const GraphElement&);  // a GRAPH
 
-// Lets the user change the expressions of the first cross table. False if there is none, or when cancelled.
+// Lets the user change the expressions of the first cross table. False if there is no cross table, or when the user
+// cancels (crosstab.cpp).
 bool crosstab_dialog(Store&);
 
 }  // namespace kx::ravelin

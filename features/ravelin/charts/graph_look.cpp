@@ -9,7 +9,8 @@
 namespace kx::ravelin {
 namespace {
 
-// The colours that controls and elements begin with. They count as none: whether a script chose them can't be told.
+// Controls and elements begin with these colours. They count as not chosen, since nobody can tell whether a script has
+// chosen them.
 bool is_usual_ink(int32_t color) { return color == 0 || color == 0x2000000; }
 bool is_usual_back(int32_t color) { return color == 0xFFFFFF || color == 0x40000000; }
 
@@ -34,7 +35,7 @@ class Reader {
 
   // How a kind of text looks where the script has chosen nothing.
   struct Usual {
-    double size;  // against the graph's own font
+    double size;  // as a multiple of the size of the graph's own font
     int16_t weight;
     double strength;  // of the colour, from the ground (0) to the ink (1)
   };
@@ -152,7 +153,6 @@ GraphLook::GraphLook(Properties& from, draw::Size size, const draw::Font& font, 
   values = read.axis(u"values.");
 }
 
-// Writes a value by the script's format, else by the usual one. A value that neither fits is written plainly.
 std::u16string TextLook::formatted(const Datum& datum, Text usual_format) const {
   if (datum.null()) return {};
   std::optional<DisplayFormat> compiled;

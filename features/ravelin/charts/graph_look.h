@@ -1,5 +1,5 @@
-// How a graph shall look. That is read from the fields of a graph control, or from the attributes of a graph that is an
-// element of a data store's definition. Both have the same names.
+// How a graph shall look. This is read from the fields of a graph control, or from the attributes of a graph that is an
+// element of a data store's definition. The fields and the attributes have the same names.
 #pragma once
 #include <functional>
 
@@ -11,8 +11,8 @@ namespace kx::ravelin {
 using draw::Color;
 using draw::Rect;
 
-// Each text of a graph can have a `displayexpression`, which gives what is shown in its place. This is what such an
-// expression sees besides the text: whatever the text is about.
+// Each text of a graph can have a `displayexpression`, which gives what is shown in place of the text. Besides the
+// text, such an expression can use what the text is about: a series, a category or a value.
 struct TextAbout {
   Text series = {};
   Text category = {};
@@ -27,7 +27,8 @@ class Properties {
   virtual double number(Text path) = 0;
   virtual std::u16string text(Text path) = 0;
   virtual Datum moment(Text path) = 0;
-  // Of "titledispattr." and so on. A height of 0 or a face of "" wasn't chosen.
+  // The font of one kind of text, which `part` names, such as "titledispattr.". If its height is 0 or its face "", the
+  // script has chosen none.
   virtual draw::Font font(const std::u16string& part) = 0;
   virtual Display display(Text path) = 0;  // empty without an expression
 
@@ -41,16 +42,16 @@ struct TextLook {
   Color color;
   draw::Fill back;
   draw::Align align = draw::Align::center;
-  double degrees = 0;  // against the clock
+  double degrees = 0;  // by which the text is turned against the clock
   std::u16string format;
   Display display;
 
-  // What stands there in place of the text, as a `displayexpression` says.
+  // What the `displayexpression` gives in place of the text; without such an expression, the text itself.
   std::u16string shown(Text text, const TextAbout& about = {}) const {
     if (display) return display(text, about);
     return std::u16string(text);
   }
-  // A value as text, by `format` or else by the usual one.
+  // A value as text, by `format` or else by `usual_format`. A value that suits neither format is written plainly.
   std::u16string formatted(const Datum&, Text usual_format = {}) const;
 };
 
@@ -71,17 +72,17 @@ struct AxisLook {
   enum Unit { automatic, years, months, days, hours, minutes, seconds, microseconds };
 
   std::u16string label;  // the title of the axis
-  TextLook text;         // of what stands at its marks
+  TextLook text;         // of the labels at the marks
   TextLook label_text;
-  bool autoscale = true;    // else the script has chosen the ends
+  bool autoscale = true;    // false: the script has chosen the ends of the axis
   bool shaded = false;      // the wall of the axis has the colour GraphLook::shade
-  bool cumulative = false;  // each value is shown as the sum of all up to there
-  bool percent = false;     // each value is shown as its percentage of all
-  double least = 0;         // the chosen ends, for numbers
+  bool cumulative = false;  // each value is shown as the sum of all values up to it
+  bool percent = false;     // each value is shown as its percentage of all values
+  double least = 0;         // the chosen ends of an axis of numbers
   double most = 0;
-  Datum first_moment;  // the same for moments
+  Datum first_moment;  // the chosen ends of an axis of moments
   Datum last_moment;
-  double round_to = 0;  // the ends lie at multiples of so many `round_unit`; 0: wherever they look best
+  double round_to = 0;  // the ends lie at multiples of so many `round_unit`; 0: where they look best
   Unit round_unit = automatic;
   double base = 0;          // of a logarithmic scale; 0: a linear one
   int major_divisions = 0;  // 0: chosen by the room there is
@@ -100,10 +101,10 @@ struct AxisLook {
 
 // The look of a whole graph.
 struct GraphLook {
-  enum Legend { no_legend, left, right, top, bottom };  // where it stands
-  static constexpr double usual_gap = .705;  // for `gap`; no whole percentage, so none that a script has chosen
+  enum Legend { no_legend, left, right, top, bottom };  // where the legend stands
+  static constexpr double usual_gap = .705;  // for `gap`; scripts can't choose it, since they give whole percentages
 
-  // `font` and `ink` hold where the properties choose none; texts with `autosize` follow the size.
+  // `font` and `ink` are used where the properties choose none. Texts with `autosize` are larger in a larger graph.
   GraphLook(Properties&, draw::Size, const draw::Font& font, Color ink);
 
   GraphType type;
@@ -111,11 +112,11 @@ struct GraphLook {
   Color back;
   Color shade;       // of walls that are `shaded`
   double overlap;    // of neighbouring bars, in widths of a bar
-  double gap;        // between categories, likewise
-  double elevation;  // from where a graph with depth is seen: angles in radians
+  double gap;        // between categories, in widths of a bar
+  double elevation;  // this and `rotation`: from where a graph with depth is seen, in radians
   double rotation;
-  double perspective;  // by which part the back is smaller than the front
-  double depth;        // against the usual one
+  double perspective;  // how much smaller the back is than the front: .5 for half as large
+  double depth;        // as a multiple of the usual depth
   std::u16string title;
   Legend legend;
   bool nulls_as_zero;
@@ -127,7 +128,7 @@ struct GraphLook {
   AxisLook values;
   bool for_paper = false;
 
-  bool is_3d() const { return type >= GraphType::area_3d; }  // the first of those with depth
+  bool is_3d() const { return type >= GraphType::area_3d; }  // the first of the types with depth
   // A colour between the ground (0) and the ink (1). A ground that isn't painted counts as white.
   Color faint(double part) const { return mix(back.alpha ? back : Color::hex(0xFFFFFF), ink, part); }
 };

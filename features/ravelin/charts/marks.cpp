@@ -6,7 +6,8 @@ namespace {
 
 using Series = Plotted::Series;
 
-// The part of the box's depth that a series takes, from 0 at the front to 1 at the back. None in a flat graph.
+// The part of the box's depth that a series takes, from 0 at the front to 1 at the back. In a flat graph, both ends are
+// 0.
 struct Depth {
   double front = 0;
   double back = 0;
@@ -112,16 +113,18 @@ class Marks {
     return paint;
   }
 
-  // By this, things are sorted for painting. What lies farther from the vanishing point is hidden by what lies nearer,
-  // so it comes first. The way along the categories counts before that along the values.
+  // Solids and their sides are sorted by this value for painting. What lies farther from the vanishing point is hidden
+  // by what lies nearer, so the farther one comes first. The distance along the categories counts before that along the
+  // values.
   std::pair<double, double> turn_of(ScenePoint place) const {
     const ScenePoint off = seen(place, 0) - project_.vanishing_point();
     if (project_.lying) return {-std::abs(off.y), -std::abs(off.x)};
     return {-std::abs(off.x), -std::abs(off.y)};
   }
 
-  // The sides of a line that is drawn out into the depth. Around a solid, `facing` is the area of its front, and only
-  // the sides that one sees from outside are drawn; 0 stands for a ribbon, which has an upper and a lower side.
+  // Adds the sides that a line gets when it is drawn out into the depth. For a solid, `facing` is the area of its
+  // front, and only the sides that one sees from outside are drawn. For a ribbon, which has an upper and a lower side,
+  // `facing` is 0.
   void add_sides(const Outline& line, Depth z, const Paint& paint, double facing) {
     std::vector<std::pair<std::pair<double, double>, Shape>> sides;
     for (size_t i = 1; i < line.size(); ++i) {
@@ -174,7 +177,7 @@ class Marks {
     std::pair<double, double> turn = {};  // when it is painted: see turn_of()
   };
 
-  // Bars that are wide enough get edges on whole pixels. With `apart`, a pixel is left free beside the next one.
+  // Bars that are wide enough get edges on whole pixels. With `apart`, a pixel is left free beside the next bar.
   void add_flat_bar(const Bar& bar, bool apart) {
     ScenePoint a = seen({bar.left, bar.foot}, 0);
     ScenePoint b = seen({bar.right, bar.end}, 0);
@@ -193,13 +196,14 @@ class Marks {
                .hit = bar.paint.hit});
   }
 
-  // Bars of one depth. Those of a category stand beside each other, or on each other in a stack.
+  // Adds bars of one depth. The bars of a category stand beside each other, or on each other in a stack.
   void add_bars(std::span<const Series> all, Depth z) {
-    // In widths of a bar: from one of a category to the next, and from the left of the first to the right of the last.
+    // Both are in widths of a bar: `step` leads from one bar of a category to its next, and `together` from the left of
+    // its first bar to the right of its last.
     const double step = data_.stacked ? 0 : 1 - plot_.look.overlap;
     const double together = 1 + (double(all.size()) - 1) * step;
     const bool touching = step == 1 && all.size() > 1;
-    // Without a spacing of the script's, a lone bar doesn't fill the whole picture.
+    // If the script has chosen no spacing, a bar is at most 80 pixels wide, so that a lone bar doesn't fill the graph.
     const double widest = plot_.look.gap == GraphLook::usual_gap ? 80 / length() : 1;
     const double width = std::min(slot() / (together + plot_.look.gap), widest);
     std::vector<Bar> bars;
@@ -236,7 +240,7 @@ class Marks {
     const double origin = plot_.values.origin();
     Outline outline{{run.front().x, origin}};
     std::vector<Outline> pieces;
-    // Ends a piece at the place `u` of the origin, where the next one begins.
+    // Ends a piece at the place `u` of the origin, where the next piece begins.
     const auto finish = [&](double u) {
       if (outline.back() != ScenePoint{u, origin}) outline.push_back({u, origin});
       if (outline.size() > 2) pieces.push_back(outline);
@@ -269,7 +273,7 @@ class Marks {
     const Paint usual(plot_.model, series.index, {});
     Paint paint = usual;
     if (project_.flat() && data_.series.size() > 1)
-      paint.fill.color = paint.fill.color.faded(.75);  // none hides another
+      paint.fill.color = paint.fill.color.faded(.75);  // so that no area hides another
     Outline run;
     // One step more than there are points: the end of the series is a gap, too, and draws the last run.
     for (size_t point = 0; point <= series.points.size(); ++point) {
@@ -312,7 +316,7 @@ class Marks {
     finish();
   }
 
-  // A point's own style holds for the stretch that leads to it.
+  // Adds a series as a line. The style of a single point holds for the stretch of the line that leads to this point.
   void add_line(const Series& series, Depth z) {
     const Paint usual(plot_.model, series.index, {});
     Outline run;
@@ -337,11 +341,11 @@ class Marks {
     add_points(series, (z.front + z.back) / 2, usual, with_symbols);
   }
 
-  // Also without symbols, a point is shown if it has a style of its own or no line reaches it. One that isn't shown can
-  // still be found by the pointer.
+  // Adds the points of a series. If `with_symbols` is false, only points with a style of their own, and those that no
+  // line reaches, have a symbol. The pointer finds points without a symbol, too.
   void add_points(const Series& series, double z, const Paint& usual, bool with_symbols) {
     constexpr double radius = 3.2;  // of a symbol, in pixels
-    // Also asked in front of the first point, where `point - 1` has become a vast number.
+    // For the first point, `point - 1` is a vast number, for which the answer is false.
     const auto is_shown = [&](size_t point) {
       return point < series.points.size() && shown(place_of(series.points[point]));
     };
@@ -352,7 +356,7 @@ class Marks {
       const Paint paint = paint_of(series, point, usual);
       const bool marked = with_symbols || alone || plot_.model.has_own_style(series.index, point);
       add_drop_lines(place, z);
-      const int symbol = marked ? paint.symbol : 0;  // 0 can't be seen
+      const int symbol = marked ? paint.symbol : 0;  // symbol 0 is invisible
       plot_.scene.add_symbol(seen(place, z), symbol, paint.color, radius, paint.hit);
     }
   }

@@ -90,7 +90,7 @@ class Pie {
       const draw::Size size = slice.label->extent();
       label = {std::max(label.width, size.width), std::max(label.height, size.height)};
     }
-    double side = 0;  // how high the pie's side is seen, in radii
+    double side = 0;  // the height of the pie's side in the picture, in radii
     if (look_.is_3d()) {
       squash_ = std::max(std::sin(look_.elevation), .1);
       shrink_ = look_.perspective / 2;
@@ -128,7 +128,8 @@ class Pie {
     return points;
   }
 
-  // The sides that face the front, from the back on. A slice's outline runs with the clock, so these lead to the left.
+  // Adds the sides that face the front, the farthest first. A slice's outline runs with the clock, so its edge leads to
+  // the left above such a side.
   void add_sides() {
     std::vector<std::pair<double, Shape>> sides;
     for (const Slice& slice : slices_) {
@@ -142,7 +143,7 @@ class Pie {
         const ScenePoint down{0, thickness_};
         const bool faces_front = a.x > b.x;
         if (!faces_front) continue;
-        // The faces where the slice was cut reach far back, and so come before the outer ones beside them.
+        // The faces where the slice was cut reach far back, and so come before the outer sides beside them.
         const bool is_cut = i == 1 || i + 1 == edge.size();
         const double order = is_cut ? std::min(a.y, b.y) : std::max(a.y, b.y);
         const Stroke stroke{draw::Dashes::solid, paint.shade, 1.2};
@@ -165,12 +166,13 @@ class Pie {
     scene_.shapes.push_back({.points = std::move(outline), .fill = paint.fill, .stroke = edge, .hit = paint.hit});
   }
 
-  // The largest slices come first to where there is room.
+  // The labels of the largest slices are placed first, since a label is left out if there is no room for it.
   void add_labels() {
     std::ranges::stable_sort(slices_, std::greater(), &Slice::share);
     for (Slice& slice : slices_) {
       if (!slice.label) continue;
-      const ScenePoint way = toward(slices_.size() > 1 ? slice.middle() : full_turn / 4);  // a lone label stands right
+      // A lone label stands at the right.
+      const ScenePoint way = toward(slices_.size() > 1 ? slice.middle() : full_turn / 4);
       const draw::Size size = slice.label->extent();
       // In front of a pie with depth, labels stand below its side.
       const double below = way.y > 0 ? thickness_ * std::min(1., way.y * 4) : 0;
@@ -190,8 +192,8 @@ class Pie {
   std::vector<Slice> slices_;
   ScenePoint middle_;
   double radius_ = 0;
-  double squash_ = 1;     // how high the round top is seen, against its width
-  double shrink_ = 0;     // by which part the far edge is narrower
+  double squash_ = 1;     // the height of the round top in the picture, for a width of 1
+  double shrink_ = 0;     // how much narrower the far edge is: .1 for a tenth
   double thickness_ = 0;  // in pixels; 0: flat
 };
 

@@ -13,7 +13,7 @@ constexpr int32_t neighbour_gap = 6;  // at least, between the labels of an axis
 
 bool is_one_of(GraphType type, std::initializer_list<GraphType> types) { return std::ranges::count(types, type); }
 
-// Each value becomes the sum of all up to there.
+// Each value becomes the sum of all values up to it.
 void accumulate(std::vector<Plotted::Point>& points) {
   double sum = 0;
   for (Plotted::Point& p : points) {
@@ -53,7 +53,7 @@ void stack(std::vector<Plotted::Series>& all, size_t category, bool in_percent) 
   }
 }
 
-// A tick where a mark meets its axis. `out` leads away from the picture, and is the length of the tick.
+// Adds a tick where a mark meets its axis. `out` leads away from the picture, and is as long as the tick.
 void add_tick(Scene& scene, ScenePoint foot, ScenePoint out, AxisLook::Ticks ticks, Color color) {
   const ScenePoint inner = ticks == AxisLook::outside ? foot : foot - out;
   const ScenePoint outer = ticks == AxisLook::inside ? foot : foot + out;
@@ -70,7 +70,7 @@ class Axis {
 
   Rect cut_beside(Rect& room, int32_t width) const { return right_ ? room.cut_right(width) : room.cut_left(width); }
 
-  // The title lies outermost, unless it would take more than a quarter of the room.
+  // Adds the title at the outer edge of the room. A title that would take more than a quarter of the room is left out.
   void add_title(Rect& room) const {
     const GraphPart part = part_ == GraphPart::values_axis ? GraphPart::values_label : GraphPart::category_label;
     const int32_t longest = below_ ? room.width : room.height;
@@ -93,15 +93,16 @@ class Axis {
     scene_.add_if_free(std::move(title));
   }
 
-  // Chooses the labels that fit along an axis of that length: all level, else in two lines, else slanted, else only
-  // every so many. Away from the axis they may reach as far as `deepest`. Both are pixels.
+  // Chooses labels that fit along an axis of `length` pixels. If they don't fit level, they are broken into two lines
+  // or slanted, and if that isn't enough, only some of the marks have a label. The labels may reach `deepest` pixels
+  // away from the axis.
   void choose_labels(const Scale& scale, double length, int32_t deepest) {
     const std::vector<double>& marks = scale.marks();
     double pitch = length;  // from one mark to the next
     if (marks.size() > 1) pitch = length * std::abs(scale.at(marks[1]) - scale.at(marks[0]));
     const double line = draw::metrics(look_.text.font).height;
-    // One mark in how many has a label, if each label needs that much of the axis. `every` is what the script has
-    // chosen; 1e-6 and 1e7 keep the quotient finite and a whole number of its type.
+    // If each label needs `needed` pixels of the axis, one mark in so many has a label. The answer is a multiple of
+    // `every`, which the script has chosen. 1e-6 and 1e7 keep the quotient finite and within a size_t.
     const auto stride_for = [&](double needed) {
       const auto stride = size_t(std::min(std::ceil(needed / std::max(pitch, 1e-6) / look_.every), 1e7));
       return std::max<size_t>(stride, 1) * size_t(look_.every);
@@ -115,14 +116,14 @@ class Axis {
       const bool crowded = largest().width > 2.5 * line && step_needed() > room;
       const bool all_shown = stride == size_t(look_.every);
       if (crowded && all_shown && deepest >= 2 * line && break_labels(room)) return;
-      // At 45 degrees, a text of this length reaches as far as `deepest`. Cutting longer ones short is worth it only if
-      // then all are shown.
+      // At 45 degrees, a text of this length reaches as far as `deepest`. Longer texts are cut short only if all labels
+      // can be shown in this way.
       const int32_t longest = int32_t((deepest - line * .7) * std::numbers::sqrt2);
       const auto all_fit_slanted = [&] { return stride_for((line + 1) * std::numbers::sqrt2) == size_t(look_.every); };
       if (crowded && (largest().width <= longest || all_fit_slanted()))
         make_labels(scale, stride, longest, /*degrees=*/45);
     }
-    // With fewer labels, other marks have one, and these labels may be wider than those that were measured.
+    // With a larger stride, other marks have a label, and their labels may be wider than those that were measured.
     while (!labels_.empty()) {
       const size_t wider = stride_for(step_needed());
       if (wider <= stride) break;
@@ -131,7 +132,7 @@ class Axis {
     }
   }
 
-  // What the labels need away from the axis.
+  // How many pixels the labels reach away from the axis.
   int32_t depth() const {
     if (labels_.empty()) return 0;
     const draw::Size size = largest();
@@ -141,7 +142,7 @@ class Axis {
   int32_t overhang(double length) const {
     if (labels_.empty()) return 0;
     const Label& last = labels_.back();
-    if (below_ && last.caption.degrees > 0) return 0;  // it hangs to the left of its mark
+    if (below_ && last.caption.degrees > 0) return 0;  // the label hangs to the left of its mark
     const draw::Size size = last.caption.extent();
     const int32_t length_along = below_ ? size.width : size.height;
     return std::max(0, int32_t(length_along / 2. + 1 - (1 - last.place) * length));
@@ -160,7 +161,7 @@ class Axis {
     const Color color = graph_.faint(.38);
     scene_.add_line(at(p, 0, 0, 0), at(p, 1, 0, 0), {look_.primary, color}, {part_});
     scene_.add_line(at(p, 0, 1, 1), at(p, 1, 1, 1), {look_.secondary, color});
-    const bool zero_is_free = scale.origin() > 0 || p.flat();  // with depth, the floor may lie there
+    const bool zero_is_free = scale.origin() > 0 || p.flat();  // in a graph with depth, the floor may lie at zero
     if (scale.has_zero() && zero_is_free) add_across(p, scale.origin(), {look_.origin, color});
     const auto add_ticks = [&](AxisLook::Ticks ticks, double length, const std::vector<double>& places) {
       if (!ticks) return;
@@ -179,14 +180,15 @@ class Axis {
       if (below_ && caption.degrees) {
         hang(caption, foot + ScenePoint{0, label_gap});
       } else if (below_) {
-        // By its alignment, a label begins below its mark, has its middle there, or ends there.
+        // Depending on its alignment, a label begins, ends or has its middle below its mark.
         const double half = caption.size.width / 2.;
         const double across = (1 - int(caption.align)) * half;
         caption.middle = foot + ScenePoint{across, label_gap + 1 + caption.size.height / 2.};
         // A label that would leave the picture moves in.
         caption.middle.x = std::max(std::min(caption.middle.x, scene_.area.right() - half), half);
       } else {
-        // Beside the axis, all labels share a column, whose far side is the left one unless the axis is at the right.
+        // The labels beside the box share a column. The far side of this column is the left one, unless the axis is at
+        // the right.
         const double half = caption.extent().width / 2.;
         const draw::Align far_side = right_ ? draw::Align::right : draw::Align::left;
         const double to_middle = caption.align == far_side ? column - half : half;
@@ -252,7 +254,7 @@ class Axis {
       const double angle = (c.degrees + (below_ ? 0 : 90)) * std::numbers::pi / 180;  // from the axis to the text
       const bool centred = !c.degrees && c.align == draw::Align::center;
       const double width = centred ? (c.size.width + next.size.width) / 2. : c.size.width;
-      // Slanted labels are apart as soon as they are so in one of two directions: along their text, or across it.
+      // Slanted labels don't touch if there is a gap between them either along their text or across it.
       const double along_text = (width + neighbour_gap) / std::abs(std::cos(angle));
       const double across_text = (c.size.height + .5) / std::abs(std::sin(angle));
       needed = std::max(needed, std::min(along_text, across_text));
@@ -274,7 +276,8 @@ class Axis {
     caption.middle = foot + ScenePoint{across, (size.width * sin + size.height * cos) / 2};
   }
 
-  // Where grid lines and ticks go: to the labelled categories, else to all marks, but no more than some 500.
+  // The places of grid lines and ticks: on an axis of categories where the labels are, on any other axis at all marks,
+  // but at no more than some 500.
   std::vector<double> major_places(const Scale& scale) const {
     std::vector<double> places;
     if (scale.of_categories()) {
@@ -308,15 +311,16 @@ class Axis {
   const GraphLook& graph_;
   const AxisLook& look_;
   const bool below_;      // else the axis stands beside the box
-  const bool right_;      // at its right
+  const bool right_;      // the axis stands at the right of the box
   const GraphPart part_;  // what scripts hear when the pointer is on the axis
   std::vector<Label> labels_;
-  int32_t widest_ = 0;  // what the labels were made with, in pixels
+  int32_t widest_ = 0;  // the `widest` with which the labels were made
 };
 
-// The back belongs to the values, the floor to the categories, the side to the series.
+// Adds the walls of the box. The axis of the values says how the back wall looks, that of the categories the floor, and
+// that of the series the side wall.
 void add_walls(Scene& scene, const GraphLook& look, const Projection& p) {
-  const double side = p.shift.x < 0 ? 1 : 0;  // of the box, where the side wall stands: 0 left, 1 right
+  const double side = p.shift.x < 0 ? 1 : 0;  // where the side wall stands: 0 at the left, 1 at the right
   const auto add = [&](const AxisLook& axis, Outline wall, Color usual) {
     scene.shapes.push_back({.points = wall, .fill = axis.shaded ? look.shade : usual});
     for (size_t i = 0; i < 4; ++i) scene.add_line(wall[i], wall[(i + 1) % 4], {axis.frame, look.faint(.38)});
@@ -347,7 +351,8 @@ class SeriesAxis {
       title_ = scene.caption(look_.label_text.shown(look_.label), look_.label_text, widest, {GraphPart::series_label});
   }
 
-  // What labels and title need beyond the edge of the back, which lies `shift` beside the front.
+  // How many pixels the labels and the title need beyond the edge of the back wall, which lies `shift` beside the
+  // front.
   int32_t room_needed(double shift) const {
     double most = 0;
     if (title_) most = title_->extent().width + label_gap;
@@ -358,7 +363,7 @@ class SeriesAxis {
 
   // The lines of the grid and the ticks, then the axis itself and the edge opposite, which is the top of the side wall.
   void add_grid(const Projection& p) const {
-    const double side = p.shift.x < 0 ? 1 : 0;  // where the side wall stands; the axis is at the other one
+    const double side = p.shift.x < 0 ? 1 : 0;  // 0: the side wall stands at the left, and the axis at the right
     for (const auto& [label, z] : labels_) {
       scene_.add_line(p.in_box(0, 0, z), p.in_box(1, 0, z), {look_.major_grid, graph_.faint(.15)});
       const ScenePoint out{side ? -4. : 4., 0};
@@ -373,7 +378,7 @@ class SeriesAxis {
   void add_labels(const Projection& p) {
     const double side = p.shift.x < 0 ? 1 : 0;
     const double outward = side ? -1 : 1;
-    // Sets a text at the depth `z`, so many pixels beside the axis and below it.
+    // Sets a text at the depth `z`, `gap` pixels beside the axis and `down` pixels lower.
     const auto add = [&](Caption caption, double z, double gap, double down) {
       const double across = outward * (gap + caption.extent().width / 2.);
       caption.middle = p.in_box(1 - side, 0, z) + ScenePoint{across, down};
@@ -392,7 +397,8 @@ class SeriesAxis {
   std::optional<Caption> title_;
 };
 
-// How far the back lies off the front: the more series stand behind each other the farther, up to a third of the room.
+// How far the back of the box is shifted from the front. The more series stand behind each other, the farther it is, up
+// to a third of the room.
 ScenePoint depth_shift(const GraphLook& look, const Plotted& data, Rect room) {
   if (!look.is_3d()) return {};
   const double rows = data.in_rows ? std::clamp<double>(double(data.series.size()), 1, 4) : 1;
@@ -489,7 +495,7 @@ void add_plot(Scene& scene, const GraphModel& model, const GraphLook& look, Rect
             .model = model,
             .look = look,
             .data = data,
-            .project = {},  // as soon as the labels have taken their room
+            .project = {},  // set below, when the labels have taken their room
             .categories = is_scatter ? Scale(data.xs, look.category, /*from_zero=*/false, steps_across)
                                      : Scale(model.categories()),
             .values = Scale(data.values, look.values, from_zero, data.lying ? steps_across : steps_up)};

@@ -18,7 +18,8 @@ struct Projection {
     if (lying) return in_box(v, 1 - u, z);
     return in_box(u, v, z);
   }
-  // The same by how far a place is from the left and from below, whichever axis runs there.
+  // Where a place of the box lies in the picture. `across` counts from the left and `up` from below, whichever axis
+  // runs there.
   ScenePoint in_box(double across, double up, double z) const;
   ScenePoint vanishing_point() const;  // where lines into the depth would meet; one sees the sides that face it
 };
@@ -34,7 +35,7 @@ struct Plotted {
 
   // Nothing is shown of a point whose x or value is NAN.
   struct Point {
-    double x;  // the number of the category from 0, or in a scatter graph where the point lies
+    double x;  // the number of the category from 0; in a scatter graph, the point's own x
     double value;
     double foot = NAN;  // where a part of a stack begins; NAN: at the origin
   };
@@ -44,7 +45,7 @@ struct Plotted {
   };
   std::vector<Series> series;
   std::vector<Series> overlays;  // drawn as lines over the others
-  Extent xs;                     // what the axes have to show
+  Extent xs;                     // the ranges that the axes have to show
   Extent values;
 };
 
@@ -59,6 +60,6 @@ struct Plot {
   Scale values;
 };
 
-void add_marks(const Plot&);  // the bars, areas, lines and points themselves
+void add_marks(const Plot&);  // the bars, areas, lines and points (marks.cpp)
 
 }  // namespace kx::ravelin

@@ -9,11 +9,11 @@
 namespace kx::ravelin {
 namespace {
 
-constexpr double vast = 1e300;         // differences of vast numbers don't overflow
+constexpr double vast = 1e300;         // numbers are kept below this, so that their differences don't overflow
 constexpr double hair = 1e-9;          // what calculating may have added to a whole number
 constexpr double second = 1 / 86400.;  // moments are counted in days
 
-// The next of 1, 2, 5, 10, 20 ... that is no smaller.
+// The smallest number of the series 1, 2, 5, 10, 20 ... that is no smaller than `wanted`.
 double round_step(double wanted) {
   const double power = std::pow(10, std::floor(std::log10(wanted)));
   for (const double factor : {1, 2, 5})
@@ -46,13 +46,14 @@ std::pair<int, int> months_around(double least, double most, int step) {
   return {month_of(least) / step * step, (last + step - 1) / step * step};
 }
 
-// Whether an axis can run between these ends: they differ by more than calculating may have added. With a NAN it can't.
+// Whether an axis can run between these ends. They must differ by more than calculating may have added, and neither may
+// be NAN.
 bool has_length(double least, double most) { return most - least > std::max(std::abs(most) * 1e-12, 1 / vast); }
 
 }  // namespace
 
-// The axis takes the type of its first datum; dates become moments when one with a time comes. A new text gets the next
-// number.
+// The axis takes the type of its first datum. An axis of dates shows times, too, as soon as a datum has one. A new text
+// gets the next number.
 double Extent::number_of(const Datum& datum) {
   if (datum.null()) return NAN;
   const bool gets_time = type == type_date && datum.type == type_datetime;
@@ -87,14 +88,14 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
     return;
   }
 
-  // First the ends of the data, with zero where that is near or bars need it.
+  // The axis begins with the ends of the data, and with zero where that is near or bars need it.
   if (type_ == type_double) base_ = look.base;
   if (extent.least <= extent.most) {
     least_ = std::max(extent.least, -vast);
     most_ = std::min(extent.most, vast);
   }
   if (base_) {
-    least_ = 1;  // stays if the data have no positive number: others have no logarithm
+    least_ = 1;  // kept if the data have no positive number, as only those have a logarithm
     if (extent.least_positive <= most_) {
       least_ = extent.least_positive;
       if (from_zero) least_ *= .99;  // so that also the smallest number has a bar
@@ -118,7 +119,7 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
   }
   if (type_ == type_time) least_ = std::max(least_, 0.);
 
-  // The script may have chosen other ends. Those that are free move out to round marks.
+  // The script may have chosen other ends. Ends that it hasn't chosen move out to round marks.
   const bool given = take_bounds(look);
   const bool rounded = !given && look.round_to > 0 && !base_;
   if (rounded) round_bounds(look);
@@ -128,7 +129,8 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
   else if (is_moment(type_)) mark_moments(steps, free);
   else mark_numbers(parts ? parts : steps, free);
 
-  // A number of divisions that was asked for is kept, whatever the marks. They stay round if there are few enough.
+  // If the script has chosen a number of divisions, the axis has exactly so many. The marks stay round numbers if there
+  // are few enough of them.
   if (parts) {
     const bool round_numbers = free && !base_ && type_ == type_double;
     if (round_numbers && int(marks_.size()) <= parts + 1) most_ = least_ + (marks_[1] - marks_[0]) * parts;
@@ -142,7 +144,7 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
   if (type_ == type_double) choose_number_format();
 }
 
-// The ends that the script has chosen, if they leave something between them.
+// Takes the ends that the script has chosen. False if it has chosen none that an axis can have.
 bool Scale::take_bounds(const AxisLook& look) {
   if (look.autoscale) return false;
   double least = std::max(look.least, -vast);
@@ -171,7 +173,8 @@ void Scale::round_bounds(const AxisLook& look) {
     most_ = std::max(most_, start_of_month(last));
     return;
   }
-  // In days, by AxisLook::Unit. Years and months have no fixed length; they were dealt with above.
+  // The lengths of the units in days, in the order of AxisLook::Unit. Years and months have no fixed length; they were
+  // dealt with above.
   constexpr double days[] = {1, 0, 0, 1, 3600 * second, 60 * second, second, second / 1e6};
   double unit = std::min(look.round_to, vast);
   if (is_moment(type_)) unit *= days[look.round_unit];
@@ -183,11 +186,11 @@ void Scale::round_bounds(const AxisLook& look) {
   }
 }
 
-// Marks all whole steps, counted from `offset`. With `widen`, the ends of the axis move out to the next ones.
+// Marks all whole steps, counted from `offset`.
 void Scale::mark_evenly(double step, double offset, bool widen) {
   const double from = (least_ - offset) / step;
   const double to = (most_ - offset) / step;
-  // The nearest whole steps, inside or outside.
+  // The first and the last whole step on the axis; with `widen`, those just outside.
   double first = std::ceil(from - hair);
   double last = std::floor(to + hair);
   if (widen) {
@@ -228,7 +231,7 @@ void Scale::mark_powers(int steps, bool widen) {
 // Marks whole seconds, minutes, hours, days or weeks, whichever is the shortest step that leaves room for the labels;
 // beyond two weeks, whole months or years.
 void Scale::mark_moments(int steps, bool widen) {
-  constexpr double monday = 5;  // the number of a day that is one
+  constexpr double monday = 5;  // the number of a day that is a Monday
   constexpr double hour = 3600;
   constexpr double day = 86400;
   const double wanted = (most_ - least_) / steps / second;  // in seconds
@@ -270,7 +273,7 @@ void Scale::choose_number_format() {
     format_ = u"0.###E+00";
     return;
   }
-  // Two behind the first digit: four for .02.
+  // Two digits may follow the first digit that isn't 0, so .02 may have four decimals.
   const int most_places = std::max(0, 2 - int(std::floor(std::log10(smallest))));
   const auto is_exact = [this](int places) {
     const double factor = std::pow(10, places);
@@ -304,7 +307,7 @@ double Scale::origin() const {
 std::vector<double> Scale::places_between(int divisions) const {
   std::vector<double> places;
   if (!divisions) divisions = base_ == 10 ? 9 : 2;  // from 10 to 100, the marks lie at 20, 30 ...
-  if (marks_.size() > 500) return places;           // these are close enough
+  if (marks_.size() > 500) return places;           // so many marks are close enough without minor ones
   for (size_t i = 1; i < marks_.size(); ++i)
     for (int part = 1; part < divisions; ++part)
       places.push_back(at(std::lerp(marks_[i - 1], marks_[i], double(part) / divisions)));
@@ -317,7 +320,7 @@ std::u16string Scale::label(double mark, const TextLook& look) const {
     const auto index = size_t(mark);
     std::u16string text;
     if (categories_) text = look.formatted((*categories_)[index]);
-    else text = look.formatted(Datum(Text((*texts_)[index - 1])));  // the first one lies at 1
+    else text = look.formatted(Datum(Text((*texts_)[index - 1])));  // the first text lies at 1
     return look.shown(text, {.category = text});
   }
   std::u16string text;

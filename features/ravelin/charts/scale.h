@@ -22,16 +22,17 @@ class Scale {
  public:
   // `from_zero`: bars or areas stand on the axis' zero. `steps`: how many labels there is room for.
   Scale(const Extent&, const AxisLook&, bool from_zero, int steps);
-  explicit Scale(const std::vector<Datum>& categories);  // each has an equal share of the axis, and lies in its middle
+  explicit Scale(const std::vector<Datum>& categories);  // each lies in the middle of an equal share of the axis
 
-  double at(double number) const;  // beyond 0 and 1 for what lies outside; NAN for what can't be shown
+  double at(double number) const;  // less than 0 or more than 1 outside the axis; NAN: can't be shown
   double origin() const;           // where bars begin
   bool has_zero() const {
     if (base_ || type_ != type_double) return false;
     return least_ <= 0 && most_ >= 0;
   }
   const std::vector<double>& marks() const { return marks_; }  // the numbers that are worth a label
-  // Where minor marks lie, from 0 to 1, if they divide the way from mark to mark so often; 0: as usual.
+  // Where minor marks lie, from 0 to 1. They divide the way from mark to mark into so many parts; 0: into the usual
+  // number.
   std::vector<double> places_between(int divisions) const;
   std::u16string label(double mark, const TextLook&) const;
   bool of_categories() const { return categories_; }
@@ -39,7 +40,7 @@ class Scale {
  private:
   bool take_bounds(const AxisLook&);
   void round_bounds(const AxisLook&);
-  // These set the marks. With `widen`, the ends of the axis move out to marks.
+  // The next four set the marks. With `widen`, the ends of the axis move out to marks.
   void mark_evenly(double step, double offset, bool widen);
   void mark_numbers(int steps, bool widen);
   void mark_powers(int steps, bool widen);
@@ -53,7 +54,7 @@ class Scale {
   bool percent_ = false;
   std::vector<double> marks_;
   std::u16string format_;                               // for labels, unless the script has chosen one
-  const std::vector<std::u16string>* texts_ = nullptr;  // of an Extent
+  const std::vector<std::u16string>* texts_ = nullptr;  // the texts of the Extent
   const std::vector<Datum>* categories_ = nullptr;      // null unless it is an axis of categories
 };
 

@@ -6,7 +6,8 @@
 
 namespace kx::ravelin {
 
-// A place in the picture, or the way from one place to another. In pixels, down from the top left.
+// A place in the picture, or the way from one place to another. Both are counted in pixels, to the right and down from
+// the upper left corner.
 struct ScenePoint {
   double x = 0;
   double y = 0;
@@ -17,7 +18,7 @@ struct ScenePoint {
 };
 using Outline = std::vector<ScenePoint>;
 Outline outline_of(Rect);
-double signed_area(const Outline&);  // positive when it runs with the clock
+double signed_area(const Outline&);  // positive if the outline runs with the clock
 
 struct Stroke {
   Line dashes = {};  // none: no line
@@ -28,10 +29,10 @@ struct Stroke {
 // An area, or a line that leads through the points.
 struct Shape {
   Outline points;
-  bool closed = true;  // an area
+  bool closed = true;  // the shape is an area
   draw::Fill fill = {};
   Stroke stroke = {};
-  GraphHit hit = {};  // what scripts hear when the pointer is there; `itself`: they hear of the shapes behind
+  GraphHit hit = {};  // what scripts hear when the pointer is here; `itself`: the shapes behind count
 };
 
 // A text at its place.
@@ -54,26 +55,26 @@ struct Scene {
   Rect area;
   Color back = draw::transparent;
   bool for_paper = false;
-  std::vector<Shape> shapes = {};  // from the back
+  std::vector<Shape> shapes = {};  // the first one lies at the back
   std::vector<Caption> captions = {};
 
-  // A text with its size, still to be placed and added. Lines end only where the text has a line end. `widest` is in
-  // pixels.
+  // Makes a text with its size, which the caller then places and adds. Lines end only where the text has a line end.
+  // `widest` is in pixels.
   Caption caption(std::u16string, const TextLook&, int32_t widest, GraphHit) const;
-  bool add_if_free(Caption);  // false where another text lies already, and beyond the area
+  bool add_if_free(Caption);  // false if the text would touch another one or leave the area
   void add_line(ScenePoint from, ScenePoint to, Stroke, GraphHit = {});  // nothing if the stroke has no dashes
   void add_symbol(ScenePoint, int symbol, Color, double radius, GraphHit);
 
   void paint(draw::Canvas&) const;
-  GraphHit at(ScenePoint) const;  // what one sees there
+  GraphHit at(ScenePoint) const;  // what one sees at this point
 };
 
-Scene compose(const GraphModel&, const GraphLook&, draw::Size);  // lays out the whole graph
+Scene compose(const GraphModel&, const GraphLook&, draw::Size);  // lays out the whole graph (compose.cpp)
 std::vector<uint8_t> png_of(draw::Size, const std::function<void(draw::Canvas&)>& paint);
 // Answers "", or why the file can't be written.
 std::u16string write_pdf(const std::string& path, draw::Size, const std::function<void(draw::Canvas&)>& paint);
 
-// ---- For the parts that compose
+// ---- The steps of compose() (plot.cpp, pie.cpp), and the paint that they use (scene.cpp)
 
 void add_plot(Scene&, const GraphModel&, const GraphLook&, Rect room);
 void add_pies(Scene&, const GraphModel&, const GraphLook&, Rect room);

@@ -44,22 +44,21 @@ class Table {
   using enum Attribute::Form;
   using enum Attribute::Flag;
 
-  // Says which kinds have the attributes that are added next, and what these have in common: flags such as `fixed`, for
-  // what modify can't change, and the beginning of their paths. If the table's kind isn't one of them, add() passes
-  // over these attributes.
+  // Says which kinds of blocks have the attributes that are added next, and which flags and which beginning of the path
+  // these attributes share. If the table's own kind isn't one of `kinds`, add() passes over these attributes.
   void begin(uint32_t kinds, uint8_t flags = 0, std::u16string prefix = {}) {
     wanted_ = kinds & own_kind_;
     flags_ = flags;
     prefix_ = std::move(prefix);
   }
-  // What holds where an attribute of this form isn't set (its `standard`), unless the table says otherwise.
+  // The `standard` of an attribute of this form, unless add() is given another one.
   static Text usual_standard(Attribute::Form form, Text words) {
     if (form == yes_no) return u"no";
     if (form == word) return nth_word(words, 0);
     const bool is_number = form >= number && form <= word;
     return is_number ? u"0" : u"";
   }
-  // Adds attributes of one form. Their paths have blanks between them.
+  // Adds attributes of one form. `paths` has blanks between their paths.
   void add(Text paths, Attribute::Form form, Text standard = {}, Text words = {}) {
     if (!wanted_) return;
     if (standard.empty()) standard = usual_standard(form, words);
@@ -184,7 +183,7 @@ void Table::add_layout() {
   add(u"copies", whole, u"1");
 }
 
-// The fields of the graph control, and where the data comes from.
+// Graphs have attributes for the fields of the graph control, and others that say where the data come from.
 void Table::add_graphs() {
   begin(of(Kind::graph, Kind::crosstab));
   add(u"category.from series.from values.from", expression);
@@ -381,8 +380,7 @@ bool is_name(Text text) {
   return std::ranges::all_of(text, is_name_character);
 }
 
-// Answers what is wrong with the value, or nothing. First reads the number by the attribute's form, then checks its
-// range, and last writes the value in its one spelling.
+// First reads the number by the attribute's form, then checks its range, and last writes the value in its one spelling.
 std::optional<std::u16string> Attribute::read(std::u16string& value, double& as_number) const {
   const auto wrong = [&](Text wanted) { return format_text(u"%s takes %s, not '%s'", path, wanted, value); };
   if (form == name && !is_name(value)) return wrong(u"letters, digits and _");

@@ -13,7 +13,7 @@ namespace kx::ravelin {
 
 enum class Kind : uint8_t {
   ravelin,  // the definition as a whole
-  source,   // the table that is written, and the columns
+  source,   // the table to which rows are written, and the columns
   column,
   choice,    // a value that a column can have, with its label
   retrieve,  // the statement that reads the rows, and its arguments
@@ -38,12 +38,12 @@ constexpr bool is_element(Kind kind) { return kind >= Kind::label && kind <= Kin
 Text word_of(Kind);  // "COLUMN"
 std::optional<Kind> kind_of(Text word);
 
-// The words that some attributes take, as numbers. Others, such as alignment, border and graphtype, have the numbers of
-// the enumerations that scripts know.
+// The numbers of the words that some attributes take. Other attributes, such as alignment, border and graphtype, have
+// the numbers of the enumerations that scripts know.
 enum class Processing { grid = 1, form, document };  // how the rows are laid out
-enum class Units { pixels, mm, mils };               // 96 or 1,000 to the inch
+enum class Units { pixels, mm, mils };               // an inch has 96 pixels or 1,000 mils
 enum class Guard { changed, all, key };              // which columns an update compares before it writes a row
-// With what people change the items of a column.
+// How the user changes the items of a column.
 enum class Editor { text, lines, mask, check, radio, list, lookup, ole };
 // What a button does.
 enum class Action {
@@ -87,7 +87,7 @@ struct Attribute {
     text,
     name,
     number,
-    whole,   // from 0
+    whole,   // a whole number from 0
     length,  // in the definition's units
     yes_no,
     color,
@@ -105,8 +105,8 @@ struct Attribute {
 
   std::u16string path;  // its name, which may have points: "background.color"
   Form form;
-  Text standard;  // what holds when it isn't set; some depend on the block: see Definition::standard_text
-  Text words;  // those that it can be, with blanks between. They count from 0; "-" stands for a number without a word
+  Text standard;  // the value when it isn't set; it may depend on the block: see Definition::standard_text
+  Text words;     // the possible words, with blanks between. They count from 0; "-" stands for a number without a word
   uint8_t flags = 0;
 
   bool is_numeric() const { return form >= number && form <= word; }
@@ -117,7 +117,7 @@ struct Attribute {
 };
 
 const Attribute* find_attribute(Kind, Text path);
-// Whether an attribute's path goes on after this one: "background" for background.color.
+// Whether an attribute's path begins with this one and a point: "background" begins background.color.
 bool begins_attribute(Kind, Text path);
 
 bool is_name(Text);
