@@ -1,5 +1,5 @@
-// Scripts measure windows in units that are independent of the screen: 32 are 7 pixels across and 4 are one pixel down,
-// at 96 dots per inch.
+// Scripts measure windows in units that are independent of the screen. At 96 dots per inch, 32 units are 7 pixels
+// across, and 4 units are one pixel down.
 #pragma once
 #include <cstdint>
 

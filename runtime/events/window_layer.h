@@ -1,5 +1,5 @@
 // WindowLayer: all that the runtime asks of an application's windows. The feature `windows` makes one at the first
-// `open`, and AppInfo keeps it. Until then, whoever would ask does as for an application without windows.
+// `open`, and AppInfo keeps it. Until then, the runtime treats the application as one without windows.
 #pragma once
 #include <optional>
 #include <vector>
@@ -14,11 +14,13 @@ class WindowLayer {
  public:
   virtual ~WindowLayer() = default;
   virtual bool any_open() const = 0;
-  virtual bool has_user() const = 0;  // whether somebody is at the screen, who can work them
+  virtual bool has_user() const = 0;  // whether somebody is at the screen and can use the windows
   virtual void close_all() = 0;       // without asking and without events: the run is ending
-  virtual void field_assigned(OB_OBJECT_BASE*, uint32_t field) = 0;  // by a script: shows what has changed
-  virtual bool translate(const Message&) = 0;  // of a key or the mouse; true: a shortcut or control has taken it
-  virtual uint32_t window_around(OB_OBJECT_BASE*) = 0;  // the handle of the window that has the object, or is it
+  // A script has set the field: the window shows the change.
+  virtual void field_assigned(OB_OBJECT_BASE*, uint32_t field) = 0;
+  virtual bool translate(const Message&) = 0;  // a key or mouse message; true: a shortcut or control has taken it
+  // The handle of the window in which the object lies, or which it is.
+  virtual uint32_t window_around(OB_OBJECT_BASE*) = 0;
   virtual uint32_t handle_of(OB_OBJECT_BASE*) = 0;
   // For events whose arguments only a window or control knows.
   virtual std::optional<std::vector<OBDATA>> event_arguments(OB_OBJECT_BASE*, SystemEvent, const Message&) = 0;

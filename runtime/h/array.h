@@ -1,5 +1,5 @@
-// Script arrays: {item type, bounds, items}. Items never move while they live, since their addresses are registered
-// with the objects they hold: an unbounded array grows in chunks.
+// Script arrays: {item type, bounds, items}. Items never move while they live, since an object has a list of the items
+// that hold it. So an unbounded array grows in chunks.
 #pragma once
 #include "runtime/h/group.h"
 
@@ -11,25 +11,26 @@ struct ArrayBound {
   uint64_t extent() const { return upper < lower ? 0 : uint64_t(int64_t(upper) - lower + 1); }
 };
 
-// One payload block: this, the bounds, and a bounded array's items. Made and freed by the functions of values.h.
+// A ScriptArray lies in one payload block with its bounds and, if it is bounded, its items. The functions of
+// runtime/values/values.h make and free it.
 struct ScriptArray {
   static constexpr uint32_t max_items = 1u << 28;
 
   OBDATA empty;               // what a new item begins as: its type, flags and group
   OBDATA* items = nullptr;    // the first chunk
-  OBDATA** chunks = nullptr;  // unbounded: the others; each holds as many items as all before it
+  OBDATA** chunks = nullptr;  // unbounded: further chunks, each with as many items as all before it
   uint32_t count = 0;         // items in use
   uint32_t first_size = 0;    // items of the first chunk; unbounded: a power of two
   uint16_t dimensions = 0;    // 1 when unbounded
   bool unbounded = false;
   bool owns_items = true;  // false: a view of another array's items
-  // How many temporaries own the array besides its variable, while scripts run that may change that. The temporaries
-  // see what happens to the items; whoever stores such an array copies it.
+  // How many temporaries own the array besides its variable, while scripts run that may change the variable. Such a
+  // temporary sees all changes of the items, so whoever stores its value copies the array.
   uint32_t further_owners = 0;
 
   uint16_t item_type() const { return empty.type; }
   OB_CLASS_HNDL item_class() const { return class_handle(empty.group, empty.type); }
-  // One for each dimension; an unbounded array has none.
+  // The bounds of each dimension; an unbounded array has none.
   std::span<ArrayBound> bounds() { return {reinterpret_cast<ArrayBound*>(this + 1), unbounded ? 0u : dimensions}; }
   std::span<const ArrayBound> bounds() const { return const_cast<ScriptArray*>(this)->bounds(); }
 

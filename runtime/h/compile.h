@@ -1,5 +1,5 @@
-// The compiler as the runtime sees it. It is a library of its own, loaded when first needed; then hooks.compiler
-// points at its entries.
+// The compiler as the runtime sees it. It is a library of its own, loaded when first needed; then hooks.compiler points
+// at the table of its functions.
 #pragma once
 #include <cstdint>
 #include <functional>
@@ -49,7 +49,7 @@ struct CompileError {
 // Objects that use each other are compiled in passes: first the declarations of all, then each one as a whole.
 enum class CompilePass : int32_t { declarations = 0, scripts = 1, full = 2 };
 
-// Messages that don't come from the compiler itself, but from those who have it compile. It has their texts.
+// Messages of those who call the compiler, which has the texts of these messages.
 enum CompileMessage : uint32_t {
   compile_overflow = 627,
   compile_no_file = 718,
@@ -66,14 +66,15 @@ struct BundleFile {
   uint32_t first_line;
 };
 
-// Machine code for what is being built (docs/machine-code.md). The compiler first looks whether it can make any, then
-// takes one group after the other, as they will be when the application runs, and last compiles them all; that also
-// ends a build that has failed. Each step answers whether it has succeeded; `error` is empty when it was cancelled.
+// A build of machine code (docs/machine-code.md) in three steps, which are the last functions of CompilerEntries. The
+// first step tells whether the compiler can make machine code. The second one takes one group after the other, as the
+// groups will be when the application runs. The last step compiles them all, and also ends a build that has failed.
+// Each step answers whether it has succeeded; `error` is empty if the build was cancelled.
 struct MachineCodeBuild {
   std::string output;                                    // the module
-  std::function<bool(size_t done, size_t of)> progress;  // of the last step, now and then; false cancels
+  std::function<bool(size_t done, size_t of)> progress;  // called in the last step; false cancels
   std::u16string error;
-  std::shared_ptr<struct MachineCodeWork> work;  // the compiler's
+  std::shared_ptr<struct MachineCodeWork> work;  // what the compiler keeps for the build
 };
 
 // The functions of the compiler, which the runtime calls through this table. Errors are listed for each session.

@@ -1,6 +1,6 @@
-// Runtime errors. Raising one makes an exception object. It is pending until the running instruction or native has done
-// its work, and then the interpreter looks for a try statement that handles it. The functions that raise errors answer
-// 1, or 0 when the run is ending.
+// Runtime errors. Raising one makes an exception object. The exception is pending until the running instruction or
+// native has done its work, and then the interpreter looks for a try statement that handles it. The functions that
+// raise errors (runtime/objmgr/sessions/errors.cpp) answer 1, or 0 when the run is ending.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -14,7 +14,7 @@ struct ObThis;
 
 int32_t rt_error_text(ObThis*, uint32_t message_id, std::u16string_view text);
 
-// With the values that the message's text asks for.
+// Raises an error, with the values that its message's text asks for.
 template <class... Values>
 int32_t rt_error(ObThis* session, uint32_t message_id, const Values&... values) {
   return rt_error_text(session, message_id, format_message(int(message_id), values...));

@@ -1,5 +1,5 @@
-// Extensions, which are libraries with classes in C++, as the runtime sees them. libkxextension runs their routines,
-// and is loaded for the first one.
+// Extensions, which are libraries with classes in C++, as the runtime sees them. The library libkxextension runs their
+// routines. It is loaded for the first call of such a routine.
 #pragma once
 #include <span>
 

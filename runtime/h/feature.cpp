@@ -18,14 +18,14 @@ size_t feature_slot(const std::type_info& type) {
 }
 
 void tell_features(ObThis* s, void (FeatureState::*what)(ObThis*)) {
-  // The youngest first. By index, since a feature that is told may make the state of another one.
+  // The youngest state is told first. The loop uses an index, since a feature that is told may make a further state.
   for (size_t i = s->features.all.size(); i-- > 0;) {
     FeatureState& state = *s->features.all[i];
     (state.*what)(s);
   }
 }
 
-// The youngest state ends first. While it does, the others can still be used.
+// The youngest state ends first. While a state ends, the older ones can still be used.
 void end_features(ObThis* s) {
   FeatureStates& features = s->features;
   while (!features.all.empty()) {

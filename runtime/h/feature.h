@@ -10,15 +10,15 @@
 
 namespace kx {
 
-// A session tells its records what happens to it, the youngest record first, and destroys them when it ends itself. Its
-// objects have gone by then.
+// A session tells its records what happens to the session, the youngest record first. It destroys the records when it
+// ends, after its objects.
 class FeatureState {
  public:
   virtual ~FeatureState() = default;
   // The collector looks for objects that are still in use. Call ob_mark_value_references for those that only this
   // record holds.
   virtual void mark(ObThis*) {}
-  // The application object has gone, perhaps to start again.
+  // The application object has gone. The application may start again.
   virtual void application_ends(ObThis*) {}
   // From here on no other session or process can answer this one.
   virtual void leaves_others(ObThis*) {}
@@ -34,7 +34,7 @@ size_t feature_slot() {
   return slot;
 }
 
-// Null as long as the session hasn't needed it.
+// The session's record; null until state_of() has made it.
 template <class State>
 State* find_state(const ObThis* s) {
   return static_cast<State*>(s->features.by_slot[feature_slot<State>()]);

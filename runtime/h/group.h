@@ -1,7 +1,7 @@
-// What a library entry holds, in memory: a group with its classes, routines, prototypes and constants.
-// Stored forms are read and written by runtime/classes only; nothing else depends on sizes or distances here.
-// A group is complete before it is published to other sessions and never written afterwards: whatever a session
-// marks or resolves, it keeps in its own GroupSlot.
+// What a library entry holds, in memory: a group with its classes, routines, prototypes and constants. Only
+// runtime/classes reads and writes stored forms; nothing else depends on the sizes and the order of members here. A
+// group is complete before it is published to other sessions and never written afterwards: whatever a session marks or
+// resolves, it keeps in its own GroupSlot.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -28,7 +28,8 @@ constexpr uint16_t handle_class(OB_CLASS_HNDL h) { return uint16_t(h >> 16); }
 enum class ClassKind : uint8_t { simple, system, group, none };
 constexpr ClassKind class_kind(uint16_t id) { return ClassKind(id >> 14); }
 
-// Finds texts again: open addressing by a hash that the owner computes. Items with equal texts come in ascending order.
+// Finds the numbers of items by their texts. It is a hash table with open addressing; its owner keeps the texts and
+// computes the hashes. Items with equal texts come in ascending order.
 class TextIndex {
  public:
   static constexpr uint32_t none = 0xFFFFFFFF;
@@ -61,8 +62,9 @@ class TextIndex {
   size_t used_ = 0;
 };
 
-// Constant data by 32-bit offset, never by address. Bit 31 of an offset chooses the pool: set the group's, clear the
-// running routine's; offset() takes it off. Every datum lies on an even offset.
+// Constant data are found by a 32-bit offset, never by an address. Bit 31 of the offset chooses the pool: if it is set,
+// the group's, else that of the running routine. ConstPool::offset() takes this bit off. Every datum lies on an even
+// offset.
 constexpr uint32_t pool_of_group = 0x80000000;
 constexpr uint32_t no_offset = 0xFFFF;
 
@@ -89,7 +91,7 @@ class PooledPayloads {
   }
   ~PooledPayloads();
   struct Blocks;
-  Blocks* blocks = nullptr;  // made with the first one
+  Blocks* blocks = nullptr;  // made with the first copy
 };
 
 struct ConstPool {
@@ -99,7 +101,7 @@ struct ConstPool {
     uint16_t count;
   };
   std::vector<uint8_t> data;
-  std::span<const uint8_t> fixed;  // in place of data: part of the program, until one is added
+  std::span<const uint8_t> fixed;  // part of the program, used in place of `data` until a datum is added
   std::vector<Mapping> mappings;
   TextIndex texts;  // by content; made when the first text is added
   mutable PooledPayloads payloads;
@@ -110,7 +112,7 @@ struct ConstPool {
   const uint8_t* at(uint32_t reference, size_t size) const;  // null unless size bytes lie there; may be unaligned
 };
 
-// What a group declares for the whole application, and what it uses of other groups.
+// Something that a group declares for the whole application, or that it uses of another group.
 struct GlobalSymbol {
   enum Kind : uint8_t { variable, type, function };
   uint32_t name = 0;  // in the group's pool
@@ -122,8 +124,8 @@ struct GlobalSymbol {
   bool is_declaration() const { return (flags >> 3 & 3) == 1; }
   bool is_reference() const { return (flags >> 3 & 3) == 0; }
   bool is_resolved() const { return (flags & 0x60) == 0x20; }
-  void unresolve() { flags &= uint16_t(~0x60); }  // what it stands for has to be looked up again
-  int level() const { return flags >> 7 & 7; }    // of a class: 0 when one of the group's own descends from it
+  void unresolve() { flags &= uint16_t(~0x60); }  // the symbol has to be looked up again
+  int level() const { return flags >> 7 & 7; }    // of a class: 0 if a class of this group descends from it
 };
 
 // One entry of any table with names: types, fields, variables, routine names.
@@ -134,11 +136,11 @@ struct LookupEntry {
   OBDATA node;              // flags bit 8: in use; bits 6-7: reference kind
   bool in_use() const { return node.flags & flag_in_use; }
   int reference_kind() const { return (node.flags & mode_mask) >> 6; }
-  bool is_outside_routine() const { return (node.flags & 0x3E) == 2; }  // in `modules`: of another group
+  bool is_outside_routine() const { return (node.flags & 0x3E) == 2; }  // in `modules`: the routine is of another group
 };
 
-// Indexes are stable: a deleted entry only goes out of use, and several may share a name. The functions that declare
-// and find names are in runtime/classes/groups.h.
+// Indexes are stable: a deleted entry only goes out of use, and several entries may share a name. The functions that
+// declare and find names are in runtime/classes/groups.h.
 struct SymbolTable {
   uint16_t increment = 16, pool_increment = 50, buckets = 8;  // stored, without meaning here
   ConstPool names;
@@ -160,7 +162,8 @@ struct OB_PCODE_BLK {
 
 struct DecodedRoutine;  // runtime/engine
 
-// The form in which the interpreter runs a routine, made when it is first called; a copied routine makes its own.
+// The form in which the interpreter runs a routine. It is made when the routine is first called; a copied routine makes
+// its own.
 class DecodedHolder {
  public:
   DecodedHolder() = default;
@@ -221,21 +224,21 @@ struct OB_PROTOTYPE {
   int access() const { return bits >> 12 & 3; }
 };
 
-// A record of the group's list of classes. With the kind `inherited` it only refers to a class that lies within one of
-// another group.
+// A record of the group's list of classes. With the kind `inherited` it only refers to a class that lies within a class
+// of another group.
 struct OB_TYPE_DESCRIPT {
   enum Kind : uint8_t { a_class, an_enum, init_source, indirect, var_block, inherited };
   uint16_t flags = 0;  // bit 0 in use, 1-3 kind, 7 has source, 8 autoinstantiate
   uint16_t id = no_class;
-  uint16_t inherited_class = 0;  // of such a reference: the class, as its own group numbers it
-  uint16_t container_class = 0;  // and the one around it, as this group does
+  uint16_t inherited_class = 0;  // kind `inherited`: the id of the class in its own group
+  uint16_t container_class = 0;  // kind `inherited`: the id of the class around it in this group
   uint32_t face = 0;             // of a built-in class: a hash of what it and its ancestors declare
   bool in_use() const { return flags & 1; }
   Kind kind() const { return Kind(flags >> 1 & 7); }
   bool autoinstantiate() const { return flags & 0x100; }
 };
 
-// The other stored counts are the sizes of the vectors in OB_CLASS_ENTRY.
+// The stored header of a class. Counts that aren't here are the sizes of the vectors in OB_CLASS_ENTRY.
 struct OB_CLASS_HEADER {
   uint16_t ancestor = no_class;
   uint16_t enclosing = no_class;
@@ -332,7 +335,7 @@ struct OB_TYPEDEF {
 
 struct PropertyTable;  // runtime/classes/properties.h
 
-// A hash of what a group declares, under a hash of its name; see runtime/classes/faces.h.
+// `hash` is a hash of what a group declares, and `key` is a hash of the group's name; see runtime/classes/faces.h.
 struct Face {
   uint64_t key = 0;
   uint64_t hash = 0;
@@ -343,11 +346,11 @@ struct Face {
 struct BuiltInUse {
   struct Class {
     uint16_t id = 0;                 // a class as the group names it
-    uint16_t system_class = 0;       // the built-in one from which it descends, or which it is
-    uint16_t fields = 0, slots = 0;  // of that one
+    uint16_t system_class = 0;       // the built-in class from which it descends, or which it is
+    uint16_t fields = 0, slots = 0;  // how many the built-in class has
     uint32_t face = 0;
   };
-  struct Function {                    // a global one
+  struct Function {                    // a global function
     uint32_t name = 0, signature = 0;  // texts in the group's pool
     uint16_t slot = 0;
     uint16_t unused = 0;
@@ -357,7 +360,7 @@ struct BuiltInUse {
 };
 
 struct OB_GROUP_DATA {
-  SubPool values{0, "group", true};  // payloads of the values below; it goes last
+  SubPool values{0, "group", true};  // payloads of the values below, so it is destroyed after them
   uint32_t name = 0;
   uint32_t edit_time = 0;
   uint32_t compile_time = 0;
@@ -372,13 +375,13 @@ struct OB_GROUP_DATA {
   ConstPool constants;
   OB_TYPEDEF types;
   std::vector<GlobalSymbol> globals;
-  Face face;                      // none unless it is as a compile has left it
-  std::vector<Face> known_faces;  // of what it was compiled against, by ascending key
+  Face face;                      // none unless the group is as a compile has left it
+  std::vector<Face> known_faces;  // of the groups against which it was compiled, by ascending key
   BuiltInUse built_in;
-  bool outgrown = false;  // its numbers come from other built-in classes and were brought up to date
-  bool parted = false;    // a class has a routine for which the built-in ones have no slot any more
+  bool outgrown = false;  // compiled with other built-in classes; its numbers were brought up to date
+  bool parted = false;    // a class has a routine for which the built-in classes have no slot any more
   std::shared_ptr<PropertyTable> properties;              // null until somebody asks
-  std::vector<std::shared_ptr<OB_GROUP_DATA>> ancestors;  // have the classes from which its own descend
+  std::vector<std::shared_ptr<OB_GROUP_DATA>> ancestors;  // the groups with the classes from which its own descend
 
   std::u16string_view group_name() const { return constants.text(name); }
   int kind() const { return flags >> 2 & 7; }

@@ -1,4 +1,5 @@
-// The listed places that hold an object: most objects have one or two, some have thousands.
+// The listed places that hold an object: most objects have one or two, some have thousands. Long lists are in
+// runtime/objmgr/objects/holders.cpp.
 #pragma once
 #include <cstdint>
 #include <utility>
@@ -10,7 +11,7 @@ namespace kx {
 struct Holder {
   OBDATA* place = nullptr;
   bool counted = false;  // the place keeps the object alive; any other is only emptied when the object dies
-  bool inside = false;   // it lies in another script value, through which the collector reaches it; else it is a root
+  bool inside = false;   // the place lies in another script value, where the collector finds it; false: it is a root
 };
 
 class HolderList {
@@ -38,7 +39,7 @@ class HolderList {
     else if (!second_ && !is_long()) second_ = pack(holder);
     else add_to_many(holder);
   }
-  Holder remove(const OBDATA* place) {  // without a place when it wasn't listed
+  Holder remove(const OBDATA* place) {  // the result has no place if the list hasn't had it
     if (is_long()) return remove_from_many(place);
     const uint64_t address = reinterpret_cast<uintptr_t>(place);
     if (first_ && (first_ & ~flags) == address) {
@@ -64,7 +65,8 @@ class HolderList {
   }
 
  private:
-  // A holder in one word: places lie on multiples of 8. Bit 0 tells it from the address of a longer list.
+  // A holder takes one word: places lie on multiples of 8, so the three lowest bits are free for flags. Bit 0 is always
+  // set, which tells a holder from the address of a longer list.
   static constexpr uint64_t flags = 7;
   static uint64_t pack(const Holder& h) {
     return reinterpret_cast<uintptr_t>(h.place) | 1 | uint64_t(h.counted) << 1 | uint64_t(h.inside) << 2;

@@ -1,8 +1,10 @@
-// How built-in functions written in C++ are called: native(session, argument count), arguments read in order, one
-// result set. Answers 1 when it has done its work, also after raising an error; 0 makes the call fail.
+// How built-in functions written in C++ are called: native(session, argument count). A native reads its arguments in
+// order and sets its result. It answers 1 when it has done its work, also after raising an error; 0 makes the call
+// fail.
 //
 // The caller releases the arguments after the call, so a native frees nothing, and a text or node that it has read
-// lives until it returns. What it wants to keep it takes with ot_take_arg, or copies.
+// lives until it returns. If it wants to keep a value, it takes the value with ot_take_arg or copies it. Most of the
+// functions below are in runtime/values/natives.cpp.
 #pragma once
 #include <cstring>
 #include <string>
@@ -13,11 +15,11 @@ namespace kx {
 
 using NativeFunction = int32_t (*)(ObThis*, uint32_t count);
 
-// A native that loops call all the time can have a quick form besides: a function of the same name that gets a
-// QuickCall, and `quick` behind its declaration. It finds the arguments where they lie, looks at their types itself,
-// and runs no script. When it answers false, this call isn't plain enough, nothing has been done, and the usual form
-// follows. That one also raises all errors, so a quick form answers false where an error is due. (A result that is the
-// largest real or double is such an error, an overflow.)
+// A native that loops call all the time can have a quick form besides its usual form. This is a function of the same
+// name that gets a QuickCall, and the declaration of the native ends with `quick`. The quick form finds the arguments
+// where they lie, looks at their types itself, and runs no script. If it answers false, it has done nothing, and the
+// usual form is called. Only the usual form raises errors, so a quick form answers false where an error is due. (A
+// result that is the largest real or double is such an error, an overflow.)
 
 // Where the operands of a quick call lie: their distances from the first slot of the caller's frame, in words of 8
 // bytes.
@@ -34,7 +36,7 @@ static_assert(sizeof(QuickPlaces) == 16);  // it lies among the instructions, in
 
 // The call that a quick form gets.
 struct QuickCall {
-  OT_EXPR_STACK_SLOT* const frame;  // its first slot
+  OT_EXPR_STACK_SLOT* const frame;  // the first slot of the caller's frame
   const QuickPlaces* const places;
 
   OBDATA& at(uint16_t place) const { return *reinterpret_cast<OBDATA*>(reinterpret_cast<uint64_t*>(frame) + place); }
@@ -48,7 +50,7 @@ struct QuickCall {
     constexpr uint32_t telling = 0xFFFF0000 | flag_null | flag_array | mode_mask;
     return (head & telling) == uint32_t(type) << 16;
   }
-  bool answer(const OBDATA& value) const {  // no array; the result takes over what the value owns
+  bool answer(const OBDATA& value) const {  // the value is no array; the result takes over what it owns
     at(places->result) = value;
     return true;
   }
@@ -72,7 +74,7 @@ struct ArgumentList {
   }
 };
 
-// Every getter reads the next argument, and says whether it was null. When there is none left, that counts as null.
+// Every getter reads the next argument, and says whether it was null. A missing argument counts as null.
 OBDATA* ot_get_next_evaled_arg(ObThis*);  // a character arrives as a string
 OBDATA* ot_get_next_evaled_arg_no_convert(ObThis*);
 OBDATA* ot_get_next_lvalue_arg(ObThis*);  // one passed by reference; ot_assign_ref_... (values.h) store into its .ref
@@ -97,9 +99,10 @@ void ot_set_return_date(ObThis*, const DateTime& value, uint16_t type);
 void ot_set_null_return_val(ObThis*, uint16_t type);
 void ot_no_return_val(ObThis*);  // for a function that returns nothing
 
-// The address of a native by the library and alias of its declaration; null when there is none (yet).
+// The address of a native by the library and alias of its declaration; null when there is none (yet). This and the next
+// two functions are in runtime/typedef/natives.cpp.
 NativeFunction find_native(std::u16string_view library, std::u16string_view alias);
-// The same for a native that is about to be called, since this loads its library.
+// The addresses of a native that is about to be called. Its library is loaded if need be.
 struct NativeForms {
   NativeFunction usual = nullptr;
   QuickNative quick = nullptr;

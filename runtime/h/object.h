@@ -1,6 +1,6 @@
-// Run-time instances and their classes. Everything a script can hold as an object derives from OB_OBJECT_BASE;
-// the ones that live in this session (OB_OBJECT_LOCAL) are single blocks, header and fields, from the slabs of their
-// class, so that creating and dropping one takes a few dozen instructions.
+// Run-time instances and their classes. Everything a script can hold as an object derives from OB_OBJECT_BASE. The
+// objects of this session (OB_OBJECT_LOCAL) are single blocks of a header and fields, which come from the slabs of
+// their class, so that creating and dropping an object takes a few dozen instructions.
 #pragma once
 #include <atomic>
 #include <memory>
@@ -16,16 +16,16 @@ struct SessionClass;
 struct DecodedRoutine;
 struct QuickCall;
 
-// The class of objects that live elsewhere. It has no slots and no fields, which sends the interpreter to their virtual
-// functions.
+// The class of objects that live in other sessions or on other machines. It has no slots and no fields, so the
+// interpreter calls the virtual functions of such an object.
 extern SessionClass foreign_class;
 
-// How a call ended, whoever made it. Negative: it failed. Other sessions, components and clients see these numbers. To
-// call an event that isn't there is no error, so event_form() makes a positive number of the code: without the highest
-// bit, and 0x10 more.
+// How a call ended, whoever made it. A negative result means that the call has failed. Other sessions, components and
+// clients see these numbers. To call an event that isn't there is no error, so event_form() makes a positive number of
+// the code: without the highest bit, and 0x10 more.
 enum CallResult : int32_t {
   call_done = 0,
-  call_entered = 1,  // not yet: the routine has its frame and waits to be run. Nobody but the interpreter sees it.
+  call_entered = 1,          // the routine has its frame and waits to be run; only the interpreter sees this
   call_no_script = 0x40C51,  // there is nothing to run
   call_not_implemented = int32_t(0x80040C40),
   call_no_routine = int32_t(0x80040C41),
@@ -50,16 +50,17 @@ class OB_OBJECT_BASE {
   OB_OBJECT_BASE(const OB_OBJECT_BASE&) = delete;
   OB_OBJECT_BASE& operator=(const OB_OBJECT_BASE&) = delete;
 
-  // Runs the destructor event, clears every place that holds the object, and frees it. `even_on_failure` matters to an
-  // object elsewhere, whose destruction can fail: what stands for it here ends all the same.
+  // Runs the destructor event, clears every place that holds the object, and frees it. `even_on_failure` matters to
+  // proxies: if the object for which a proxy stands can't be destroyed, the proxy ends all the same.
   virtual int32_t destroy(bool even_on_failure) = 0;
-  // Nobody here holds it any more. What stands for an object elsewhere then ends without that object.
+  // Called when nobody in this session holds the object any more. A proxy then ends without the object for which it
+  // stands.
   virtual void discard() { destroy(true); }
   virtual OB_RUNTIME_CLASS* getClassInfo() const { return nullptr; }
   virtual std::u16string_view getClassName() const { return {}; }
   virtual OB_OBJECT_BASE* getParent() const { return nullptr; }
   virtual uint32_t getNumFields() const { return 0; }
-  virtual uint32_t getFirstUserField() const { return 0; }            // behind those of the built-in class
+  virtual uint32_t getFirstUserField() const { return 0; }            // it lies behind the fields of the built-in class
   virtual int32_t getField(uint32_t field, OBDATA& value) = 0;        // the node as it stands
   virtual int32_t setField(uint32_t field, const OBDATA& value) = 0;  // takes the value over
   virtual OBDATA* getFieldRef(uint32_t field) {
@@ -89,11 +90,11 @@ class OB_OBJECT_BASE {
   int32_t holder_count = 0;     // all: listed places, locals and frames
   int32_t counted_holders = 0;  // those that keep it alive
   bool used = false;            // the collector's mark
-  bool stacked = false;         // a temporary slot may hold it, so look there before it dies
+  bool stacked = false;         // a temporary may hold it, so these are searched before it dies
   bool live = true;             // false once its destruction has begun
-  bool no_destructor = false;   // it isn't run, since the constructor hasn't come to its end
+  bool no_destructor = false;   // the destructor isn't run, since the constructor hasn't come to its end
   uint32_t underlying = 0;      // handle of a native object attached to it
-  HolderList holders;           // fields, items, globals, packages; locals and frames only count
+  HolderList holders;           // fields, items, globals, packages; locals and frames are only counted
 };
 
 // An instance of a script class in this session. The fields follow the header.
@@ -123,16 +124,17 @@ class OB_OBJECT_LOCAL final : public OB_OBJECT_BASE {
   OBDATA parent;  // registered as a holder that doesn't count
 };
 
-// What a call needs, one row for each slot of a class. Sessions share the rows: `sig` is written last (release) and
-// read first (acquire), and is 0, which matches no call, for whatever takes the slow path.
+// What a call needs to know. A class has one row for each of its slots. Sessions share the rows, so `sig` is written
+// last (release) and read first (acquire). It is 0, which matches no call, if calls of the slot take the slow path.
 struct CallTarget {
-  OB_RUNTIME_CLASS* type = nullptr;  // whose row it is
+  OB_RUNTIME_CLASS* type = nullptr;  // the class whose row this is
   union {
     const void* code = nullptr;  // first decoded instruction
     bool (*quick)(QuickCall);    // of a native: its quick form, if it has one
   };
   const DecodedRoutine* routine = nullptr;  // of a native: only its parameters, if they are simple values
-  // The stack room of a frame. No stack has room for the first value, with which a call leaves the interpreter's loop.
+  // How much room a frame takes on the stack. No stack has room for the value with which `bytes` begins, so a call then
+  // leaves the interpreter's loop.
   uint32_t bytes = UINT32_MAX;
   std::atomic<uint16_t> sig{0};
   uint16_t parameters = 0;
@@ -140,8 +142,8 @@ struct CallTarget {
 };
 
 // Drops the hold that a place has on its object and empties the place; an object that nobody holds or uses any more
-// dies. A place on the value stack is a local variable, whose hold was only counted; any other place that isn't listed
-// with the object held nothing.
+// dies. A place on the value stack is a local variable, whose hold was only counted; any other place holds the object
+// only if the object lists it.
 void ob_clear_instance_ref(ObThis*, OBDATA* place);
 // What an assignment by value stores: a copy, unless nobody holds the object yet.
 OB_OBJECT_BASE* ob_copy_rtinst(ObThis*, OB_OBJECT_BASE*);
@@ -151,7 +153,7 @@ OB_OBJECT_BASE* ob_create_object(ObThis*, OB_CLASS_HNDL type);
 // differ; 0: neither.
 int ob_find_type_ancestor(ObThis*, OB_CLASS_HNDL a, OB_CLASS_HNDL b);
 
-// A class as calls see it; it belongs to its group and is shared with it.
+// A class as calls see it. It belongs to its group, and all sessions that share the group share it.
 class OB_RUNTIME_CLASS {
  public:
   OB_GROUP_DATA* group = nullptr;
@@ -177,17 +179,17 @@ class OB_RUNTIME_CLASS {
                                 std::span<OBDATA> arguments);
 };
 
-// A class within one session: its instances and their memory. The interpreter reads the first line; slots and fields
-// are 0 for a class whose layout the running code may not know.
+// A class within one session: its instances and their memory. The interpreter reads the first three members. `slots`
+// and `fields` are 0 for a class whose layout the running code may not know.
 struct SessionClass {
   CallTarget* targets = nullptr;
   uint32_t slots = 0;
   uint32_t fields = 0;
-  // No constructor or destructor script, no menu rule, no field that begins with an array or object of its own:
-  // creation copies the image and release only releases the fields.
+  // Making an instance only copies the image, and ending it only releases the fields: the class is `silent`, and no
+  // field begins with an array or object of its own.
   bool light = false;
-  bool plain = false;                    // and no field can ever own or hold anything
-  bool flat = false;                     // and no field has parts: there are only numbers, texts and the like
+  bool plain = false;                    // light, and no field can ever own or hold anything
+  bool flat = false;                     // light, and no field has parts: there are only numbers, texts and the like
   bool silent = false;                   // no script notices when an instance is made or ends
   bool menu = false;                     // descends from the built-in menu
   bool structure = false;                // instances are copied where those of other classes are shared
@@ -196,7 +198,7 @@ struct SessionClass {
   OB_RUNTIME_CLASS* shared = nullptr;    // the class that belongs to the group
   std::vector<std::unique_ptr<std::byte[]>> slabs;  // blocks of memory for several instances each
   uint32_t instance_size = 0;                       // bytes, header and fields
-  uint32_t live = 0;                                // instances that there are
+  uint32_t live = 0;                                // how many instances there are
 };
 
 }  // namespace kx

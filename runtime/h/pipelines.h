@@ -1,5 +1,5 @@
-// A pipeline copies rows from one database to another, as a text says. Compiling such a text needs libkxpipeline, which
-// is loaded for that.
+// A pipeline copies rows from one database to another, as a text says. To compile such a text, the library
+// libkxpipeline is loaded.
 #pragma once
 #include <cstdint>
 #include <string>

@@ -18,8 +18,8 @@ struct ObThis;
 class OB_OBJECT_BASE;
 
 // The rows and the definition that a data store, a control or a child (the rows behind a lookup column) has at present.
-// Rows (those of the primary buffer) and columns count from 1. Scripts may replace or destroy it at any time: whoever
-// holds one then finds it no longer attached and without rows.
+// Rows (those of the primary buffer) and columns count from 1. Scripts may replace or destroy the definition with its
+// rows at any time. A RavelinObject that is still held is then no longer attached(), and has no rows.
 class RavelinObject {
  public:
   virtual ~RavelinObject() = default;
@@ -30,14 +30,14 @@ class RavelinObject {
 
   virtual int32_t row_count() const = 0;
   virtual int32_t current_row() const = 0;
-  virtual int32_t insert_row(int32_t before) = 0;  // 0 appends; the new row, or -1
+  virtual int32_t insert_row(int32_t before) = 0;  // 0 appends; answers the new row, or -1
   virtual bool discard_rows(int32_t first, int32_t last) = 0;
   virtual bool mark_unchanged(int32_t row) = 0;  // the row and its items
-  // An id stays with its row when rows are sorted, added or dropped. Both give 0 for what isn't there.
+  // An id stays with its row when rows are sorted, added or dropped. Both functions answer 0 if there is no such row.
   virtual int32_t row_id(int32_t row) const = 0;
   virtual int32_t row_of_id(int32_t id) = 0;
 
-  // Null also for what isn't there. A text lives until the next call.
+  // Null also if there is no such item. A text lives until the next call.
   virtual db::Value item(int32_t row, int column) = 0;
   virtual bool item_changed(int32_t row, int column) const = 0;
   virtual bool set_item(int32_t row, int column, const db::Value&) = 0;  // converted to the column's type
@@ -60,7 +60,7 @@ struct RavelinProblem {
 
 class RavelinEngine {
  public:
-  // Of a data store, control or child; null while it has no definition, and for other objects.
+  // The rows and definition of a data store, control or child. Null while it has no definition, and for other objects.
   virtual std::shared_ptr<RavelinObject> object_of(ObThis*, OB_OBJECT_BASE*) = 0;
   // Gives a data store or control another definition, as its function `create` does. Null, with the reason, if the text
   // is wrong.

@@ -11,7 +11,8 @@ namespace kx {
 struct ObThis;
 using RequestId = Guid;
 
-// Added from any thread, run by the session's own. Whoever queues a request shares it with the queue.
+// Any thread can add a request, and the session's own thread runs it. Whoever queues a request shares it with the
+// queue.
 class ObRequest {
  public:
   virtual ~ObRequest() = default;

@@ -1,5 +1,6 @@
 // Rows that pass between data stores, extensions, components and automation. Scripts hold them as objects of the class
-// resultset; whoever has rows to offer implements IKX_NativeResultSet, and whoever takes them needs to know no more.
+// resultset; whoever has rows to offer implements IKX_NativeResultSet, and whoever takes them needs to know only this
+// class. The functions are in runtime/sql/result_sets.cpp.
 #pragma once
 #include <memory>
 #include <optional>
@@ -59,7 +60,8 @@ OB_OBJECT_BASE* create_result_set(ObThis*, std::shared_ptr<IKX_NativeResultSet>)
 
 // ---- Rows for the caller of a component's method
 
-// Collects the result sets that a method returns. It lives while the method runs; of several, the innermost gets them.
+// Collects the result sets that a method returns. It lives while the method runs. If methods call each other, the
+// innermost collector gets the result sets.
 class ReturnedResultSets {
  public:
   explicit ReturnedResultSets(ObThis*);

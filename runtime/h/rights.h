@@ -1,6 +1,6 @@
-// A host can run scripts of somebody whom it doesn't trust, such as plug-ins. This is what their sessions may not do.
-// The declaration of each native (runtime/typedef/builtin/) says who can call it, and runtime/typedef/natives.cpp sees
-// to that, whatever the way in which the call comes.
+// A host can run scripts of somebody whom it doesn't trust, such as plug-ins. Here is what the sessions of such scripts
+// may not do. The declaration of each native (runtime/typedef/builtin/) says who can call it, and
+// runtime/typedef/natives.cpp enforces this, whatever the way in which the call comes.
 #pragma once
 #include "platform/text/errors.h"
 #include "runtime/h/error.h"

@@ -1,5 +1,5 @@
 // Servers that a host program runs (include/kx/server.h). There are two sorts: the feature `network` serves other
-// runtimes, and `components` clients in any language.
+// runtimes, and `components` serves clients in any language.
 #pragma once
 #include <chrono>
 #include <cstdint>
@@ -10,10 +10,11 @@
 
 namespace kx {
 
-// When a server has to end, its scripts may run on for so long. Then they are halted, and have as long again to obey.
+// When a server has to end, its scripts may run on for this time. Then they are halted, and have the same time again to
+// end.
 constexpr std::chrono::seconds time_to_finish{5};
 
-// For a call that doesn't obey, since it hangs outside of scripts.
+// Called if a halted call doesn't end, since it hangs outside of scripts.
 [[noreturn]] inline void end_process_with_hanging_call() {
   write_log(u"A call hangs, and ends with the process.");
   std::_Exit(1);
@@ -21,7 +22,8 @@ constexpr std::chrono::seconds time_to_finish{5};
 
 struct ObThis;
 
-// Ends what runs in a session, as the HALT statement does, also when that waits for another session. From any thread.
+// Ends the call that runs in a session, as the HALT statement does, even if the call waits for another session. Any
+// thread may do this.
 void ob_halt_call(ObThis*);
 
 struct ServerCounters {

@@ -51,7 +51,7 @@ struct GroupSlot {
   enum Lock : uint8_t { locked, pinned, unlocked };
   std::u16string name;                   // of its library entry; stays when the group is unloaded
   OB_GROUP_DATA* data = nullptr;         // null while it isn't loaded
-  std::shared_ptr<OB_GROUP_DATA> share;  // keeps it; null for groups that others keep
+  std::shared_ptr<OB_GROUP_DATA> share;  // keeps `data` alive; null for groups that others keep
   Lock lock = unlocked;
   uint32_t lock_count = 0;            // how many have locked it
   bool linked = false;                // a build has found all that it refers to
@@ -72,7 +72,7 @@ struct TryBlock {
   const Frame* frame;                // the routine's
   const Ins *catchLoc, *finallyLoc;  // where its clauses begin
   uint32_t slots;                    // how many slots of the frame were in use when it began
-  uint32_t gosubs;                   // how many finally parts ran then
+  uint32_t gosubs;                   // how many finally parts ran when it began
   State state = in_body;
 };
 // A finally part that runs. The code calls it as a subroutine, whichever way leads out of the try statement.
@@ -100,7 +100,8 @@ struct EngineState {
   std::atomic<std::byte*> limit{nullptr};  // end of the value stack; null sends every call to its slow path
   std::byte* real_limit = nullptr;         // what `limit` is when nothing asks for attention
   OT_EXPR_STACK_SLOT* expr_stack = nullptr;
-  // Behind what is in use. Null while an instruction of the loop runs: stack_top() then works it out.
+  // The first slot that isn't in use. Null while the interpreter's loop runs an instruction: stack_top() then works it
+  // out.
   OT_EXPR_STACK_SLOT* expr_stack_top = nullptr;
   Frame* frames = nullptr;  // of the routines that have called each other; the first one stands for the host
   Frame* frame = nullptr;   // the running one
@@ -121,10 +122,10 @@ struct EngineState {
   bool in_error_event = false;    // `systemerror` runs, which gets no errors of its own
   bool error_quiet = false;       // errors are dropped
   bool evaluating = false;        // an expression of the debugger, which doesn't see what happens meanwhile
-  uint32_t entry_frames = 0;      // those without a routine, through which code outside the interpreter has called
+  uint32_t entry_frames = 0;      // frames without a routine, through which code outside the interpreter has called
   ThrowPlace thrown;
 
-  // From any thread; the running script sees it at its next call or backward jump.
+  // Any thread may call this; the running script sees the request at its next call or backward jump.
   void request(Attention why) {
     attention |= why;
     limit = nullptr;
@@ -149,12 +150,12 @@ struct CallState {
 // What creating instances and collecting them keep in mind.
 struct ObjectState {
   std::vector<const OB_RUNTIME_CLASS*> creation_list;  // classes whose instances get their first values just now
-  // An object that ends takes along those that only it holds, and so on: how many of them end within each other just
-  // now. When it gets deep, further ones wait until these have ended.
+  // How many objects end within each other just now: an object that ends takes along the objects that only it holds,
+  // and so on. When this gets deep, further objects wait until these have ended.
   uint32_t ending = 0;
   std::vector<OB_OBJECT_BASE*> waiting_to_end;
   std::vector<OBDATA*> results;           // values on their way through native code: see KeptValue
-  class WatchedPlace* watched = nullptr;  // places that wait for a value and may end before; the innermost one
+  class WatchedPlace* watched = nullptr;  // the innermost place that waits for a value and may end before
   uint32_t gc_last_tick = 0;              // the end of the last collection
   bool gc_running = false;
   class Marker* marker = nullptr;  // of the running collection
@@ -167,7 +168,7 @@ struct FeatureStates {
   std::vector<std::shared_ptr<FeatureState>> all;  // oldest first
 };
 
-// What other folders own is held by shared pointers, so that only they need to know the types.
+// What other folders own is held by shared pointers, so that only these folders need to know the types.
 struct ObThis {
   EngineState engine;
   CallState call;
@@ -198,7 +199,7 @@ struct ObThis {
   ObDispatchHandler* dispatch_handler = nullptr;
   std::recursive_mutex critical_section;    // of the root session; see ob_enter_critical_section
   ObThis* parent = nullptr;                 // the session whose built-in classes this one shares
-  std::atomic<pthread_t> owner_thread{0};   // 0: whoever comes may run the session
+  std::atomic<pthread_t> owner_thread{0};   // 0: any thread may run the session
   std::atomic<bool> on_own_thread{false};   // a thread serves this session alone
   std::atomic<bool> delete_on_exit{false};  // that thread destroys the session at its end
   std::shared_ptr<SessionLinks> links;
@@ -241,6 +242,6 @@ void FN_RtTerminate(ObThis*, bool suspend);
 // last collection is long enough ago.
 int32_t ob_run_garbage_collection(ObThis*, bool force);
 
-ObThis* rt_get_current_this();  // of the calling thread
+ObThis* rt_get_current_this();  // the session of the calling thread
 
 }  // namespace kx

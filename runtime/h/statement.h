@@ -15,8 +15,9 @@ struct SqlRecord {
   uint32_t markers = 0xFFFF;  // for each input, where its ? begins and ends in the text, u16
   uint32_t reserved2 = 0;
   uint32_t text = 0xFFFF;
-  uint32_t staged = 0;            // 0, or staged_text
-  uint32_t declaration = 0xFFFF;  // source of a `declare`, for the compiler: whoever opens it computes its inputs
+  uint32_t staged = 0;  // 0, or staged_text
+  // Source of a `declare`, for the compiler: the statement that opens it computes its inputs.
+  uint32_t declaration = 0xFFFF;
   uint16_t direction = sql_forward, reserved3 = 0;  // of a fetch
   uint16_t inputs = 0;
   uint16_t reserved4 = 0;

@@ -17,7 +17,7 @@ struct ScriptArray;  // runtime/h/array.h
 struct RefPackage;
 class OB_OBJECT_BASE;
 
-// From here on a type is the id of a class or enumeration (see group.h); the simple ones have codes below.
+// From this number on, a type is the id of a class or enumeration (see group.h). The simple types have the codes below.
 constexpr uint16_t first_class_type = 0x4000;
 // clang-format off
 enum TypeCode : uint16_t {
@@ -30,8 +30,8 @@ enum TypeCode : uint16_t {
 
 // Flag word of a node.
 constexpr uint16_t flag_null = 0x0001;
-constexpr uint16_t flag_enumerated = 0x0002;       // class code: an enumerated value
-constexpr uint16_t flag_autoinstantiate = 0x0004;  // class code: the node makes and owns its object
+constexpr uint16_t flag_enumerated = 0x0002;       // of a class type: an enumerated value
+constexpr uint16_t flag_autoinstantiate = 0x0004;  // of a class type: the node makes and owns its object
 constexpr uint16_t places_mask = 0x003E;           // decimal: places, 31 = not fixed; blob: 1 = fixed length
 constexpr uint16_t places_shift = 1;
 constexpr uint16_t mode_mask = 0x00C0;       // how an argument is passed
@@ -56,8 +56,8 @@ enum Mark : uint16_t {
   mark_owned = 0,  // this node
   mark_place = 1,  // nobody: the value word is the address of a place to assign to
   // Somebody else: the value belongs to a variable, a constant, an image or the slot itself, and is copied when it is
-  // stored in another place. A place can also hold a borrowed value, if the owner outlives it. So the first values of
-  // variables and fields cost nothing: they are bit copies of a routine's or a class's constants.
+  // stored in another place. A place can also hold a borrowed value, if the owner outlives the place. So the first
+  // values of variables and fields cost nothing: they are bit copies of a routine's or a class's constants.
   mark_borrowed = 2
 };
 
@@ -85,7 +85,7 @@ struct OBDATA {
   };
   uint16_t flags = 0;
   uint16_t type = 0;
-  uint16_t group = no_group;  // where a class id from 0x8000 is to be read
+  uint16_t group = no_group;  // the group in which a class id from 0x8000 on counts
   uint16_t mark = mark_owned;
 
   bool is_null() const { return flags & flag_null; }
@@ -101,8 +101,9 @@ struct OBDATA {
 };
 static_assert(sizeof(OBDATA) == 16 && offsetof(OBDATA, flags) == 8);
 
-// A slot of the value stack, and a local variable: room for a decimal behind the node, which then points at it and is
-// marked borrowed. A decimal that is to stay is therefore copied with set(), everything else as a plain node.
+// A slot of the value stack, which can be a local variable. Behind the node is room for a decimal; the node then points
+// at this decimal and is marked borrowed. So a decimal that is to stay is copied with set(), and everything else as a
+// plain node.
 struct OT_EXPR_STACK_SLOT {
   OBDATA node;
   Decimal payload;
@@ -136,7 +137,8 @@ constexpr uint16_t flags_of_type(uint16_t type) {
   }
 }
 
-// Nodes are made here and nowhere else. Narrow values are zero-extended, so words compare at full width.
+// Nodes are made only by make_node() and the functions that follow. Narrow values are zero-extended, so words compare
+// at full width.
 constexpr OBDATA make_node(uint64_t word, uint16_t flags, uint16_t type, uint16_t group = no_group,
                            uint16_t mark = mark_owned) {
   OBDATA n;
@@ -216,8 +218,8 @@ inline void OT_EXPR_STACK_SLOT::set(const OBDATA& value) {
 
 // ---- Questions about types
 
-// What can be done with values of a type: 1 numbers are computed with, 2 values are only the same or not, 3 texts,
-// dates and times have an order; 0 for all others, such as any.
+// What can be done with values of a type. 1: numbers, with which one can compute. 2: values that are only equal or not.
+// 3: texts, dates and times, which have an order. 0: all other types, such as any.
 constexpr int ot_type_attr(uint16_t type) {
   if (type >= first_class_type) return type < 0xC000 ? 2 : 0;  // from 0xC000 on it is no class
   // Two bits for each type code, which are quicker to reach in one word than in a table. 1: integer to decimal, uint,

@@ -1,5 +1,5 @@
 // Whether classes still have the ancestors with which they were compiled: libraries are delivered apart from each
-// other. What was found in order is remembered in the session's slot of the group (GroupSlot::validated).
+// other. If a group is in order, the session's slot of the group remembers this (GroupSlot::validated).
 #include <algorithm>
 
 #include "runtime/classes/classes.h"
@@ -75,7 +75,7 @@ void AncestryCheck::check(const ClassPlace& type, int depth) {
   if (depth > deepest_line || validated(type)) return;
   const ClassPlace ancestor = ob_get_parent_class(s_, type);
   if (ancestor && ancestor.group != type.group) check(ancestor, depth + 1);
-  if (!ancestor.is_system()) {  // a missing ancestor isn't, either: that is a fault to be found
+  if (!ancestor.is_system()) {  // also if the ancestor is missing, which is a fault to be found
     for (const auto& entry : type.group->types.classes) {
       const ClassPlace one{type.group, entry.get()};
       if (entry->descriptor.in_use() && one.is_object()) check_line(one);
@@ -101,8 +101,9 @@ bool ob_validate_class_ancestors(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
 
 namespace {
 
-// A script of the class that has a slot of its own, although its changed ancestor has a routine of that name with such
-// parameters. It should replace the inherited one, but stands beside it, where nobody would call it. Null: none.
+// Finds a script of the class that should replace an inherited routine, but has a slot of its own, where nobody would
+// call it. This happens if the ancestor has changed and now has a routine with the same name and such parameters. Null:
+// there is no such script.
 const OB_PROTOTYPE* parted_script(ObThis* s, const ClassPlace& type) {
   const ClassPlace ancestor = ob_get_parent_class(s, type);
   if (!ancestor) return nullptr;
@@ -121,17 +122,18 @@ const OB_PROTOTYPE* parted_script(ObThis* s, const ClassPlace& type) {
   return nullptr;
 }
 
-// Whether an object's event `constructor` or `destructor` runs once. The event `create` or `destroy`, which the
-// compiler has made for a class, runs it if no ancestor did so at that time. With other ancestors, now two of them may
-// do so, or none. Both events are named as in the tables of symbols, with a plus sign.
+// Whether an object's event `constructor` or `destructor` runs exactly once. For each class the compiler has made an
+// event `create` or `destroy`, which runs it if no ancestor did so at that time. If the ancestors have changed since,
+// two of these made events may run it, or none. Both names are written as in the tables of symbols, with a plus sign.
 bool runs_once(ObThis* s, const OB_RUNTIME_CLASS& type, std::u16string_view event, std::u16string_view made_event) {
   int runners = 0;
   bool has_script = false;
   for (const OB_RUNTIME_CLASS* c = &type; c; c = c->parent) {
-    // The made events of windows, controls and applications don't run these.
+    // The made events of windows, controls and applications don't run `constructor` and `destructor`.
     if (c->id == ids::type::graphicobject || c->id == ids::type::application) return true;
     if (c->group == s->typedef_group) continue;
-    // Only a group that is as a compile has left it has a face, a hash of what it declares. Of others nothing is known.
+    // Only a group that is as a compile has left it has a face, a hash of what it declares. Nothing is known of other
+    // groups.
     if (!c->group->face) return true;
     const SymbolTable& symbols = c->entry->modules;
     const uint16_t made = ob_looksym_reference(symbols, made_event);

@@ -1,5 +1,5 @@
 // Completes groups that were just read: makes what their stored form leaves out, which are tables of slots, live first
-// values and run-time classes. For that the groups of ancestors are needed, which may need this one again. So groups
+// values and run-time classes. This needs the groups of the ancestors, which may need the first group again. So groups
 // that are read meanwhile wait for their turn, and no class is ever completed on top of a half-made one.
 #include <algorithm>
 #include <list>
@@ -18,7 +18,8 @@ namespace {
 
 constexpr int deepest_group = 1000;  // damaged libraries can make circles
 
-// Whether the group has the class that it is named after, and that class is whole. All who use a group rely on it.
+// Whether the group has the class that it is named after, and that class is whole. All who use a group rely on this
+// class.
 bool has_main_class(ObThis* s, OB_GROUP_DATA& group) {
   const ClassPlace main = ob_find_class(s, &group, ob_type_reference(group, group.group_name()));
   if (!main || main.group != &group) return false;
@@ -26,9 +27,9 @@ bool has_main_class(ObThis* s, OB_GROUP_DATA& group) {
   return main.entry->header.enclosing == no_class && ob_get_parent_class(s, main);
 }
 
-// Finds the classes that the group uses within classes of other files, by their names, since their numbers may have
-// changed. Such a class may have gone, or an older library doesn't have it yet. That is an error if a class of this
-// group descends from it; otherwise a script that uses it will have the error.
+// Some classes that a group uses lie within classes of other groups. This finds them by their names, since their
+// numbers may have changed. Such a class may be missing: it has gone, or an older library doesn't have it yet. That is
+// an error if a class of this group descends from it; otherwise the error comes when a script uses the class.
 bool ob_group_resolve_inherited(ObThis* s, OB_GROUP_DATA& group) {
   std::unordered_set<uint16_t> ancestors;
   for (const auto& entry : group.types.classes)
@@ -80,7 +81,7 @@ void keep_ancestors(ObThis* s, OB_GROUP_DATA& group) {
 
 }  // namespace
 
-// The groups that one load has led to.
+// The groups that are read in the course of one load.
 class Completion {
  public:
   explicit Completion(ObThis* s) : s_(s) { s->liblist->completion = this; }
@@ -127,7 +128,8 @@ bool Completion::add(OB_GROUP_DATA& group) {
   return false;
 }
 
-// Completes all classes of a group. One that is in work already counts as sound: its classes refer to each other.
+// Completes all classes of a group. A group that is in work already counts as sound, since the classes of groups can
+// refer to each other.
 bool Completion::finish(Member& member, int depth) {
   if (member.state != waiting) return member.state != failed;
   member.state = in_work;
@@ -143,7 +145,8 @@ bool Completion::finish(Member& member, int depth) {
   return usable;
 }
 
-// The whole group of an ancestor comes first: a class inherits the objects within it, too.
+// Completes a class. Before it comes the whole group of its ancestor, since the class also inherits the objects within
+// the ancestor.
 bool Completion::finish(const ClassPlace& type, int depth) {
   Member* member = find(type.group);
   if (!member) return true;
@@ -159,7 +162,7 @@ bool Completion::finish(const ClassPlace& type, int depth) {
   return ob_get_runtime_class(s_, type.group, type.id());
 }
 
-// The script has asked for the first group, so only that one's errors are raised.
+// The script has asked for the first group, so only the errors of this group are raised.
 void Completion::run() {
   finish(members_.front(), 0);
   const QuietErrors quiet(s_);

@@ -27,7 +27,7 @@ FileState FileState::of(const std::string& path) {
 
 namespace {
 
-// The absolute path of a library's file. The built-in classes have none.
+// The absolute path of a library's file. The built-in classes have no file, so they keep their name.
 std::string file_of(std::u16string_view library) {
   if (same_name(library, builtin_library)) return to_utf8(builtin_library);
   std::error_code unknown;
@@ -48,8 +48,8 @@ const Library* GroupLibrary::open() {
   } catch (const LibraryError& error) {
     file_.reset();  // a library that can't be read counts as one without groups
     opened_ = error.status != LibraryStatus::too_many_open;  // if too many files are open, the next call tries again
-    // This is told, since searches go on to the next library, where an older version of an object may lie. A file that
-    // isn't there needs no word.
+    // The user is told, since searches go on to the next library, where an older version of an object may lie. A
+    // missing file isn't worth a message.
     if (opened_ && state_ != FileState()) std::fprintf(stderr, "%s; its objects are left out\n", error.what());
   }
   return file_.get();
@@ -161,8 +161,8 @@ void GroupLoader::publish(const std::shared_ptr<OB_GROUP_DATA>& group) {
   groups_[group->id].data = group;
   const auto leads_back = [&](const auto& one) { return std::ranges::count(one->ancestors, group) != 0; };
   const bool is_in_ring = std::ranges::any_of(with_ancestors(group), leads_back);
-  // Such groups would keep each other for ever. So there is a pointer without an object, which parts them when the last
-  // loader lets go of it.
+  // Groups in a ring would keep each other in memory for ever. So `rings_` gets a pointer without an object, whose
+  // deleter parts the groups when the last loader lets go of the pointer.
   if (is_in_ring) rings_.emplace_back(nullptr, [group](void*) { group->ancestors.clear(); });
 }
 
