@@ -26,7 +26,8 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// ---- Errors in the machine itself. They can leave anything behind, so the process ends unless told otherwise.
+// ---- Errors in the virtual machine itself. They can leave it in any state, so the process ends unless a setting says
+// otherwise.
 
 // A setting of the whole process: a variable of the environment. Empty when there is none.
 std::u16string setting(const char* name) {
@@ -42,7 +43,7 @@ void fatal_error(const Component& c, std::u16string_view doing, std::string_view
   if (const auto& current = current_transaction()) current->mark_rollback();
   if (same_name(policy, u"continue")) return log_line(u"Fatal Error Occurs in KX Component, Transaction Rollbacked.");
   const bool restart = same_name(policy, u"restart");
-  // Exit statuses, for whoever watches over the process.
+  // Exit statuses, for the program that watches over this process.
   constexpr int start_again = 2;
   constexpr int has_failed = 1;
   log_line(restart ? u"Fatal Error Occurs in KX Component, Tamrix Restarted."
@@ -50,8 +51,8 @@ void fatal_error(const Component& c, std::u16string_view doing, std::string_view
   std::_Exit(restart ? start_again : has_failed);
 }
 
-// Does the work, whose exceptions go no further. False when there was too little memory: then only this object and its
-// call fail. Any other exception is an error in the machine.
+// Does the work, and catches its exceptions. False when there was too little memory: then only this object and its call
+// fail. Any other exception is an error in the virtual machine.
 template <class Work>
 bool guarded(const Component& c, std::u16string_view doing, Work&& work) {
   try {
@@ -67,7 +68,8 @@ bool guarded(const Component& c, std::u16string_view doing, Work&& work) {
   return true;
 }
 
-// What stands behind a script's object of class contextkeyword: by it the script reads the settings of its component.
+// The service behind a script's object of class contextkeyword, by which the script reads the settings of its
+// component.
 struct KeywordService final : HostService {
   explicit KeywordService(std::shared_ptr<Component> c) : component(std::move(c)) {}
   int32_t getKeywords(ObThis*, std::u16string_view keyword, std::vector<std::u16string>& values) override {
@@ -98,8 +100,9 @@ bool log_everything() {
 
 // ---- Objects that are free
 
-// An object that has worked a moment ago is trusted to have its database still, since asking the server takes as long
-// as many a call. When one object has lost its database, as after the server's restart, so have the other free ones.
+// An object that has worked a moment ago is trusted to have its database still, since asking the database server can
+// take as long as a call. If one object has lost its database, as after a restart of the database server, the other
+// free objects have lost it, too.
 std::shared_ptr<Instance> Component::take(const Client& client) {
   constexpr std::chrono::seconds trusted_for{1};
   Free last;
@@ -146,13 +149,14 @@ void Component::database_lost() {
   lost_ = Clock::now();
 }
 
-// Calls wait for the database for half a minute. Then the scripts get them: perhaps they can do without it.
+// Calls wait for the database for half a minute. After that they go to the scripts, which perhaps can do without the
+// database.
 bool Component::is_worth_waiting() const {
   return away_ && Clock::now() - away_since_.load() < std::chrono::seconds(30);
 }
 
 bool Component::note_database(bool lacks_it) {
-  if (!lacks_it && has_had_database_ && !away_) return false;  // as nearly always; this way no call needs the lock
+  if (!lacks_it && has_had_database_ && !away_) return false;  // nearly all calls end here, without the lock
   const std::lock_guard lock(mutex_);
   has_had_database_ = has_had_database_ || !lacks_it;
   const bool away = lacks_it && has_had_database_;
@@ -165,8 +169,8 @@ bool Component::note_database(bool lacks_it) {
   return is_worth_waiting();
 }
 
-// Returns when this call may try to make an object. While it is worth waiting for the database, that is one call in
-// each 200 milliseconds.
+// Returns when this call may try to make an object. While it is worth waiting for the database, only one call may try
+// in each 200 milliseconds.
 void Component::await_database(const std::atomic<bool>& ended) {
   constexpr std::chrono::milliseconds between_tries{200};
   while (!ended && is_worth_waiting()) {
@@ -201,7 +205,8 @@ class Instance::Visit {
   explicit operator bool() const { return inside_.has_value(); }
 
  private:
-  // What ends with the visit, in the opposite order: the call, the thread's binding to the session, and its ownership.
+  // These end with the visit, the last one first: the thread's ownership of the session, its binding to the session,
+  // and the call from outside.
   struct Inside {
     explicit Inside(ObThis* s) : owner(s), binding(s), outside(s) {}
     struct Owner {
@@ -336,7 +341,7 @@ static int32_t answered(const OBDATA& result) {
   }
 }
 
-// Runs one of these events, if there is a script for it.
+// Runs an event of the object's life, if there is a script for it.
 std::optional<int32_t> Instance::trigger(std::u16string_view event) {
   const std::optional<uint16_t> slot = find_event(event);
   if (!slot) return {};
@@ -354,7 +359,7 @@ std::optional<int32_t> Instance::trigger(std::u16string_view event) {
 
 // Prepares the object for its client, unless it is active already. The answer `served` means that it can take the call,
 // and `no_database` that the call had better wait: objects of this component have had a database, which is away now. If
-// none has ever had one, its address may be wrong, and the scripts have to see to it.
+// no object has ever had its database, the address of the database may be wrong, and the scripts get the call.
 Instance::Answer Instance::activate() {
   if (active_) return served;
   guarded(*component, u"activate KX Component", [this] {
@@ -458,7 +463,7 @@ void Instance::tell_debugger(KXDebugEvent event) {
 
 // ---- Calls
 
-// A call that can't run at all is served, too, with a failure: no other object could do better.
+// A call that can't run at all counts as served, too, and its answer is a failure: no other object could do better.
 Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operation, const Client& client) {
   const std::shared_ptr<Instance> self = shared_from_this();
   const Visit visit(*this);
@@ -480,15 +485,16 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
   static constexpr std::u16string_view steps[] = {u"method invocation", u"property get", u"property set"};
   if (log_everything()) log_line(u"CKX_Object::invoke: %s for %s", steps[method->kind], name);
 
-  // A call that comes back by way of other components is a part of the one that is running.
+  // A call that comes back by way of other components is a part of the call that is running.
   const Client* const outer_client = std::exchange(client_, &client);
   if (!outer_client) {
     if (!transaction_) vote_.reset();  // a vote to keep a transaction open counts until the next vote
     work_is_done_ = false;
   }
 
-  // The call works in its caller's transaction. Without one it works in that which the last call has left open, or in a
-  // new one if the component is transactional, and then has to end it.
+  // The call works in its caller's transaction. If the caller has none, the call works in the transaction that the last
+  // call has left open, or in a new one if the component is transactional. Then the call also has to end this
+  // transaction.
   std::shared_ptr<Transaction>& current = current_transaction();
   const std::shared_ptr<Transaction> outer = current;
   const bool has_own = !outer && (transaction_ || component->settings.transactional);
@@ -515,8 +521,8 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
       failed_ = true;
     }
   }
-  if (current && current != ours) current->rollback();  // a script has begun it and forgotten it
-  if (answer != served) {                               // another object may get the call, so everything is as it was
+  if (current && current != ours) current->rollback();  // a script has begun this transaction and forgotten to end it
+  if (answer != served) {                               // another object may get the call, so everything is set back
     if (ours) ours->leave(*this);
     joined_.reset();
     endWork(/*keep=*/false);
@@ -549,7 +555,7 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
   return served;
 }
 
-// Without an error of its script, the client gets the usual one for a call that can't be made.
+// If no error of a script is the reason, the client gets the usual error for a call that can't be made.
 void Instance::answer_refusal(orb::Stream& stream, std::string_view operation) {
   const Visit visit(*this);
   if (refusal_) write_runtime_error(stream, *refusal_);
@@ -574,14 +580,14 @@ void Instance::forget_error() {
   if (error) log_line(u"Runtime Error in KX Component: %s", error->text);
 }
 
-// Who begins a transaction ends it with its call, unless it has voted to go on.
+// The object that has begun a transaction for a call ends it with the call, unless its script has voted to go on.
 void Instance::end_transaction(orb::Stream& stream) {
   std::shared_ptr<Transaction>& current = current_transaction();
   if (vote_ == disable_commit && current->status() == Transaction::active) {
     transaction_ = current;
     return;
   }
-  // A transaction that was to be rolled back ends so without a failure.
+  // If the transaction was to be rolled back anyway, the call doesn't fail.
   const bool is_to_commit = current->status() == Transaction::active;
   const Transaction::Outcome outcome = current->commit();
   if (!is_to_commit || outcome == Transaction::all_done) return;
@@ -646,7 +652,8 @@ bool Instance::isCallerInRole(ObThis*, std::u16string_view role) {
   return client_ && std::ranges::any_of(client_->user.roles, [&](const auto& r) { return same_name(r, role); });
 }
 
-// Makes an object of another component, which is reached as clients reach it, in the name of this one's client.
+// Makes an object of another component. That component is called as clients call it, in the name of this object's
+// client.
 int32_t Instance::createInstance(ObThis* s, std::u16string_view name, std::u16string_view class_name,
                                  OB_OBJECT_BASE*& object) {
   const auto link = std::make_shared<VekSession>(client_ ? client_->session : nullptr);

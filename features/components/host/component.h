@@ -1,10 +1,10 @@
 // A script class as a component, and its objects. Each object lives in a session of its own, which has no thread: the
-// thread that handles a call works in it meanwhile.
+// thread that handles a call works in the session meanwhile.
 //
 // An object begins to work for a client with the event kxm_component_activate. In each call its script can vote, by
 // setcomplete and the like, that the work for this client is done. Then kxm_component_deactivate follows, and
-// kxm_component_canbepooled decides whether the object can serve another client. Until one comes it is among the free
-// objects of its component.
+// kxm_component_canbepooled decides whether the object can serve another client. Until such a client comes, the object
+// is among the free objects of its component.
 #pragma once
 #include <map>
 #include <optional>
@@ -22,10 +22,10 @@
 
 namespace kx::components {
 
-// Whoever has logged in.
+// A client that has logged in.
 struct Client {
   User user;
-  orb::Ref session;  // the SessionManager::Session of the login: components reach others through it, as this user
+  orb::Ref session;  // the SessionManager::Session of the login, by which components reach others as this user
 };
 
 // What a client can call of an object.
@@ -36,7 +36,7 @@ struct Method {
 };
 using Methods = std::unordered_map<std::string, Method>;  // by the names that clients call, in small letters
 
-// A component with the settings that it has just now. Changed settings make a new one.
+// A component with the settings that it has just now. When the settings have changed, there is a new Component.
 class Component : public std::enable_shared_from_this<Component> {
  public:
   explicit Component(ComponentSettings s) : settings(std::move(s)) {}
@@ -49,10 +49,10 @@ class Component : public std::enable_shared_from_this<Component> {
   void end_free_ones(std::chrono::steady_clock::duration unused_for);
   void retire();  // there is a newer version: objects serve their clients to the end, but no others
 
-  // Calls that need a new object wait here for a time while the database is away that others have had, as during its
-  // restart. Now and then one of them is let through, to make an object and see. `ended` ends the waiting.
+  // Calls that need a new object wait here for a time, if other objects have had a database that is away now, as during
+  // its restart. Now and then one call is let through and tries to make an object. `ended` ends the waiting.
   void await_database(const std::atomic<bool>& ended);
-  // An object tells whether it lacks its database. True when calls should wait for that.
+  // An object tells whether it lacks its database. True when calls should wait for the database.
   bool note_database(bool lacks_it);
   // An object has lost its database, so take() asks the servers of the free objects before it gives them out.
   void database_lost();
@@ -66,7 +66,7 @@ class Component : public std::enable_shared_from_this<Component> {
   bool is_worth_waiting() const;  // for the database
 
   std::mutex mutex_;  // guards all that follows
-  // The loaded scripts and their list of methods. The first object shares its own with all others, unless scripts may
+  // The loaded scripts and their list of methods. The first object shares them with all others, unless scripts may
   // change at any time.
   std::shared_ptr<GroupLoader> loader_;
   std::shared_ptr<const Methods> methods_;
@@ -81,7 +81,7 @@ class Component : public std::enable_shared_from_this<Component> {
   // These are also read without the lock.
   std::atomic<std::chrono::steady_clock::time_point> away_since_;  // when `away_` has last changed
   std::atomic<bool> has_had_database_ = false;
-  std::atomic<bool> away_ = false;  // the database that objects have had
+  std::atomic<bool> away_ = false;  // the database that objects have had is away now
 };
 
 // An object of a component, with its session. One thread at a time works in it. That thread may come back while a call
@@ -100,12 +100,13 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   void answer_refusal(orb::Stream&, std::string_view operation);  // tells the client why it was refused
   void deactivate();
   bool canReuse();
-  bool has_databases();  // asks their servers
+  bool has_databases();  // asks the servers of its databases
   bool has_served() const { return has_served_; }
   bool has_done_its_work() const { return work_is_done_; }  // for its client, as the last call has voted
-  bool can_leave() const;                                   // the same, and the call's transaction has ended
-  // The transaction of others in which it has worked, as long as that hasn't ended. Until then it works in no other
-  // one.
+  // Its work is done, and the transaction of this work has ended.
+  bool can_leave() const;
+  // The transaction that others have begun and in which this object has worked; null when that has ended. Until then
+  // the object works in no other transaction.
   std::shared_ptr<Transaction> transaction_of_others() const;
   // Commits or rolls back what its database connections have changed; false when that failed.
   bool endWork(bool keep);
@@ -137,7 +138,8 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
 
   // ---- How it works
 
-  class Visit;                                                    // as long as one exists, its thread works here
+  // As long as a visit lasts, its thread works in the session.
+  class Visit;
   std::optional<uint16_t> find_event(std::u16string_view) const;  // nothing: there is no script for it
   std::optional<int32_t> trigger(std::u16string_view event);  // nothing: there is no script for it, or it has failed
   Answer activate();
@@ -164,11 +166,11 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   std::shared_ptr<ComponentLink> link_;       // to the components to which it gets references
   bool active_ = false;                       // it works for a client
   bool work_is_done_ = false;                 // its work for that client is done, as the last call has voted
-  bool has_served_ = false;                   // any call
+  bool has_served_ = false;                   // it has served a call
   bool lacks_database_ = false;               // once its database was missing, it works for nobody else
   bool failed_ = false;                       // after a runtime error its state isn't trusted: it works for nobody else
   std::atomic<bool> halted_ = false;          // halt() has been called
-  std::weak_ptr<Transaction> joined_;         // in which the last call has worked
+  std::weak_ptr<Transaction> joined_;         // the transaction in which the last call has worked
   const Client* client_ = nullptr;            // of the running call
   std::optional<Vote> vote_;                  // of the running call
   std::shared_ptr<Transaction> transaction_;  // begun by the last call, and left open for the next

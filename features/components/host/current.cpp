@@ -1,6 +1,6 @@
-// The functions of corbacurrent, by which a script begins and ends transactions of its own. The transactions of a
-// component's script are for the components of its process; those of a client's script, for the components of the host
-// that its connection leads to.
+// The functions of corbacurrent, by which a script begins and ends transactions of its own. If it is the script of a
+// component, other components of the same process can take part in its transactions. If it is the script of a client,
+// the components of the host to which the client is connected can take part.
 #include "features/components/client/client.h"
 #include "features/components/host/client_transactions.h"
 #include "features/components/host/component.h"
@@ -47,15 +47,16 @@ class Service {
   virtual int16_t rollback_only() = 0;
   virtual int16_t status() = 0;  // a Transaction::Status, or `other_failure`
   virtual std::string name() = 0;
-  virtual uint32_t suspend() = 0;  // sets the current one aside: a handle for resume(), or 0
+  virtual uint32_t suspend() = 0;  // sets the current transaction aside; answers a handle for resume(), or 0
   virtual int16_t resume(uint32_t handle) = 0;
 
-  std::chrono::seconds limit{0};  // of the next transactions
+  std::chrono::seconds limit{0};  // the time limit of the next transactions
 };
 
 // ---- Of a component
 
-// current_transaction() is that of the calling thread. The components that it calls within this process join it.
+// current_transaction() is the transaction of the calling thread. The components that this thread calls within the
+// process join the transaction.
 class OwnTransactions final : public Service {
  public:
   explicit OwnTransactions(Instance& self) : self_(self) {}
@@ -108,7 +109,7 @@ class OwnTransactions final : public Service {
 
  private:
   // Takes the current transaction from the thread, to end it or set it aside. Null if there is none, or if another
-  // object has begun it, which alone may do that.
+  // object has begun it: only that object may end it.
   std::shared_ptr<Transaction> take() {
     std::shared_ptr<Transaction>& current = current_transaction();
     if (!current || current->begun_by != &self_) return nullptr;
@@ -185,7 +186,8 @@ class ClientService final : public Service {
     stream.put(argument);
     return orb::invoke(host_, operation, stream);
   }
-  // What the host says of the current transaction: a number from 0 on. After a failure, what the script is told.
+  // What the host says of the current transaction: a number from 0 on. After a failure, the negative number that the
+  // script gets.
   int16_t ask_for_number(const char* operation) const {
     if (link_.expired()) return other_failure;
     if (!current()) return no_transaction;
@@ -207,7 +209,7 @@ class ClientService final : public Service {
 
   ObThis* const s_;
   const std::weak_ptr<VekSession> link_;
-  const orb::Ref host_;  // its object for the transactions of this client
+  const orb::Ref host_;  // the host's object for the transactions of this client
 };
 
 // ---- The objects of scripts

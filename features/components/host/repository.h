@@ -15,7 +15,7 @@
 
 namespace kx::components {
 
-// With this the settings of a script as a component begin: com.heltrix.tamrix.component.kx.class=n_order.
+// The settings that make a script class a component begin with this: com.heltrix.tamrix.component.kx.class=n_order.
 inline constexpr std::u16string_view settings_prefix = u"com.heltrix.tamrix.component.kx.";
 
 struct ComponentSettings {
@@ -64,7 +64,7 @@ class Repository {
   std::optional<Entry> find(std::string_view user) const;
 
   const std::filesystem::path folder_;
-  mutable std::mutex mutex_;             // guards the next one
+  mutable std::mutex mutex_;             // guards `right_`
   mutable std::set<std::string> right_;  // the marks (mark_of) of the passwords that have been right
 };
 

@@ -52,7 +52,8 @@ sigset_t block_signals() {
   return awaited;
 }
 
-// Why the ORB can't listen at an address. It doesn't say so itself, but a listener of ours that tries the same does.
+// Why the ORB can't listen at an address. The ORB doesn't tell the reason, so a listener of our own tries the same
+// address and tells it.
 std::string reason_against(const Address& at) {
   std::u16string host = to_utf16(at.host);
   if (host.starts_with(u'[')) host = host.substr(1, host.size() - 2);  // [::1]

@@ -52,8 +52,9 @@ class Callers {
 };
 
 // A client without a connection may have ended. But a client's ORB also closes connections that have been quiet for
-// minutes, and opens them again for the next call. So only a client whose connection ends soon after a call has gone,
-// if it doesn't reconnect at once; the others may come back until their login hasn't been used for too long.
+// minutes, and opens them again for the next call. So a client counts as gone only if its connection ends soon after a
+// call, and if it doesn't reconnect at once. Other clients may come back until their login hasn't been used for too
+// long.
 constexpr std::chrono::seconds soon{25};
 constexpr std::chrono::seconds time_to_reconnect{1};
 
@@ -76,7 +77,7 @@ void log_refusal(std::string_view user, const orb::Caller& caller, std::u16strin
 }  // namespace
 
 // The place of an object, to which a client has got a reference. The object itself comes with the first call. When the
-// work for the client is done it leaves, and the next call gets another one.
+// work for the client is done, the object leaves, and the next call gets another object.
 struct Server::Seat {
   explicit Seat(std::shared_ptr<Component> c) : component(std::move(c)) {}
 
@@ -122,9 +123,9 @@ struct Server::Seat {
   }
 
   // Makes sure that the object which is here, if any, can serve a call in this transaction (null: in none). An object
-  // that waits for the end of another transaction can't, since the end of this one would end its work in both. If its
-  // work for the client is done, it makes way for another object; otherwise it keeps something for the client, and the
-  // answer is false.
+  // that waits for the end of another transaction can't, since the end of this transaction would end the object's work
+  // in both. If its work for the client is done, it makes way for another object; otherwise it keeps something for the
+  // client, and the answer is false.
   bool prepare_for(const std::shared_ptr<Transaction>& current) {
     const std::shared_ptr<Transaction> old = instance ? instance->transaction_of_others() : nullptr;
     if (old && old != current) {
@@ -162,7 +163,7 @@ struct Server::Seat {
     return std::ranges::any_of(waiting, [](auto& one) { return one->can_leave(); });
   }
 
-  // Answers the object that was there before.
+  // Puts another object, or none, in the place of the present one. Answers the object that was there before.
   std::shared_ptr<Instance> replace(std::shared_ptr<Instance> next) {
     const std::lock_guard lock(replacing);
     instance.swap(next);
@@ -183,9 +184,10 @@ struct Server::Seat {
   LastUse last_use;
   std::mutex replacing;             // held while `instance` changes, so that halt() can use it during a call
   std::atomic<bool> ended = false;  // no new calls come; at the end of a running one the object leaves
-  // Guards the others during a whole call. Recursive, since a call may come back by way of other components.
+  // Guards the members below during a whole call. The mutex is recursive, since a call may come back by way of other
+  // components.
   std::recursive_timed_mutex mutex;
-  std::shared_ptr<Instance> instance;              // null: the next call gets one
+  std::shared_ptr<Instance> instance;              // null: the next call gets an object
   std::vector<std::shared_ptr<Instance>> waiting;  // objects that were here before, until their transactions end
   uint32_t depth = 0;                              // how many calls are running, each within the one before
 };
@@ -330,8 +332,8 @@ void Server::manage(orb::Stream& stream, std::string_view operation, const orb::
   stream.fail(orb::no_resources);
 }
 
-// Adds a login. If there are too many, that of a client who has left makes room. A client that has ended just now may
-// still seem connected for a moment, so this is tried for a second.
+// Adds a login. If there are too many, the login of a client who has left ends to make room. A client that has ended
+// just now may still seem connected for a moment, so this is tried for a second.
 bool Server::add(const std::shared_ptr<Login>& login) {
   for (int attempts = 20; attempts > 0; --attempts) {
     {
@@ -543,7 +545,6 @@ std::vector<std::shared_ptr<Server::Login>> Server::logins() {
   return logins_;
 }
 
-// Ends the logins whose clients have gone without a word.
 void Server::end_left() {
   const Callers::Open open = orb::connected();
   for (const std::shared_ptr<Login>& login : logins()) {
@@ -554,7 +555,6 @@ void Server::end_left() {
   }
 }
 
-// Of the logins whose clients aren't connected, ends the one that hasn't been used for longest. False: there is none.
 bool Server::make_room() {
   const Callers::Open open = orb::connected();
   std::shared_ptr<Login> longest;

@@ -27,8 +27,8 @@ class Server {
   Server(std::filesystem::path folder, const Limits&);
   ~Server();
   bool open();  // false when the ORB can't serve
-  // Ends the logins and their objects in order. Calls that take too long are broken off; false when that fails with
-  // one, since it hangs outside of scripts. The server itself must outlive the ORB.
+  // Ends the logins and their objects in order. Calls that take too long are broken off; false if a call can't be
+  // broken off, since it hangs outside of scripts. The server itself must outlive the ORB.
   bool close();
 
  private:
@@ -49,8 +49,8 @@ class Server {
   void end_unused(std::chrono::steady_clock::duration unused_for);
   void end_left();   // ends the logins whose clients have gone without a word
   bool make_room();  // ends the login that wasn't used for longest, of those without a connection; false: there is none
-  // Ends a login. `patience`: the time at which its calls in progress are broken off; false if one goes on even then.
-  // Without a time they are broken off at once, and nobody waits for them.
+  // Ends a login. `patience`: the time at which its calls in progress are broken off; false if a call goes on even
+  // then. Without a time they are broken off at once, and nobody waits for them.
   bool end(const std::shared_ptr<Login>&, std::optional<std::chrono::steady_clock::time_point> patience = {});
 
   const Repository repository_;

@@ -11,7 +11,8 @@ namespace {
 
 // The program that hosts the session's component; null when the application is no component.
 ComponentHost* host_of(ObThis* s) {
-  const std::shared_ptr<HostContext> context = ob_get_session_icontext(s);  // the session keeps it, and so the answer
+  // The session keeps the context, and so the host.
+  const std::shared_ptr<HostContext> context = ob_get_session_icontext(s);
   return context ? context->componentHost() : nullptr;
 }
 
@@ -54,7 +55,7 @@ std::u16string class_behind(ObThis* s, const RefPackage* place) {
 }
 
 // Puts the object that the host has made into the script's variable. `status` is what the host said, and negative after
-// a failure. The answer is that of the function.
+// a failure. The answer is what the script's function answers.
 int32_t store(ObThis* s, RefPackage* place, int32_t status, OB_OBJECT_BASE* object) {
   if (status < 0) return status;
   if (!object) return failed;

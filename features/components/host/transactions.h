@@ -1,8 +1,8 @@
 // Transactions of the components in this process. What the components that take part have done in their databases is
 // kept or dropped together; no other process joins.
 //
-// Each connection commits by itself, so a server that fails just then can leave the others committed. Whoever ends the
-// transaction is told.
+// Each database connection commits by itself. If a database server fails just then, other connections may have
+// committed already. Whoever ends the transaction is told so.
 #pragma once
 #include <atomic>
 #include <chrono>
@@ -21,9 +21,9 @@ class Transaction {
   // `getstatus` answers one of these, counted from 1, and `none` when there is no transaction.
   enum Status : uint8_t { active, marked_rollback, prepared, committed, rolled_back, unknown, none };
 
-  // `begun_by`: the script that has begun it, and alone may end it; null: the host has.
+  // `begun_by`: the script that has begun it, and alone may end it; null: the host has begun it.
   explicit Transaction(Instance* begun_by = nullptr, std::chrono::seconds limit = {});
-  Status status() const;                                  // one past its time can only be rolled back
+  Status status() const;                                  // a transaction past its time can only be rolled back
   bool has_ended() const { return status() > prepared; }  // all that comes behind `prepared` is an end
   bool is_late() const;                                   // it is past its time, and still holds what it has changed
   void mark_rollback();

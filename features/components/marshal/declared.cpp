@@ -1,4 +1,5 @@
-// What declarations say about the calls of components: types, and the names under which routines go by outside.
+// What declarations say about the calls of components: the types of values, and the names by which clients call
+// routines.
 #include "features/components/marshal/marshal.h"
 #include "runtime/h/feature.h"
 #include "runtime/values/values.h"
@@ -52,7 +53,7 @@ std::string operation_of(const PrototypePlace& routine) {
   return name;
 }
 
-// Parameters whose old value needn't travel have names that end so.
+// Parameters whose old value needn't travel have names that end with "__out".
 bool is_out(std::u16string_view name) { return name.size() > 4 && same_name(name.substr(name.size() - 5), u"__out"); }
 
 // Null for what can't be called from outside: an unknown slot, or a routine with an open list of arguments.
@@ -76,8 +77,8 @@ std::shared_ptr<const ComponentRoutine> describe(ObThis* s, OB_RUNTIME_CLASS& ty
   return routine;
 }
 
-// The descriptions that the session has made. A class ends with its group, and another may get its address, so each
-// entry knows its group.
+// The descriptions that the session has made. A class ends with its group, and another class may get the same address,
+// so each entry knows its group.
 struct KnownRoutines : FeatureState {
   struct Entry {
     std::weak_ptr<OB_GROUP_DATA> group;

@@ -53,10 +53,10 @@ constexpr SystemException system_exceptions[] = {
     {orb::transaction_required, u"TRANSACTION_REQUIRED", u"corbatransactionrequired"},
     {orb::transaction_rolledback, u"TRANSACTION_ROLLEDBACK", u"corbatransactionrolledback"},
     {orb::transient, u"TRANSIENT", u"corbatransient"},
-    {orb::unknown, u"UNKNOWN", u"corbaunknown"},  // and all others
+    {orb::unknown, u"UNKNOWN", u"corbaunknown"},  // stands for all other failures, too
 };
 
-// The exception whose `field`, its status or class name, is the wanted one; the last of the table when there is none.
+// The row of the table whose `field`, a status or a class name, is the wanted one; the last row if there is none.
 template <class Wanted, class Field>
 const SystemException& find_system_exception(const Wanted& wanted, Field SystemException::*field) {
   for (const SystemException& one : system_exceptions)
@@ -110,9 +110,10 @@ ClassPlace exception_class(ObThis* s, std::u16string_view name) {
   return type;
 }
 
-// The number of the field that the first member of an arriving exception belongs to. All exceptions here begin with a
-// text, which those of scripts send, too; those of other interfaces have none, so their members begin behind it.
-// Whether the called component is written in scripts may have to be looked up, so this is a function.
+// The number of the field to which the first member of an arriving exception belongs. In scripts, the first field of
+// every exception is its text. Components in scripts send this text as the first member. Other components send no text,
+// so their first member belongs to the field behind the text. `is_script_component` is a function, since the answer may
+// have to be looked up.
 uint32_t first_member(ObThis* s, const ClassPlace& type, std::u16string_view path,
                       const std::function<bool()>& is_script_component) {
   constexpr uint32_t with_text = ids::throwable::text;
@@ -189,7 +190,7 @@ ReceivedException read_exception(ObThis* s, orb::Stream& from, Arrivals& arrival
   return received;
 }
 
-// The script that has called catches it like one of its own.
+// The calling script can catch the exception like one of its own.
 void ReceivedException::raise(ObThis* s) const {
   if (!object) {
     rt_error_using_struct(s, error, class_name);

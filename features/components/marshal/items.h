@@ -7,11 +7,11 @@
 namespace kx {
 
 // So many structures and arrays can lie within each other. A structure is an object whose class has the flag
-// `autoinstantiate`: a variable of that class has one from the start.
+// `autoinstantiate`: a variable of that class has such an object from the start.
 constexpr int deepest = 64;
 
-// Visits the items of an array in the order in which they travel. Of several subscripts the last varies fastest there,
-// in memory the first. `visit` gets an item's index in memory, and answers false to end the walk.
+// Visits the items of an array in the order in which they travel. On the stream, the last of several subscripts varies
+// fastest; in memory, the first one does. `visit` gets an item's index in memory, and answers false to end the walk.
 template <class Visit>
 bool walk_items(const ScriptArray& array, Visit&& visit) {
   const std::span<const ArrayBound> bounds = array.bounds();
@@ -34,9 +34,10 @@ bool walk_items(const ScriptArray& array, Visit&& visit) {
   return true;
 }
 
-// ---- What the setting DumpArgs of a connection's trace shows
+// ---- What the setting DumpArgs of a connection's trace shows (trace.cpp)
 
-// Writes the line of a value that holds others. Until the end of the scope, their lines are indented below it.
+// Writes the line of a value that holds others. Until the end of the scope, the lines of those values are indented
+// below it.
 class TracedValue {
  public:
   template <class... Values>
@@ -51,14 +52,14 @@ class TracedValue {
 };
 void trace_simple(SMI_TRACE*, bool written, const OBDATA& value);
 
-// ---- Classes
+// ---- Classes (writer.cpp)
 
 // The class of a variable or an object if that is a built-in one, else the built-in class from which it descends. A
 // variable tells it by its declared type, also when it is empty.
 uint16_t built_in_class(ObThis*, const OBDATA& declared);
 uint16_t built_in_class(ObThis*, const OB_OBJECT_BASE&);
 
-// ---- Unions: objects of the application's classes that descend from corbaunion. These have the functions
+// ---- Unions (writer.cpp): objects of the application's classes that descend from corbaunion. These have the functions
 //
 //   getdiscriminatortype()     the number of the tag's type
 //   _d(), _d(tag)              the tag, which says which value the union has

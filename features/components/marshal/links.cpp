@@ -3,7 +3,7 @@
 
 namespace kx {
 
-// The proxy gets the number of one that has ended, or a new number.
+// The proxy gets the number of a proxy that has ended, or a new number.
 OB_OBJECT_REMOTE* ComponentLink::make_proxy(ObThis* s, Target target, OB_RUNTIME_CLASS& type) {
   if (!target.reference) return nullptr;
   if (free_numbers_.empty()) {
@@ -33,7 +33,7 @@ orb::Ref component_reference(const OB_OBJECT_BASE* object) {
   const auto* const proxy = dynamic_cast<const OB_OBJECT_REMOTE*>(object);
   if (!proxy) return nullptr;
   const auto* const link = dynamic_cast<const ComponentLink*>(proxy->getRemoteInterface().get());
-  if (!link) return nullptr;  // it leads to another kind of peer
+  if (!link) return nullptr;  // the proxy leads to another kind of peer
   return link->target(proxy->getRemoteHandle()).reference;
 }
 

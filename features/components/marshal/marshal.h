@@ -1,5 +1,6 @@
-// The values of calls to components, and of their answers, as items of a stream. Nothing there tells a type: both sides
-// know the types from the declaration of the routine or field. Who calls and who is called use the same code.
+// The values of calls to components, and of their answers, as items of a stream. The stream doesn't tell their types:
+// both sides know the types from the declaration of the routine or field. Callers and called components use the same
+// code.
 //
 // Null marks: an item can't be null, so a null arrives as a space, 0 or 1900-01-01. Only a routine whose name outside
 // ends in "__N" also sends, behind all values, a boolean for each of them: whether it is null.
@@ -16,7 +17,7 @@ namespace kx {
 
 class SMI_TRACE;
 
-// ---- References to components
+// ---- References to components (links.cpp)
 
 // Leads from the proxies of a session to their components. A proxy itself has only a number, under which the link keeps
 // the reference to the component. Used by the session's own thread.
@@ -38,7 +39,7 @@ class ComponentLink : public ObInterfaceBase, public std::enable_shared_from_thi
 // The reference that is sent for an object; null unless that is a proxy for a component.
 orb::Ref component_reference(const OB_OBJECT_BASE*);
 
-// ---- What is declared
+// ---- What is declared (declared.cpp)
 
 // The type of a parameter, result or field.
 struct ValueType {
@@ -66,7 +67,7 @@ struct ComponentRoutine {
 // Null when there is no such routine, or it takes a list of any length. The session keeps the description.
 std::shared_ptr<const ComponentRoutine> component_routine(ObThis*, OB_RUNTIME_CLASS&, uint16_t slot);
 
-// ---- Values. A connection's trace, if there is one, shows each of them.
+// ---- Values (writer.cpp, reader.cpp). A connection's trace, if there is one, shows each of them.
 
 class ComponentValueWriter {
  public:
@@ -77,8 +78,8 @@ class ComponentValueWriter {
   // are neither structures, rows, unions nor proxies for components.
   bool write(const OBDATA& value, const ValueType& declared);
   bool write_fields(OB_OBJECT_BASE&, uint32_t first = 0);  // of a structure or exception, from that number on
-  // Comes behind all values. `top` has the result's mark, which is false in requests, and then one for each argument.
-  // The nested marks follow: one for each field and item within these values.
+  // Called after all values are written. `top` has the result's mark, which is false in requests, and then one for each
+  // argument. The nested marks follow: one for each field and item within these values.
   void write_null_marks(const std::vector<bool>& top);
   void leave_out_nested_marks() { nested_wanted_ = false; }  // for a caller that has sent none itself
 
@@ -108,8 +109,8 @@ class ComponentValueReader {
   // status tells why, and nothing is to be freed.
   bool read(const ValueType&, OBDATA& value);
   bool read_fields(OB_OBJECT_BASE&, uint32_t first = 0);  // of a structure or exception, from that number on
-  // Comes behind all values. `top` gets the result's mark and one for each argument, all false when the other side
-  // sends none. Fields and items that are marked have become null afterwards.
+  // Called after all values are read. `top` gets the result's mark and one for each argument, all false when the other
+  // side sends none. Fields and items that are marked have become null afterwards.
   bool read_null_marks(size_t arguments, std::vector<bool>& top);
   bool had_nested_marks() const { return had_nested_marks_; }
 
@@ -138,11 +139,11 @@ class ComponentValueReader {
 
 void make_null(ObThis*, OBDATA& place);  // the place of a value that has arrived with a null mark
 
-// The rows of a result set.
+// The rows of a result set (rows.cpp).
 bool write_rows(orb::Stream&, IKX_NativeResultSet&);           // false when a column or value can't travel
 std::shared_ptr<IKX_NativeResultSet> read_rows(orb::Stream&);  // null when they are damaged
 
-// ---- Exceptions, in place of an answer
+// ---- Exceptions, in place of an answer (exceptions.cpp)
 
 // What a component's function has thrown; `package` is the component's.
 void write_exception(ObThis*, orb::Stream&, OB_OBJECT_BASE& exception, std::u16string_view package);
@@ -150,7 +151,7 @@ void write_runtime_error(orb::Stream&, const ErrorStruct&);
 struct ReceivedException {
   ErrorStruct error;                 // what error events are told
   std::u16string class_name = {};    // of the runtime error that raise() makes of `error`
-  OB_OBJECT_BASE* object = nullptr;  // or the exception of the application that it throws; the arrivals keep it
+  OB_OBJECT_BASE* object = nullptr;  // or the application's exception, which raise() throws; the arrivals keep it
   void raise(ObThis*) const;
 };
 // From a stream whose status is a failure. `is_script_component` tells whether the called component is written in

@@ -137,7 +137,7 @@ bool ComponentValueReader::read_simple(uint16_t type, OBDATA& value) {
   return true;
 }
 
-// Structures, rows and unions arrive as what is in them, all other objects as references.
+// Structures, rows and unions arrive with their contents, all other objects as references.
 bool ComponentValueReader::read_object(const OBDATA& declared, OBDATA& value) {
   uint16_t kind = no_class;  // stands for a structure
   const bool is_structure = declared.flags & flag_autoinstantiate;
@@ -210,7 +210,7 @@ bool ComponentValueReader::has_bytes_for(uint64_t count, const OBDATA& item) {
     if (count > stream_.left() / size) return fail(orb::marshal);
     return true;
   }
-  // Stays at one too many, so that the sum can't overflow.
+  // The sum stays at one more than the limit, so that it can't overflow.
   items_without_bytes_ = uint32_t(std::min<uint64_t>(items_without_bytes_ + count, most_items_without_bytes + 1));
   if (items_without_bytes_ > most_items_without_bytes) return fail(orb::marshal);
   return true;
@@ -298,7 +298,8 @@ bool ComponentValueReader::read_union(OB_OBJECT_BASE& object) {
   return true;
 }
 
-// Some peers send marks only for the result and the arguments, others none at all. The number in front tells.
+// Some peers send marks only for the result and the arguments, others none at all. The number of marks, which comes
+// first, tells which is the case.
 bool ComponentValueReader::read_null_marks(size_t arguments, std::vector<bool>& top) {
   top.assign(arguments + 1, false);
   const uint32_t count = stream_.get<uint32_t>();

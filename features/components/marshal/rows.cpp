@@ -124,7 +124,8 @@ int32_t sql_type(const ResultColumn& c) {
   }
 }
 
-// Rows as they travel. They are kept like that, since a row of small values would take twenty times the room.
+// Rows in the form in which they travel. They are kept in this form, since a row of small values would take twenty
+// times the room as ResultCells.
 class TabularResultSet final : public IKX_NativeResultSet {
  public:
   uint32_t GetRowCount() override { return rows; }
@@ -192,8 +193,8 @@ std::optional<ResultCell> TabularResultSet::GetItem(uint32_t row, uint32_t colum
 
 // ---- Rows of other result sets are copied into this form
 
-// An integer of type T. Of a number beyond the range of T the low bits remain. Only what not even int64_t holds, whose
-// range ends at 9.2e18, is cut off before.
+// An integer of type T. If the number is beyond the range of T, its low bits remain. A number that is even beyond the
+// range of int64_t, which ends at 9.2e18, is first cut off at 9e18.
 template <class T>
 T whole(double value) {
   return T(int64_t(std::clamp(value, -9e18, 9e18)));
@@ -303,7 +304,7 @@ void get(orb::Stream& from, T& value) {
 }
 void get(orb::Stream& from, Moment& m) { m = {from.get<double>(), from.get<double>()}; }
 
-// So many bytes at least a value takes on the stream: texts and lists of bytes begin with a length of 4.
+// The fewest bytes that a value takes on the stream: texts and lists of bytes begin with a length of 4.
 template <class T>
 constexpr size_t least = std::is_arithmetic_v<T> ? sizeof(T) : 4;
 
@@ -336,8 +337,8 @@ bool read_column(orb::Stream& from, Column& c, uint32_t rows) {
 
 }  // namespace
 
-// Rows that have arrived from another peer are in the form that travels, and go on as they are. Others are copied into
-// it first.
+// Rows that have arrived from another peer are in the form that travels, and go on as they are. Other rows are copied
+// into this form first.
 bool write_rows(orb::Stream& to, IKX_NativeResultSet& source) {
   TabularResultSet copy;
   const auto* set = dynamic_cast<TabularResultSet*>(&source);

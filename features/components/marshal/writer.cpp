@@ -34,7 +34,6 @@ bool is_union_member(uint16_t type) {
   return type != type_decimal && type != type_objhandle;
 }
 
-// The type of a union's value comes as a letter, the character with the type's number.
 uint16_t union_member_type(const OBDATA& letter) {
   const std::u16string_view text = text_of(letter);
   if (text.size() != 1 || !is_union_member(text[0])) return type_void;
@@ -60,7 +59,7 @@ bool put_simple(orb::Stream& to, const OBDATA& value, uint16_t type) {
     case type_objhandle: to.put(uint32_t(value.u)); return true;
     case type_longlong: to.put(int64_t(value.i)); return true;
     case type_character:
-      if (uint16_t(value.u) > 0xFF) {  // a char has one byte there
+      if (uint16_t(value.u) > 0xFF) {  // a char has one byte on the stream
         to.fail(orb::data_conversion);
         return false;
       }
@@ -141,7 +140,7 @@ bool ComponentValueWriter::write(const OBDATA& value, const ValueType& declared)
   return write_simple(value, declared.node.type);
 }
 
-// Structures, rows and unions travel as what is in them, all other objects as references.
+// Structures, rows and unions travel with their contents, all other objects as references.
 bool ComponentValueWriter::write_object(const OBDATA& value, const ValueType& declared) {
   const bool has_object = value.is_object() && !value.is_null();
   OB_OBJECT_BASE* const object = has_object ? value.object : nullptr;

@@ -19,7 +19,7 @@ uint32_t status_of(const CORBA::SystemException&);
 
 Ref own(CORBA::Object_ptr);  // takes the caller's reference over; null for nil
 inline CORBA::Object_ptr address_of(const Ref& object) { return object ? object.get() : CORBA::Object::_nil(); }
-CORBA::ORB_ptr the_orb();  // started if need be; throws when that fails
+CORBA::ORB_ptr the_orb();  // starts the ORB if need be; throws when that fails
 
 // Until the end of the scope, the calls that this thread sends carry the number of a transaction; 0: of none.
 class CarriedNumber {
@@ -39,12 +39,13 @@ ssl_ctx_st* shared_context();  // with which all encrypted connections begin
 
 void prepare_tls();   // before the ORB starts
 void prepare_port();  // before, too: clients reach the ORB by a port of ours, which strangers can't fill up
-// The others need an ORB that has been started.
+// The next three need an ORB that has been started.
 void watch_connections();  // compares the names in the certificates of servers
 void watch_callers();      // notes whose call a thread handles, for admit_caller()
 void carry_numbers();      // sends and receives the numbers of transactions
 
-// Whether a message names one of the objects whose keys nobody can guess. So it comes from a client, not a stranger.
+// Whether a message names one of the objects whose keys nobody can guess. Such a message comes from a client, not a
+// stranger.
 bool names_secret_object(std::string_view message);
 
 }  // namespace kx::orb

@@ -41,7 +41,7 @@ enum Status : uint32_t {
 };
 // clang-format on
 
-// The items of one call. Who calls puts the arguments and gets the results; the called object gets the arguments and
+// The items of one call. The caller puts the arguments and gets the results; the called object gets the arguments and
 // puts the results.
 class Stream {
  public:
@@ -77,14 +77,14 @@ class Stream {
 
 // Calls the target's operation with what has been put, waits for the results, and answers the stream's status. A call
 // that fails isn't repeated; the caller can do that with the same stream, which keeps what was put. `transaction`: the
-// number of the one that the call belongs to; 0: none.
+// number of the transaction to which the call belongs; 0: none.
 uint32_t invoke(const Ref& target, const std::string& operation, Stream&, bool one_way = false,
                 uint32_t transaction = 0);
 // The object's next calls fail when they take longer.
 void limit_calls(const Ref& target, std::chrono::milliseconds);
 
-// Whether the object has this interface. It is asked, unless the reference tells. `why` gets the status of a question
-// that has failed.
+// Whether the object has this interface. The object is asked, unless its reference tells. `why` gets the status of a
+// question that has failed.
 bool is_a(const Ref&, const std::string& type_id, uint32_t* why = nullptr);
 Ref from_text(const std::string&);  // "IOR:...", "corbaloc:..."; null when it is neither
 std::string to_text(const Ref&);    // "IOR:..."
@@ -94,7 +94,7 @@ std::string to_text(const Ref&);    // "IOR:..."
 struct Caller {                  // valid while its call is handled
   std::string_view address;      // giop:tcp:HOST:PORT or giop:ssl:HOST:PORT; empty for a caller in this process
   std::string_view certificate;  // its subject; empty when the caller has shown none
-  uint32_t transaction = 0;      // the number of the one that the call belongs to; 0: none
+  uint32_t transaction = 0;      // the number of the transaction to which the call belongs; 0: none
 };
 // Carries out the calls of an object: gets the arguments from the stream and puts the results there. Runs on any
 // thread, and several at a time.
@@ -118,8 +118,8 @@ void admit_caller();
 
 // ---- The ORB of this process
 
-// Options are words in pairs: "-ORBendPoint", "giop:tcp:127.0.0.1:4711". The first call starts the ORB, and what later
-// ones bring is ignored. False when it can't be started with these.
+// Options are words in pairs: "-ORBendPoint", "giop:tcp:127.0.0.1:4711". The first call starts the ORB, and the options
+// of later calls are ignored. False when the ORB can't be started with these options.
 bool start(std::vector<std::string> options = {});
 // Waits for the calls in progress. There is no second start.
 void stop();
