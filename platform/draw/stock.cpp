@@ -47,7 +47,8 @@ struct Table {
   std::map<std::u16string, std::string_view, NameLess> meanings;
 };
 
-// The table of one of those texts. It is never destroyed: other threads may still draw while the process ends.
+// The table of one of the texts in stock_names.h. It is never destroyed: other threads may still draw while the process
+// ends.
 template <const std::string_view& text>
 const Table& table() {
   static const Table* made = new Table(text);
@@ -128,7 +129,8 @@ void paint_application(Canvas& canvas) {
   for (const Rect line : {Rect{8, 15, 16, 2}, Rect{8, 20, 10, 2}}) canvas.fill(line, grey);
 }
 
-// An icon by its name in stock_names.h. Those that each application shows are painted here, so that they need no theme.
+// An icon by its name in stock_names.h. The icons that each application shows are painted here, so that they need no
+// theme.
 ImageRef make_icon(std::string_view icon, int32_t side) {
   constexpr std::string_view signs[] = {"information", "question", "warning", "error"};  // in the order of `Sign`
   const auto sign = std::ranges::find(signs, icon);

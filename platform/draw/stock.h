@@ -5,13 +5,13 @@
 
 namespace kx::draw {
 
-// Null for a name that isn't one; a name may be that of a picture, an icon and a pointer. Pictures are 16 pixels
-// square.
+// Null for a name that isn't known. A name may be that of a picture, an icon and a pointer at the same time. Pictures
+// are 16 pixels square.
 ImageRef stock_picture(std::u16string_view name);
 ImageRef stock_icon(std::u16string_view name, int32_t side = 32);
-// The desktop's name for a stock pointer ("text" for "IBeam!"); empty for a name that isn't one.
+// The desktop's name for a stock pointer ("text" for "IBeam!"); empty for a name that isn't known.
 std::string_view stock_cursor(std::u16string_view name);
-ImageRef stock_pointer(std::u16string_view name, int32_t side = 32);  // that pointer as a picture
+ImageRef stock_pointer(std::u16string_view name, int32_t side = 32);  // the pointer as a picture
 
 // Whether the thread paints on a dark ground, for which all these pictures have light lines.
 void use_dark_ground(bool);

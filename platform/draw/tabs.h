@@ -1,11 +1,11 @@
 // How a text stands at a tab stop. TextStyle::tab_stops holds a number for each stop, mostly its place in pixels. The
-// numbers made here have the place in their lower bits and the alignment above it.
+// numbers that tab_stop() makes have the place in their lower bits and the alignment above it.
 #pragma once
 #include <cstdint>
 
 namespace kx::draw {
 
-enum class TabAlign : uint8_t { left, center, right, decimal };  // the last: its decimal point stands there
+enum class TabAlign : uint8_t { left, center, right, decimal };  // decimal: the text's decimal point stands at the stop
 
 constexpr int32_t place_bits = 28;
 constexpr int32_t tab_stop(int32_t place, TabAlign align) {

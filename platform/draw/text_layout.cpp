@@ -76,8 +76,8 @@ struct Encoded {
     }
     char encoded[6];
     bytes.append(encoded, size_t(g_unichar_to_utf8(c, encoded)));
-    // Hebrew, Arabic and the like, their old forms, and the signs that turn the direction. A few others lie between
-    // them, for which the slower way does no harm.
+    // Hebrew, Arabic and the like, their old forms, and the signs that turn the direction. A few other characters lie
+    // between them, for which the slower way does no harm.
     const bool is_leftward = c >= 0x590 && c < 0x900;
     const bool is_old_form = c >= 0xFB1D;
     const bool turns_direction = c >= 0x200F && c <= 0x202E;
@@ -176,7 +176,7 @@ struct TextLayout::Shaped {
     PangoLayoutLine* line;
     int x;  // where the line begins, in Pango's units
   };
-  // What stands at a position, as bits. At a `stop` the caret can stand: not within a character.
+  // What stands at a position, as bits. The caret can stand at a `stop`, which is never within a character.
   enum Mark : uint8_t { stop = 1, blank = 2, letter = 4, word_start = 8 };
 
   Encoded text;
@@ -217,8 +217,8 @@ void TextLayout::Shaped::stack_lines(const TextStyle& style) {
   pango_layout_iter_free(at);
 }
 
-// The marks of each position, by which the caret moves and words are found. Pango tells them by character, of which
-// some take two positions.
+// The marks of each position, by which the caret moves and words are found. Pango tells them for each character, and
+// some characters take two positions.
 const std::vector<uint8_t>& TextLayout::Shaped::boundaries() {
   if (!marks.empty()) return marks;
   marks.resize(text.units + 1);

@@ -1,4 +1,5 @@
-// An open file of the system, and what is done with one by its number. What fails throws a std::system_error.
+// An open file of the system, and functions for the number of such a file. They throw a std::system_error when they
+// fail.
 #pragma once
 #include <cstddef>
 #include <cstdint>

@@ -5,8 +5,8 @@
 
 namespace kx {
 
-// False for such a file. FileReplacement (safe_update.h) then overwrites it with the new version, and whoever reads it
-// piece by piece at that time finds half of each.
+// False for such a file (safe_update.cpp). FileReplacement then overwrites it with the new version. Whoever reads the
+// file piece by piece at that time finds parts of both versions.
 bool is_replaceable(const std::string& path);
 
 }  // namespace kx

@@ -85,7 +85,7 @@ std::optional<std::string> path_of_uri(std::string_view uri) {
   if (!uri.starts_with(scheme)) return {};
   const size_t start = uri.find('/', scheme.size());  // a host may stand in front of the path
   if (start == uri.npos) return {};
-  const auto digit = [](char c) {  // 16: it is none
+  const auto digit = [](char c) {  // 16: it is no digit
     if (is_digit(c)) return c - '0';
     const char small = small_letter(c);
     if (small >= 'a' && small <= 'f') return small - 'a' + 10;

@@ -1,5 +1,5 @@
 // Locks, and how a new version takes the place of an old file: mostly by a rename, from a hidden folder beside the
-// file. Where that can't be done, its bytes are copied into the file (in_place.h).
+// file. Where that can't be done, the bytes of the new version are copied into the old file (in_place.h).
 #include "platform/file/safe_update.h"
 #include "platform/file/in_place.h"
 
@@ -49,7 +49,8 @@ bool is_file_at(int fd, const std::string& path) {
 
 }  // namespace
 
-// Whoever had the lock before us may have replaced the file. Then ours is the old version, and the new one is opened.
+// Whoever had the lock before us may have replaced the file. Then the file that we have opened is the old version, and
+// the new one is opened instead.
 FileDescriptor open_locked(const std::string& path, int flags) {
   const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(10);
   while (true) {
@@ -94,7 +95,7 @@ void make_runnable_like(int from, int to) {
 namespace {
 
 constexpr int most_drafts = 1000;
-constexpr int looked_ahead = 4;  // drafts behind our own that are removed if they were left
+constexpr int looked_ahead = 4;  // how many drafts behind our own are removed if they were left
 
 std::string draft_name(const std::string& target, int number) {
   return folder_of(target) + ".kx-draft-" + std::to_string(number);
@@ -132,7 +133,7 @@ FileDescriptor new_draft(const std::string& target, std::string& path) {
       ::rmdir(path.c_str());
       fail(error, target);
     }
-    // On a file system without locks, it is ours without one.
+    // On a file system without locks, the draft is ours without one.
     const bool locked = draft && (::flock(draft.get(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK);
     if (!locked || !is_file_at(draft.get(), path)) continue;
     // Drafts that were left with the next numbers would stay for ever if there are never so many writers again.
@@ -167,8 +168,8 @@ bool is_replaceable(const std::string& path) {
 namespace {
 
 // Copies the new version into the old file. Whatever can fail for want of room does so before the first byte changes;
-// after another failure the old content comes back. Only a crash in this moment can leave half of it. `copy` is a free
-// name, for a copy of the old content.
+// after another failure the old content comes back. Only a crash while bytes are copied can leave parts of both
+// versions. `copy` is a free name, for a copy of the old content.
 void overwrite(const std::string& target, int new_version, const std::string& copy) {
   const FileDescriptor file = open_file(target, O_RDWR);
   const FileDescriptor before = open_file(copy, O_RDWR | O_CREAT | O_EXCL);
@@ -208,7 +209,7 @@ FileReplacement::FileReplacement(const std::string& path, Over over) : target_(r
   if (over == Over::no_file && ::lstat(target_.c_str(), &there) == 0) fail(EEXIST, target_);
   // A device or pipe would be lost if a file took its name.
   if (::stat(target_.c_str(), &there) == 0 && !S_ISREG(there.st_mode)) fail(EINVAL, target_);
-  const bool is_writable = ::eaccess(target_.c_str(), W_OK) == 0;  // and exists
+  const bool is_writable = ::eaccess(target_.c_str(), W_OK) == 0;  // false also if there is no file
   const bool is_overwritten = over == Over::any_file && is_writable && !is_replaceable(target_);
   if (is_overwritten) folder_ = folder_elsewhere(target_);
   else lock_ = new_draft(target_, folder_);
@@ -240,7 +241,7 @@ void FileReplacement::commit() {
   const bool is_overwritten = !lock_;
   if (is_overwritten) {
     // Without file_, others have made the new version (made_by_others). It is a program or the like, and nobody may
-    // overwrite one that is running.
+    // overwrite a running program.
     if (!file_) fail(EACCES, target_);
     ::unlink(path_.c_str());  // the new version stays open, and a copy of the old one can take its name
     return overwrite(target_, file_.get(), path_);
@@ -249,8 +250,8 @@ void FileReplacement::commit() {
   sync_file(file_.get());
   if (over_ == Over::no_file) take_new_name();
   else if (::rename(path_.c_str(), target_.c_str()) != 0) fail(errno, target_);
-  // The name is in the folder, so that has to reach the disk, too. If it can't, the new version is in place all the
-  // same, and nobody hears of it.
+  // The name is stored in the folder, so the folder has to reach the disk, too. If that fails, nobody is told, since
+  // the new version is in place all the same.
   const FileDescriptor folder(::open(folder_of(target_).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (folder) ::fsync(folder.get());
   else ::syncfs(file_.get());

@@ -15,7 +15,7 @@ FileDescriptor open_locked(const std::string& path, int flags);
 
 // Copies the first bytes of an open file to the start of another one.
 void copy_start(int from, int to, uint64_t length);
-// Gives the rights to run the file `from` to the file `to`, for those who may read that.
+// Whoever may run the file `from` may run the file `to`, too, unless he can't read `to`.
 void make_runnable_like(int from, int to);
 
 // The next version of a file. It is written in a hidden folder beside the old version, under the name that it is going
@@ -24,9 +24,9 @@ class FileReplacement {
  public:
   // `old` is the open and locked file that is to be replaced; the new version keeps its permissions. A device or pipe
   // is never replaced: errc::invalid_argument. Without `old` there must be no such file yet, neither now nor at
-  // commit(): errc::file_exists; it has `permissions` from the start, less those that the user never gives.
+  // commit(): errc::file_exists. The new file has `permissions`, less those that the user never gives.
   explicit FileReplacement(const std::string& path, int old = -1, unsigned permissions = 0666);
-  // For programs that make the file themselves, at path(). It takes the place of whichever file is there.
+  // For programs that make the file themselves, at path(). The new version takes the place of whichever file is there.
   static FileReplacement made_by_others(const std::string& path) { return {path, Over::any_file}; }
   ~FileReplacement();  // removes the hidden folder with all that is left in it
   FileReplacement(const FileReplacement&) = delete;
@@ -44,7 +44,7 @@ class FileReplacement {
 
   const std::string target_;  // the file that is replaced
   const Over over_;
-  std::string folder_;   // the hidden one
+  std::string folder_;   // the hidden folder
   std::string path_;     // of the new version, in that folder
   FileDescriptor lock_;  // on the folder; none if the old file is going to be overwritten (in_place.h)
   FileDescriptor file_;  // the new version, unless others make it

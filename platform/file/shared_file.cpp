@@ -23,7 +23,8 @@ namespace fs = std::filesystem;
 constexpr size_t longest_path = 259;  // in UTF-16 units; scripts have no room for more
 
 // ---- Who uses a file. There are four bytes far behind any content, one for each claim. Whoever opens the file locks
-// those of all that he does or forbids. The system drops the locks with the descriptor, even of a killed program.
+// the byte of each thing that he does or forbids. The system drops the locks with the descriptor, even of a killed
+// program.
 
 enum class Claim : off_t { reads, writes, keeps_readers_out, keeps_writers_out };
 
@@ -46,8 +47,8 @@ bool claimed_by_others(int fd, Claim claim) {
   return ::fcntl(fd, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
-// Whether this use and those of others go together. It is announced first, and then the others are looked at: of two
-// that come at the same time both may be refused, but never both let in.
+// Whether this use and those of others go together. The use is announced first, and then the claims of others are
+// looked at. So of two that come at the same time both may be refused, but never both let in.
 bool agree(int fd, const FileUse& use) {
   struct Rule {
     bool applies;
@@ -94,7 +95,8 @@ unsigned permissions_of(const FileDescriptor& file) {
   return status.st_mode & 0777;
 }
 
-// Moves a file to another disk. The old file goes when the new one is safe; if it can't, the new one does.
+// Moves a file to another disk. The old file is deleted when the new one is safe. If it can't be deleted, the new one
+// is deleted instead.
 bool carry(const std::string& from, const std::string& to) {
   if (!copy_file(from, to, /*replace=*/false)) return false;
   if (::unlink(from.c_str()) == 0) return true;
@@ -160,7 +162,7 @@ FileDescriptor open_shared(const std::string& path, const FileUse& use) {
     if (!agree(file.get(), use)) return FileDescriptor();
     return file;
   }
-  // Devices are everybody's, and take their time.
+  // Everybody may use a device at the same time. Calls wait until the device is ready.
   ::fcntl(file.get(), F_SETFL, ::fcntl(file.get(), F_GETFL) & ~O_NONBLOCK);
   return file;
 }

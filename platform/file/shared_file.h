@@ -22,7 +22,7 @@ struct FileUse {
   bool read = true;
   bool write = false;
   bool create = false;
-  bool others_read = true;  // while it is open, like the next
+  bool others_read = true;  // what others may do while the file is open
   bool others_write = true;
 };
 // Gives an empty descriptor when there is no such file, it is a folder or a pipe, or its other users and this one

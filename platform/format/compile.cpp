@@ -17,8 +17,8 @@ class Compiler {
  public:
   Compiler(Picture& picture, FormatKind kind) : picture_(picture), kind_(kind) { picture_.sections.emplace_back(); }
 
-  // False when the format is wrong. The formats behind names in brackets are read as if they stood there; `nested`
-  // tells of these, in which brackets have no meaning.
+  // False when the format is wrong. A name in brackets can stand for another format, which is read in its place.
+  // `nested`: this is such a format, in which brackets have no meaning.
   bool read(std::u16string_view format, bool nested = false) {
     size_t at = 0;
     while (at < format.size()) {
@@ -116,7 +116,8 @@ class Compiler {
     return true;
   }
 
-  // [CURRENCY]: each section takes the matching one of the currency's format. Standing alone, the name brings them all.
+  // [CURRENCY]: each section takes the matching one of the currency's format. If the name stands alone, it brings all
+  // sections of the currency's format.
   bool read_currency(bool last) {
     Picture money;
     Compiler compiler(money, kind_);
@@ -256,7 +257,8 @@ class Compiler {
 // Scripts name a format with every value they show, so each thread remembers the last formats that it has compiled.
 struct Remembered {
   FormatKind kind;
-  const DisplaySettings* settings = nullptr;  // those then in use; others have another address (settings.cpp)
+  // The settings then in use; new settings have another address (settings.cpp).
+  const DisplaySettings* settings = nullptr;
   std::u16string text;
   DisplayFormat format;
 };

@@ -1,5 +1,5 @@
 // Turns what ICU knows of a country into our formats. A country is written with its language, such as "de_DE".
-// KX_ICU(name) is the function `name` of ICU, which is loaded only when one is first called.
+// KX_ICU(name) is the function `name` of ICU, which is loaded only when such a function is first called.
 #include "platform/format/country.h"
 #include <unicode/ucal.h>
 #include <unicode/udat.h>
@@ -25,7 +25,7 @@ void check(UErrorCode status) {
   if (U_FAILURE(status)) throw std::runtime_error("no data of countries: " + std::string(KX_ICU(u_errorName)(status)));
 }
 
-// ICU writes dates and numbers with local signs, too. Our formats want those that are the same everywhere.
+// ICU writes dates and numbers with local signs, too. Our formats want the signs that are the same everywhere.
 constexpr UBool with_local_signs = false;
 
 // A text that a function of ICU writes, without the marks of direction, which nobody could type. `get` hands its three
@@ -176,8 +176,8 @@ void read_dates(DisplaySettings& settings, const std::string& locale) {
     settings.shortest_days[i] = in_full.short_name(UDAT_SHORTER_WEEKDAYS, i + 1);
   }
 
-  // The shortest days are for the columns of calendars. Arabic has whole words for them, which are too wide; there its
-  // single letters stand, which other languages can't use since two days may begin with the same.
+  // The shortest days are for the columns of calendars. Arabic has whole words for them, which are too wide, so its
+  // single letters are used. Other languages can't use single letters, since two days may begin with the same one.
   constexpr size_t widest = 4;  // characters
   DisplaySettings::Days letters;
   for (size_t i = 0; i < 7; ++i) letters[i] = in_full.name(UDAT_NARROW_WEEKDAYS, i + 1);

@@ -34,7 +34,7 @@ struct Number {
     std::copy(begin, end, digits);
     trim();
   }
-  // Drops the zeros at the end. What is 0 then has no sign.
+  // Drops the zeros at the end. A number that is 0 loses its sign.
   void trim() {
     while (count > 0 && digits[count - 1] == '0') --count;
     if (count == 0) {
@@ -149,7 +149,7 @@ void append_general(std::u16string& text, const Number& number, std::u16string_v
   for (int place = -1; place >= number.point - number.count; --place) text += char16_t(number.digit(place));
 }
 
-// Writes a number item by item. The first place for a digit also takes those that have no place of their own.
+// Writes a number item by item. The first place for a digit also takes the digits that have no place of their own.
 class NumberWriter {
  public:
   NumberWriter(std::u16string& text, const Section& section, const Number& number, int exponent)
@@ -216,7 +216,7 @@ class NumberWriter {
 
 // The quick way for most formats: writes a short number by a section that has only digits and perhaps a point.
 void write_digits(std::u16string& text, const Section& section, const Number& number, const DisplaySettings& settings) {
-  char16_t room[64];  // can_write_digits allows 20 digits on each side of the point; the separators come to them
+  char16_t room[64];  // can_write_digits() allows 20 digits on each side of the point; there are separators, too
   char16_t* to = room;
   const int whole = std::max(number.point, section.fewest_whole);
   const int behind = std::max(section.fewest_fraction, number.count - number.point);
@@ -290,7 +290,8 @@ void format_number(std::u16string& text, const DisplayFormat& format, const Numb
     exponent = fit(number, *section);
   }
 
-  // Only a single section gets a sign by itself. One for negative numbers says how they are marked.
+  // A minus is only added if the format has a single section. A section for negative numbers says itself how they are
+  // marked.
   const DisplaySettings& settings = display_settings();
   if (number.negative && format.picture->sections.size() == 1) text += u'-';
   number.negative = false;

@@ -51,10 +51,10 @@ struct DisplaySettings {
 const DisplaySettings& display_settings();
 // For the whole program. Texts that are being formatted keep the old settings.
 void set_display_settings(DisplaySettings settings);
-// The settings file may have changed.
+// Reads the settings file again, which may have changed.
 void read_display_settings();
 
-// A compiled format; cheap to make for the formats in brackets, and to copy for all. Formats in common:
+// A compiled format, which is cheap to copy. All kinds of formats can have:
 //   [GENERAL]                      the value as it stands; also what an empty format means
 //   "text" 'text' \c               shown as they are, like every character without a meaning
 //   [red] [255]                    colours, ignored

@@ -80,7 +80,8 @@ class CodeTable : public EditMask {
 
   Text erase(View, size_t, int) const override { return {}; }
 
-  // Goes round: after the last label comes the first. A text that is no label counts as lying between the two.
+  // Goes round: after the last label comes the first. A text that is no label counts as lying between the last and the
+  // first.
   Text spin(View shown, size_t, int direction, const Spin&) const override {
     const int current = index_of(shown);
     int next = direction > 0 ? 0 : count() - 1;

@@ -51,7 +51,8 @@ class EditMask {
 
   // Null when the mask is wrong.
   static std::shared_ptr<const EditMask> compile(MaskType type, std::u16string_view mask);
-  // Offers only the entries of "VALUE=LABEL;VALUE=LABEL"; one without "=" is both. Null when there are none.
+  // Offers only the entries of "VALUE=LABEL;VALUE=LABEL"; an entry without "=" is both value and label. Null when there
+  // are no entries.
   static std::shared_ptr<const EditMask> code_table(std::u16string_view entries);
   virtual ~EditMask() = default;
 

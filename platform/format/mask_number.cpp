@@ -14,8 +14,8 @@ namespace {
 constexpr char16_t arabic_point = u'\u066B';
 constexpr size_t most_digits = 28;  // what a decimal holds
 
-// The text is read as a number, changed there, and written anew for every key. So separators of thousands, units and
-// zeros are always where the mask wants them.
+// For every key, the text is read as a number, the number is changed, and the text is written anew. So separators of
+// thousands, units and zeros are always where the mask wants them.
 class NumberMask : public EditMask {
  public:
   // Compiles the mask. False when it is wrong.
@@ -76,7 +76,7 @@ class NumberMask : public EditMask {
     return dec_to_string(*number);
   }
 
-  // What stands there is read as a number, in which the keys are typed one by one.
+  // The shown text is read as a number, into which the keys are typed one by one.
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     const bool replaces_all = is_all(shown, start, end);
     if (keys.empty() && replaces_all) return Text{};
@@ -87,8 +87,8 @@ class NumberMask : public EditMask {
       return type(shown, start, end, known);
     }
 
-    // If there are several keys, all but the last are open ones (mask.h): what they mean depends on the next. Digits
-    // and separators leave that open. Any other key settles what they have meant, and is typed behind that.
+    // If there are several keys, all but the last are open ones (mask.h): what they mean depends on the next key.
+    // Digits and separators leave that open. Any other key settles what they have meant, and is typed behind that.
     const std::u16string typed = usual_characters(keys);
     const auto may_be_open = [&](char16_t key) { return is_digit(key) || separates(key); };
     if (typed.size() > 1 && !may_be_open(typed.back())) {
@@ -144,7 +144,8 @@ class NumberMask : public EditMask {
     std::u16string& digits = number.in_fraction ? number.fraction : number.whole;
     const bool backward = direction < 0;
     const bool has_digit = backward ? number.at > 0 : number.at < digits.size();
-    // From behind the point, erasing backward meets it, from before the point erasing forward.
+    // Erasing backward meets the point if the caret stands behind it, and erasing forward if the caret stands before
+    // it.
     const bool is_at_point = number.point && number.in_fraction == backward;
     if (has_digit) {
       if (backward) --number.at;
@@ -160,7 +161,7 @@ class NumberMask : public EditMask {
   Text spin(View shown, size_t, int direction, const Spin& spin) const override {
     Decimal value = to_decimal(parse(shown)).value_or(Decimal{});
     Decimal step = dec_from_longlong(int64_t(direction) * spin.increment);
-    if (percent_) dec_div(step, step, dec_from_longlong(100));  // a step is one of what is shown
+    if (percent_) dec_div(step, step, dec_from_longlong(100));  // a step of 1 is 1%
     const bool is_number = dec_add(value, value, step);
     const auto [least, most] = split(spin.limits, u';');
     Decimal limit;
@@ -185,17 +186,18 @@ class NumberMask : public EditMask {
   };
   // A number while it is edited: its digits, and where the caret stands among them.
   struct Number {
-    bool entered = false;  // else there is no value at all
+    bool entered = false;  // false: there is no value at all
     bool negative = false;
     bool point = false;
     std::u16string whole;
     std::u16string fraction;
     bool in_fraction = false;  // the caret stands behind the point
-    size_t at = 0;             // the digits before the caret, in its part of the number
+    size_t at = 0;             // how many digits stand before the caret, in its part of the number
     size_t size() const { return whole.size() + fraction.size(); }
   };
 
-  // False when the section has something between its digits, or digits of its own that nobody could tell from them.
+  // False when the section has a text between its places for digits, or a text with digits, which nobody could tell
+  // from those of the number.
   static bool read_ends(const Section& section, Ends& ends) {
     bool digits_seen = false;
     for (const auto& item : section.items) {
@@ -249,8 +251,8 @@ class NumberMask : public EditMask {
     return number;
   }
 
-  // Moves the caret to the other side of the point. A point that has nothing behind it goes, unless the mask shows it
-  // in every number.
+  // Moves the caret to the other side of the point. A point that has nothing behind it disappears, unless the mask
+  // shows it in every number.
   void cross_point(Number& number) const {
     if (!fixed_ && number.fraction.empty()) number.point = false;
     const bool goes_behind = !number.in_fraction && number.point;
@@ -307,7 +309,7 @@ class NumberMask : public EditMask {
     const size_t count = separators.size();
     const size_t in_front = significant(before.whole.substr(0, before.at)).size();  // digits before the caret
     const bool may_group = first != point_key && in_front >= 1 && in_front <= 3;
-    // The country has it between thousands.
+    // Whether the country has this separator between thousands.
     const bool own_group = is_in(first, usual_characters(group_)) && !is_in(first, point_);
     // Whether so many separators are all the same, with a full group of digits behind each.
     const auto full_until = [&](size_t end) {

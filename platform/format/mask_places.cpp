@@ -76,8 +76,8 @@ class PlacesMask : public EditMask {
 
   // Fills the place at the caret and moves on. False, and nothing changed, when the character doesn't belong there.
   virtual bool put(Text& text, char16_t c) const = 0;
-  // Somebody goes on to the next part of the mask before the places at the caret are full. False when the part can't
-  // stay so.
+  // Called when somebody goes on to the next part of the mask before the places at the caret are full. False when the
+  // part can't stay as it is.
   virtual bool leave(Text&) const { return true; }
 
   bool replaces_all(View shown, size_t start, size_t end) const { return shown == empty_ || is_all(shown, start, end); }
@@ -106,7 +106,7 @@ class PlacesMask : public EditMask {
     return result.shown;
   }
 
-  // Typing the separator that comes next goes on behind it.
+  // If the character belongs to the separator that comes next, the caret goes on behind that.
   bool jump(Text& text, char16_t c) const {
     const size_t end = empty_.find_first_not_of(vacant, text.caret);
     if (end == View::npos) return false;
@@ -592,7 +592,7 @@ class DateMask : public PlacesMask {
   // Days, seconds and microseconds, by which values are compared; those that the mask's type lacks are 0.
   std::tuple<int, int, uint32_t> order(const DateTime& given) const {
     const DateTime v = datetime_normal(given);
-    const DateTime first_day = datetime_normal({});  // any would do, if it is always the same
+    const DateTime first_day = datetime_normal({});  // any day would do, if it is always the same one
     const int day = type_ == MaskType::time ? 0 : date_diff_days(v, first_day);
     if (type_ == MaskType::date) return {day, 0, 0};
     return {day, v.hour * 3600 + v.minute * 60 + v.second, v.microseconds};

@@ -44,7 +44,8 @@ struct DisplayFormat::Picture {
   };
   static bool is_of_date(Is part) { return part == Is::day || part == Is::month || part == Is::year; }
 
-  // At least one. Of a number: for positive ones, negative ones, zero and null. Of all else: for values, and for null.
+  // At least one. The format of a number has sections for positive numbers, negative numbers, zero and null. Any other
+  // format has one for values and one for null.
   std::vector<Section> sections;
 };
 
