@@ -16,8 +16,8 @@ namespace {
 
 constexpr uintmax_t largest_file = 256 << 20;  // bytes: 256 MB
 
-// The content of a file: of one that a built program carries inside, else of one on the disk, which a session with
-// restrictions can't read.
+// The content of a file. If a built program carries the file inside, that is taken. Otherwise the file is read from the
+// disk, but not for a session with restrictions.
 std::optional<std::string> bytes_of(ObThis* s, Text file) {
   if (file.empty()) return {};
   if (const auto carried = ob_read_entry_along_list(s, file)) return std::string(carried->begin(), carried->end());

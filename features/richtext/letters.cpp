@@ -119,7 +119,7 @@ class Letters : public ravelin::Pages {
   }
   const std::shared_ptr<Letter> letter;
 
-  void changed(const ravelin::Change&) override {}  // count_pages() sees for itself
+  void changed(const ravelin::Change&) override {}  // count_pages() finds out what has changed
   int32_t count() override {
     count_pages();
     return first_pages_.back() - 1;
@@ -241,7 +241,7 @@ extern "C" void kx_richtext_view(Store& store, std::shared_ptr<ui::Widget>& made
   const std::shared_ptr<Letter> letter = letter_of(store);
   if (!letter) return;
   const auto view = std::make_shared<View>(letter);
-  view->is_in_grid = true;  // of the grid, which gets all keys first
+  view->is_in_grid = true;  // the grid gets all keys first
   view->set_options({.pop_menu = true, .vscroll = true});
   made = view;
 }

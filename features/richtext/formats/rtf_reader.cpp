@@ -85,10 +85,10 @@ class Reader {
   Document read(std::string_view bytes);
 
  private:
-  // What a group is read for. A field has two: its instruction, which names it, and its value.
+  // What a group is read for. A field has two such groups: its instruction, which names the field, and its value.
   enum class Target : uint8_t { text, skipped, fonts, colors, instruction, value, picture };
-  // The settings that hold between two braces. A group begins with those of the group around it, but for the last
-  // three.
+  // The settings that hold between two braces. A group begins with the settings of the group around it, except for the
+  // last three.
   struct Group {
     Target target = Target::text;
     Band band = detail;
@@ -98,7 +98,7 @@ class Reader {
     int32_t substitutes = 1;      // how many characters behind \u are for readers that don't know that word
     int32_t line = 0;             // of \sl, in 240ths if it is a multiple, else in twips
     int32_t gap_above = 0;
-    draw::TabAlign next_tab = {};  // of the \tx that follows
+    draw::TabAlign next_tab = {};  // the alignment of the \tx that follows
     bool is_multiple = false;
     bool hidden = false;
     // Whether this group itself is a field, a picture or a band, which then ends with it.
@@ -178,7 +178,7 @@ Document Reader::read(std::string_view bytes) {
   if (bytes.starts_with("\xEF\xBB\xBF")) bytes.remove_prefix(3);
   bytes.remove_prefix(std::min(bytes.find_first_not_of(" \t\r\n"), bytes.size()));
   if (!bytes.starts_with("{\\rtf")) throw BadRtf();
-  // The first brace is taken here: its group is the document, and the text is a band, too.
+  // The first brace is taken here. Its group is the document, whose text is a band.
   Tokens tokens(bytes.substr(1));
   groups_.push_back({.opens_band = true});
   while (!groups_.empty()) {
@@ -235,7 +235,7 @@ void Reader::close_group() {
 void Reader::word(std::string_view name, std::optional<int32_t> number) {
   if (group().target == Target::skipped) return;
 
-  // A word behind \* is newer than RTF itself: readers that don't know it skip its group. We know two.
+  // A word behind \* is newer than RTF itself: readers that don't know it skip its group. We know two such words.
   const bool was_starred = starred_;
   starred_ = name == "*";
   if (was_starred && name != "shppict" && name != "fldinst") {
@@ -435,7 +435,7 @@ void Reader::drop_last_tab() {
 
 // Words about the whole document. Unknown words end up here, too, and do nothing.
 void Reader::document_word(std::string_view name, int32_t number) {
-  if (name.ends_with("sxn")) name.remove_suffix(3);  // what a section says holds for all
+  if (name.ends_with("sxn")) name.remove_suffix(3);  // what a section says holds for the whole document
   if (const auto* const margin = look_up(margins, name)) {
     int32_t& length = document_.page.*(*margin);
     length = std::clamp(number, 0, longest_length);
@@ -551,7 +551,7 @@ void Reader::end_paragraph() {
     made.format.spacing = std::clamp(spacing, group().is_multiple ? 50 : 100, 1000);
   }
 
-  // A gap above goes to the paragraph before, since ours have only one below.
+  // A gap above goes to the paragraph before, since our paragraphs only have a gap below.
   std::vector<ParagraphRef>& done = stories_[group().band].done;
   if (group().gap_above && !done.empty()) {
     Paragraph above = *done.back();
@@ -572,7 +572,7 @@ void Reader::end_story(Extent extent) {
   story = {};
 }
 
-// Puts a field into the text, if it is of a kind that we have. Others have left the text that they show.
+// Puts a field into the text, if it is of a kind that we have. Fields of other kinds have left the text that they show.
 void Reader::end_field() {
   const Field field = std::move(fields_.back());
   fields_.pop_back();

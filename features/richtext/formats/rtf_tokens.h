@@ -32,6 +32,6 @@ class Tokens {
   std::string_view rest_;  // what hasn't been read yet
 };
 
-int hex_digit(char);  // -1 if it is none
+int hex_digit(char);  // -1 if it is no digit
 
 }  // namespace kx::richtext

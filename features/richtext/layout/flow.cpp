@@ -43,7 +43,7 @@ void Flow::spliced(size_t first, size_t removed, size_t added) {
   else heights_.erase(at, at + ptrdiff_t(removed - added));
 
   // `sum_` is the height of the first `summed_` paragraphs. If all that were replaced are among these, so are the new
-  // ones. If only some are, the sum now ends in front of them.
+  // ones. If only some are, the sum now ends in front of those that were replaced.
   if (summed_ > first && summed_ >= first + removed) summed_ += added - removed;
   else if (summed_ > first) summed_ = first;
   for (size_t i = first; i < first + added; ++i) set_height(i, guess(*paragraphs()[i]));

@@ -5,8 +5,8 @@
 
 namespace kx::richtext {
 
-// Header and footer begin halfway into their margins. They, and margins, take from the body only while it keeps a
-// third of the page.
+// Header and footer begin halfway into their margins. Header, footer and margins can take room from the body only as
+// long as a third of the page is left for it.
 Pages::Pages(const Document& document, draw::Size paper, bool with_header_and_footer)
     : paper_(paper), with_header_and_footer_(with_header_and_footer) {
   constexpr int32_t gap = 8;        // between the body and the header or footer
@@ -63,7 +63,8 @@ void Pages::break_pages(const Document& document, int32_t expected_count) {
   for (size_t index = 0; index < document.bands[detail].size(); ++index) {
     const Paragraph& paragraph = *document.bands[detail][index];
     const auto shape_here = [&] {
-      const Numbers numbers{.page = count(), .pages = expected_count};  // the page that is being filled is the last yet
+      // The page that is being filled is the last one so far.
+      const Numbers numbers{.page = count(), .pages = expected_count};
       return shape_of(paragraph, inside, document.values, numbers);
     };
     const auto turn_page = [&] {

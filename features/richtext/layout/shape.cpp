@@ -174,8 +174,8 @@ size_t Shape::shown_position(size_t offset) const {
   return before.end + (offset - before.offset - 1);
 }
 
-// The other way round. A position within a field has no offset of its own: it becomes that in front of the field or,
-// rounded up, behind it.
+// From a position in what is shown to the offset in the text. A position within a field has no offset of its own: it
+// becomes the offset in front of the field or, with `round_up`, the one behind it.
 size_t Shape::offset_of(size_t position, bool round_up) const {
   const auto behind = std::ranges::lower_bound(spots, position, {}, &Spot::start);
   if (behind == spots.begin()) return position;
@@ -210,7 +210,7 @@ size_t Shape::last_caret(size_t line) const {
   return step(end, /*direction=*/-1, /*by_word=*/false);
 }
 
-// Within a field, the nearer of its two sides.
+// The offset at a point. Within a field, this is the nearer of the field's two sides.
 size_t Shape::offset_at(Point at) const {
   at.x -= x;
   const size_t position = layout.position_at(at);

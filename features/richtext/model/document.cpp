@@ -97,7 +97,7 @@ void Paragraph::append(const Paragraph& other, size_t from, size_t to) {
 // Documents hold only finished paragraphs, which don't change any more and can stand in several places.
 ParagraphRef share(Paragraph paragraph) {
   if (!paragraph.runs.empty()) paragraph.end_style = paragraph.runs.back().style;
-  paragraph.shapes = {};  // copied from another paragraph, perhaps: how that was laid out
+  paragraph.shapes = {};  // these may have been copied from a paragraph that looked different
   return std::make_shared<const Paragraph>(std::move(paragraph));
 }
 

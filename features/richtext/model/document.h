@@ -168,7 +168,7 @@ Paragraphs paragraphs_of(Text plain, const Style&, Format);
 // The text alone: CR LF for the ends of paragraphs and lines, values for fields, and nothing for pictures.
 std::u16string plain_text(const Paragraphs&, Range, const Values&);
 
-// The first field behind, or the last one before, a place; without a name, any.
+// The first field behind a place or, if `forward` is false, the last one before it. Without a name, any field counts.
 std::optional<Place> find_field(const Paragraphs&, Place from, bool forward, Text name = {});
 
 // What people look for in a text.

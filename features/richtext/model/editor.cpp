@@ -232,7 +232,8 @@ void Editor::change_style(const std::function<void(Style&)>& change) {
   remember(splice(band_, from.paragraph, to.paragraph - from.paragraph + 1, std::move(made)));
 }
 
-// Changes the paragraphs of the selection. One at whose very start the selection ends isn't among them.
+// Changes the paragraphs of the selection. If the selection ends at the very start of a paragraph, that paragraph isn't
+// changed.
 void Editor::change_format(const std::function<void(Format&)>& change) {
   const auto [from, to] = selection();
   size_t end = to.paragraph;  // behind the last paragraph that changes

@@ -61,9 +61,9 @@ class CalledText {
     else return text_.get();
   }
 
-  // Before the body runs, the fields get the values of the row. Afterwards they do so again, since there may be new
-  // fields or another row, and the view shows what has changed. A result that 16 bits can't hold becomes the largest
-  // they can.
+  // Before the body runs, the fields get the values of the row. Afterwards the fields are filled again, since there may
+  // be new fields or another row, and the view shows what has changed. A result that 16 bits can't hold becomes the
+  // largest number that they can hold.
   template <class Result, class Work>
   auto run(const Work& work) {
     text_->fetch();

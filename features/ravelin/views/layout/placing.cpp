@@ -1,5 +1,6 @@
-// Sets the items of a band in lines: each right of the one before, unless it says otherwise. In a grid, the columns are
-// cells beside each other, with their labels in the header; in a form, they are fields with labels (captions) in front.
+// Sets the items of a band in lines. Each item stands at the right of the one before, unless its block says otherwise.
+// In a grid, the columns are cells beside each other, with their labels in the header; in a form, they are fields with
+// labels (captions) in front.
 #include "features/ravelin/views/layout/layout.h"
 #include "platform/toolkit/look.h"
 #include "features/windows/resources.h"
@@ -9,7 +10,7 @@ namespace {
 
 // In pixels.
 constexpr int32_t form_margin = 12;
-constexpr int32_t band_margin = 8;    // above bands that aren't the rows, and in a form also below them
+constexpr int32_t band_margin = 8;    // above all bands but the one of the rows, and in a form also below them
 constexpr int32_t small_gap = 3;      // above and below lines, and buttons and pictures in a grid
 constexpr int32_t button_margin = 6;  // in front of buttons and pictures in a grid
 constexpr int32_t graph_margin = 16;  // above graphs and cross tables
@@ -73,7 +74,7 @@ class Placer {
   int32_t y_ = 0;
   int32_t bottom_ = 0;  // of all that has been placed
   size_t line_start_ = 0;
-  int line_ = 0;  // its number
+  int line_ = 0;  // the number of the line that is being filled
 };
 
 // The columns and elements of the band. What a formula hides in some rows keeps its place.
@@ -86,7 +87,7 @@ std::vector<const Block*> Placer::blocks() const {
   return all;
 }
 
-// Whether the label stands in front.
+// Whether the block's label stands in front of it.
 bool Placer::has_caption(const Block& block) const {
   if (!layout_.form || !detail_) return false;
   const bool labelled = block.kind == Kind::column || (block.kind == Kind::formula && get_.given(block, u"label"));
@@ -156,7 +157,8 @@ Size Placer::natural_size(const Item& item) const {
   const int32_t line = draw::metrics(font).height;
   int32_t lines = 1 + int32_t(std::ranges::count(item.text, u'\n'));
   if (item.editor == Editor::lines && layout_.form) lines = 3;
-  const bool framed = item.look.rim == Rim::lowered || layout_.form;  // in a form all are as high as its framed fields
+  // In a form, all items are as high as its framed fields.
+  const bool framed = item.look.rim == Rim::lowered || layout_.form;
   const int32_t frame = framed ? 3 : 0;
   const int32_t height = lines * line + line_room + frame;
   switch (item.block->kind) {
@@ -224,7 +226,7 @@ void Placer::place(Item item) {
   } else {
     item.bounds.x = x_ + (spaced ? button_margin : 0);
   }
-  int32_t gap = 0;  // above and, but for drawings, below
+  int32_t gap = 0;  // above the item and, except for drawings, below it
   if (block.kind == Kind::line || spaced) gap = small_gap;
   if (drawing && y_ > band_margin) gap = graph_margin;  // none at the top, except in a form
   item.bounds.y = y_ + gap;
@@ -237,8 +239,9 @@ void Placer::place(Item item) {
   band_.items.push_back(std::move(item));
 }
 
-// Sets an item below a column, as wide as that. A formula in front that reaches too far gives way, if its width wasn't
-// asked for. Else the item takes the next line.
+// Sets an item below a column, and makes it as wide as the column. If a formula in front of the item reaches into this
+// place, the formula becomes narrower, unless the definition gives its width. If something else stands there, the item
+// goes to the next line.
 void Placer::place_under(Item& item, const Item& column) {
   item.bounds.x = column.bounds.x;
   if (!get_.given(*item.block, u"width")) item.bounds.width = column.bounds.width;
@@ -341,8 +344,8 @@ Band Placer::run() {
   return std::move(band_);
 }
 
-// A line or a bare text without a width of its own goes on to the next item, or to the end of the line. Numbers, which
-// stand at the right unless they are given an alignment, keep the width of their type.
+// A LINE element or a bare text without a width of its own goes on to the next item, or to the end of the line.
+// Numbers, which stand at the right unless they are given an alignment, keep the width of their type.
 bool Placer::flows_on(const Item& item) const {
   const Block& block = *item.block;
   if (item.cell || item.caption) return false;

@@ -1,7 +1,7 @@
 // Where pages break. The flow has the bands of all rows below each other: group headers, rows, footers, totals
 // (layout/flow.h). They are set on a page as long as they fit; those that belong together go on to the next page
-// together, and only what no page can hold is cut. A Spot is one band for one row, and a Mark a height in it: there a
-// page begins.
+// together, and only what no page can hold is cut. A Spot is one band for one row, and a Mark a height in it, where a
+// page can begin.
 #include <cmath>
 
 #include "features/ravelin/views/pages/report.h"
@@ -30,7 +30,7 @@ struct Unit {
 
   std::vector<std::pair<Spot, int32_t>> bands;  // with their heights
   const int32_t offset;                         // so much of the first band stands on earlier pages
-  int64_t height = 0;                           // of all, without that
+  int64_t height = 0;                           // of all bands, without what stands on earlier pages
   Spot next;                                    // the first band behind the unit
 };
 
@@ -48,8 +48,8 @@ int32_t least_height(Composer& composer, const Unit& unit, int32_t page) {
   return least;
 }
 
-// Where a page ends that has the height `left` for the unit's band with this index, in which not all of it fits. If the
-// next page would begin with the whole band, the last lines of the band before go there, too, if that has several.
+// Where a page ends if the unit's band with this index doesn't fit into the height `left` that is free. If the next
+// page would begin with the whole band, the last lines of the band before it go there, too, if that band has several.
 // `empty`: nothing stands on the page so far, so something must.
 Mark cut(Composer& composer, const Unit& unit, size_t index, int32_t left, int32_t page, bool empty) {
   const auto [spot, height] = unit.bands[index];
@@ -67,7 +67,8 @@ Mark cut(Composer& composer, const Unit& unit, size_t index, int32_t left, int32
   return {spot};
 }
 
-// Sets bands on a page that has `room` left, of the height `page`. Answers where the next page begins.
+// Sets bands on a page. `room` is the height that is free on it, and `page` that of a whole page. Answers where the
+// next page begins.
 Mark fill_page(Composer& composer, Mark at, int32_t room, int32_t page) {
   const Flow& flow = composer.flow();
   for (int32_t left = room; at.spot != flow.end();) {
@@ -87,7 +88,7 @@ Mark fill_page(Composer& composer, Mark at, int32_t room, int32_t page) {
   return at;
 }
 
-// What the margins leave of the paper, and how the layout's width is brought into that.
+// What the margins leave of the paper, and how the layout's width fits into that.
 void set_room(Pagination& pages, const Layout& layout) {
   const Definition& definition = *layout.definition;
   const auto margin = [&](Text side) {
@@ -222,7 +223,7 @@ int32_t Report::page_of(const Block& element, int32_t row) {
 // Where a band or element stands on paper and how large it is, in the definition's units: "x", "y", "width", or else
 // the height.
 double Report::measure(const Block& block, Text property) {
-  const ui::look::OnPaper colors;  // those of paper hold as long as this lives, and the layout takes them
+  const ui::look::OnPaper colors;  // while this lives, the colours for paper hold, and the layout takes them
   if (!layout_ || layout_->definition != store_.hold_definition())
     layout_ = std::make_shared<Layout>(store_.session, store_.hold_definition());
   Rect bounds;

@@ -64,11 +64,11 @@ void Report::paint_page(print::Job& job, int32_t number) {
   const auto [start, sheet] = pages->page(size_t(number - 1));
   Composer composer(store_, layout_, Medium::paper, pages->room.width);
   composer.calculator().page = number;
-  composer.calculator().page_of_sums = int32_t(start + 1);  // which those sheets share
+  composer.calculator().page_of_sums = int32_t(start + 1);  // all sheets side by side share this number
   const Layout& layout = composer.layout();
   const Flow& flow = composer.flow();
   const Mark from = pages->starts[start];
-  Mark to{flow.end()};  // which may be nearer than it was when the pages were made
+  Mark to{flow.end()};  // the end may be nearer than it was when the pages were made
   if (start + 1 < pages->starts.size()) to = std::min(to, pages->starts[start + 1]);
 
   Canvas& canvas = job.begin_page(pages->paper);
@@ -116,7 +116,7 @@ class Report::Printing {
   std::u16string range;        // as the definition or the dialog has it; empty: all pages
   std::vector<int32_t> pages;  // their numbers, once they are chosen
 
-  // Like all that follows, false leaves the reason in the store's error.
+  // If this or one of the next functions answers false, the store's error tells the reason.
   bool may_begin() {
     if (nested_) return store_.fail(u"it is being printed already");
     const Text paper = store_.definition().part(Kind::page).text(u"paper");
@@ -162,7 +162,7 @@ class Report::Printing {
   const bool nested_;  // an event of this report's printing wants to print it once more
 };
 
-// Prints with all events, on a printer. Copies are painted one by one, since scripts hear of each and may mark them.
+// Prints with all events, on a printer. Copies are painted one by one, since scripts hear of each copy and may mark it.
 bool Report::print(bool cancel_dialog, bool print_dialog) {
   ObThis* const s = store_.session;
   Printing work(*this);
@@ -184,7 +184,7 @@ bool Report::print(bool cancel_dialog, bool print_dialog) {
   {
     printing::Progress progress(s, job, title, cancel_dialog);
     for (int64_t done = 0; done < int64_t(count) * copies; ++done) {
-      // Collated, a whole copy comes after the other; else all copies of a page.
+      // If the copies are collated, one whole copy follows the other. Otherwise all copies of a page follow each other.
       const int32_t page = work.pages[size_t(settings.collate ? done % count : done / copies)];
       const int32_t copy = int32_t(settings.collate ? done / count : done % copies) + 1;
       if (!progress.page(page, work.pages.back())) cancelled_ = true;

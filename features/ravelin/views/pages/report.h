@@ -1,5 +1,5 @@
-// A store on pages: where they break, and printing them. What pages consist of are bands, such as a row or a header
-// (layout/layout.h). They follow each other in the flow, where a Spot is one band, and a Mark a height in it
+// A store on pages: where they break, and printing them. Pages consist of bands, such as a row or a header
+// (layout/layout.h). The bands follow each other in the flow, where a Spot is one band, and a Mark a height in it
 // (layout/flow.h).
 #pragma once
 #include "features/printing/printing.h"
@@ -19,7 +19,7 @@ struct Sheets {
     const int32_t own = ends[sheet] - start(sheet);
     return sheet ? repeated + own : own;
   }
-  bool has(const Band&, size_t sheet) const;  // anything besides what every sheet repeats
+  bool has(const Band&, size_t sheet) const;  // whether the sheet shows anything of its own
   // What the sheet shows of a band. `room` is the width of the page within its margins.
   Stripe part(Stripe, size_t sheet, int32_t room) const;
 };
@@ -29,8 +29,8 @@ Sheets sheets_for(const Layout&, int32_t paper);  // `paper`: the width within t
 struct Pagination {
   // Pages follow each other down through the rows, then across.
   struct Page {
-    size_t start = 0;  // which of `starts`: the rows
-    size_t sheet = 0;  // which of the sheets side by side: the columns
+    size_t start = 0;  // an index in `starts`, which tells the rows
+    size_t sheet = 0;  // which of the sheets side by side, which tells the columns
   };
 
   print::Paper paper;
@@ -40,7 +40,7 @@ struct Pagination {
   Size room;                  // within the margins
   int detail_step = 0;        // Spot::step of a row's own band, which comes after the headers of groups
   std::vector<Mark> starts;   // of the pages with the first sheet; never empty
-  std::vector<Page> further;  // those with the other sheets
+  std::vector<Page> further;  // the pages with the other sheets
 
   size_t count() const { return starts.size() + further.size(); }
   Page page(size_t index) const {
