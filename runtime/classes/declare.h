@@ -2,7 +2,7 @@
 //
 // Everything is declared in a group in memory, before other sessions see it. A declaration stands in its class record
 // at once; ob_type_process_protos then gives the class its table of slots, and ob_build_instance_image the first values
-// of its fields. Declaring again what is there changes it and keeps its number.
+// of its fields. Whoever declares something again changes it, and it keeps its number.
 //
 // A class has a number of its own in every group that mentions it. What a group's references stand for is found by
 // name, once, and kept in the session's own record of the group.
@@ -19,7 +19,7 @@
 
 namespace kx {
 
-// ---- Finding classes
+// ---- Finding classes (find.cpp)
 
 // A class or enumeration in the group that declares it; empty when there is none.
 struct ClassPlace {
@@ -47,8 +47,8 @@ ClassPlace ob_find_class(ObThis*, std::u16string_view name);           // along 
 ClassPlace ob_find_class(ObThis*, OB_GROUP_DATA&, std::u16string_view name);
 // A simple type's code, a class along the library list, or no_class.
 OB_CLASS_HNDL ob_get_class_from_name(ObThis*, std::u16string_view name);
-// Replaces what a group calls a class by the group that declares it and the id there. False when it can't be found;
-// then both are empty.
+// `group` mentions a class under `id`. This replaces them by the group that declares the class, and its id there. False
+// when the class can't be found; then both are empty.
 bool ob_class_indirect(ObThis*, OB_GROUP_DATA*& group, uint16_t& id);
 std::u16string_view ob_class_name(ObThis*, OB_CLASS_HNDL);
 // The group's own or external class of that name, or no_class.
@@ -70,7 +70,7 @@ bool ob_is_class_inherited(ObThis*, const ClassPlace&);  // from a class that is
 // Whether an ancestor is another version than the class was compiled with.
 bool ob_is_ancestor_group_newer(ObThis*, const ClassPlace&);
 
-// ---- What a group calls the classes of others. An id from 0x8000, or no_class when there is no such class.
+// ---- What a group calls the classes of others (find.cpp). An id from 0x8000, or no_class when there is no such class.
 
 // Finds the class as sources name it, and adds a reference to it if the group has none. `level` orders references:
 // those to ancestors have 0, all others 2.
@@ -82,7 +82,7 @@ uint16_t ob_add_external_class_ref(ObThis*, OB_GROUP_DATA&, std::u16string_view 
 std::u16string ob_build_qual_sec_class_name(std::u16string_view outer, std::u16string_view inner);
 uint16_t ob_decl_indirect_sec_class(ObThis*, OB_GROUP_DATA&, std::u16string_view outer, std::u16string_view inner);
 
-// ---- Who may use a member
+// ---- Who may use a member (find.cpp)
 
 enum class MemberAccess : uint8_t { open, own, descendant, stranger };  // relation of the user to the class
 enum AccessCode : uint8_t { access_public, access_private, access_protected, access_system };
@@ -90,7 +90,7 @@ MemberAccess ob_get_proto_access_type(ObThis*, const ClassPlace& type, const Cla
 // `inherited`: the member belongs to an ancestor of that class.
 bool ob_is_class_member_accessable(int access, MemberAccess, bool inherited, bool from_system = false);
 
-// ---- Declaring types. The answer is the class id, or no_class when the directory is full.
+// ---- Declaring types (declare_types.cpp). The answer is the class id, or no_class when the directory is full.
 
 uint16_t ob_type_declare(ObThis*, OB_GROUP_DATA&, std::u16string_view name, OB_TYPE_DESCRIPT::Kind,
                          uint16_t ancestor = no_class, uint16_t enclosing = no_class, bool autoinstantiate = false);
@@ -121,7 +121,7 @@ struct EnumValueInfo {
 std::vector<EnumValueInfo> ob_get_enum_info(ObThis*, OB_CLASS_HNDL type);  // by name
 bool ob_is_type_enum(ObThis*, OB_CLASS_HNDL type);
 
-// ---- Fields
+// ---- Fields (fields.cpp)
 
 enum FieldAttribute : uint16_t {
   field_indirect = 0x02,  // read and written through functions
@@ -147,7 +147,8 @@ struct FieldDeclaration {  // also of a group's variable
 // The field's number in the class's own table; 0xFFFF when the name is taken, also by an inherited field of another
 // type.
 uint16_t ob_type_field_decl(ObThis*, const ClassPlace&, const FieldDeclaration&);
-// Gives an inherited field a first value of its own: the number for the next function. 0xFFFF: there is no such field.
+// Declares an inherited field again, so that it can have another first value. Answers the number for the next function,
+// which sets that value. 0xFFFF: there is no such field.
 uint16_t ob_type_field_redecl(ObThis*, const ClassPlace&, std::u16string_view name);
 // Takes a live value of the field's type; the caller keeps it. False when the group's constants are full.
 bool ob_set_field_init_value(const ClassPlace&, uint16_t field, const OBDATA& value);
@@ -166,10 +167,10 @@ struct FieldPlace {
   Status status = unknown;
   uint16_t slot = 0xFFFF;                      // in the object; of constants and indirect fields: none
   uint16_t index = 0xFFFF;                     // in the table of the class that declares it
-  ClassPlace owner;                            // that class
-  const LookupEntry* entry = nullptr;          // there
-  OB_CLASS_HNDL type = 0;                      // for an inner object the asked class's own version
-  MemberAccess relation = MemberAccess::open;  // of the user
+  ClassPlace owner;                            // the class that declares it
+  const LookupEntry* entry = nullptr;          // in that class
+  OB_CLASS_HNDL type = 0;                      // for an inner object, the version that the searched class has of it
+  MemberAccess relation = MemberAccess::open;  // the relation of the user to the class
   bool inherited = false;
 
   explicit operator bool() const { return status == found; }
@@ -186,9 +187,9 @@ FieldPlace ob_type_field_search(ObThis*, const ClassPlace&, std::u16string_view 
 struct FieldInfo {
   std::u16string_view name;
   ClassPlace owner;                    // the class that declares it
-  const LookupEntry* entry = nullptr;  // there
+  const LookupEntry* entry = nullptr;  // in that class
   ClassPlace value_owner;              // whose first value it has: the last class that declared it again
-  const LookupEntry* value = nullptr;  // there
+  const LookupEntry* value = nullptr;  // in that class
   OB_CLASS_HNDL type = 0;
   std::optional<ArrayBounds> bounds;  // of an array
   uint16_t slot = 0xFFFF;
@@ -205,14 +206,14 @@ bool ob_build_instance_image(ObThis*, OB_GROUP_DATA&, uint16_t id);
 // Whether the live object behind an instance must hear of an assignment to this field.
 bool ob_field_requires_update_notification(ObThis*, const ClassPlace&, uint16_t slot);
 
-// ---- Objects
+// ---- Objects (find.cpp)
 
 ClassPlace ob_get_obinst_class_hndl(const OB_OBJECT_BASE*);  // none: null, or it lives elsewhere
 // New objects of built-in classes; null after an error. A child is stored in a field of its parent.
 OB_OBJECT_BASE* ob_instantiate_system_object(ObThis*, uint16_t system_class);
 OB_OBJECT_BASE* ob_instantiate_child_object(ObThis*, OB_OBJECT_BASE* parent, uint16_t system_class, uint32_t field);
 
-// ---- Functions and events
+// ---- Functions and events (prototypes.cpp)
 
 struct ParameterDeclaration {
   std::u16string_view name;
@@ -251,15 +252,16 @@ Routine* ob_rout_declare(const ClassPlace&, uint16_t prototype);
 // function has now.
 uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY&, std::u16string_view name, uint16_t reference,
                                     std::u16string_view signature = {});
-// An attribute of the symbol of `create` or `destroy`: this one of a line of classes runs `constructor` or
-// `destructor`.
+// An attribute of the symbol of the event `create` or `destroy`: of all these events in a line of classes, this one
+// runs `constructor` or `destructor`.
 constexpr uint16_t symbol_runs_life_event = 1;
 // Counts what was declared and makes the table of slots.
 bool ob_type_process_protos(ObThis*, const ClassPlace&);
 
 // Only makes the table of slots.
 bool ob_build_proto_vtable(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
-// Whether the compiler warns of scripts that nothing has declared. KX_WARNING_FOR_NODECLARATION can turn that off.
+// Whether the compiler warns of a script that was to override a routine, if no ancestor has that routine. The variable
+// KX_WARNING_FOR_NODECLARATION of the environment can turn that off.
 bool ob_warns_of_undeclared();
 
 // ---- Completing a group that was read, before other sessions see it; ancestors first
@@ -273,12 +275,12 @@ bool ob_build_class_vtab(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);     // slots
 void ob_load_instance_image(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);  // constants become live values
 std::unique_ptr<OB_RUNTIME_CLASS> ob_new_runtime_class(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
 
-// ---- Finding functions and events
+// ---- Finding functions and events (lookups.cpp)
 
 struct PrototypePlace {
   ClassPlace owner;  // the class that implements it
   const OB_PROTOTYPE* prototype = nullptr;
-  uint16_t index = 0xFFFF;  // there
+  uint16_t index = 0xFFFF;  // in that class
   uint16_t slot = 0xFFFF;
 
   explicit operator bool() const { return prototype; }
@@ -307,7 +309,7 @@ int32_t ob_find_method_by_name(ObThis*, const ClassPlace&, std::u16string_view n
 PrototypePlace ob_find_method_by_signature(ObThis*, const ClassPlace&, std::u16string_view name,
                                            std::u16string_view signature, bool public_only);
 
-// ---- Choosing among functions of one name by the types of the arguments
+// ---- Choosing among functions of one name by the types of the arguments (overloads.cpp)
 
 struct CallArgument {
   uint16_t type = type_void;
@@ -334,7 +336,7 @@ PrototypePlace ob_type_proto_ref(ObThis*, const ClassPlace&, std::u16string_view
 // A function called without an object: an external one of the application, a global one, a built-in one.
 PrototypePlace ob_func_search(ObThis*, std::u16string_view name, std::span<const CallArgument>, CallMatch& result);
 
-// ---- Variables of groups, and what code refers to in other groups
+// ---- Variables of groups, and what code refers to in other groups (variables.cpp; declaring is in fields.cpp)
 
 // The variable's number; 0xFFFF when the name is taken. A global one needs a global symbol, too.
 uint16_t ob_global_var_declare(ObThis*, OB_GROUP_DATA&, const FieldDeclaration&);

@@ -44,8 +44,8 @@ bool descends_from_structure(ObThis* s, const ClassPlace& type) {
   return ob_is_an_ancestor(s, type, ob_find_class(s, s->typedef_group, structure));
 }
 
-// The group of the class needs ids for the types of the fields that are inherited from another file. Promoting a type
-// gives it one.
+// The group of the class needs ids for the types of the fields that are inherited from another file. ob_promote_class()
+// gives a type such an id.
 void ob_set_inherited_field_types(ObThis* s, const ClassPlace& type) {
   const ClassPlace ancestor = ob_get_parent_class(s, type);
   if (!ancestor || ancestor.group == type.group || ancestor.is_system()) return;
@@ -130,14 +130,14 @@ bool ob_enum_decl_process(OB_GROUP_DATA& group, uint16_t id, std::span<const Enu
   const uint64_t record = group.types.types.entries[class_index(id)].node.u;
   OB_CLASS_ENTRY& type = *group.types.classes[record];
 
-  // The values of an earlier declaration go.
+  // The values of an earlier declaration are deleted.
   for (size_t i = 0; i < names.entries.size(); ++i) {
     const LookupEntry& value = names.entries[i];
     if (value.in_use() && value.node.type == id) ob_looksym_delete(names, uint16_t(i));
   }
   type.values.clear();
 
-  // A value that is declared without a number gets that of its place in the list.
+  // If a value is declared without a number, its place in the list becomes its number.
   for (size_t i = 0; i < items.size(); ++i) {
     const std::u16string name = to_lower(items[i].name);
     if (ob_looksym_reference(names, name) != no_entry) return false;

@@ -1,4 +1,4 @@
-// Whether code may still go by the numbers that it was compiled with.
+// Whether code can still use the numbers with which it was compiled.
 //
 // Libraries are compiled and delivered apart from each other, so an object can meet another version of a class than
 // the one it has seen: a newer one, or an older one. Times can't tell that safely. Each group therefore has a face, a
@@ -17,10 +17,11 @@ inline constexpr std::u16string_view globals_of_every_application[] = {u"sqlca",
                                                                        u"message"};
 bool is_global_of_every_application(std::u16string_view name);
 
-// ---- When a group is compiled: first all of one compile get their faces, then they note those of the others
+// ---- When a group is compiled: first all groups of one compile get their faces, then each group notes the faces of
+// the others
 
 void ob_make_face(OB_GROUP_DATA&);
-uint32_t ob_face_of_class(const OB_GROUP_DATA&, const OB_CLASS_ENTRY&, uint32_t ancestor_face);  // of a built-in one
+uint32_t ob_face_of_class(const OB_GROUP_DATA&, const OB_CLASS_ENTRY&, uint32_t ancestor_face);  // of a built-in class
 void ob_note_known_faces(ObThis*, OB_GROUP_DATA&);
 
 // ---- Afterwards
@@ -39,7 +40,7 @@ class FacesMet {
  public:
   void add(const OB_GROUP_DATA&);
   bool agree_on(const Face&) const;             // of a group that was added
-  bool agree_with(const OB_GROUP_DATA&) const;  // on all that it knows
+  bool agree_with(const OB_GROUP_DATA&) const;  // on all faces that the group knows
 
  private:
   std::unordered_map<uint64_t, uint64_t> hashes_;  // by key; 0: there are several

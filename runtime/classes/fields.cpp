@@ -16,7 +16,7 @@ namespace kx {
 namespace {
 
 constexpr uint16_t no_field = 0xFFFF;  // in place of a slot, or of an index in a table
-// Of a field's flags those that belong to its value. The others say how it is declared.
+// The flags of a field that belong to its value. Its other flags say how it is declared.
 constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_array | flag_in_use;
 
 bool has_slot(const LookupEntry& field) { return field.in_use() && !(field.a & field_no_slot); }
@@ -299,8 +299,8 @@ std::vector<FieldFunction> ob_field_get_indattr_funcs(const ClassPlace& type, ui
 namespace {
 
 // While one of these exists, new values belong to the group, since that outlives the session. The session is in a mode
-// in which fields of structures make no objects. No other group may be loaded meanwhile: in this mode, one that is only
-// partly built would be taken, too.
+// in which fields of structures make no objects. No other group may be loaded meanwhile: in this mode, a group that is
+// only partly built would be taken, too.
 class GroupValues {
  public:
   GroupValues(ObThis* s, OB_GROUP_DATA& group) : s_(s), pool_(s->lvalue_subpool), mode_(s->mode) {
@@ -372,7 +372,7 @@ bool ob_build_instance_image(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
   const ClassPlace type = ob_find_class(s, &group, id);
   if (!type.is_object()) return false;
   const QuietErrors quiet(s);
-  // The types first, since finding them can load other groups.
+  // The types are found first, since this can load other groups.
   const std::vector<FieldInfo> fields = ob_get_type_field_info(s, type, /*slots_only=*/true);
   std::vector<uint16_t> types;
   for (const FieldInfo& field : fields) types.push_back(image_type(s, type, field));
@@ -391,8 +391,8 @@ void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& typ
   const auto needs_field = [&](const OBDATA& v) { return needs_declaring_group(v) || is_unset_array(v); };
   const QuietErrors quiet(s);
 
-  // First what can load other groups: the fields, which are only needed for what an image doesn't say itself, and the
-  // classes of arrays.
+  // First comes what can load other groups: finding the fields, which are only needed for what an image doesn't say
+  // itself, and the classes of arrays.
   std::vector<FieldInfo> fields;
   if (std::ranges::any_of(type.image, needs_field))
     fields = ob_get_type_field_info(s, {&group, &type}, /*slots_only=*/true);

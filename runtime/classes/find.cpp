@@ -1,4 +1,5 @@
-// From a class as somebody names it to the group that declares it, and what stands around and above it.
+// Finds the group that declares a class, from the name or number that somebody has for the class, and the classes
+// around and above it.
 //
 // A group has a symbol, a reference, for each class of another group that it uses. What it leads to depends on the
 // session's library list, so each session resolves its own copies of the symbols (session_symbol).
@@ -37,7 +38,7 @@ bool resolve_symbol(ObThis* s, OB_GROUP_DATA& group, GlobalSymbol& symbol) {
 
 namespace {
 
-// What leads nowhere gives no group and no class.
+// Answers false for what leads nowhere, and empties the group and the id.
 bool nowhere(OB_GROUP_DATA*& group, uint16_t& id) {
   group = nullptr;
   id = no_class;
@@ -111,7 +112,6 @@ ClassPlace ob_find_class(ObThis* s, std::u16string_view name) {
   return ob_find_class(s, ob_find_class_in_liblist(s, name));
 }
 
-// As a script of the group means the name: its own class, a built-in one, or one along the library list.
 ClassPlace ob_find_class(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name) {
   for (OB_GROUP_DATA* where : {&group, s->typedef_group}) {
     const uint16_t id = where ? ob_type_reference(*where, name) : no_class;
@@ -192,7 +192,6 @@ ClassPlace ob_find_common_ancestor(ObThis* s, const ClassPlace& a, const ClassPl
   return climb(s, a, [&](const ClassPlace& c) { return ob_is_an_ancestor(s, above, c); });
 }
 
-// 1: `a` is the ancestor, or the same class; 2: `b` is; negative for two structures; 0: neither.
 int ob_find_type_ancestor(ObThis* s, OB_CLASS_HNDL a, OB_CLASS_HNDL b) {
   const ClassPlace first = ob_find_class(s, a);
   const ClassPlace second = ob_find_class(s, b);
@@ -333,7 +332,7 @@ uint16_t known_reference(ObThis* s, OB_GROUP_DATA& group, std::u16string_view na
   return no_class;
 }
 
-// The directory entry and record of a class that lies within one of another group.
+// The directory entry and record of a class that lies within a class of another group.
 uint16_t ob_inherited_type_declare(OB_GROUP_DATA& group, std::u16string_view qualified, uint16_t outer,
                                    uint16_t inner) {
   SymbolTable& types = group.types.types;

@@ -15,7 +15,7 @@ namespace kx {
 class Library;  // platform/library
 enum class SessionMode : uint8_t;
 
-// ---- Constant pools. Equal texts are stored once, and so are equal blobs.
+// ---- Constant pools (tables.cpp, constants.cpp). Equal texts are stored once, and so are equal blobs.
 
 // Adds `count` records with `size` bytes in all. Answers their offset, or no_offset when the pool is full.
 uint32_t ob_add_const_data(ConstPool&, const void* data, PoolKind kind, uint16_t count, size_t size);
@@ -59,8 +59,8 @@ struct ArrayBounds {
 std::optional<ArrayBounds> get_array_bounds(const ConstPool&, uint32_t reference);
 uint32_t add_array_bounds(ConstPool&, const ArrayBounds&);
 
-// ---- Tables of names. Entries are known by their index; 0xFFFF stands for none. Names are found whatever their letter
-// case, and only while their entries are in use. A table holds 3,276 entries.
+// ---- Tables of names (tables.cpp). Entries are known by their index; 0xFFFF stands for none. Names are found whatever
+// their letter case, and only while their entries are in use. A table holds 3,276 entries.
 
 uint16_t ob_looksym_declare(SymbolTable&, std::u16string_view name);      // the existing entry, or a new one
 uint16_t ob_looksym_dup_declare(SymbolTable&, std::u16string_view name);  // always a new one
@@ -74,9 +74,9 @@ uint16_t ob_array_declare(SymbolTable&, std::u16string_view name, uint16_t flags
                           const ArrayBounds& bounds);
 void ob_free_symtab_values(ObThis*, std::vector<LookupEntry>&);  // releases what the variables own
 
-// ---- Global symbols: what a group declares for the whole application (`declaration`), and what it uses of other
-// groups. Adding one answers the index of its record, which may have been there before, or 0xFFFF when there is no
-// room. `level` is 0 for a class from which one of the group descends, and 2 for any other.
+// ---- Global symbols (tables.cpp): what a group declares for the whole application (`declaration`), and what it uses
+// of other groups. Adding one answers the index of its record, which may have been there before, or 0xFFFF when there
+// is no room. `level` is 0 for a class from which a class of the group descends, and 2 for any other.
 
 uint16_t ob_add_glbsym_class(OB_GROUP_DATA&, std::u16string_view name, bool declaration, int level, uint16_t group,
                              uint16_t id, uint16_t system_ancestor);
@@ -84,7 +84,7 @@ uint16_t ob_add_glbsym_var(OB_GROUP_DATA&, std::u16string_view name, bool declar
 uint16_t ob_add_glbsym_func(OB_GROUP_DATA&, std::u16string_view name, bool declaration, uint16_t id, uint16_t number);
 const GlobalSymbol* ob_glbsym_decl_search(const OB_GROUP_DATA&, std::u16string_view name, GlobalSymbol::Kind kind);
 
-// ---- Routines of a class. An id is the index in the list, with bit 15 set for an event.
+// ---- Routines of a class (records.cpp). An id is the index in the list, with bit 15 set for an event.
 
 uint16_t ob_add_routine(OB_CLASS_ENTRY&, bool event, uint16_t prototype);  // 0xFFFF when there are 32,767
 // Begins the routine anew, in the same place; without `renew` it keeps its code and constants.
@@ -92,7 +92,7 @@ void ob_reuse_routine(OB_CLASS_ENTRY&, uint16_t id, uint16_t prototype, bool ren
 void ob_del_routine(Routine&);
 Routine* ob_fetch_routine(OB_CLASS_ENTRY&, uint16_t id);  // null past the end of the list
 
-// ---- Prototypes
+// ---- Prototypes (records.cpp)
 
 std::u16string_view prototype_name(const OB_GROUP_DATA&, const OB_PROTOTYPE&);  // an event's without its "+"
 Parameter get_parameter(const OB_GROUP_DATA&, const OB_PROTOTYPE&, int index);  // type_void when the pool is damaged
@@ -101,11 +101,11 @@ std::vector<uint16_t> get_exceptions(const OB_GROUP_DATA&, const OB_PROTOTYPE&);
 std::u16string ob_build_proto_signature(ObThis*, const OB_GROUP_DATA&, uint16_t return_type,
                                         std::span<const Parameter>);
 
-// ---- Types. A class has an id in each group that mentions it. Where `group` is passed by reference, the caller gives
-// the group that mentions the class, and gets the one that declares it.
+// ---- Types (records.cpp). A class has an id in each group that mentions it. Where `group` is passed by reference, the
+// caller gives the group that mentions the class, and gets the one that declares it.
 
 OB_CLASS_ENTRY* ob_get_class_entry(ObThis*, OB_GROUP_DATA*& group, uint16_t id);  // null for anything that is no class
-bool ob_is_class_indirect(const OB_GROUP_DATA&, uint16_t id);                     // lives in another group
+bool ob_is_class_indirect(const OB_GROUP_DATA&, uint16_t id);                     // the class lives in another group
 // The run-time class of an object class. It is made on first use; in a loaded group it exists before other sessions see
 // the group.
 OB_RUNTIME_CLASS* ob_get_runtime_class(ObThis*, OB_GROUP_DATA*, uint16_t id);
@@ -122,11 +122,11 @@ std::vector<TypeName> ob_list_group_classes(const OB_GROUP_DATA&);  // classes a
 // Adds a record to the table of classes. The caller makes the entry in the directory that leads to it.
 OB_CLASS_ENTRY& ob_type_descript_add_slot(OB_TYPEDEF&, OB_TYPE_DESCRIPT::Kind kind);
 
-// The record of an inherited class only stands for an inner class of another group. Finds that again; false when it is
-// gone.
+// The record of an inherited class only stands for an inner class of another group. Finds that inner class again; false
+// when it is gone.
 bool ob_resolve_inherited_slot(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
 
-// ---- The group as a whole
+// ---- The group as a whole (stored/reader.cpp, stored/writer.cpp)
 
 // clang-format off
 enum GroupCode : uint32_t {                       // also the session's last_error after a lookup or load
@@ -178,7 +178,7 @@ struct BuiltInClass {
 };
 BuiltInClass ob_describe_built_in(const OB_GROUP_DATA& built_in, uint16_t id);
 
-// ---- Text for people
+// ---- Text for people (dump/dump.cpp)
 
 enum class DumpLevel { group, classes, code };
 // `builtin` names the built-in classes. `pools` adds what lies in the constant pools, byte by byte.

@@ -46,7 +46,7 @@ namespace {
 // The compiler's own variables have names that no script can write.
 bool is_internal(const VariableInfo& variable) { return variable.name.starts_with(u'\1'); }
 
-// Of a class that can't be found, the group still has the name.
+// If a class can't be found, the group still has its name.
 std::u16string_view name_of_type(ObThis* s, OB_GROUP_DATA& group, uint16_t type) {
   if (class_kind(type) != ClassKind::group) return ot_get_class_name(s, type);
   const SymbolTable& types = group.types.types;
@@ -74,7 +74,7 @@ VariableInfo declared(ObThis* s, OB_GROUP_DATA& group, const SymbolTable& table,
   return info;
 }
 
-// With the value goes its name, if it is an enumerated one.
+// Sets the value and, if it is an enumerated one, its name.
 void set_value(ObThis* s, VariableInfo& info, const OBDATA& value) {
   info.value = node_borrowed(value);
   if (value.is_enumerated() && !value.is_array() && !value.is_null())
@@ -152,7 +152,7 @@ std::optional<VariableInfo> ob_named_shared_var_info(ObThis* s, uint16_t id, std
   OB_GROUP_DATA* group = ob_group_data_srch(s, id);
   if (!group) return {};
   std::optional<VariableInfo> info = group_variable(s, group, ob_looksym_reference(group->shared, name));
-  if (info && !info->variable) info.reset();  // that of the object, which nobody has declared
+  if (info && !info->variable) info.reset();  // the variable for the object, which nobody has declared
   return info;
 }
 
@@ -207,7 +207,6 @@ VariableInfo declared(ObThis* s, const ClassPlace& type, const FieldInfo& field)
 
 }  // namespace
 
-// With `slots_only`, constants and indirect fields are left out: an object has no values for them.
 VariableList ob_get_obinst_all_field_info(ObThis* s, OB_OBJECT_BASE* object, bool slots_only) {
   const QuietErrors quiet(s);
   const ClassPlace type = ob_get_obinst_class_hndl(object);
@@ -284,7 +283,8 @@ void take_names_from_script(std::vector<ArgumentInfo>& arguments, const Prototyp
   }
 }
 
-// A global function has a class of its own. `found.index` is that of its name there, which leads to its prototype.
+// A global function has a class of its own. `found.index` is the index of the function's name in that class, which
+// leads to its prototype.
 PrototypePlace global_function(ObThis* s, const GlobalDeclaration& found) {
   if (found.group == no_group) return {};
   const ClassPlace type = ob_find_class(s, class_handle(found.group, found.class_id));

@@ -5,7 +5,7 @@
 
 namespace kx {
 
-// What stands above a class, nearest first. Damaged libraries can make circles: a walk ends after so many steps.
+// The ancestors of a class, the nearest first. Damaged libraries can make circles: a walk ends after so many steps.
 constexpr int most_ancestors = 1000;
 std::vector<ClassPlace> ancestors_of(ObThis*, const ClassPlace&);
 
@@ -19,7 +19,8 @@ ClassPlace climb(ObThis* s, ClassPlace c, const Found& found) {
   return {};
 }
 
-// Classes that are missing raise no errors meanwhile: scripts are told when they need them.
+// As long as this lives, no errors are raised, such as those for missing classes. Scripts get them when they need the
+// classes.
 class QuietErrors {
  public:
   explicit QuietErrors(ObThis* s) : quiet_(s->engine.error_quiet), before_(quiet_) { quiet_ = true; }
@@ -42,8 +43,8 @@ constexpr uint8_t state_beside_built_in = 4;  // compiled before a built-in ance
 constexpr uint8_t state_external = 8;
 constexpr uint8_t state_replaces_built_in = 16;  // overrides a function of a built-in ancestor
 
-// Whether the value is only the place of a constant in the pool of its `group`, also while scripts run. Any
-// other is replaced by what the pool has at that place.
+// Whether the value is only the place of a constant in the pool of its `group`, also while scripts run. Any other
+// constant is replaced by what the pool has at that place.
 inline bool stays_in_pool(const OBDATA& n) {
   if (n.type == type_cursor || n.type == type_dbproc) return !n.is_array();
   return is_any_constant(n);

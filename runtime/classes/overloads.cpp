@@ -1,5 +1,5 @@
-// Which function of a name a call means. Every argument ranks each candidate: 0 is an exact match, larger numbers are
-// worse. Candidates are compared argument by argument; the first difference decides.
+// Finds out which function a call means, if several have the same name. Every argument ranks each candidate: 0 is an
+// exact match, larger numbers are worse. Candidates are compared argument by argument; the first difference decides.
 #include <algorithm>
 
 #include "platform/text/text.h"
@@ -31,7 +31,7 @@ constexpr uint8_t number_ranks[8][8] = {
     {7, 5, 2, 3, 1, 6, 4, 0}   // longlong
 };
 
-// Text, in rows and columns likewise.
+// Texts: again the argument's type in the rows, and the parameter's in the columns.
 constexpr Rank text_ranks[4][4] = {
     {0, 2, no_match, 1},                // string
     {1, 0, no_match, no_match},         // character
@@ -178,7 +178,8 @@ class Search {
       return false;
     }
     std::vector<Rank> ranks(arguments_.size(), taken_by_list);
-    // The first argument that ranks otherwise than in the best candidate decides. Without arguments none can.
+    // The first argument that ranks otherwise than in the best candidate decides. Without arguments, there is none to
+    // decide.
     bool better = !declared && !given;
     for (int i = 0; i < std::min(declared, given); ++i) {
       Rank& rank = ranks[size_t(i)];

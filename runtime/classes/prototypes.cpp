@@ -15,7 +15,7 @@
 namespace kx {
 namespace {
 
-// Flags of an entry in `modules`. The second one is added when it stands for a function of another group.
+// Flags of an entry in `modules`. The second one is added when the entry stands for a function of another group.
 constexpr uint16_t routine_symbol = flag_in_use | style_none5 << style_shift;
 constexpr uint16_t outside_routine = 2;
 constexpr size_t most_parameters = 255;
@@ -135,8 +135,6 @@ Routine* ob_rout_declare(const ClassPlace& type, uint16_t prototype) {
   return p.routine == no_entry ? nullptr : ob_fetch_routine(*type.entry, p.routine);
 }
 
-// Code calls a function of another group through such an entry. `reference` is the function's number among the global
-// symbols of the calling group.
 uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY& type, std::u16string_view name, uint16_t reference,
                                     std::u16string_view signature) {
   SymbolTable& modules = type.modules;
@@ -210,11 +208,10 @@ uint16_t ob_new_event(ObThis* s, const ClassPlace& type, PrototypeDeclaration d,
 
 // ---- Slots
 //
-// Applications can be older than the built-in classes from which theirs descend. A group is outgrown when those have
-// changed since it was compiled (runtime/engine/outgrown.h). If a built-in class has got a routine like one that the
-// application's class had already, the two stand beside each other, each with its own slot.
+// Applications can be older than the built-in classes from which their classes descend. A group is outgrown when the
+// built-in classes have changed since it was compiled (runtime/engine/outgrown.h). If a built-in class has got a
+// routine like one that the application's class had already, the two stand beside each other, each with its own slot.
 
-// Whether the compiler reports a script that was to override a routine, when no ancestor has that routine.
 bool ob_warns_of_undeclared() {
   const char* setting = std::getenv("KX_WARNING_FOR_NODECLARATION");
   if (!setting) return true;
@@ -226,8 +223,8 @@ bool ob_warns_of_undeclared() {
 namespace {
 
 // Signatures have only the names of classes, and two files can each have a class of that name. So this asks whether the
-// classes of `p` are those of the routine that it may override. They may also descend from them, as a file's own
-// version of an inherited inner object does.
+// classes of `p` are those of the routine that it may override. The classes of `p` may also descend from those of the
+// routine, as a file's own version of an inherited inner object does.
 bool names_same_classes(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p, OB_GROUP_DATA& above,
                         const OB_PROTOTYPE& overridden) {
   const auto agree = [&](uint16_t own, uint16_t inherited) {
@@ -240,8 +237,8 @@ bool names_same_classes(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p, 
   return agree(p.return_type, overridden.return_type);
 }
 
-// Whether `p` is for a system event that has got more arguments since the group was compiled. Its script gets those
-// that it knows.
+// Whether `p` is for a system event that has got more arguments since the group was compiled. Its script gets the
+// arguments that it knows.
 bool has_grown(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p, OB_GROUP_DATA& above,
                const OB_PROTOTYPE& event) {
   if (!group.outgrown || p.parameter_count() >= event.parameter_count()) return false;

@@ -50,7 +50,7 @@ std::u16string DumpWriter::type_text(uint16_t type) const {
     if (name.starts_with(u'\1')) name.remove_prefix(1);  // in front of names that no script can write
     return std::u16string(name);
   }
-  // A class is the group's own, a built-in one, or one that only its number tells.
+  // A class is the group's own, a built-in one, or one of which only the number is known.
   const ClassKind own = &group == builtin ? ClassKind::system : ClassKind::group;
   const OB_GROUP_DATA* home = nullptr;
   if (class_kind(type) == own) home = &group;

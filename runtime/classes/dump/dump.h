@@ -1,5 +1,5 @@
 // What the parts of a dump share: its lines, and the texts of types and values. A dump is a compiled group as text, for
-// developers of the machine.
+// developers of the virtual machine.
 #pragma once
 #include <string>
 #include <vector>
