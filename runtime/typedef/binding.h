@@ -47,16 +47,16 @@ BoundSlot ob_bound_slot(ObThis*, const OB_RUNTIME_CLASS&, uint16_t slot);
 
 // Where a running routine in machine code stands. `depth` counts all running routines, from 0 for the innermost. If
 // number `depth` is an interpreted script, nothing is answered, and `depth` becomes its number among the interpreted
-// scripts alone.
+// scripts alone. This function is in frame.cpp.
 std::optional<CodePlace> machine_code_place(ObThis*, uint32_t& depth);
 
 // ---- The groups that come with the machine. Like any group in machine code, each has a function that answers the
 // table of its functions, a GroupEntry.
 
-// The group of all built-in classes.
+// The group of all built-in classes (tables.cpp).
 extern GroupIndex typedef_index;
 void getVtableInfo__typedef(ObThis*, uint16_t group, const TypedefGroupDescriptor**);
-// The function of another such group, whose sources are in objects/. Null if no group has that name.
+// The function of another such group, whose sources are in objects/. Null if no group has that name. (objects.cpp)
 GroupEntry builtin_object_entry(std::u16string_view group_name);
 
 // A group's name as a part of a C function's name: signs become capitals, or an X with two digits.

@@ -15,6 +15,8 @@ struct ContextKeyword {
   std::u16string_view value;
 };
 
+// ---- objects.cpp
+
 // New objects, held by nobody yet; null after an error. `secure`: the program is in its secure mode,
 // which scripts can tell from the objects.
 OB_OBJECT_BASE* ob_create_context_information(ObThis*, HostKind, bool secure);

@@ -52,11 +52,12 @@ struct GroupIndex {
 };
 
 // A module has such a function for each group. It is called whenever a session loads the group. It passes the group's
-// GroupIndex and its number in the session to ob_register_machine_code_group, and answers the tables.
+// GroupIndex and its number in the session to ob_register_machine_code_group, and answers the tables. That function is
+// in binding.cpp.
 using GroupEntry = void (*)(ObThis*, uint16_t group, const TypedefGroupDescriptor**);
 void ob_register_machine_code_group(ObThis*, GroupIndex&, uint16_t group);
 
-// ---- Around every routine
+// ---- Around every routine (frame.cpp)
 
 // As long as a GroupScope exists, the session has one more call in progress, and the group is the session's current
 // one: class numbers mean the classes of this group. If the session hasn't loaded the group, there is no current group.
