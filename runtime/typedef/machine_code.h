@@ -52,8 +52,7 @@ struct GroupIndex {
 };
 
 // A module has such a function for each group. It is called whenever a session loads the group. It passes the group's
-// GroupIndex and its number in the session to ob_register_machine_code_group, and answers the tables. That function is
-// in binding.cpp.
+// GroupIndex and its number in the session to ob_register_machine_code_group (binding.cpp), and answers the tables.
 using GroupEntry = void (*)(ObThis*, uint16_t group, const TypedefGroupDescriptor**);
 void ob_register_machine_code_group(ObThis*, GroupIndex&, uint16_t group);
 
