@@ -20,7 +20,7 @@ class ToolSet;
 // in the menu bar among those of the window; if it has none, the bar stays as it is. The frame's toolbars are hidden
 // meanwhile.
 struct Guest {
-  // Of the component's menu items; those of scripts have higher commands.
+  // The first command of the component's menu items. The items of scripts have higher commands.
   static constexpr uint16_t first_command = 0x1000;
   std::vector<std::pair<int32_t, Ref<ui::MenuItem>>> titles;  // each with its group, a value of menumergeoption
   std::function<void(uint16_t command)> chosen;
