@@ -145,7 +145,7 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   void field_assigned(uint16_t field);
   uint16_t assigned = 0;  // for a row with several fields: which one it is; 0 at creation
 
-  // ---- Events (records.cpp). They answer what the script returned, or nothing if none has run.
+  // ---- Events (records.cpp). They answer what the script returned, or nothing when no script has run.
 
   std::optional<int32_t> trigger(SystemEvent, EventArguments = {}, uint32_t wparam = 0, int32_t lparam = 0);
   std::optional<int32_t> trigger(SystemEvent, const Message&);  // with the arguments that the message gives
