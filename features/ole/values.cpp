@@ -41,8 +41,8 @@ std::optional<Variant> object_variant(ObThis* s, OB_OBJECT_BASE* object, bool wr
   return Variant::of_type(VT_NULL);
 }
 
-// The type that the elements of the array get outside. An array of type any becomes one of objects if it has nothing
-// else.
+// The type that the elements of the array get outside. An array of type any becomes an array of objects if it has
+// nothing but components.
 VARTYPE element_type(ObThis* s, const ScriptArray& array) {
   if (array.empty.is_enumerated()) return VT_I2;
   if (array.empty.is_class()) return VT_DISPATCH;
@@ -95,7 +95,7 @@ std::optional<Variant> variant_of(ObThis* s, const OBDATA& value, bool wrap, int
     case type_time: return Variant(com::ole_date(date_of(value), DateKind::time), VT_DATE);
     case type_datetime: return Variant(com::ole_date(date_of(value), DateKind::datetime), VT_DATE);
     case type_character:
-      if (uint16_t(value.u) > 0xFF) return {};  // it would arrive as another one
+      if (uint16_t(value.u) > 0xFF) return {};  // it would arrive as another character
       break;
   }
   // All other types have the same bits on both sides. Of a type that components don't have, only 0 can go, as a null.
@@ -106,7 +106,8 @@ std::optional<Variant> variant_of(ObThis* s, const OBDATA& value, bool wrap, int
 
 // ---- From components to scripts
 
-// An object from outside. If it is one of this runtime that comes back, the script gets that again; else an oleobject.
+// An object from outside. If it is an object of this runtime that comes back, the script gets that object again;
+// otherwise it gets an oleobject.
 std::optional<OBDATA> object_value(ObThis* s, IDispatch* given) {
   if (!given) return node_object(nullptr, ids::type::fluxobject, s->typedef_group_id);  // the ancestor of all classes
   OB_OBJECT_BASE* const own = script_object_behind(s, given);
@@ -140,7 +141,8 @@ ScriptArray* new_array(ObThis* s, OB_CLASS_HNDL item, std::span<const ArrayBound
   return ot_array_create_bounded(s, item, flags, bounds);
 }
 
-// Makes an array with the bounds and the type that it has outside. Without elements it becomes an unbounded one.
+// Makes a script's array with the bounds and the type that the array has outside. Without elements it becomes an
+// unbounded one.
 std::optional<OBDATA> array_value(ObThis* s, const SAFEARRAY& from) {
   thread_local int depth = 0;  // of the arrays that are being made around this one
   const uint16_t type = KXOLE_VarTypeToType(from.vt);

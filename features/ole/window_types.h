@@ -16,7 +16,7 @@ enum class WindowsMember {
   get_control_object,
   get_windows
 };
-// A data grid. `attach` says which, by its window; only then can the others be called.
+// A data grid. `attach` says which, by its window; only then can the other members be called.
 enum class GridMember {
   attach,
   get_current_column,
@@ -37,7 +37,7 @@ enum class GridMember {
   is_selected,
   set_all_events
 };
-// A rich text, which `attach` chooses likewise.
+// A rich text. `attach` says which, as for a grid.
 enum class RichTextMember {
   attach,
   line_count,

@@ -61,12 +61,12 @@ void check_count(size_t columns) {
 std::vector<std::u16string> key_of(db::Connection& connection, const Place& place) {
   std::vector<std::u16string> names;
   if (!place.exists) return names;
-  const std::optional<db::TableName> with_owner = connection.find_table(place.name);  // the place may leave it out
+  const std::optional<db::TableName> with_owner = connection.find_table(place.name);  // the place may lack its owner
   connection.key_columns(with_owner.value_or(place.name), names);
   return names;
 }
 
-// Those of the table's columns that are the key of the table `of_table`; none unless the whole key is among them.
+// The columns of `table` that are the key of the database's table `of_table`; none unless the whole key is among them.
 std::vector<Column*> key_columns(Table& table, const std::vector<std::u16string>& key, std::u16string_view of_table) {
   std::vector<Column*> found;
   for (const std::u16string& name : key) {

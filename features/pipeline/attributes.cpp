@@ -50,7 +50,7 @@ std::vector<CatalogRow> read(db::Connection& connection, const Catalog& catalog)
   return rows;
 }
 
-// Those of the rows that begin with this name: of a table, a format, a rule or a style.
+// The rows that begin with this name: of a table, a format, a rule or a style.
 std::vector<CatalogRow> named(std::vector<CatalogRow> rows, std::u16string_view name) {
   std::erase_if(rows, [&](const CatalogRow& row) { return !same_name(text_at(row, 0), name); });
   return rows;
@@ -70,7 +70,8 @@ bool make(db::Connection& connection, const Catalog& catalog) {
   return connection.execute(connection.create_table_text(name, made)).ok();
 }
 
-// Adds the rows. The catalog's table is made when it is first needed; a user who isn't allowed to goes without.
+// Adds the rows. The catalog's table is made when it is first needed; if the user isn't allowed to make it, nothing is
+// added.
 void write(db::Connection& connection, const Catalog& catalog, const std::vector<CatalogRow>& rows) {
   if (rows.empty()) return;
   const bool exists = connection.find_table({.name = catalog.name, .owner = u""}).has_value();

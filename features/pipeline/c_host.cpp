@@ -44,7 +44,7 @@ class RowsInMemory final : public ErrorRows {
     std::vector<Cell>& cells = row ? rows_[order_[size_t(row - 1)]] : headings_;
     return &cells[size_t(column)];
   }
-  bool closed = false;  // by the host, perhaps in the middle of a repair
+  bool closed = false;  // the host has closed the rows, perhaps in the middle of a repair
 
  private:
   std::vector<Cell> headings_;
@@ -126,7 +126,7 @@ struct HostPipe final : Host {
   // Runs the body with both connections taken, and answers a result code: no exception may reach the host.
   template <class Body>
   int32_t attempt(const Body& body) try {
-    if (pipe.busy()) return already_running;  // it is the callback that asks
+    if (pipe.busy()) return already_running;  // the callback has called this
     const Taken from(source);
     const Taken to(destination);
     if (source && !from) return already_running;
@@ -178,8 +178,8 @@ LentObjects<DPinfo, HostPipe>& pipes() {
   return *all;
 }
 
-// Answers what `work` does with the pipeline behind the handle, if no other thread has that. `unreadable` also stands
-// for a handle of nothing.
+// Answers what `work` does with the pipeline behind the handle, if no other thread has that pipeline. `unreadable` also
+// stands for a handle that leads to no pipeline.
 template <class Work>
 int32_t with(DPinfo* info, Work&& work) {
   const std::shared_ptr<HostPipe> known = pipes().find(info);
@@ -303,7 +303,7 @@ int32_t DP_RTClosePipe(DPinfo* info) {
       host.record.result = still_running;
       return still_running;
     }
-    if (host.closing) return done;  // it is the callback that asks
+    if (host.closing) return done;  // the callback has called this
     host.closing = true;
     host.notify(Notice::closing, host.pipe.progress());
     pipes().end(info);

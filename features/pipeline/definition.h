@@ -26,7 +26,7 @@ enum class Nulls { unsaid, allowed, refused };
 
 struct Column {
   std::u16string name;    // as it is written, perhaps in delimiters or behind the name of its table
-  std::u16string dbtype;  // "decimal(10,2)"
+  std::u16string dbtype;  // such as "decimal(10,2)"
   db::Type type = db::Type::none;
   bool key = false;
   Nulls nulls = Nulls::unsaid;
@@ -85,20 +85,25 @@ struct SyntaxError {
   bool too_many_columns = false;
 };
 
+// ---- reader.cpp
+
 // These two throw a SyntaxError.
 Definition read_definition(std::u16string_view text);
 std::vector<Parameter> read_parameters(std::u16string_view list);  // "((low,Number),(names,String array))"
 
+// ---- writer.cpp
+
 std::optional<std::u16string> write_definition(const Definition&);  // nothing when a column or table is incomplete
 
-// The words of the syntax.
+// ---- The words of the syntax
+
 struct TypeWord {
   std::u16string_view word;
   db::Type type;
 };
 extern const std::vector<TypeWord> type_words;
 constexpr std::u16string_view mode_words[] = {u"create", u"replace", u"refresh", u"append", u"update"};
-// By their codes, from 1. Stored texts have the sixth spelt like this.
+// The words are in the order of their codes, from 1. Stored texts have the sixth spelt like this, so it must stay.
 constexpr std::u16string_view parameter_words[] = {u"Number",   u"Number array",   u"String", u"String array",
                                                    u"Datetime", u"Datatime array", u"Date",   u"Date array",
                                                    u"Time",     u"Time array"};

@@ -8,6 +8,8 @@ namespace kx::pipeline {
 // Drops the table first when it exists. Nothing is committed here.
 void make_table(db::Connection&, const Definition&, const Place&);
 
+// ---- attributes.cpp
+
 // The extended attributes lie in catalog tables, which docs/pipelines.md lists. `result` are the source's columns.
 void remove_attributes(db::Connection& destination, const Place&);
 void copy_attributes(db::Connection& source, std::span<const db::Column> result, db::Connection& destination,

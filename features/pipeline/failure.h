@@ -41,7 +41,7 @@ inline Failure failure_of(Side side, const db::Outcome& outcome) {
   return {result, outcome.message, outcome.code};
 }
 
-// Throws if the outcome is a failure. That there is no further row isn't one.
+// Throws if the outcome is a failure. The end of the rows is none.
 inline const db::Outcome& throw_if_failed(Side side, const db::Outcome& outcome) {
   if (outcome.has_failed()) throw failure_of(side, outcome);
   return outcome;

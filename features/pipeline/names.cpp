@@ -59,7 +59,7 @@ std::u16string written_name(std::u16string_view stored) {
   return text + u'"';
 }
 
-// Whether the table that was found is the one that was asked for, not one of that name elsewhere.
+// Whether the table that was found is the one that was asked for, and not another table of that name elsewhere.
 bool Place::is_meant(db::Connection& connection, const db::TableName& found, const Name& written) const {
   const std::u16string owner = found.owner.empty() ? u"main" : found.owner;  // SQLite's word for the file itself
   if (!name.owner.empty() && !same_name(owner, name.owner)) return false;

@@ -70,8 +70,8 @@ void Pipe::connection_ends(Side side) {
 
 // ---- Work
 
-// A definition that commits after each row (commit=1) needs no transaction on a connection with autocommit. One that
-// never commits (commit=-1) leaves that to the host.
+// A definition that commits after each row (commit=1) needs no transaction on a connection with autocommit. A
+// definition that never commits (commit=-1) leaves that to the host.
 Work::Work(Pipe& pipe, Host& host, const Definition& definition)
     : host_(host), definition_(definition), progress_(pipe.progress_), result_(pipe.result_), latest_(pipe.refused_),
       cancelled_(pipe.cancelled_), transactional_(definition.commit != 1 || !host.autocommit()),
@@ -122,14 +122,13 @@ void Work::roll_back() {
   db::Connection* destination = host_.connection(Side::destination);
   if (commits_ && destination) destination->rollback();
 
-  // Rows that were left to the host's own transaction are gone only if that one is.
+  // Without commits of ours, the rows belong to the host's own transaction, and are gone only if that transaction is.
   bool undone = commits_;
   if (!commits_ && !host_.autocommit()) undone = !destination || destination->has_lost_transaction();
   if (undone) progress_.written = committed_;
   restore_mode();
 }
 
-// `rows` does the work, and answers false when it was cancelled.
 void Work::transfer(const std::function<bool()>& rows) {
   progress_.read = 0;
   progress_.written = 0;

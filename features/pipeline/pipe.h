@@ -40,8 +40,9 @@ struct Progress {
 // do anything.
 class Host {
  public:
-  virtual db::Connection* connection(Side) = 0;  // null when there is none, or no longer the one that it began with
-  virtual bool autocommit() = 0;                 // of the destination
+  // Null when there is no connection, or no longer the one that the work began with.
+  virtual db::Connection* connection(Side) = 0;
+  virtual bool autocommit() = 0;  // whether the destination commits each statement by itself
   virtual void notify(Notice, const Progress&) = 0;
   virtual bool let_others_run() = 0;  // false: the work must stop
   // What the user types for each parameter; nothing when they cancel.
@@ -64,17 +65,17 @@ struct Refused {
   // Without `cells` the row shows the values for the destination.
   void add(std::u16string message, Row source, Row destination, std::vector<Cell> cells = {});
 };
-Cell shown(const db::Value&);  // the text that people see for a value
+Cell shown(const db::Value&);  // the text that people see for a value (repair.cpp)
 
-// A pipeline: at most one run or repair at a time, and the refused rows. These stay through later runs that have none,
-// since people still see them.
+// A pipeline: at most one run or repair at a time, and the refused rows. The refused rows stay through later runs that
+// have none, since people still see them.
 class Pipe {
  public:
   // Without arguments the host is asked for them.
   Result run(Host&, std::u16string_view text, std::optional<std::vector<Argument>> arguments);
   Result repair(Host&);
   void cancel() { cancelled_ = true; }
-  void connection_ends(Side);  // tell it beforehand: nothing of the pipeline may stay open there
+  void connection_ends(Side);  // must be called beforehand: nothing of the pipeline may stay open there
   bool busy() const { return busy_; }
   const Progress& progress() const { return progress_; }
   ErrorRows* error_rows() { return refused_ ? refused_->rows.get() : nullptr; }
@@ -89,7 +90,7 @@ class Pipe {
   std::atomic<bool> cancelled_ = false;
   Progress progress_;
   db::StatementPtr result_;           // the rows of the source, during a run
-  std::shared_ptr<Refused> refused_;  // of the last run that had some
+  std::shared_ptr<Refused> refused_;  // of the last run that had refused rows
 };
 
 // What a run and a repair share: the destination's transaction, and the way in which they begin, pause and end.
@@ -117,12 +118,12 @@ class Work {
   std::shared_ptr<Refused> refused_;  // those that this work adds to; null before the first
   const std::atomic<bool>& cancelled_;
   const bool transactional_;  // else each statement is committed by itself
-  const bool commits_;        // else that is left to the host
+  const bool commits_;        // else the commits are left to the host
   int64_t committed_ = 0;     // rows that no rollback can take back
 };
 
 Failure failure_of(const SyntaxError&);
-void run_rows(Pipe&, Host&, const Definition&, std::optional<std::vector<Argument>>);
-void repair_rows(Pipe&, Host&, std::shared_ptr<Refused>);
+void run_rows(Pipe&, Host&, const Definition&, std::optional<std::vector<Argument>>);  // run.cpp
+void repair_rows(Pipe&, Host&, std::shared_ptr<Refused>);                              // repair.cpp
 
 }  // namespace kx::pipeline

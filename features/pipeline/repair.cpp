@@ -48,7 +48,7 @@ std::u16string shown_double(double number) {
   return with_separator(text);
 }
 
-// As the user's settings have dates and times.
+// A date and time as the user's settings want them.
 std::u16string shown_moment(const DateTime& moment) {
   const std::u16string time = moment.microseconds ? u"hh:mm:ss.ffffff" : u"[TIME]";
   std::u16string format = u"[SHORTDATE] " + time;
@@ -83,8 +83,8 @@ bool read_cell(const Cell& cell, db::Type type, OwnedValue& result) {
   return true;
 }
 
-// One repair: each refused row is written again, and is refused anew or goes. `Work` has what a repair shares with a
-// run: connections, the transaction, and the progress that the host is told of.
+// One repair: each refused row is written again, and is either refused anew or no error row any more. `Work` has what a
+// repair shares with a run: connections, the transaction, and the progress that the host is told of.
 class Repair : Work {
  public:
   Repair(Pipe& pipe, Host& host, std::shared_ptr<Refused> refused) : Work(pipe, host, refused->definition) {

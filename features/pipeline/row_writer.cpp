@@ -23,7 +23,8 @@ const db::Outcome& execute(db::Connection& connection, std::u16string_view text,
   return connection.execute(with_literals, values, result);
 }
 
-// Runs a statement for several rows. A server that would keep some of them gets a savepoint.
+// Runs a statement for several rows. If the server would keep some of the rows after a failure, a savepoint undoes
+// them.
 bool all_or_nothing(db::Connection& destination, std::u16string_view text, Row values) {
   const bool guarded = !destination.capabilities().fails_whole;
   if (guarded) throw_if_failed(Side::destination, destination.execute(u"SAVEPOINT kx_batch"));

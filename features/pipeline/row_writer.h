@@ -31,8 +31,8 @@ class RowWriter {
     int32_t scale = -1;  // of a decimal, if the definition says it
     bool key = false;
     bool nullable = false;
-    bool written = true;  // by an INSERT,
-    bool updated = true;  // and by an UPDATE
+    bool written = true;  // an INSERT writes the column
+    bool updated = true;  // an UPDATE writes the column
     OwnedValue initial;
     db::Type today = db::Type::none;  // the initial value is the present moment, of this kind
   };
@@ -58,15 +58,15 @@ class RowWriter {
 
   const std::u16string table_;
   const bool updates_;
-  const size_t columns_;  // the targets behind them are blobs
+  const size_t columns_;  // of the destination in the definition; the targets behind them are blobs
   std::vector<Target> targets_;
   std::vector<BlobSource> blobs_;
   Statement insert_;                     // for any row
   Statement find_;                       // for any row without a null in its key
-  std::u16string together_;              // the INSERT of several rows,
-  size_t together_rows_ = 0;             // of so many
-  std::vector<db::Value> values_;        // of the row at hand, by target
-  std::vector<db::Value> bound_;         // and by marker
+  std::u16string together_;              // the INSERT of several rows
+  size_t together_rows_ = 0;             // how many rows that INSERT has
+  std::vector<db::Value> values_;        // the values of the row at hand, by target
+  std::vector<db::Value> bound_;         // the same values, by marker
   std::vector<std::u16string> buffers_;  // texts that the values refer to
 };
 

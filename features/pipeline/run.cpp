@@ -50,7 +50,7 @@ class Run : Work {
   std::optional<RowWriter> writer_;
   std::vector<db::Value> batch_;       // rows of the source, one behind the other
   size_t count_ = 0;                   // of the rows in the batch
-  std::vector<std::u16string> texts_;  // those in the batch, since fetched ones only last until the next row
+  std::vector<std::u16string> texts_;  // the texts in the batch, since fetched texts only last until the next row
   std::vector<db::Value> values_;      // of the row that is being written, for the destination's columns
 };
 

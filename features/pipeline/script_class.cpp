@@ -227,8 +227,8 @@ int32_t fnpipeCreate(ObThis* s, uint32_t) {
   return 1;
 }
 
-// Forgets the object's record, unless the pipeline is at work. That stops at its next pause, since its object has gone,
-// and then AtWork forgets the record.
+// Forgets the object's record, unless the pipeline is at work. A pipeline at work stops at its next pause, since its
+// object has gone, and then AtWork forgets the record.
 int32_t fnpipeDestroy(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
   if (!object) return answer_null(s);
@@ -258,7 +258,7 @@ class AtWork {
 
 }  // namespace
 
-// (source, destination, error rows [, arguments for the statement]). When several things are wrong, the first question
+// (source, destination, error rows [, arguments for the statement]). When several things are wrong, the first check
 // here decides which code the script gets.
 int32_t fnStart(ObThis* s, uint32_t count) {
   Arguments given(s, count);

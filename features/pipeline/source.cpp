@@ -119,13 +119,11 @@ std::u16string bind_arguments(db::Connection& connection, const Definition& d, s
   return bound.append(text.substr(copied));
 }
 
-// A procedure is run by "execute NAME ...", or by "2 execute NAME ..." if its second result is wanted.
 bool calls_procedure(std::u16string_view statement) {
   statement = skip(statement, blanks);
   return db::begins_with(statement, {u"execute"}) || statement.find_first_of(u"0123456789") == 0;
 }
 
-// Runs the statement or procedure.
 db::StatementPtr open_result(db::Connection& connection, std::u16string_view statement) {
   statement = skip(statement, blanks);
   if (same_name(statement.substr(0, 8), u"KXSELECT")) {

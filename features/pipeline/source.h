@@ -16,7 +16,7 @@ std::u16string bind_arguments(db::Connection&, const Definition&, std::span<cons
 bool calls_procedure(std::u16string_view statement);  // "execute NAME ...", or "2 execute ..." for its second result
 db::StatementPtr open_result(db::Connection&, std::u16string_view statement);  // throws when there is none
 
-// ---- For those who make definitions
+// ---- For those who make definitions (analysis.cpp)
 
 // Fills in the source table and the name of the key from the statement and its parameters.
 void analyse_source(db::Connection&, Definition&);

@@ -7,8 +7,7 @@
 
 namespace kx::richtext {
 
-// The document's own paper, else the one that the session has chosen, else the printer's. Asking a printer takes time,
-// so its answer is kept.
+// Asking a printer takes time, so its answer is kept.
 print::Paper RichText::paper() {
   if (const std::optional<draw::Size> own = document().page.paper)
     return {double(own->width) / twips_per_pixel, double(own->height) / twips_per_pixel};

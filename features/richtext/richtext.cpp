@@ -76,7 +76,6 @@ void RichText::fetch() {
   for (const auto& [field, value] : values_of_row(now.row)) set_value(field, value, /*is_edit=*/false);
 }
 
-// A copy of the document with the values of a row.
 Document RichText::filled_from(int32_t row) {
   const Values values = values_of_row(row);
   Document filled = document();
@@ -103,7 +102,7 @@ bool RichText::change_field(Text field, Text value) {
   }
 
   const bool taken = store->type_into(shown_row(), column, value);
-  // A text that isn't taken is dropped; one that waits in another item is for people to correct.
+  // A text that isn't taken is dropped. But a text that waits in another item stays, for the person to correct.
   if (!taken && store->pending_text() == value) store->drop_pending_text();
   fetch();
   return taken;

@@ -1,7 +1,8 @@
-// A rich text as scripts work on it: that of a richtextedit, or of a data store or grid with processing=document. It
-// adds rows, files and printing to the editor, and may have a view.
+// The rich text of a richtextedit, or of a data store or grid with processing=document, as scripts work on it. To the
+// editor it adds rows, files and printing. It may have a view.
 //
-// Formulas and events are scripts, and may do anything to it. Whoever lets one run holds the text meanwhile.
+// Formulas and events are scripts, which may do anything to the text. A function that lets one run holds the text
+// meanwhile.
 #pragma once
 #include "features/richtext/layout/flow.h"
 #include "features/richtext/layout/pages.h"
@@ -26,12 +27,12 @@ FileType type_by_extension(Text file);
 
 // Where a print job stands when a page is about to be made.
 struct PrintedPage {
-  int32_t number;  // this and the count within the copy for its row
+  int32_t number;  // this page's number in the copy for its row, which has `count` pages
   int32_t count;
   int32_t row;     // 0 without rows
-  int32_t in_job;  // the page's number among all that the job has
+  int32_t in_job;  // the page's number among all pages of the job
 };
-using BeforePage = std::function<bool(const PrintedPage&)>;  // false stops
+using BeforePage = std::function<bool(const PrintedPage&)>;  // false ends the printing
 
 // The text, header and footer of a document are called its bands; document.h has these words. When a script works on a
 // text, fetch() comes before and show_changes() afterwards.
@@ -43,13 +44,13 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
   std::weak_ptr<View> view;
   std::u16string name;    // of print jobs, and the title of files
   bool has_bands = true;  // header and footer are printed, and can be edited
-  Search search;          // the last one, which "find next" repeats
+  Search search;          // the last search, which "find next" repeats
 
   Flow& flow() { return flows_[band()]; }
   Flow& flow(Band band) { return flows_[band]; }
 
   virtual void fetch();  // gives the fields the values of the row that is shown, if they have changed; may run scripts
-  virtual void show_changes();  // of the text, on the screen
+  virtual void show_changes();  // shows the text's changes on the screen
 
   // ---- Rows (richtext.cpp)
 
@@ -58,10 +59,10 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
   int32_t current_row() const;         // 0: none
   int32_t scroll_to_row(int32_t row);  // the row that is reached, or -1
   bool has_field(Text name) const;
-  bool change_field(Text name, Text value);  // in the row, if that is where its value comes from
+  bool change_field(Text name, Text value);  // also in the row, if the value comes from there
   Document filled_from(int32_t row);         // a copy with the values of that row
 
-  // ---- Files (files.cpp). Where they fail, the text and the file are as before.
+  // ---- Files (files.cpp). After a failure, the text and the file are as before.
 
   std::optional<Document> read_file(Text file, FileType) const;
   bool insert_file(Text file, FileType, bool in_place_of_all);
@@ -70,7 +71,7 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
 
   // ---- Paper (printing.cpp)
 
-  print::Paper paper();  // the document's own, else that of the session's printer
+  print::Paper paper();  // the document's own paper, else the one that the session has chosen, else the printer's
   std::shared_ptr<const Pages> pages();
   Pages pages_of(const Document&);
   bool print(print::Job&, const print::PageRange& = {}, const BeforePage& = {});  // once for each row
@@ -80,7 +81,7 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
   void spliced(Band band, size_t first, size_t removed, size_t added) override {
     flows_[band].spliced(first, removed, added);
   }
-  int32_t shown_row() const { return printed_row_.value_or(current_row()); }  // whose values the fields have
+  int32_t shown_row() const { return printed_row_.value_or(current_row()); }  // the row whose values the fields have
   Values values_of_row(int32_t row);
 
   // How each band is laid out in the window, in the order of Band.
@@ -88,14 +89,14 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
 
   std::weak_ptr<ravelin::Store> source_;
   std::shared_ptr<ravelin::Listener> listener_;  // hears of changes in the rows
-  // What fetch() went by when it last gave the fields their values. While all of this is the same, so are the values.
+  // The state in which fetch() last gave the fields their values. While it is the same, so are the values.
   struct Fetched {
     uint64_t version = 0;  // of the rows
     uint64_t changes = 0;  // of the text
     int32_t row = 0;
     bool operator==(const Fetched&) const = default;
   } fetched_;
-  std::optional<int32_t> printed_row_;  // while the text is printed
+  std::optional<int32_t> printed_row_;  // the row that is being printed
 
   std::optional<std::pair<std::u16string, print::Paper>> printer_;  // the last printer that was asked, and its paper
   std::shared_ptr<const Pages> pages_;

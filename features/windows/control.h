@@ -1,9 +1,9 @@
 // What ties a script's object to its widget: one description for each built-in class (ControlClass), one record for
 // each object that is shown (CtlData). The object's fields are the only copy of its properties.
 //
-// A widget tells its parent by a notice, which has a code, what a person has done to it. The record at the other end
-// makes an event of it, for which the object's class may have a script. Whatever runs an event must reckon with a
-// script that closes the window: functions hold on to the record until they return.
+// When a person has done something to a widget, the widget sends its parent a notice with a code. The control's record
+// makes an event of the notice, for which the object's class may have a script. A script may close the window, so a
+// function that runs an event holds the record until it returns.
 //
 // `ObThis* s` is the session, the application's running machine.
 //
@@ -27,9 +27,9 @@ using EventArguments = std::vector<OBDATA>;  // handed over to the event
 class CtlData;
 class WindowRecord;  // window.h
 
-// How some fields reach the widget: a row of the table that each class has. Creation takes every row in order, before
-// any event can run; an assignment, also to an item of an array, takes the rows that name the field, and then the
-// widget is painted.
+// How some fields reach the widget: a row of the table that each class has. At creation every row runs in order, before
+// any event can run. When a script assigns a field, or an item of an array, the rows that name the field run, and then
+// the widget is painted.
 struct Field {
   enum When : uint8_t { always, at_creation, when_assigned, fixed };  // fixed: assigning it later is error 26
   void (*apply)(CtlData&, const Field&);                              // may be null in a fixed row
@@ -42,7 +42,7 @@ struct Field {
 struct Notification {
   int32_t code;
   SystemEvent event;                                                        // kxm_none: only `before` and `after` run
-  EventArguments (*arguments)(CtlData&, const ui::Notice&) = nullptr;       // null: those that its message gives
+  EventArguments (*arguments)(CtlData&, const ui::Notice&) = nullptr;       // null: those that the message gives
   void (*before)(CtlData&, const ui::Notice&) = nullptr;                    // copies the new state into fields
   int32_t (*after)(CtlData&, const ui::Notice&, int32_t result) = nullptr;  // gives the answer to the widget
 };
@@ -57,7 +57,7 @@ struct Command {
 // What the letter behind "&" in the widget's text does.
 enum class Mnemonic : uint8_t { none, focuses, clicks };
 
-// The description of a built-in class. It has the rows of its base, too: the base's fields are applied first, but
+// The description of a built-in class. A class also has the rows of its base. The base's fields are applied first, but
 // notifications and commands are looked for in the class itself first. What a class leaves at zero is as in its base.
 struct ControlClass {
   Ref<CtlData> (*make)() = nullptr;  // a new record with its widget
@@ -80,12 +80,12 @@ struct ControlClass {
   } drag = {};
   Mnemonic mnemonic = Mnemonic::none;
   uint16_t position = 0;  // the first of the four fields x, y, width, height
-  uint16_t controls = 0;  // of a container: the field control[]. It passes its controls' notices and keys on.
-  bool drawn = false;     // a line or shape: behind all others, without id or events of messages
+  uint16_t controls = 0;  // of a container: the field control[]. A container passes its controls' notices and keys on.
+  bool drawn = false;     // a line or shape: lies behind all other controls, without id or events of messages
 };
 
-// The description of a built-in class, whose library is loaded if it lives in another. Null: its objects can't be
-// shown.
+// The description of a built-in class (creation.cpp). If the class lives in another library, that library is loaded.
+// Null: its objects can't be shown.
 const ControlClass* FN_ControlClass(ObThis*, uint16_t system_class);
 
 // What follows the pointer while a control is dragged, in its client area. Empty: the control's own outline.
@@ -123,7 +123,7 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
     return static_cast<W&>(*widget);
   }
 
-  // ---- Fields; without the object they read as empty, and storing does nothing.
+  // ---- Fields (records.cpp). Without the object, they read as empty and storing does nothing.
 
   bool flag(uint16_t field) const { return number(field) != 0; }
   int32_t number(uint16_t field) const;  // also of enumerated values; null is 0
@@ -145,7 +145,7 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   void field_assigned(uint16_t field);
   uint16_t assigned = 0;  // for a row with several fields: which one it is; 0 at creation
 
-  // ---- Events. They answer what the script returned; nothing when there is none, or no event may run now.
+  // ---- Events (records.cpp). They answer what the script returned, or nothing when no script has run.
 
   std::optional<int32_t> trigger(SystemEvent, EventArguments = {}, uint32_t wparam = 0, int32_t lparam = 0);
   std::optional<int32_t> trigger(SystemEvent, const Message&);  // with the arguments that the message gives
@@ -153,7 +153,7 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   std::optional<int32_t> run_message_event(const Message&);
   bool has_script(SystemEvent) const;
 
-  // ---- A class with state or manners of its own has a record of its own.
+  // ---- A class with state or manners of its own has a record of its own (procedure.cpp, creation.cpp).
 
   // Gets each message of the widget: stores what it changes in the fields, tells the parent of the focus, lets
   // FN_ControlPreProcessMessage have keys and the mouse first, then dispatches.
@@ -162,10 +162,10 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   void ended() override;             // lets go of the object
   void palette_changed() override;   // gives the widget its colours again
 
-  // Before the rows run. False, after an error: the control can't be made, and its window doesn't open.
+  // Runs before the rows. False after an error: the control can't be made, and its window doesn't open.
   virtual bool begin() { return true; }
-  virtual bool create_children();                 // after the rows; those of control[], if the class has it
-  virtual void created() {}                       // its siblings are there, too; no constructor has run
+  virtual bool create_children();                 // after the rows: makes the controls of control[], if there are any
+  virtual void created() {}                       // its siblings exist, too; no constructor has run yet
   virtual void trigger_on_controls(SystemEvent);  // constructor and destructor: on itself, then on its children
   virtual void drop_items();                      // after all destructors: removes items, whose events are the last
   virtual int32_t notified(const ui::Notice&, const Message&);  // looks among the class's notifications
@@ -188,7 +188,7 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   // then, the window gets `message_to_repeat` again, unless that is 0.
   virtual bool deactivate_in_place(uint32_t /*message_to_repeat*/ = 0) { return true; }
 
-  // ---- Dragging. Objects with a script for dropped files take files from other programs.
+  // ---- Dragging (procedure.cpp). Objects with a script for dropped files take files from other programs.
 
   bool wants(const ui::Cargo&) const override;
   ui::Drop dragged_over(const ui::Cargo&, ui::Drop by_keys, bool first) override;
@@ -202,7 +202,7 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
 
  private:
   friend bool FN_FillRecord(CtlData&, OB_OBJECT_BASE*);
-  OBDATA object_;  // the object knows of this, and makes it null when it goes
+  OBDATA object_;  // the object knows of this reference, and makes it null when it ends
   // What has given the widget a colour: a row that has read one, or a message that a script has sent. When the desktop
   // has new colours, these run again, the latest last.
   struct Colored {
@@ -222,22 +222,23 @@ Ref<CtlData> make_control() {
   return record;
 }
 
-// ---- Finding and making records
+// ---- Finding and making records (records.cpp, creation.cpp)
 
 Ref<CtlData> FN_GetObjectWindowRecord(OB_OBJECT_BASE*);  // null unless it is shown
 Ref<CtlData> FN_GetWindowRecord(uint32_t handle);
 Ref<CtlData> FN_GetWindowRecord(const ui::Widget*);
 Ref<CtlData> FN_FindRecordOfWindowOrParent(const ui::Widget*);
 
-// A control with its children, as the last one of its container; null on failure. Its constructor is the caller's to
-// run, with trigger_on_controls. widget->end() takes it away again.
+// Makes a control with its children, as the last control of its container; null on failure. The caller then runs its
+// constructor, with trigger_on_controls. widget->end() ends the control.
 Ref<CtlData> FN_CtlCreate(OB_OBJECT_BASE*, CtlData& container);
-bool FN_CtlCreateAll(CtlData& container);  // those of its control[]
+bool FN_CtlCreateAll(CtlData& container);  // makes the controls of its field control[]
 
-// An object that is a part of a control, such as a graph's axis. While both live, the function hears of its fields.
+// An object that is a part of a control, such as a graph's axis (layer.cpp). While both live, `assigned` hears of each
+// field of the part that is assigned.
 void FN_RegisterPart(CtlData& owner, OB_OBJECT_BASE* part, void (*assigned)(CtlData&, OB_OBJECT_BASE*, uint16_t field));
 
-// ---- Messages and keys
+// ---- Messages and keys (procedure.cpp, keyboard.cpp)
 
 // Whether a message box, or any other window, has come up since this object was made. The box may say that a value is
 // wrong, and then the key that has led to it must not press a button as well. A press of the mouse is over then, too.
@@ -255,10 +256,10 @@ bool FN_ControlPreProcessMessage(CtlData&, const Message&);  // tab, mnemonics, 
 bool FN_ControlKeyNavigate(CtlData&, const Message&);        // WM_KEYDOWN: Tab, else the window's keys; true: used up
 void FN_TabFrom(CtlData&, bool backward);
 bool FN_MnemonicKey(CtlData& from, char16_t);
-bool FN_HasDefaultButton(const CtlData&);                                      // one that Enter would press now
-void FN_TabStopsWithin(CtlData& container, std::vector<Ref<CtlData>>& stops);  // adds its children's, in their order
+bool FN_HasDefaultButton(const CtlData&);                                      // a button that Enter would press now
+void FN_TabStopsWithin(CtlData& container, std::vector<Ref<CtlData>>& stops);  // adds the children's tab stops in order
 
-// ---- Steps that many classes share
+// ---- Steps that many classes share (mostly steps.cpp)
 
 extern const ControlClass drag_object;  // visible, position, taborder, dragicon, bringtotop, accessibility
 // A drag object with the codes, events and messages of buttons: also for statics, pictures and graphs.
@@ -285,10 +286,9 @@ void FN_FieldNotSupported(ObThis*, OB_OBJECT_BASE*, uint16_t field);  // error 2
 
 EventArguments dragged(CtlData&, const ui::Notice&);  // the control that is being dragged
 OBDATA node_key_flags();                              // of the key events: 1 Shift, 2 Ctrl
-// The object as the result of a function. Without one, the script gets a reference that isn't valid, but not null
-// either.
+// The object as the result of a function. If it is null, the script gets a reference that is neither valid nor null.
 OBDATA node_reference_to(ObThis*, OB_OBJECT_BASE*, uint16_t system_class);
-ui::Point pointer_in(const ui::Widget&);  // in its client area
+ui::Point pointer_in(const ui::Widget&);  // the pointer's place in the widget's client area
 
 // The fields of a font, for a row: textsize and the seven that follow it in every class.
 constexpr std::array<uint16_t, 8> font_fields(uint16_t textsize) {
@@ -311,10 +311,10 @@ void set(CtlData& control, const Field& field) {
   call_setter(control, setter, field.ids[0]);
 }
 
-// A script's number for an index. Scripts count from 1; -1 means none, here and there.
+// The number that scripts use for an index. Scripts count from 1; -1 means none in both.
 constexpr int32_t from_one(int32_t index) { return index < 0 ? -1 : index + 1; }
 
-// Between the units of scripts and pixels.
+// Conversions between the units of scripts and pixels.
 inline int32_t pixels_x(int32_t units) { return FN_ConvertUnits(units, units_to_pixels_x); }
 inline int32_t pixels_y(int32_t units) { return FN_ConvertUnits(units, units_to_pixels_y); }
 inline int32_t units_x(int32_t pixels) { return FN_ConvertUnits(pixels, pixels_to_units_x); }

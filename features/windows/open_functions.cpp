@@ -10,8 +10,8 @@ namespace kx {
 
 // ---- The parameter
 
-// The application's object `message` has three fields for a parameter: for a text, a number and an object. That of the
-// value's type gets the value, and the others become empty. All three are null if the value is.
+// The application's object `message` has three fields for a parameter: for a text, a number and an object. The field
+// for the value's type gets the value, and the other two become empty. If the value is null, all three become null.
 void FN_SetMessageParm(ObThis* s, const OBDATA& value) {
   namespace f = ids::message;  // the fields
   OB_OBJECT_BASE* const message = s->app_info ? s->app_info->messageObject.object : nullptr;

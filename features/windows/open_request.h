@@ -23,7 +23,7 @@ class OpenRequest {
   RefPackage* variable_;
   std::optional<OBDATA> parameter_;
   std::optional<std::u16string> class_name_;
-  bool parent_missing_ = false;  // one was given, but it is no open window
+  bool parent_missing_ = false;  // a parent was given, but it is no open window
 };
 
 }  // namespace kx

@@ -45,7 +45,7 @@ void begin_widget(WindowRecord& window, ui::Widget* parent) {
 }
 
 // Windows on a desktop need libkxdisplay, and GTK with it, which is only loaded when the first window is opened.
-// Without a display nobody sees the windows, and it isn't needed. False after an error.
+// Without a display nobody sees the windows, and the library isn't needed. False after an error.
 bool can_present(ObThis* s) {
   const auto is_set = [](const char* variable) {
     const char* const value = std::getenv(variable);
@@ -58,7 +58,8 @@ bool can_present(ObThis* s) {
   return is_loaded;
 }
 
-// Runs the event `close` of the window and of all that it owns. Those end later, together with their owner.
+// Runs the event `close` of the window and of all windows that it owns. The owned windows end later, together with
+// their owner.
 void run_close_events(WindowRecord& window) {
   if (window.closing) return;
   window.closing = true;
@@ -94,7 +95,7 @@ int32_t run_response_window(ObThis* s, OB_OBJECT_BASE* object, ui::Widget* paren
   if (window) {
     const ReentryMark mark(s);  // what events throw from now on doesn't reach the script that waits here
     FN_ShowOpenedWindow(*window);
-    Windows::of(s).enable_script_windows();  // from now on, only this one and those that it opens can be worked
+    Windows::of(s).enable_script_windows();  // from now on, only this window and those that it opens can be worked
     FN_DoMessageLoop(s, [&] { return window->widget->ended(); });
   }
   --s->app_info->responseCount;
@@ -135,8 +136,8 @@ Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind 
   if (kind == WindowKind::frame) FN_FrameCreate(*window);
   if (prepare) prepare(*window);
   FN_MenuAttach(*window);
-  // A frame's events hear of its toolbars, so these come when it lives. A sheet gets its toolbars before, so that its
-  // events don't hear of the size that those leave it.
+  // A frame gets its toolbars when it is alive, so that its events hear of them. A sheet gets its toolbars before, so
+  // that its events don't hear of the size that the toolbars leave to it.
   if (kind == WindowKind::sheet) FN_ToolBarAttach(*window);
   FN_BringToLife(*window);
   if (kind == WindowKind::frame) FN_ToolBarAttach(*window);
@@ -170,7 +171,7 @@ void bring_to_top(WindowRecord& window) {
 }
 
 void FN_ShowOpenedWindow(WindowRecord& window) {
-  const bool has_place = window.kind == WindowKind::sheet;  // sheets get theirs before the event `open`
+  const bool has_place = window.kind == WindowKind::sheet;  // sheets get their place before the event `open`
   if (window.flag(f::center) && !has_place) FN_CenterWindow(window);
   take_first_state(window);
   const bool show = window.flag(f::visible);
@@ -243,8 +244,8 @@ void WindowRecord::trigger_on_controls(SystemEvent event) {
   for (const Ref<CtlData>& child : std::vector(children)) child->trigger_on_controls(event);
 }
 
-// An embedded object can be worked in place, within its control. Asks all those in the container to stop that, until
-// one refuses. If it agrees later, the window gets `message_to_repeat` again; 0: none.
+// An embedded object can be worked in place, within its control. Asks all such objects in the container to stop that,
+// until one refuses. If that object agrees later, the window gets `message_to_repeat` again; 0: none.
 static bool deactivate_within(const CtlData& container, uint32_t message_to_repeat) {
   for (const Ref<CtlData>& child : std::vector(container.children)) {
     if (!child->deactivate_in_place(message_to_repeat)) return false;

@@ -23,8 +23,8 @@ const Row* find_row(const ControlClass* type, std::span<const Row> ControlClass:
   return nullptr;
 }
 
-// Whether a control within the container has sent this to its parent. Only the script window makes events of such
-// notices, however deep the control lies.
+// Whether a control within the container has sent this message to its parent. Only the script window makes events of
+// such notices, however deep the control lies.
 bool is_notice_of_control(const CtlData& container, const Message& m) {
   const bool is_notice = m.message == WM_COMMAND || m.message == WM_NOTIFY;
   const bool is_scrolling = m.message == WM_HSCROLL || m.message == WM_VSCROLL;
@@ -82,8 +82,8 @@ int32_t send_to_parent(const CtlData& control, const Message& m) {
 
 // ---- Notices
 
-// A control tells its parent something: with WM_NOTIFY, the notice is attached to the message. Otherwise it is made
-// here of the numbers in the message.
+// A control tells its parent something. With WM_NOTIFY, the notice is attached to the message. Otherwise the notice is
+// made here of the numbers in the message.
 int32_t FN_ControlCommand(const Message& m) {
   const Ref<CtlData> control = FN_GetWindowRecord(uint32_t(m.lparam));
   if (!control || !control->live) return 0;

@@ -25,7 +25,7 @@ draw::ImageRef map_3d_colors(const draw::ImageRef&);
 // The pictures of a list, tree or tab. They are drawn in one size: Canvas::image stretches them.
 struct PictureList {
   ui::Size size;                     // a side of 0 becomes that of the first picture
-  int32_t mask = transparent_color;  // the colour that is left out of pictures added from now on; here: none
+  int32_t mask = transparent_color;  // the colour that is left out of pictures added from now on; at first: none
   std::vector<draw::ImageRef> pictures;
 
   const draw::Image* at(int32_t number) const {  // from 1; null when there is none

@@ -69,7 +69,8 @@ void FN_FieldSetScrolling(CtlData& control, const Field&) {
   const bool switches_bar = control.assigned == f::hscrollbar || control.assigned == f::vscrollbar;
   if (switches_bar && window.kind == WindowKind::frame)
     return FN_FieldNotSupported(control.runtime, control.obj(), control.assigned);
-  // At creation, or when a script changes the length of lines or pages, the size of now counts as the designed one.
+  // At creation, or when a script changes the length of lines or pages, the window's present size counts as the
+  // designed one.
   if (!switches_bar) window.designed_size = window.frame().normal_bounds().size();
   const ui::Rect before = control.widget->client();
   FN_SetupScrollBars(window);

@@ -6,12 +6,13 @@
 namespace kx {
 
 Ref<WindowRecord> frame_of(WindowRecord&);                  // the frame of a sheet; for any other window: itself
-Ref<WindowRecord> active_sheet(const WindowRecord& frame);  // null when there is none, or `frame` isn't one
+Ref<WindowRecord> active_sheet(const WindowRecord& frame);  // null when there is none, or `frame` is no frame
 
 void FN_FrameCreate(WindowRecord&);          // makes its client and line, after its controls, before any event
 void FN_FrameLayout(WindowRecord&);          // places toolbars, client and line after a change of size
 ui::Rect FN_FrameRoom(const WindowRecord&);  // the inside of the frame, without the line of micro-help
-// Takes that room from the sheets. A component that is worked in place in one of them puts its own toolbars there.
+// Takes this room at the edges from the sheets. A component that is worked in place in a sheet puts its own toolbars
+// there.
 void FN_FrameSetBorder(WindowRecord&, ui::Insets);
 
 // The micro-help of the window's frame. An empty text stands for the application's usual one. Answers 1, or -1 if the

@@ -16,11 +16,12 @@ class MenuItem;
 class ToolSet;
 }  // namespace ui
 
-// A component that is active in place: people work on its document right in our window, with the component's own menus.
-// These stand in the menu bar among the window's own; without any, the bar stays as it is. The frame's toolbars are
-// hidden meanwhile.
+// A component that is active in place: people work on its document right in our window. The component's own menus stand
+// in the menu bar among those of the window; if it has none, the bar stays as it is. The frame's toolbars are hidden
+// meanwhile.
 struct Guest {
-  static constexpr uint16_t first_command = 0x1000;           // of its menu items; those of scripts have higher ones
+  // The first command of the component's menu items. The items of scripts have higher commands.
+  static constexpr uint16_t first_command = 0x1000;
   std::vector<std::pair<int32_t, Ref<ui::MenuItem>>> titles;  // each with its group, a value of menumergeoption
   std::function<void(uint16_t command)> chosen;
   // A window around the component is now the active one, or no longer: its top-level window (`frame`), or the sheet.
@@ -79,7 +80,7 @@ class WindowRecord final : public CtlData {
 // Conversations between applications (docs/dde.md). The windows have it from the first conversation on.
 class WindowTalk {
  public:
-  virtual std::optional<int32_t> take(uint32_t window, const Message&) = 0;  // nothing: it goes the usual way
+  virtual std::optional<int32_t> take(uint32_t window, const Message&) = 0;  // nothing: the message goes the usual way
   virtual void window_ends(uint32_t window) = 0;
 
  protected:
@@ -94,7 +95,7 @@ class Windows final : public WindowLayer {
   explicit Windows(ObThis* s) : s_(s) {}
   static Windows& of(ObThis*);  // made at the first use, and kept in the session's AppInfo, which must be there
   // From now on the application ends when the user logs out or the process is asked to end, whatever it waits for.
-  // False: its host decides that.
+  // False if the application's host decides that.
   static bool end_with_user(ObThis*);
 
   std::vector<Ref<WindowRecord>> all() const { return open_; }  // in the order in which they were opened
@@ -139,7 +140,7 @@ Ref<WindowRecord> FN_GetScriptWindow(OB_OBJECT_BASE*);  // null unless it is an 
 // What people call the application: its `displayname`, else its `appname`.
 std::u16string FN_ApplicationName(ObThis*);
 
-// ---- Opening and closing
+// ---- Opening and closing (opening.cpp)
 
 // The first half of opening: the window and its controls are made, still hidden, and their constructors and its open
 // event run. `parent` is the widget that holds it (child, sheet) or owns it. `prepare` comes before the events. Null
@@ -148,7 +149,7 @@ Ref<WindowRecord> FN_WindowCreate(ObThis*, OB_OBJECT_BASE*, WindowKind, ui::Widg
                                   const std::function<void(WindowRecord&)>& prepare = {});
 void FN_ShowOpenedWindow(WindowRecord&);  // the second half: resize, show and activate, as far as its fields say
 // 1 or -1. Returns when a response window has closed.
-int32_t FN_OpenWindow(ObThis*, OB_OBJECT_BASE*, ui::Widget* parent);  // parent null: the usual one for its kind
+int32_t FN_OpenWindow(ObThis*, OB_OBJECT_BASE*, ui::Widget* parent);  // parent null: the usual parent for its kind
 void FN_CloseWindow(WindowRecord&);        // without asking: its close event and those of its windows run, and they end
 void FN_EndSession(ObThis*, bool logout);  // the user logs out, or the process is to end: closes all windows
 void FN_CenterWindow(WindowRecord&);
@@ -160,7 +161,7 @@ void FN_RestoreFocusControl(WindowRecord&);
 void FN_SaveFocusControl(WindowRecord&);
 std::vector<Ref<CtlData>> FN_BuildTabOrder(WindowRecord&);  // the controls that Tab reaches now
 
-// ---- The parameter of openwithparm and its like, in the message object
+// ---- The parameter of openwithparm and its like, in the message object (open_functions.cpp)
 
 void FN_ResetMessageParms(ObThis*);
 void FN_SetMessageParm(ObThis*, const OBDATA&);

@@ -28,7 +28,7 @@ void set_frame(CtlData& control, const Field&) {
   const bool can_have_boxes = !response && !frame.small_caption;
   frame.minimize_box = can_have_boxes && control.flag(f::minbox);
   frame.maximize_box = can_have_boxes && control.flag(f::maxbox);
-  // The button for help stands in the place of these two.
+  // The button for help stands in the place of these two boxes.
   const bool has_room_for_help = !frame.minimize_box && !frame.maximize_box;
   frame.help_box = has_room_for_help && control.flag(f::contexthelp);
   frame.client_edge = control.flag(f::clientedge);

@@ -299,8 +299,8 @@ void FN_SaveFocusControl(WindowRecord& window) {
   if (focus.get() != &window) window.remembered_focus = focus->widget;
 }
 
-// Of a frame, the active sheet gets the focus, or the area of the sheets if that is all there is. Else it goes to the
-// control that had it last, else to the first one in tab order.
+// In a frame, the active sheet gets the focus, or the area of the sheets if the frame has no other control. Otherwise
+// the focus goes to the control that had it last, or else to the first control in tab order.
 void FN_RestoreFocusControl(WindowRecord& window) {
   if (const Ref<WindowRecord> sheet = active_sheet(window); sheet && !sheet->minimized())
     return FN_RestoreFocusControl(*sheet);

@@ -59,7 +59,6 @@ const CompilerEntries& compiler() {
 
 // ---- Sessions
 
-// `built_in`: a library with other built-in classes than this machine's; usually empty.
 ApplicationSession::ApplicationSession(const LibraryNames& libraries, std::u16string_view built_in)
     : session_(ob_mgr_init(built_in)) {
   ob_set_liblist(session_, libraries);
@@ -178,8 +177,6 @@ void SourceFiles::write_components() const {
 
 // ---- Running
 
-// `work` is done in place of waiting for the application's windows. The answer is the exit status, or nothing if there
-// is no such application.
 std::optional<int> run_application(const LibraryNames& libraries, std::u16string_view name,
                                    std::u16string_view command_line, bool machine_code,
                                    std::function<void(ObThis*)> work) {

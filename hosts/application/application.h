@@ -22,8 +22,8 @@ struct CommandError : std::runtime_error {
 
 using LibraryNames = std::vector<std::u16string>;
 LibraryNames library_names(std::string_view list);       // "app.kxl:more.kxl"
-LibraryNames existing_libraries(std::string_view list);  // the same, but throws unless each is there
-void check_exists(const std::u16string& library);        // throws unless it does
+LibraryNames existing_libraries(std::string_view list);  // the same, but throws unless each library exists
+void check_exists(const std::u16string& library);        // throws unless the library exists
 
 // A session with these libraries and the built-in classes, in which nothing runs.
 class ApplicationSession {
@@ -44,7 +44,7 @@ class SourceFiles {
  public:
   struct Error {
     std::string path;
-    uint32_t line;  // of the file; 0: no certain one
+    uint32_t line;  // of the file; 0: the error belongs to no certain line
     bool warning;
     std::u16string text;
     std::string message() const;  // FILE:LINE: text
@@ -81,8 +81,8 @@ class SourceFiles {
 };
 
 // Runs on the calling thread until the application has ended. The answer is its exit status, or nothing when there is
-// no such application. `machine_code`: the libraries were built as such. `work` is done in place of waiting for the
-// application's windows.
+// no such application. `machine_code`: the libraries were built as machine code. `work` is done in place of waiting for
+// the application's windows.
 std::optional<int> run_application(const LibraryNames& libraries, std::u16string_view name,
                                    std::u16string_view command_line, bool machine_code = false,
                                    std::function<void(ObThis*)> work = {});

@@ -22,8 +22,8 @@ volatile std::sig_atomic_t interrupted = 0;
 
 // Shows how many parts of the machine code are compiled, which takes a while. Each number is written over the last one.
 // The build calls this several times a second, and ends when the answer is false.
-size_t shown = SIZE_MAX;    // the number that stands there; at first none
-bool line_is_open = false;  // behind the number
+size_t shown = SIZE_MAX;    // the number that the line shows; at first none
+bool line_is_open = false;  // no line end follows the number yet
 bool show_compiling(size_t done, size_t total) {
   if (done != shown && ::isatty(STDERR_FILENO)) {
     shown = done;

@@ -20,7 +20,8 @@ void* content_of(VARIANT& v, VARTYPE type) {
   return v.words;
 }
 
-// Puts a value into a place for that type. The old one there moves to `old`, which frees it at the end.
+// Puts a value into a place for values of that type. The old value moves from the place to `old`, which frees it at the
+// end.
 HRESULT store(void* place, VARTYPE type, Variant value) {
   if (value.vt != type && type != VT_VARIANT) {
     const HRESULT result = VariantChangeType(&value, &value, type);
@@ -39,8 +40,8 @@ VARIANT value_at(const void* place, VARTYPE type) {
   return value;
 }
 
-// The number of an element among all, from 0; nothing when there is no such element. In memory the first subscript
-// varies fastest, so the last one is the first to be counted.
+// The index of an element in the array's memory, from 0; nothing when there is no such element. In memory the first
+// subscript varies fastest, so this begins with the last one.
 std::optional<uint32_t> place_of(const SAFEARRAY* array, const int32_t* subscripts) {
   if (!array || !subscripts) return {};
   uint32_t place = 0;
@@ -68,7 +69,7 @@ HRESULT copy_array(const SAFEARRAY& from, VARTYPE type, Variant& to) {
   return S_OK;
 }
 
-// What a text is worth as a number. Nothing when it is none.
+// The number that a text stands for. Nothing when the text is no number.
 std::optional<long double> number_in(std::u16string_view text) {
   if (same_name(text, u"true")) return VARIANT_TRUE;  // -1
   if (same_name(text, u"false")) return 0;
@@ -144,17 +145,17 @@ HRESULT number_as(long double number, VARTYPE type, Variant& to) {
   if (type == VT_CY) number *= 10000;
   const bool with_sign = has_sign(type);
   const long double whole = std::nearbyint(number);
-  const int bits = int(size_of(type)) * 8 - (with_sign ? 1 : 0);  // without the one for the sign
+  const int bits = int(size_of(type)) * 8 - (with_sign ? 1 : 0);  // without the bit for the sign
   const long double limit = std::ldexp(1.0L, bits);               // 2 to the power of `bits`
   const long double least = with_sign ? -limit : 0;
-  const bool fits = whole >= least && whole < limit;  // never so for a NaN
+  const bool fits = whole >= least && whole < limit;  // false for a NaN
   if (!fits) return DISP_E_OVERFLOW;
   // Above INT64_MAX only the way through an unsigned number keeps the bits.
   to = Variant::of_type(type, with_sign ? int64_t(whole) : int64_t(uint64_t(whole)));
   return S_OK;
 }
 
-// The text that a script would see for a value; none for what can't be told as a text.
+// The text that a script would see for a value; nothing for a value that has no text.
 std::optional<std::u16string> text_for(const VARIANT& v) {
   if (v.vt == VT_EMPTY) return u"";
   if (v.vt == VT_BOOL) return v.boolVal ? u"true" : u"false";
@@ -177,7 +178,7 @@ std::optional<std::u16string> text_for(const VARIANT& v) {
   return longlong_text(int64_t(*number));
 }
 
-// Asks an object for another interface. An object without that interface is refused as a number is: as the wrong type.
+// Asks an object for another interface. An object without that interface is refused as being of the wrong type.
 HRESULT change_to_object(const VARIANT& v, VARTYPE type, Variant& to) {
   to = Variant::of_type(type);
   if (is_nothing(v)) return S_OK;
@@ -200,7 +201,7 @@ bool change_to_date(std::u16string_view text, Variant& to) {
   return false;
 }
 
-// The value as one of another type. `v` isn't a reference (VT_BYREF). After a failure `to` may hold anything.
+// Makes a value of another type out of `v`, which isn't a reference (VT_BYREF). After a failure `to` may hold anything.
 HRESULT change(const VARIANT& v, VARTYPE type, Variant& to) {
   if (v.vt == type || type == VT_VARIANT) return VariantCopyInd(&to, &v);
   // Anything can become empty, but only what is empty can become null.
@@ -257,7 +258,7 @@ Variant Variant::copy(const VARIANT& from) {
   return v;
 }
 
-// In bytes, by the numbers of the types, from VT_EMPTY on.
+// The sizes are in bytes, and stand in the order of the types' numbers, from VT_EMPTY on.
 size_t size_of(VARTYPE type) {
   static constexpr uint8_t sizes[] = {0, 0, 2, 4, 4, 8, 8, 8, 8, 8, 4, 2, 24, 8, 0, 0, 1, 1, 2, 4, 8, 8, 4, 4};
   if (type & VT_ARRAY) return size_of(type & ~VT_ARRAY) ? sizeof(SAFEARRAY*) : 0;
@@ -268,7 +269,7 @@ size_t size_of(VARTYPE type) {
 VARIANT plain(const VARIANT& given) {
   VARIANT v = given;
   for (int depth = 0; v.vt & VT_BYREF; ++depth) {
-    const bool goes_round = depth == 8;  // so many references in a row must be one that leads to itself
+    const bool goes_round = depth == 8;  // so many references in a row lead in a circle
     if (!v.byref || goes_round) return {};
     v = value_at(v.byref, v.vt & ~VT_BYREF);
   }
@@ -288,8 +289,8 @@ VARIANT reference_to(VARIANT& home) {
   return reference;
 }
 
-// Scripts pass references on, so the place that a reference leads to may hold a reference itself. That one is followed,
-// too, unless it has the same type: two places for any type could refer to each other.
+// Scripts pass references on, so the place that a reference leads to may hold a reference itself. This inner reference
+// is followed, too, unless it has the same type as the outer one: two places for any type could refer to each other.
 HRESULT store_through(VARIANT& reference, Variant value) {
   const VARTYPE type = reference.vt & ~VT_BYREF;
   if (!(reference.vt & VT_BYREF) || !reference.byref || !size_of(type)) return E_INVALIDARG;
@@ -298,7 +299,8 @@ HRESULT store_through(VARIANT& reference, Variant value) {
     const bool leads_on = inner.vt & VT_BYREF && inner.vt != reference.vt;
     if (leads_on) return store_through(inner, std::move(value));
   }
-  if (value.vt == VT_NULL && type != VT_VARIANT) value = Variant::of_type(type);  // 0, say: the place can't hold a null
+  // Such as 0, since the place can't hold a null.
+  if (value.vt == VT_NULL && type != VT_VARIANT) value = Variant::of_type(type);
   return store(reference.byref, type, std::move(value));
 }
 
@@ -331,13 +333,14 @@ double ole_date(const DateTime& value, DateKind kind) {
   return day < 0 ? day - fraction : day + fraction;
 }
 
-// From one double to the next it is about a microsecond for dates of today, and forty for those of far centuries. So a
-// time that is no further than one such step from a whole millisecond was meant to be that millisecond.
+// A double can't hold every microsecond: its steps are about one microsecond for dates of today, and forty for dates of
+// far centuries. So a time that is no further than one such step from a whole millisecond was meant to be that
+// millisecond.
 std::optional<DateTime> from_ole_date(double date) {
   constexpr double micros_of_day = 864e8;
   constexpr double beyond_all_dates = 3e6;  // days: the year 9999 ends before
   const double size = std::fabs(date);
-  const bool is_possible = size < beyond_all_dates;  // never so for a NaN
+  const bool is_possible = size < beyond_all_dates;  // false for a NaN
   if (!is_possible) return {};
   double day;
   const double exact = std::fabs(std::modf(date, &day)) * micros_of_day;
@@ -380,7 +383,7 @@ uint32_t SysStringLen(const OLECHAR* text) {
   return reinterpret_cast<const uint32_t*>(text)[-1] / 2;
 }
 void SysFreeString(BSTR text) {
-  if (text) std::free(text - 2);  // the block begins with the length, as long as two characters
+  if (text) std::free(text - 2);  // the length in front of the text takes as much room as two characters
 }
 
 void VariantInit(VARIANT* v) {
@@ -444,7 +447,7 @@ SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOU
   const size_t header = sizeof(SAFEARRAY) + dimensions * sizeof *bounds;
   auto* const array = static_cast<SAFEARRAY*>(std::calloc(1, header + count * size));
   if (!array) return nullptr;
-  auto* const own = reinterpret_cast<SAFEARRAYBOUND*>(array + 1);  // its copy of the bounds
+  auto* const own = reinterpret_cast<SAFEARRAYBOUND*>(array + 1);  // the array's copy of the bounds
   std::copy_n(bounds, dimensions, own);
   *array = {.cDims = uint16_t(dimensions),
             .vt = type,

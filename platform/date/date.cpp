@@ -1,4 +1,4 @@
-// The calendar: days are counted from 1970-01-01 in the Gregorian calendar, also before it began.
+// The calendar: days are counted from 1970-01-01 in the Gregorian calendar, also before that calendar began.
 #include "platform/date/date.h"
 
 #include <algorithm>
@@ -20,8 +20,8 @@ constexpr double microseconds_of_day = 86400e6;
 // An era is 400 years, after which the leap years repeat. Its years begin in March, so that the leap day comes last.
 constexpr int days_of_era = 146097;
 
-// The day of a date. 100 eras are added, so that no year is negative, and taken off in the end. From March on,
-// (153 * months + 2) / 5 are the days of the months that have passed.
+// The number of a day, by its date. 100 eras are added, so that no year is negative, and taken off in the end. (153 *
+// months + 2) / 5 is the number of days in so many months from March on.
 int days_from_civil(int year, int month, int day) {
   constexpr unsigned added_eras = 100;
   const unsigned years = unsigned(year + int(added_eras * 400)) - (month <= 2);
@@ -74,7 +74,7 @@ bool is_date(int year, int month, int day) {
   return day >= 1 && day <= days_in_month(year, month);
 }
 
-// As unsigned numbers, negative ones are too large.
+// Negative numbers are refused, too: as unsigned numbers they are too large.
 bool is_time(int hour, int minute, int second, int64_t microseconds) {
   if (unsigned(hour) >= 24 || unsigned(minute) >= 60 || unsigned(second) >= 60) return false;
   return uint64_t(microseconds) < 1'000'000;
@@ -176,7 +176,7 @@ void datetime_to_daynum(const DateTime& value, double& day, double& fraction) {
 
 bool datetime_from_daynum(DateTime& result, double day, double fraction) {
   result = {};
-  // Beyond these, 64 bits wouldn't hold the microseconds below. Never so for a NaN.
+  // Beyond these limits, 64 bits couldn't hold the microseconds below. A NaN isn't near either.
   const bool is_near = std::abs(day) < 1e8 && std::abs(fraction) < 1e8;
   if (!is_near) return false;
 

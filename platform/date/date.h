@@ -27,8 +27,8 @@ struct DateTime {
 };
 static_assert(sizeof(DateTime) == 12);
 
-// Year 1 to 9999, month 1 to 12. Year, month and day all 0 leave the date empty. False, and an empty record, when there
-// is no such date or time.
+// Sets a date of the years 1 to 9999, with months from 1 to 12, and a time. Year, month and day all 0 leave the date
+// empty. False, and an empty record, when there is no such date or time.
 bool datetime_set(DateTime& result, int year, int month, int day, int hour = 0, int minute = 0, int second = 0,
                   int microseconds = 0);
 DateTime datetime_now();  // local time
@@ -40,7 +40,7 @@ enum class DateKind { datetime = 1, date = 2, time = 3 };
 // Reads "2004-3-5", "3/5/2004" (in the order of the short date format), "5-Mar-2004", "Friday, March 5, 2004";
 // "9:5:3.25", "9:05 pm", "21"; a date, a blank or "T", and a time. Years of two digits lie between 1950 and 2049. A
 // text may have a part that `kind` doesn't ask for: it must exist, too, but the result lacks it. A datetime without a
-// time is at 00:00:00. False, and an empty record, when the text is nothing of the kind.
+// time is at 00:00:00. False, and an empty record, when the text is nothing of the kind. This function is in parse.cpp.
 bool datetime_parse(DateTime& result, std::u16string_view text, DateKind kind);
 
 DateTime date_add_days(const DateTime& value, int days);  // the time stays; stops at the years 1 and 9999

@@ -1,4 +1,4 @@
-// Reading dates whose numbers could mean two days, such as 4/5/2027.
+// Reading dates whose numbers could mean two days, such as 4/5/2027. The function is in parse.cpp.
 #pragma once
 
 #include "platform/date/date.h"

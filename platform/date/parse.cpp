@@ -14,7 +14,7 @@ namespace {
 bool is_separator(char16_t c) { return c == u'/' || c == u'-' || c == u'.' || c == u','; }
 
 // Which month or weekday a word stands for, counted from 1; 0 if none. The word is a name of any of the lists, or else
-// the first letters of one, three at least.
+// at least the first three letters of such a name.
 template <size_t N>
 int find_name(std::u16string_view word, std::initializer_list<const std::array<std::u16string, N>*> lists) {
   if (word.empty()) return 0;
@@ -181,7 +181,7 @@ bool Scanner::take_named(const Part& a, const Part& b, const Part& c) {
   return set_year(c);
 }
 
-// All three parts are numbers, of which the order and the separator say what they are.
+// All three parts are numbers. `order` and the separator say which of them are the day, the month and the year.
 bool Scanner::take_numbers(const Part& a, const Part& b, const Part& c, char16_t separator) {
   const std::u16string& pattern = settings().short_date;  // such as "m/d/yyyy"
   const size_t day_place = pattern.find_first_of(u"dD");
@@ -275,7 +275,7 @@ bool datetime_parse(DateTime& result, std::u16string_view text, DateKind kind, D
   const bool has_wanted = kind == DateKind::time ? has_time : has_date;
   if (!has_wanted) return false;
 
-  // Both parts must exist, also the one that isn't asked for. 0000-00-00 would pass for "no date".
+  // Both parts must exist, also the one that isn't asked for. datetime_set would take 0000-00-00 for a missing date.
   if (has_date && scanner.day == 0) return false;
   const bool exists = datetime_set(result, scanner.year, scanner.month, scanner.day, scanner.hour, scanner.minute,
                                    scanner.second, scanner.microseconds);

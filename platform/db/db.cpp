@@ -21,8 +21,8 @@ namespace {
 std::mutex driver_lock;
 std::map<std::string, Driver, std::less<>> drivers;  // those that were opened, and those of `add_driver`
 
-// Takes a part off the front of the text, up to the next `stop` outside quotes, which goes with it. Answers the part
-// without the blanks around it.
+// Takes a part off the front of the text, up to the next character of `stop` outside quotes. That character is taken
+// off, too. Answers the part without the blanks around it.
 std::u16string_view take_until(std::u16string_view& text, std::u16string_view stop) {
   char16_t open_quote = 0;
   size_t end = 0;
@@ -57,7 +57,8 @@ void tell_unknown_options(std::u16string_view dbparm) {
   }
 }
 
-// The driver of that name. Its library is opened for the first connection. Without one, the message says why.
+// The driver of that name. Its library is opened for the first connection. If there is no such driver, `message` says
+// why.
 Driver open_driver(const std::string& name, std::u16string& message) {
   std::lock_guard guard(driver_lock);
   const auto known = drivers.find(name);
@@ -97,7 +98,8 @@ std::u16string unquote(std::u16string_view value) {
 
 // Whether half of a surrogate pair stands alone. First halves are D800 to DBFF, second ones DC00 to DFFF.
 bool has_half_pair(std::u16string_view text) {
-  char16_t bits = 0;  // of all characters: quickly shows that none is that high, as in most texts
+  // The bits of all characters together, which quickly show that none is that high, as in most texts.
+  char16_t bits = 0;
   for (const char16_t c : text) bits |= c;
   if (bits < 0xD800) return false;
   for (size_t i = 0; i < text.size(); i++) {

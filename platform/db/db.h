@@ -1,6 +1,6 @@
-// Databases: connections, statements and the values that cross. Scripts connect by a transaction object, whose fields
-// are the Settings here. The first word of its field `dbms` names the driver ("sqlite", "odbc"); each driver is a
-// library of its own that is opened when first used.
+// Databases: connections, statements, and the values that go in and out. Scripts connect by a transaction object, whose
+// fields are the Settings here. The first word of its field `dbms` names the driver ("sqlite", "odbc"); each driver is
+// a library of its own that is opened when first used.
 #pragma once
 #include <cstdint>
 #include <functional>
@@ -42,25 +42,25 @@ enum class Type : uint8_t {
   int64 = 23
 };
 
-// A null can tell which type its variable has. On some servers that decides what is done with it.
+// A null can tell which type its variable has. On some servers the type decides what is done with the null.
 struct Null {
   Null() = default;
   explicit Null(Type type) : type(type) {}
   Type type = Type::none;
 };
 
-// A value on its way in or out. Texts and blobs are borrowed: what goes in must live for the call,
-// what comes out lives until the next operation on its statement. A date has no time, a time no date (date.h).
+// A value on its way to or from the database. Texts and blobs are borrowed: what goes in must live for the call, what
+// comes out lives until the next operation on its statement. A date has no time, a time no date (date.h).
 using Bytes = std::span<const uint8_t>;
 using Value = std::variant<Null, int64_t, double, Decimal, DateTime, std::u16string_view, Bytes>;
 inline bool is_null(const Value& value) { return value.index() == 0; }
 
-// How an operation went. Every operation sets all of it afresh.
+// How an operation went. Every operation sets all of these fields anew.
 struct Outcome {
   enum Status : int32_t { done = 0, no_row = 100, failed = -1 };  // no_row: there is none, or no more
   int32_t status = done;                                          // scripts see it as sqlcode
-  // As `status`, but for an error the server's own number. That is never 0, 1, 100 or 999, which mean something else to
-  // callers (error_code in driver.h).
+  // The same number as `status` or, after an error, the server's own number. That is never 0, 1, 100 or 999, which mean
+  // something else to callers (error_code in driver.h).
   int32_t code = 0;
   int64_t rows = 0;            // changed or fetched
   std::u16string message;      // of an error
@@ -91,7 +91,7 @@ class Secret {
  private:
   void assign(std::u16string_view text) { text_.assign(text.begin(), text.end()); }
   void wipe();
-  std::vector<char16_t> text_;  // unlike a string it keeps nothing inside itself
+  std::vector<char16_t> text_;  // unlike a string, a vector has no short texts in the object itself
 };
 
 // What a transaction object says about its connection. The fields are called like those of the script class
@@ -111,35 +111,35 @@ struct Settings {
 };
 
 // One option of `dbparm`: KEY=VALUE, separated by commas, keys in any case, values with or without quotes. A key alone
-// has the value "". `is_on` is true for one that stands there and doesn't say "no", "off", "false" or "0".
+// has the value "". `is_on` tells whether the option is given, with a value other than "no", "off", "false" and "0".
 std::optional<std::u16string> option(std::u16string_view dbparm, std::u16string_view key);
 bool is_on(std::u16string_view dbparm, std::u16string_view key);
 
 // What a connection can do.
 struct Capabilities {
   bool binds = true;               // false: callers are asked to write values into the text
-  bool truths_are_texts = false;   // a boolean column takes '1', but not the number
+  bool truths_are_texts = false;   // a boolean column takes '1', but not 1
   bool autocommit = true;          // each statement can be committed by itself
   bool describe = true;            // a statement's result is known before it runs
-  bool describe_at_fetch = false;  // ... only when the first row is fetched
+  bool describe_at_fetch = false;  // a statement's result is only known when the first row is fetched
   bool positioned = false;         // UPDATE and DELETE ... WHERE CURRENT OF
   bool fetch_first = false;
   bool fetch_last = false;
   bool fetch_prior = false;
   bool procedures = false;
-  bool array_arguments = false;  // procedures take arrays,
-  bool blob_arguments = false;   // and blobs
+  bool array_arguments = false;  // procedures take arrays
+  bool blob_arguments = false;   // procedures take blobs
   bool transactional_ddl = false;
   bool primary_keys = false;  // a new table gets its key as a primary key, else as a unique index
   bool owners = false;        // table names can have an owner in front
   bool read_only = false;
   bool long_integers = false;  // what is declared as an integer of 32 bits can hold 64
   bool batches = false;        // one INSERT of many rows is much quicker than many
-  bool returning = false;      // INSERT can give what has become of its row
-  // A statement that fails at one of its rows keeps none of them. If false, a table can be declared to keep the earlier
-  // ones.
+  bool returning = false;      // INSERT can return the row as it was stored
+  // A statement that fails at one of its rows keeps none of them. If false, a table can be declared to keep the rows
+  // before the failure.
   bool fails_whole = true;
-  bool commit_at_disconnect = false;  // open work is kept when the connection ends, else rolled back
+  bool commit_at_disconnect = false;  // open work is committed when the connection ends, else rolled back
 };
 
 // A column of a result or of a table.
@@ -159,16 +159,17 @@ struct Column {
 
 enum class Direction { next, first, last, prior };
 
-// A statement with its results. Several can be open on one connection; dropping one ends it.
+// A statement with its results. Several statements can be open on one connection. The statement ends with this object.
 class Statement {
  public:
   virtual ~Statement() = default;
 
   // The columns of the result at hand; none when the statement gives no rows.
   const std::vector<Column>& columns() const { return columns_; }
-  // The kinds in which rows are to arrive from now on, by column. Unless told, each arrives in its column's own kind.
+  // Sets the types in which the values of rows arrive from now on, by column. Without this, they have the type of their
+  // column.
   void bind(std::span<const Type> types) { types_.assign(types.begin(), types.end()); }
-  // The status is no_row before the first and after the last row. A value that doesn't fit its kind is an error.
+  // The status is no_row before the first and after the last row. A value that doesn't fit its type is an error.
   virtual const Outcome& fetch(Direction direction = Direction::next) = 0;
   std::span<const Value> row() const { return row_; }
   // Moves on to the next result of a procedure; false when there is none.
@@ -185,8 +186,8 @@ using StatementPtr = std::unique_ptr<Statement>;
 
 // An argument or the result of a procedure.
 struct Argument {
-  Value value;             // in; afterwards what an output argument holds, until the next operation
-  Type type = Type::text;  // the kind in which the result is to arrive
+  Value value;             // what goes in; after the call, what an output argument holds, until the next operation
+  Type type = Type::text;  // the type in which the result is to arrive
   bool output = false;
   std::optional<std::vector<Value>> items;  // of an array, in place of `value`
 };
@@ -216,7 +217,7 @@ struct Syntax {
 };
 
 // One link to a database. Used by one thread at a time. Dropping it rolls back what is open and ends its statements,
-// which then only give errors.
+// which then only give errors. What all drivers share of it is in db.cpp, sql_text.cpp and ddl.cpp.
 class Connection {
  public:
   virtual ~Connection() = default;
@@ -229,31 +230,32 @@ class Connection {
   void set_dbparm(std::u16string_view dbparm);       // for what can change while connected, such as "disablebind"
   virtual bool alive() = 0;                          // asks the server
   virtual bool is_broken() const { return false; }   // it is known that no statement reaches the server any more
-  virtual std::u16string file() { return {}; }       // of a database that is one
-  virtual void* native_handle() { return nullptr; }  // the database library's own, for extensions
+  virtual std::u16string file() { return {}; }       // the database's file, if it is one
+  virtual void* native_handle() { return nullptr; }  // the handle of the database's own library, for extensions
 
-  // Outside a transaction each statement is committed by itself. begin() inside one and commit() and rollback()
-  // outside one do nothing, successfully. Once the database has given up a transaction by itself, as after a deadlock,
-  // statements fail until it is ended, and commit() fails.
+  // Outside a transaction each statement is committed by itself. begin() within a transaction does nothing and
+  // succeeds, and so do commit() and rollback() outside one. Once the database has given up a transaction by itself, as
+  // after a deadlock, statements fail until the transaction is ended, and commit() fails.
   virtual const Outcome& begin() = 0;
   virtual const Outcome& commit() = 0;
   virtual const Outcome& rollback() = 0;
-  // Has `undo` called when the open transaction is rolled back, in whatever way. Not after a commit that was cut off,
-  // which the server may have done. It may not use the connection.
+  // `undo` is called when the open transaction is rolled back, in whatever way. It isn't called after a commit whose
+  // answer was lost, since the server may have done that. It may not use the connection.
   void when_rolled_back(std::function<void()> undo) { undo_.push_back(std::move(undo)); }
   bool in_transaction() const { return in_transaction_; }
   bool has_lost_transaction() const { return lost_; }
   // Whether something has, or may have, been committed since this was asked for the last time.
   bool take_committed() { return std::exchange(committed_, false); }
-  // Whether, since this was asked for the last time, a statement has failed that the server had no room for: the work
-  // may succeed when there is some.
+  // Whether a statement has failed, since this was asked for the last time, because the server had no room. The work
+  // may succeed when the server has room again.
   bool take_shortage() { return std::exchange(short_of_room_, false); }
   // After a failure: whether the next statement would fare no better, whatever its values. The link is broken, say, or
   // the transaction lost, or the file locked.
   virtual bool out_of_order() { return lost_ || !alive(); }
 
-  // Runs a statement, once. Values take the place of its markers: "?" in their order, ":3" and "@Parm3" the third.
-  // When it fails, earlier work of the transaction stays. `result` gets the statement when it has rows to give.
+  // Runs a statement, once. Values take the place of its markers: "?" in their order, while ":3" and "@Parm3" stand for
+  // the third value. When it fails, earlier work of the transaction stays. `result` gets the statement when it has rows
+  // to give.
   virtual const Outcome& execute(std::u16string_view text, std::span<const Value> values = {},
                                  StatementPtr* result = nullptr) = 0;
   // As `execute`, for a declared cursor: it can be scrolled and named in WHERE CURRENT OF, as far as
@@ -265,20 +267,22 @@ class Connection {
   // "execute NAME ?, ?": a procedure that may give results.
   virtual const Outcome& execute_procedure(std::u16string_view text, std::span<const Value> values,
                                            StatementPtr& result) = 0;
-  // A procedure with output arguments, and a function when `result` is given.
+  // Calls a procedure, which can have output arguments; or a function, when `result` is given.
   virtual const Outcome& call(std::u16string_view name, std::span<Argument> arguments, Argument* result = nullptr) = 0;
   // The columns that a statement would give; it doesn't run.
   virtual const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) = 0;
 
   // Why the database can't take a value without changing it; "" when it can. Statements with such a value fail.
   virtual std::u16string refusal(const Value& value);
-  virtual Syntax syntax(std::u16string_view /*text*/) { return {}; }  // may ask the server about what the text has
+  virtual Syntax syntax(std::u16string_view /*text*/) { return {}; }  // may ask the server how it reads the text
   std::vector<size_t> markers(std::u16string_view text);  // the places of those "?" that are no part of anything else
-  // Writes the values into the text. Those that have no exact form there, and blobs, stay: with their markers.
+  // Writes the values into the text, in place of their markers. Blobs, and values that have no exact form in a text,
+  // stay in `values`, and their markers stay in the text.
   std::u16string with_literals(std::u16string_view text, std::vector<Value>& values);
 
-  // A value as it stands in SQL, and a name, in the server's delimiters when it needs them. Names are taken as they
-  // are stored; `stored_name` says how the server stores one that was written without delimiters.
+  // `literal` writes a value as it stands in SQL. `quote_name` writes a name, in the server's delimiters when it needs
+  // them. Names are taken as they are stored; `stored_name` says how the server stores a name that was written without
+  // delimiters.
   virtual std::u16string literal(const Value& value);
   std::u16string quote_name(std::u16string_view name);
   virtual std::u16string stored_name(std::u16string_view name) { return std::u16string(name); }
@@ -300,7 +304,8 @@ class Connection {
   virtual bool rewrites_rows(const TableName&) { return false; }
 
   // Statements that make and drop tables. A column's type stands in `type_name`, with its length and scale beside it
-  // when `types` says that it takes them. The key becomes what `capabilities` says.
+  // when `types` says that it takes them. The key becomes a primary key or a unique index, by primary_keys in
+  // `capabilities`.
   std::u16string table_text(const TableName& table);
   std::u16string create_table_text(const TableName& table, std::span<const Column> columns);
   std::u16string key_text(const TableName& table, std::u16string_view key, std::span<const std::u16string> columns);
@@ -331,10 +336,10 @@ class Connection {
 };
 using ConnectionPtr = std::unique_ptr<Connection>;
 
-// Nothing when it fails; `outcome` says why.
+// Null when it fails; `outcome` then says why.
 ConnectionPtr connect(const Settings& settings, Outcome& outcome);
 
-// Puts a driver beside the ones that come as libraries, or in place of one: for hosts with a database of their own.
+// Adds a driver to the ones that come as libraries, or replaces one: for hosts with a database of their own.
 using Driver = std::function<ConnectionPtr(const Settings&, Outcome&)>;
 void add_driver(std::string_view name, Driver driver);
 

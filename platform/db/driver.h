@@ -1,4 +1,4 @@
-// What the drivers share: values from one kind to another, a look into SQL texts, statements kept for another use.
+// What the drivers share: they convert values, read SQL texts, and keep prepared statements for another use.
 #pragma once
 #include <cstring>
 
@@ -22,6 +22,8 @@ constexpr Group group_of(Type type) {
   // clang-format on
 }
 
+// ---- value.cpp
+
 // Turns a value into one of the type, as a variable of that type would take it: fractions of whole numbers are cut,
 // a missing part of a date and time is filled in. A new text is written to `buffer`. False when it doesn't fit.
 bool convert(Value& value, Type type, std::u16string& buffer);
@@ -37,14 +39,17 @@ bool read_utf8(std::string_view bytes, std::u16string& text);
 // "2004-03-05 09:05:03.250000", without the parts that the value doesn't have and a fraction of 0; returns the length.
 size_t write_datetime(const DateTime& value, char16_t (&text)[32]);
 
-// Error codes of our own; a server's are its own affair.
+// ---- Error codes
+
+// These are our own codes, beside those of the servers.
 constexpr int32_t code_not_available = -20001;
 constexpr int32_t code_conversion = -20002;
 constexpr int32_t code_closed = -20003;
 constexpr int32_t code_refused = -20004;
 constexpr int32_t code_no_value = 1;  // SELECTBLOB has found no row
 constexpr int32_t code_pool_full = 999;
-// The code by which callers learn of a server's error: its own number, or the negative one if the number is taken.
+// The code by which callers learn of a server's error: the server's number or, if that means something else here, its
+// negative.
 constexpr int32_t error_code(int32_t code) {
   if (code == 0) return -1;  // callers take 0 for a success
   const bool is_taken = code == code_no_value || code == code_pool_full || code == Outcome::no_row;
@@ -53,7 +58,9 @@ constexpr int32_t error_code(int32_t code) {
 constexpr const char16_t* lost_message = u"An earlier error ended the transaction: roll back first";
 constexpr const char16_t* not_committed_message =
     u"Nothing was committed: an earlier error ended the transaction and undid its work";
-const Outcome& closed_outcome();  // for a statement whose connection is gone
+const Outcome& closed_outcome();  // in db.cpp; for a statement whose connection is gone
+
+// ---- sql_text.cpp
 
 // A word, name, text, number or sign of an SQL text. Names and texts keep their quotes.
 struct Token {
@@ -85,7 +92,7 @@ class Tokens {
   int depth_ = 0;
 };
 
-// All tokens of a text, for who looks back and ahead, also beyond its ends.
+// All tokens of a text, for callers that look back and ahead, also beyond the ends of the text.
 class TokenList {
  public:
   TokenList(std::u16string_view text, Syntax syntax);
@@ -111,6 +118,8 @@ std::vector<bool> divided_markers(std::u16string_view text, Syntax syntax = {.br
 // An UPDATE or DELETE with `condition` in place of "where current of NAME"; empty when it has a condition of its own.
 std::u16string positioned_text(std::u16string_view text, std::u16string_view condition, Syntax syntax);
 constexpr const char16_t* own_condition_message = u"A statement for the row of a cursor has no other condition";
+
+// ---- Servers, and statements kept for another use
 
 // A connection to a server that lets a statement wait for ever, or nearly so, for what other connections have locked.
 class PatientServer {

@@ -47,7 +47,7 @@ uint32_t hash_bytes(const void* data, size_t size) {
 }
 
 // Makes the index of a pool that was read. No record says where its texts lie, so whatever stands between two zeros is
-// taken for one. If it is a part of something else, its bytes serve as well as a text with the same ones.
+// taken for a text. If it is a part of something else, its bytes still serve as well as a text with the same bytes.
 void index_texts(ConstPool& pool) {
   const size_t units = pool.bytes().size() / 2;
   const char16_t* text = reinterpret_cast<const char16_t*>(pool.bytes().data());
@@ -77,7 +77,7 @@ size_t alignment(PoolKind kind) {
 std::u16string_view ConstPool::text(uint32_t reference) const {
   const std::span<const uint8_t> all = bytes();
   const size_t begin = offset(reference);
-  const bool is_odd = begin & 1;  // no text begins there
+  const bool is_odd = begin & 1;  // no text begins at an odd offset
   if (is_odd || begin >= all.size()) return {};
   const char16_t* first = reinterpret_cast<const char16_t*>(all.data() + begin);
   const size_t most = (all.size() - begin) / 2;
@@ -128,7 +128,8 @@ uint32_t ob_add_const_data(ConstPool& pool, const void* data, PoolKind kind, uin
 }
 
 uint32_t add_text(ConstPool& pool, std::u16string_view text) {
-  const std::u16string copy(text.substr(0, text.find(u'\0')));  // which has a zero behind it, as the view may not
+  // The copy has a zero behind it, which the view may lack.
+  const std::u16string copy(text.substr(0, text.find(u'\0')));
   return ob_add_const_data(pool, copy.c_str(), pool_text, 1, (copy.size() + 1) * 2);
 }
 
@@ -235,11 +236,12 @@ void ob_free_symtab_values(ObThis* session, std::vector<LookupEntry>& entries) {
 
 namespace {
 
-// A group's symbols stand for what it uses of others, or for what it declares for all: that is their scope. A symbol
-// for a class has a level, too, by which references are ordered: 0 for an ancestor, a higher one for others.
+// A symbol of a group stands for something of another group that the group uses, or for something that the group
+// declares for all: that is the symbol's scope. A symbol for a class has a level, too, by which references are ordered:
+// 0 for an ancestor, a higher level for other classes.
 constexpr uint16_t reference_scope = 0;
 constexpr uint16_t declaration_scope = 1;
-// Where they lie in GlobalSymbol::flags.
+// Where the scope and the level lie in GlobalSymbol::flags.
 constexpr int scope_shift = 3;
 constexpr uint16_t scope_mask = 3 << scope_shift;
 constexpr int level_shift = 7;

@@ -9,7 +9,7 @@
 namespace kx {
 namespace {
 
-// Of a variable's flags those that belong to its value. The others say how it is declared.
+// The flags of a variable that belong to its value. The other flags say how the variable is declared.
 constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_array | flag_in_use;
 
 // Whether the variable is a structure or an array of structures. Such a variable begins with objects, whose classes may
@@ -35,8 +35,8 @@ void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
   ot_init_var_node(s, n);
 }
 
-// Makes the objects with which a variable begins, if it does and that hasn't happened yet. It happens at the latest
-// when the variable is first used, so constructors find all other variables ready, whatever their order.
+// Makes the objects with which a variable begins, unless it begins with none, or they were made before. They are made
+// at the latest when the variable is first used, so constructors find all other variables ready, whatever their order.
 void make_objects(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
   constexpr uint16_t begun = 1;  // in `b`, which has no other use in the session's own copy of an entry
   if (!begins_with_objects(variable)) return;
@@ -45,8 +45,8 @@ void make_objects(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
   init_variable(s, group, variable);
 }
 
-// The session's own copies of the group's variables. They are made when it first asks, and again when the group has
-// declared more.
+// The session's own copies of the group's variables. They are made when the session first asks for them, and again when
+// the group has declared more.
 std::vector<LookupEntry>& variables_of(ObThis* s, OB_GROUP_DATA& group) {
   if (s->group_table[group.id].shared.size() < group.shared.entries.size()) ob_init_shared_variables(s, group);
   return s->group_table[group.id].shared;

@@ -1,10 +1,10 @@
 // Objects that live in other sessions, of this process or of others: the proxies that stand for them here, and the
 // calls that the proxies send.
 //
-// A proxy knows a link and a number. For each operation the link gives it a channel, which carries the arguments there
-// and the answer back, and takes a request with that channel to the object's session. Between the sessions of one
-// process the channel is memory that both use in turn (inproc.cpp); another way of travelling needs a link and a
-// channel of its own.
+// A proxy knows a link and a number. For each operation the link gives it a channel, which carries the arguments to the
+// object and the answer back, and takes a request with that channel to the object's session. Between the sessions of
+// one process the channel is memory that both use in turn (inproc.cpp); another way of travelling needs a link and a
+// channel of its own. The proxies are in proxy.cpp, and what the object's session does is in serve.cpp.
 #pragma once
 #include <memory>
 #include <span>
@@ -63,7 +63,7 @@ class OB_MARSHALING {
   // ---- The serving side. Its work ends with sendReply, sendErrorReply or sendException, also when no reply is wanted.
 
   virtual bool beginServing() { return true; }                      // false: the caller has given up
-  virtual OB_OBJECT_BASE* getTarget(ObThis*) { return nullptr; }    // null: destroyed
+  virtual OB_OBJECT_BASE* getTarget(ObThis*) { return nullptr; }    // null: the object was destroyed
   virtual CallArguments* getArguments(ObThis*) { return nullptr; }  // null: they can't be had in this session
   virtual bool setResult(ObThis*, const OBDATA&) { return false; }  // copies it, and what was passed by reference
   // First lets go of all that was lent for the call, so that the caller finds its objects free when the answer comes.
@@ -89,8 +89,8 @@ class ObInprocRequest final : public ObRequest {
   const std::shared_ptr<OB_MARSHALING> channel;
 };
 
-// The text, number and place of an exception, for a caller whom the exception object itself can't reach. Without one,
-// the text only says that the call has failed.
+// The text, number and place of an exception, for a caller whom the exception object itself can't reach. Without an
+// exception, the text only says that the call has failed.
 ErrorStruct ob_describe_exception(ObThis*, OB_OBJECT_BASE*, RemoteCall::Kind = RemoteCall::call);
 
 // A link: the way to where objects live.
@@ -99,14 +99,14 @@ class ObInterfaceBase {
   virtual ~ObInterfaceBase() = default;
   virtual std::shared_ptr<OB_MARSHALING> createChannel(ObThis* caller, RemoteCall) = 0;  // null: the link is closing
   virtual int32_t addRequest(const RequestPtr&) = 0;
-  virtual pthread_t thread() { return 0; }           // the one that answers; 0: it is in another process
+  virtual pthread_t thread() { return 0; }           // the thread that answers; 0: it is in another process
   virtual bool sendsItems() const { return false; }  // items of array fields can come one by one
   // The object as its session shares it with others in this process; null when it lives in another process.
   virtual std::shared_ptr<ObExport> exported() { return nullptr; }
   // What tells objects apart, whatever link leads to them: two proxies with the same place stand for one object.
   using Place = std::pair<const void*, uint32_t>;
   virtual Place placeOf(uint32_t handle) const { return {this, handle}; }
-  // The proxy has ended, and the other side needn't keep the object for it any longer.
+  // Called when the proxy has ended: the other side needn't keep the object for it any longer.
   virtual void detachProxy(OB_OBJECT_REMOTE&) {}
 };
 
@@ -117,7 +117,7 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
   using OB_OBJECT_BASE::OB_OBJECT_BASE;
   // `type` is the class that the object has here. Nobody holds the proxy yet.
   static OB_OBJECT_REMOTE* create(ObThis*, std::shared_ptr<ObInterfaceBase>, uint32_t handle, OB_RUNTIME_CLASS& type);
-  // The proxy that there is already, so that scripts see that it is the same object; or null.
+  // The proxy that already stands for the object, so that scripts see that it is the same object; or null.
   static OB_OBJECT_REMOTE* find(ObThis*, const ObInterfaceBase&, uint32_t handle, const OB_RUNTIME_CLASS& type);
 
   int32_t destroy(bool even_on_failure) override;
@@ -126,7 +126,7 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
   std::u16string_view getClassName() const override { return class_->name; }
   uint32_t getNumFields() const override { return class_->field_count(); }
   uint32_t getFirstUserField() const override { return class_->entry->header.first_user_field; }
-  // Each time the value is fetched anew. The proxy keeps it until the next time; see ob_send_changed_values.
+  // Both fetch the value anew each time. The proxy keeps it until the next time; see ob_send_changed_values.
   int32_t getField(uint32_t field, OBDATA& value) override;
   OBDATA* getFieldRef(uint32_t field) override;
   int32_t setField(uint32_t field, const OBDATA& value) override;
@@ -136,8 +136,8 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
   CallResult invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t, uint32_t, OBDATA*) override;
   CallResult invokeDynamicAsync(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t, OBDATA*) override;
 
-  // Single items of an array field, counted from 0, without the others. One that isn't there is made if it is to
-  // change; else, or in a bounded array, it is an error.
+  // These work with a single item of an array field, counted from 0, without the other items. A missing item is made if
+  // it is to be changed. Otherwise, or in a bounded array, a missing item is an error.
   OBDATA* getItemRef(uint32_t field, uint32_t item, bool to_change);
   int32_t setItem(uint32_t field, uint32_t item, const OBDATA& value);
   OBDATA getUpperBound(uint32_t field);

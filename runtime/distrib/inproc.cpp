@@ -51,7 +51,7 @@ class ObInprocChannel final : public OB_MARSHALING {
       if (status == queue_aborted) rt_error(s, err_distributed, reason_for_abort(s));
       return status;
     }
-    // Lets go of those of the caller's objects that the other session had for the call, and has dropped.
+    // Lets go of the caller's objects that the other session had for the call, and has dropped since.
     if (call.kind == RemoteCall::call) caller_->releaseUnused();
     if (error_) {
       rt_error_using_struct(s, *error_);
@@ -76,7 +76,8 @@ class ObInprocChannel final : public OB_MARSHALING {
     for (const Parcel& parcel : parcels_)
       if (!arrivals_->unpack(parcel, arguments_.add({}))) return nullptr;
     // From now on the parcels are for what goes back: the values of variables that were passed by reference. A call by
-    // name passes every variable so. Of these only what has changed goes back, so their present values are noted.
+    // name passes every variable in this way. Of these variables only the changed ones go back, so their present values
+    // are noted.
     for (size_t i = 0; i < parcels_.size(); ++i) {
       parcels_[i] = {};
       variables_.push_back(arguments_[i].is_reference() ? arguments_[i].ref->target.place : nullptr);
@@ -108,7 +109,7 @@ class ObInprocChannel final : public OB_MARSHALING {
 
   void sendErrorReply(ObThis* s, const ErrorStruct& error) override {
     error_ = error;
-    error_->session = nullptr;  // this one, which means nothing to the caller
+    error_->session = nullptr;  // this session means nothing to the caller
     parcels_.clear();
     result_ = {};
     sendReply(s);
@@ -135,7 +136,7 @@ class ObInprocChannel final : public OB_MARSHALING {
         Arrivals::store(s, *inside, *values[part]);
         values[part].reset();
       }
-    // The others go to their variables.
+    // The other values go to their variables.
     for (size_t i = 0; i < values.size(); ++i)
       if (values[i]) ot_assign_ref_any(s, arguments[i].ref, *values[i]);
     return true;
@@ -171,9 +172,8 @@ class ObInprocLink final : public ObInterfaceBase {
   }
   int32_t addRequest(const RequestPtr& request) override { return object_->home->addRequest(request); }
   pthread_t thread() override { return object_->home->thread(); }
-  bool sendsItems() const override { return true; }  // an item of an array field comes without the others
+  bool sendsItems() const override { return true; }
   std::shared_ptr<ObExport> exported() override { return object_; }
-  // By this the session knows whether two proxies stand for one object.
   Place placeOf(uint32_t) const override { return {object_.get(), 0}; }
 
  private:

@@ -1,4 +1,4 @@
-// A value is written as a head, which is much like its node, and what the node points to. Both ends are this code in
+// A value is written as a head, which is much like its node, and what the node points to. Both ends run this code in
 // one process, so only the classes are checked: the sessions may have different versions.
 #include "runtime/distrib/parcel.h"
 
@@ -21,7 +21,7 @@ enum class Form : uint8_t {
   array,      // a head for the type of the items, the bounds, `word` items
   structure,  // `word` fields
   object,     // the parcel's object number `word`: nothing follows
-  variable    // that was passed by reference: its value
+  variable    // a variable that was passed by reference: its value follows
 };
 
 struct Head {
@@ -42,7 +42,7 @@ bool can_take(const OBDATA& place, const OBDATA& value) {
   if (value.is_class()) return place.is_class();
   return value.type == place.type;
 }
-// Such a value only says where a group declares the cursor or procedure, so a place for it keeps the one that it has.
+// A cursor or procedure only says where a group declares it, so a place for one keeps the value that it has.
 bool is_statement(const OBDATA& n) { return n.type == type_cursor || n.type == type_dbproc; }
 
 // Writes one value, and all that it contains, into a parcel. The functions answer false when that can't be done.
@@ -193,8 +193,8 @@ class Unpacker {
     return make_node(0, head.flags, type.id(), type.group->id);
   }
 
-  // `ready`: the structure that the value's place has begun with, if it has. It is filled instead of making another
-  // one.
+  // `ready`: the structure that already lies in the value's place, or null. It is filled, so that no other structure
+  // has to be made.
   bool value(OBDATA& out, OB_OBJECT_BASE* ready) {
     const Head head = take<Head>();
     out = node(head);

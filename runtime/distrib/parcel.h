@@ -40,13 +40,13 @@ class Arrivals {
 
   OB_OBJECT_BASE* keep(OB_OBJECT_BASE*);              // holds the object as long as this lives, and answers it
   NativeVariable& makeVariable(const OBDATA& value);  // to be passed by reference
-  // Stores a value as it is, flags and all; the place keeps its declared type. False when it can't be, and then it is
-  // freed. Whoever calls this has checked the classes.
+  // Stores a value as it is, flags and all; the place keeps its declared type. False when the place can't take the
+  // value, which is then freed. Whoever calls this has checked the classes.
   static bool store(ObThis*, OBDATA& place, OBDATA& value);
 
  private:
   ObThis* const session_;
-  // Others have the addresses of these, so they stay where they are: hence no vectors.
+  // Others have the addresses of these, so they mustn't move: hence no vectors.
   std::deque<OBDATA> holders_;
   std::deque<NativeVariable> variables_;
 };

@@ -31,7 +31,7 @@ struct Fetched {
 struct Proxies {
   std::vector<std::unique_ptr<OB_OBJECT_REMOTE>> all;
   std::vector<OB_OBJECT_REMOTE*> spare;                          // have ended, and are used again
-  std::map<ObInterfaceBase::Place, OB_OBJECT_REMOTE*> by_place;  // the last one for each object
+  std::map<ObInterfaceBase::Place, OB_OBJECT_REMOTE*> by_place;  // the last proxy for each object
   std::vector<std::shared_ptr<Fetched>> replaced;                // old copies that an expression may still look at
   std::vector<std::shared_ptr<Fetched>> changeable;              // copies that scripts may change
   uint32_t waits = 0;                                            // round trips within each other
@@ -113,8 +113,8 @@ class StackView {
   std::vector<const void*> addresses_;  // sorted
 };
 
-// Sends the copies that have changed since they were fetched. Every use of a field fetches a new copy, so one that the
-// stack doesn't show any more can't change again.
+// Sends the copies that have changed since they were fetched. Every use of a field fetches a new copy, so a copy that
+// the stack doesn't show any more can't change again.
 int32_t send_changed(ObThis* s, bool in_call) {
   std::vector<std::shared_ptr<Fetched>>& changeable = proxies_of(s)->changeable;
   if (changeable.empty()) return call_done;
@@ -196,7 +196,8 @@ bool prepare_arguments(ObThis* s, const RemoteCall& call, std::vector<OBDATA>& a
   return true;
 }
 
-// What the running script may reach of the class: it can be one of its own, of a descendant, or any other.
+// How the running script is related to the class, which decides what it may reach: it can be a script of the class
+// itself, of a descendant, or any other.
 MemberAccess caller_of(ObThis* s, const OB_RUNTIME_CLASS& type) {
   const auto here = rt_code_place(s);
   if (!here || !here->type) return MemberAccess::open;
@@ -326,7 +327,7 @@ static bool item_is_there(ObThis* s, uint32_t item, const OBDATA& answer) {
   return false;
 }
 
-// The copy of the field, or of one item, that scripts work with. It takes the place of the one before, which lives on
+// The copy of the field, or of one item, that scripts work with. It takes the place of the earlier copy, which lives on
 // while an expression looks at it. Null after an error.
 OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change, uint32_t item) {
   if (field >= getNumFields()) return nullptr;
@@ -509,7 +510,7 @@ void ob_collect_proxies(ObThis* s) {
 void ob_discard_proxies(ObThis* s, uint16_t group) {
   const bool all = group == no_group;
   for (OB_OBJECT_BASE* proxy : ob_get_proxies(s)) {
-    if (!proxy->live) continue;  // the end of another one has ended it
+    if (!proxy->live) continue;  // the end of another proxy has ended this one
     if (all || proxy->getClassInfo()->group->id == group) proxy->discard();
   }
   if (!proxies_of(s)) return;

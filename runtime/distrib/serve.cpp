@@ -1,6 +1,6 @@
-// What an object's session does with the request of a proxy, which another session has for the object. Errors never
-// reach the error handling of the object's session: they go to the caller, and those of posts to standard error or the
-// host's log.
+// What an object's session does with the requests of proxies, which other sessions have for the object. Errors never
+// reach the error handling of the object's session: they go to the caller, and the errors of posts go to standard error
+// or the host's log.
 #include <algorithm>
 
 #include "runtime/distrib/parcel.h"
@@ -46,8 +46,8 @@ ErrorStruct ob_describe_exception(ObThis* s, OB_OBJECT_BASE* exception, RemoteCa
 
 namespace {
 
-// Marks the arguments that the routine only reads, since it doesn't take those over. False after an error, when the
-// caller has no right to call the routine.
+// Marks the arguments that the routine only reads, since the routine doesn't take these over. False after an error,
+// when the caller has no right to call the routine.
 bool lend_readonly(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, std::span<OBDATA> arguments) {
   const OB_RUNTIME_CLASS& type = *object.getClassInfo();
   uint16_t slot = call.number;
@@ -110,8 +110,8 @@ int32_t use_item(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, OBDA
 // Runs a function or event of the object.
 int32_t run_call(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, CallArguments& arguments, OBDATA& result) {
   const uint32_t count = uint32_t(arguments.size());
-  // The object may itself be a proxy. A post to it is posted on, since waiting for its end would hold up those behind
-  // it.
+  // The object may itself be a proxy. A post to it is posted on, since waiting for its end would hold up the posts
+  // behind it.
   auto* const proxy = call.reply_wanted ? nullptr : dynamic_cast<OB_OBJECT_REMOTE*>(&object);
   if (proxy) {
     if (call.name.empty()) return proxy->invokeStaticAsync(/*type=*/nullptr, call.number, count, arguments.begin());
@@ -181,7 +181,7 @@ int32_t ObInprocRequest::execute(ObThis* s) {
   return queue_done;
 }
 
-// `execute` has thrown a C++ exception.
+// Runs when `execute` has thrown a C++ exception.
 int32_t ObInprocRequest::abort(ObThis* s) {
   channel->sendErrorReply(s, failure(s, channel->call.kind));
   return queue_done;

@@ -1,4 +1,5 @@
 // What native code hands to a routine that it calls: a list of arguments, and variables that the routine may change.
+// The functions are in calls/arguments.cpp.
 //
 // Nobody frees them by hand. The list owns the values in it. A call takes those that it passes by value out of the
 // list, and whatever is left ends with the list: after a call that failed, and also without any call. Two kinds of

@@ -1,9 +1,9 @@
 // What instructions do with decimals, and with some doubles and longs. Each NumberFunction gets two operands, a number
-// of places, which only those that round look at, and the slot for the result.
+// of places, which only functions that round look at, and the slot for the result.
 //
-// All of this is measured: the usual cases are inline and come first, the others are in functions of their own. Most
-// numbers of a business are so short that their digits fit into one word, which detail:: asks and reads
-// (platform/number/wide.h).
+// This code was shaped by measurements: the usual cases are inline and come first, the others are in functions of their
+// own. Most numbers of a business are so short that their digits fit into one word. The functions in detail:: tell
+// that, and read the word (platform/number/wide.h).
 #include "runtime/engine/calculate.h"
 
 #include <algorithm>
@@ -53,11 +53,11 @@ bool has_null(const OBDATA& x, const OBDATA& y) { return (x.flags | y.flags) & f
 
 // ---- Decimals
 
-// Powers of ten: what moves the point by so many places.
+// scales[n] moves the point by n places.
 constexpr uint64_t scales[] = {1, 10, 100, 1000, 10'000, 100'000, 1'000'000};
 
-// The digits of two decimals with as many places each: those of the one that has more. Nearly all numbers of a business
-// are short enough for that.
+// The digits of two decimals, brought to the same number of places: that of the decimal that has more. Nearly all
+// numbers of a business are short enough for that.
 struct Aligned {
   Aligned(const Decimal& a, const Decimal& b) : places(std::max(a.places(), b.places())) {
     const size_t more = size_t(places - a.places());
@@ -70,7 +70,7 @@ struct Aligned {
   }
   const int places;
   uint64_t x;  // the digits of `a`, with zeros behind if `b` has more places
-  uint64_t y;  // the digits of `b`, likewise
+  uint64_t y;  // the digits of `b`, with zeros behind if `a` has more places
   bool fits;   // false: too many digits for this, and x and y mean nothing
 };
 int64_t with_sign(uint64_t digits, bool negative) { return negative ? -int64_t(digits) : int64_t(digits); }
@@ -113,7 +113,7 @@ template <bool subtract>
   return done || add_aligned<subtract>(result, a, b);
 }
 
-// Multiplies the digits of two decimals. False when the product doesn't fit into a word, as that of two prices does.
+// Multiplies the digits of two decimals. False when the product doesn't fit into a word; that of two prices does.
 [[gnu::always_inline]] inline bool multiply_words(uint64_t& product, const Decimal& a, const Decimal& b) {
   return detail::is_word(a) && detail::is_word(b) && a.places() + b.places() <= max_decimal_places &&
          !__builtin_mul_overflow(detail::word_of(a), detail::word_of(b), &product);
@@ -174,7 +174,7 @@ uint32_t change_one(const OBDATA& x, const OBDATA&, int, Slot& result) {
   return put(result);
 }
 
-// A comparison, which holds for these orders.
+// A comparison, which holds for the given orders.
 template <uint16_t orders>
 uint32_t compare(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   const uint16_t order = order_of(x, y);
@@ -204,7 +204,7 @@ bool round_double(Decimal& result, double value, int places) {
 }
 
 // Rounds digits that fit into a word. `from` is how many places the number has, `places` how many it is to get. False
-// when these are more, or far fewer.
+// when `places` is larger than `from`, or much smaller.
 template <bool half_up>
 bool round_word(Decimal& result, bool negative, int from, uint64_t digits, int places) {
   if (size_t(from - places) >= std::size(scales)) return false;  // as a size_t, a negative number is very large
@@ -234,8 +234,8 @@ uint32_t rounded(const OBDATA& x, const OBDATA&, int places, Slot& result) {
   return put(result);
 }
 
-// A quotient that is rounded at once. Rounding it to 28 digits before would make no difference, as long as the operands
-// are so small that no quotient lies closer to an edge than that.
+// A quotient that is rounded at once. A division would first round it to 28 digits. That makes no difference as long as
+// the operands are so small that no quotient lies closer to an edge than such a step.
 template <bool half_up>
 bool round_quotient(Decimal& result, const Decimal& a, const Decimal& b, int places) {
   const int scale = places + b.places() - a.places();
@@ -459,7 +459,8 @@ Calculation rounding_of(std::u16string_view function, int places) {
   return {};
 }
 
-// What is calculated and then rounded, or rounded and then converted, needn't be put down in between.
+// A calculation and the rounding behind it, or a rounding and the conversion behind it, become one step. So the result
+// between them isn't stored.
 NumberFunction joined(NumberFunction first, NumberFunction second) {
   static constexpr NumberFunction pairs[][3] = {
       // first, second, both as one

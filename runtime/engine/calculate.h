@@ -1,5 +1,5 @@
 // Decimals, and the functions on numbers. An instruction on decimals reads its operands where they lie, and takes any
-// other number as one: so `price * count` converts nothing.
+// other number for a decimal: so `price * count` converts nothing.
 #pragma once
 #include <cstring>
 
@@ -21,17 +21,18 @@ extern const NumberFunction to_decimal;       // makes a decimal of any number
 // For the script functions `round` and `truncate`, when the number of places is known beforehand; empty for others.
 Calculation rounding_of(std::u16string_view function, int places);
 
-// Two instructions as one: what the second makes of the result of the first. Null when there is no such function.
+// A function that does two steps in one: it gives what `second` makes of the result of `first`. Null when there is
+// none.
 NumberFunction joined(NumberFunction first, NumberFunction second);
 
 // How two decimals compare. A comparison such as <= holds for several of these, so each has a bit of its own.
 constexpr uint16_t is_less = 1;
 constexpr uint16_t is_equal = 2;
 constexpr uint16_t is_greater = 4;
-constexpr uint16_t is_null = 8;  // at least one of them is
+constexpr uint16_t is_null = 8;  // at least one of the two is null
 constexpr uint16_t all_orders = 15;
-uint16_t order_of(const OBDATA& x, const OBDATA& y);  // one of the bits
-uint16_t orders_of(NumberFunction comparison);        // those for which it holds; 0: the function is no comparison
+uint16_t order_of(const OBDATA& x, const OBDATA& y);  // one of these bits
+uint16_t orders_of(NumberFunction comparison);        // the orders for which it holds; 0: the function is no comparison
 
 // Whether the node is a single decimal with a value.
 inline bool is_decimal(const OBDATA& n) {

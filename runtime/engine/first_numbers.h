@@ -1,6 +1,6 @@
 // Compiled code names the members of built-in classes by number, and new members change the numbers. So a compiled
-// group notes how many members there were (outgrown.h). The oldest groups have no such notes: for them, this is how the
-// classes and functions were then. Nothing here ever changes, whatever becomes of the classes.
+// group notes how many members there were (outgrown.h). The oldest groups have no such notes: for them, this file has
+// the classes and functions as they were at that time. It never changes, whatever becomes of the classes.
 #pragma once
 #include <cstdint>
 #include <string_view>

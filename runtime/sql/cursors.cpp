@@ -78,7 +78,6 @@ bool still_closed(const SqlSource& source, const Compiled& cursor, bool procedur
   return !open;
 }
 
-// Runs the text, and keeps what there is to fetch under the name of the cursor or procedure.
 void rtdb_open_statement(const SqlSource& source, const Compiled& cursor, std::u16string_view text, Inputs in,
                          bool procedure, bool dynamic) {
   Transaction& t = *source.transaction;
@@ -157,7 +156,6 @@ bool rtdb_fetch_supported(const SqlSource& source, const SqlRecord& fetch) {
   return supported;
 }
 
-// Fetches a row into the variables, which stand in open.outputs.
 int32_t rtdb_fetch_row(ObThis* s, const SqlSource& source, OpenStatement& open, const SqlRecord& fetch) {
   // If the database describes the columns only at the first fetch, the first FETCH says how many there are.
   if (!open.columns && !open.procedure && open.result) open.columns = open.outputs.size();

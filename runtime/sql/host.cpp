@@ -53,7 +53,6 @@ void Inputs::add(const OBDATA& value) {
   values_.push_back(database_value(value, texts_));
 }
 
-// The statement as the driver takes it: with its markers, a ? for each value, or with the values in their places.
 std::u16string_view Inputs::build_sql_text(db::Connection& connection, std::u16string_view text) {
   const db::Capabilities& can = connection.capabilities();
   for (const size_t truth : truths_) {

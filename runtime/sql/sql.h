@@ -12,7 +12,7 @@ constexpr int32_t script_goes_on = 1;
 // caller's: values for what goes into the statement, references for what gets a result.
 using HostVariables = std::span<OT_EXPR_STACK_SLOT>;
 
-// ---- Connections
+// ---- Connections (transactions.cpp)
 
 int32_t rtdb_start(ObThis*, OB_OBJECT_BASE* transaction);  // CONNECT
 int32_t rtdb_stop(ObThis*, OB_OBJECT_BASE* transaction);   // DISCONNECT
@@ -21,7 +21,7 @@ int32_t rtdb_rollback(ObThis*, OB_OBJECT_BASE* transaction);
 // What has become of the changes in databases after the scripts of a client's call, or their COMMIT, have failed.
 enum class WorkFate {
   open,     // none of the following: whoever ends the transactions decides
-  later,    // the same; but the call may succeed when the databases have more room, or are there again
+  later,    // as `open`; but the call may succeed when the databases have more room, or are there again
   undone,   // the databases have dropped all changes by themselves
   unknown,  // a connection is lost, and at least a part may have been kept
 };
@@ -32,10 +32,10 @@ bool rtdb_end_work(ObThis*, bool keep);
 // Whether the session has the connections that its scripts want. Servers are asked after a failure, or if `ask`.
 bool rtdb_is_connected(ObThis*, bool ask);
 
-// ---- Statements. `statement` is the reference to its record in the running script's group, `cursor` the value of a
-// cursor or procedure variable, and `source` the transaction object or, for a dynamic cursor, its staging area: the
-// object in which PREPARE has put a text made at run time. DESCRIBE fills a description area with the types of its
-// values.
+// ---- Statements (statements.cpp, cursors.cpp, dynamic.cpp). `statement` is the reference to its record in the running
+// script's group, `cursor` the value of a cursor or procedure variable, and `source` the transaction object or, for a
+// dynamic cursor, its staging area: the object in which PREPARE has put a text made at run time. DESCRIBE fills a
+// description area with the types of its values.
 
 int32_t rtdb_select(ObThis*, uint32_t statement, HostVariables in, HostVariables out, OB_OBJECT_BASE* transaction);
 // INSERT, UPDATE, DELETE
@@ -62,7 +62,7 @@ int32_t rtdb_execdynwithdesc(ObThis*, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* d
 int32_t rtdb_fetchwithdesc(ObThis*, uint32_t statement, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* description,
                            const OBDATA& cursor);
 
-// ---- For others who use a script's connection
+// ---- For others who use a script's connection (transactions.cpp)
 
 // The connection behind a transaction object; null, with the reason in its status fields, when it isn't connected.
 // The connection lasts until the object is disconnected.

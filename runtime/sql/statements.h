@@ -4,11 +4,11 @@
 
 namespace kx {
 
-// Tells the database in which types the variables want the values of a row. `types` is only working space: who fetches
-// many rows keeps it, so that its memory needn't be allocated for each.
+// Tells the database in which types the variables want the values of a row. `types` is only working space. A caller
+// that fetches many rows keeps it, so that its memory needn't be allocated for each row.
 void rtdb_bind_types(db::Statement&, std::span<const OutputVariable>, std::vector<db::Type>& types);
 
-// The transaction that a statement works on.
+// The transaction that a statement works on (cursors.cpp).
 struct SqlSource {
   OB_OBJECT_BASE* object = nullptr;    // the script's transaction object
   Transaction* transaction = nullptr;  // null when it isn't connected: the statement has to end, and answers `go_on`
@@ -21,16 +21,18 @@ SqlSource staged_transaction(ObThis*, OB_OBJECT_BASE* staging);
 // Runs the statement and sets the status fields; false when it failed.
 bool rtdb_run_statement(const SqlSource&, std::u16string_view text, Inputs, db::StatementPtr* result = nullptr);
 
+// ---- cursors.cpp
+
 // The open cursor or procedure; null, and the reason in the status fields, when it isn't open. `cursor_expected` only
 // chooses the words for that.
 OpenStatement* rtdb_find_statement(const SqlSource&, const Compiled& cursor, bool cursor_expected);
 // Whether a cursor or procedure can be opened; else the status fields say why not.
 bool still_closed(const SqlSource&, const Compiled& cursor, bool procedure);
-// Runs the text of a cursor or procedure, and keeps its result for fetching. A dynamic one stays open also when it has
-// changed rows and gives none.
+// Runs the text of a cursor or procedure, and keeps its result for fetching. A dynamic cursor also stays open when its
+// statement has changed rows and gives none.
 void rtdb_open_statement(const SqlSource&, const Compiled& cursor, std::u16string_view text, Inputs, bool procedure,
                          bool dynamic);
-// Whether the database can fetch in the direction that the statement wants; else the status fields say no.
+// Whether the database can fetch in the direction that the statement wants; else the status fields say why not.
 bool rtdb_fetch_supported(const SqlSource&, const SqlRecord& fetch);
 // Fetches a row into the variables in `outputs` of the open statement.
 int32_t rtdb_fetch_row(ObThis*, const SqlSource&, OpenStatement&, const SqlRecord& fetch);

@@ -258,8 +258,7 @@ void rtdb_begin_work(ObThis* s) {
   }
 }
 
-// What has become of the changes that a failed call has made. Once something was committed, they aren't all `undone`,
-// and the call isn't to be tried again `later`. `open`: whoever ends the transactions decides.
+// Once something was committed, the changes aren't all `undone`, and the call mustn't be tried again `later`.
 WorkFate rtdb_fate(ObThis* s) {
   SqlState& sql = state(s);
   bool broken = false;

@@ -44,11 +44,11 @@ int32_t fnGetParent(ObThis* s, uint32_t) {
   return answer_object(s, ob_get_parent_obinst(ot_get_curr_obinst_expr(s)), ids::type::fluxobject);
 }
 
-// Fills an object of class `environment`. Scripts of long standing expect a system of the NT kind and its processor, so
-// that is what they are told.
+// Fills an object of class `environment`. Old scripts expect a system of the NT kind and its processor, so the object
+// always names these.
 int32_t fnGetEnvironment(ObThis* s, uint32_t) {
   namespace field = ids::environment;
-  constexpr uint32_t built_program = 2;  // the bit of AppInfo::runFlags for what `kx build` has made
+  constexpr uint32_t built_program = 2;  // the bit of AppInfo::runFlags for programs that `kx build` has made
   // Values of the enumerations that the fields have.
   constexpr int16_t windowsnt = 1;
   constexpr int16_t pentium = 3;
@@ -60,7 +60,8 @@ int32_t fnGetEnvironment(ObThis* s, uint32_t) {
     if (environment.is_object()) arguments.null = false;  // a variable without an object gives -1, not null
     return arguments.answer_done(false);
   }
-  const bool desktop = !s->app_info || !(s->app_info->runFlags & built_program);  // else it counts as `enterprise`
+  // A built program has the kxtype `enterprise`.
+  const bool desktop = !s->app_info || !(s->app_info->runFlags & built_program);
   // clang-format off
   const std::pair<uint16_t, int16_t> values[] = {
       {field::kxtype, desktop},          {field::kxmajorrevision, 10},        {field::kxminorrevision, 2},
@@ -89,7 +90,7 @@ int32_t fnIsNull(ObThis* s, uint32_t) {
   ot_set_return_val(s, node_boolean(null));
   return 1;
 }
-// Kept for old sources.
+// Always answers 0: the function is only kept for old sources.
 int32_t fnSizeOf(ObThis* s, uint32_t) {
   Arguments arguments(s);
   arguments.any();
@@ -115,14 +116,15 @@ int32_t fnRgb(ObThis* s, uint32_t) {
 
 namespace {
 
-// (array [, dimension]): its first or last index, whichever `side` says; -1 for what has no such dimension.
+// (array [, dimension]): answers the first or last index of that dimension, whichever `side` says; -1 when the array
+// has no such dimension.
 int32_t answer_bound(ObThis* s, uint32_t count, int32_t ArrayBound::*side) {
   Arguments arguments(s, count);
   const OBDATA array = arguments.any();
   int dimension = 1;
   if (arguments.more()) dimension = arguments.integer();
   if (arguments.null || !array.is_array() || dimension < 1) return arguments.answer(node_long(-1));
-  std::vector<ArrayBound> bounds{{.lower = 1, .upper = 0}};  // of an array that has never had an item
+  std::vector<ArrayBound> bounds{{.lower = 1, .upper = 0}};  // the bounds of an array that has never had an item
   if (array.array) bounds = ob_get_array_info(*array.array);
   if (size_t(dimension) > bounds.size()) return arguments.answer(node_long(-1));
   return arguments.answer(node_long(bounds[dimension - 1].*side));
@@ -136,15 +138,16 @@ int32_t fnUpperBound(ObThis* s, uint32_t count) { return answer_bound(s, count, 
 namespace {
 
 // The value of the enumerated type `object` that has the name of a built-in class; nothing for the few classes without
-// one.
+// such a value.
 std::optional<uint16_t> FN_ObjectEnumFromClassId(ObThis* s, const OB_RUNTIME_CLASS& type) {
   const bool has_none =
       type.id == ids::type::resultset || type.id == ids::type::resultsets || type.id == ids::type::adoresultset;
   if (has_none) return {};
   std::u16string_view name = type.name;
   if (type.id == ids::type::function_object) name = u"functionobject";
-  // Scripts ask this of every control in turn, and the built-in classes are the same in every session. So each thread
-  // remembers what it has found, until another class with the same remainder takes the place.
+  // Scripts ask for the value of every control in turn, and the built-in classes are the same in every session. So each
+  // thread remembers the values that it has found. Classes whose ids have the same remainder share a place, which keeps
+  // the last one.
   struct Found {
     uint16_t id;
     uint16_t value;
@@ -177,14 +180,15 @@ int32_t fnTypeOf(ObThis* s, uint32_t) {
 
 // ---- Errors
 
-// Runs the application's event systemerror, as for an error of the runtime's own. What the event finds in the global
-// error object, the script has put there before.
+// Runs the application's event systemerror, as the runtime does for its own errors. The event reads the global error
+// object, which the script has filled before.
 int32_t fnSignalError(ObThis* s, uint32_t) {
-  // The host hears that there is an error, but not which one: this record says no more than the session.
+  // The host hears that there is an error, but not which one: the second argument only names the session.
   rt_call_error_handler(s, {.session = s}, /*may_halt=*/false);
   const ErrorStruct error = _rt_get_current_error_struct(s).value_or(ErrorStruct());
   trace_error(s, error.number, error.text);
-  rt_report_unheard_signal(s, error);  // to standard error, if there is no such host and no script for the event
+  // Writes the error to standard error if there is neither a host to hear it nor a script for the event.
+  rt_report_unheard_signal(s, error);
   if (s->appl_object.object)
     rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::systemerror, {}, {.is_event = true});
   return Arguments(s).answer(node_integer(1));

@@ -6,7 +6,7 @@
 namespace kx {
 namespace {
 
-// What `apply` makes of a value with a compiled format. A wrong format couldn't be compiled, and gives an empty text.
+// The text that `apply` makes with a compiled format. There is none if the format was wrong; the text is then empty.
 template <class Format, class Apply>
 std::u16string formatted(std::optional<Format> format, Apply&& apply) {
   std::u16string text;
@@ -27,7 +27,6 @@ DateTime possible(DateTime value) {
   return value;
 }
 
-// An empty format stands for the type's own one.
 std::u16string_view or_own(std::u16string_view format, std::u16string_view own) {
   return format.empty() ? own : format;
 }
@@ -54,7 +53,6 @@ std::u16string FN_FormatDateTime(std::u16string_view format, DateTime value, boo
                    [&](auto& text, auto& f) { format_datetime(text, f, possible(value), null); });
 }
 
-// Each type has its usual form. Objects and arrays have none. Null reads "null".
 std::optional<std::u16string> FN_FormatData(const OBDATA& value) {
   if (value.is_null()) return u"null";
   if (value.is_array()) return {};

@@ -11,7 +11,8 @@ namespace kx {
 // Any simple value as a person reads it; nothing for types that have no text.
 std::optional<std::u16string> FN_FormatData(const OBDATA& value);
 
-// Empty when the format is wrong. An empty format is the type's own.
+// These answer the value in a display format; an empty text when the format is wrong. An empty format stands for the
+// usual one of the value's type.
 std::u16string FN_FormatDouble(std::u16string_view format, double value, bool null = false);
 std::u16string FN_FormatReal(std::u16string_view format, float value, bool null = false);
 std::u16string FN_FormatLongLong(std::u16string_view format, int64_t value, bool null = false);

@@ -17,11 +17,11 @@ int32_t answer_number(ObThis* s, Calculate&& calculate) {
   return arguments.answer(node_double(calculate(x)));
 }
 
-// What a function answers, besides the error, where it isn't defined.
+// What a function answers, besides raising an error, for an argument for which it isn't defined.
 enum class Elsewhere { the_argument, zero };
 
-// As `answer_number`, for a function that only has a value where `defined` says so. For other arguments the error is
-// raised.
+// Like `answer_number`, but for a function that only has a value where `defined` says so. Other arguments raise
+// `error`.
 template <class Defined, class Calculate>
 int32_t answer_where(ObThis* s, Defined&& defined, uint32_t error, Elsewhere elsewhere, Calculate&& calculate) {
   return answer_number(s, [&](double x) {
@@ -35,11 +35,11 @@ bool positive(double x) { return x > 0; }
 bool not_negative(double x) { return x >= 0; }
 bool is_sine(double x) { return x >= -1 && x <= 1; }
 
-// The low bits of the whole part, as everywhere when numbers become smaller types.
+// The low bits of the number's whole part. Scripts get these wherever a number becomes a smaller type.
 int16_t to_integer(double x) { return ot_get_int_value(node_double(x)); }
 
-// For natives with two arguments, numbers: answers the one that `choose` gives back. Arguments::answer answers null
-// instead if an argument was null, here and below.
+// For natives with two numbers as arguments: answers what `choose` returns. If an argument was null, Arguments::answer
+// makes the result null, in this function and in those below.
 template <class Choose>
 int32_t answer_of_two(ObThis* s, Choose&& choose) {
   Arguments arguments(s);
@@ -103,7 +103,7 @@ int32_t fnArcCos(ObThis* s, uint32_t) {
 int32_t fnLog(ObThis* s, uint32_t) {
   return answer_where(s, positive, err_negative, Elsewhere::the_argument, [](double x) { return std::log(x); });
 }
-// Unlike `log`, this function takes 0, and answers 0.
+// Unlike `log`, this function takes 0, and answers 0 for it.
 int32_t fnLogTen(ObThis* s, uint32_t) {
   return answer_where(s, not_negative, err_negative, Elsewhere::the_argument,
                       [](double x) { return x == 0 ? 0 : std::log10(x); });
@@ -124,7 +124,7 @@ int32_t fnMod(ObThis* s, uint32_t) {
   const double y = arguments.number();
   if (arguments.null) return arguments.answer_null(type_double);
   if (y != 0) return arguments.answer(node_double(std::fmod(x, y)));
-  arguments.answer_null(type_double);  // besides the error
+  arguments.answer_null(type_double);  // the result, besides the error
   return rt_error(s, err_divide_by_zero);
 }
 int32_t fnFact(ObThis* s, uint32_t) {
@@ -167,7 +167,8 @@ int32_t fnRand(ObThis* s, uint32_t) {
   return arguments.answer(node_long(ot_rand(s, n)));
 }
 
-// Begins a new series of random numbers. The same seed gives the same series, but 0 gives another one each time.
+// Begins a new series of random numbers. The same seed gives the same series, but the seed 0 gives another series each
+// time.
 int32_t fnRandomize(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const int32_t seed = arguments.whole();

@@ -58,8 +58,8 @@ int32_t fnTimer(ObThis* s, uint32_t count) {
   return arguments.answer_done(true);
 }
 
-// (object [, previous]). The handle of an application is its process. `previous` asks for another process that was
-// running before; the answer is always that there is none.
+// (object [, previous]). The handle of an application is its process id. `previous` asks for another process that was
+// running before; the answer is always 0, for none.
 int32_t fnHandle(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   OB_OBJECT_BASE* const object = arguments.object();

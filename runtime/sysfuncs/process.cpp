@@ -34,7 +34,7 @@ std::vector<std::string> words_of(std::u16string_view command) {
   std::vector<std::string> words;
   std::u16string word;
   bool quoted = false;
-  bool has_begun = false;  // a word may be empty in quotes
+  bool has_begun = false;  // set also by quotes, since a word between them may be empty
   const auto finish = [&] {
     if (has_begun) words.push_back(to_utf8(word));
     word.clear();
@@ -69,8 +69,9 @@ bool start_program(std::vector<std::string> words) {
   for (std::string& word : words) arguments.push_back(word.data());
   arguments.push_back(nullptr);  // the end of the list
 
-  // Servers block some signals and ignore others, which a new program would inherit. It blocks none, and SIGPIPE does
-  // what it usually does. In a session of its own, the program isn't ended along with the terminal of this one.
+  // Servers block some signals and ignore others, which a new program would inherit. So the new program gets no blocked
+  // signals, and the usual effect of SIGPIPE. POSIX_SPAWN_SETSID keeps it running when the terminal of this program is
+  // closed.
   posix_spawnattr_t attributes;
   if (::posix_spawnattr_init(&attributes) != 0) return false;
   ::posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
@@ -97,13 +98,14 @@ bool start_program(std::vector<std::string> words) {
     return false;
   }
 
-  // Nobody wants to know how the program ends. But the system keeps a record of that until it is asked for.
+  // The system keeps the exit status of a program until somebody asks for it, so a thread does that.
   try {
     start_thread("child", [child](std::stop_token) {
       while (::waitpid(child, nullptr, 0) < 0 && errno == EINTR) {}
     }).detach();
   } catch (const std::system_error&) {
-    // No thread is left. The program runs all the same, and its record goes when this one ends.
+    // No thread could be started. The new program runs all the same, and the system drops its exit status when this
+    // process ends.
   }
   return true;
 }
@@ -128,7 +130,7 @@ int32_t fnRun(ObThis* s, uint32_t count) {
   if (arguments.more()) arguments.any();  // how its window begins is up to the desktop
   std::vector<std::string> words = words_of(command);
   if (arguments.null || words.empty()) return arguments.answer_done(false);
-  // The program is looked for as files are, so also in the folder of this one.
+  // The program is looked for like any file, so also in the folder of the running program.
   const std::optional<std::string> near = find_file(to_utf16(words[0]));
   std::error_code error;
   if (near && std::filesystem::is_regular_file(*near, error) && ::access(near->c_str(), X_OK) == 0) words[0] = *near;
@@ -140,13 +142,13 @@ int32_t fnDoScript(ObThis* s, uint32_t) {
   arguments.text();  // the script
   RefPackage* result = arguments.place();
   if (!arguments.null && result) ot_assign_ref_string(s, result, {});
-  return arguments.answer_done(false);  // there are no scripts of the desktop's own
+  return arguments.answer_done(false);  // the desktop has no scripts of its own
 }
 
 namespace {
 
-// The desktop's viewers know no topic numbers and keywords, so they begin at the start. A file may be followed by a
-// page within it ("a.chm::/b.htm") and a window name ("a.chm>main").
+// The desktop's viewers know no topic numbers and keywords, so they show the file from its beginning. `file` may name a
+// page within the file ("a.chm::/b.htm") or a window ("a.chm>main"), which are ignored.
 bool show_help(std::u16string_view file) {
   const size_t end = std::min(file.find(u'>'), file.find(u"::"));
   const std::optional<std::string> path = find_file(file.substr(0, end));
@@ -157,7 +159,7 @@ bool show_help(std::u16string_view file) {
 
 // (file, command [, topic or keyword])
 int32_t fnShowHelp(ObThis* s, uint32_t count) {
-  enum Command : uint16_t { index, topic, keyword };  // of the enumeration helpcommand
+  enum Command : uint16_t { index, topic, keyword };  // values of the enumeration helpcommand
   Arguments arguments(s, count);
   const std::u16string_view file = arguments.text();
   const uint16_t command = arguments.choice();
@@ -190,7 +192,8 @@ int32_t fnSleep(ObThis* s, uint32_t) {
   const int32_t seconds = arguments.whole();
   const std::chrono::seconds time(arguments.null ? 0 : seconds);  // a null may still have an old number
   const auto end = std::chrono::steady_clock::now() + time;
-  // The script can be halted meanwhile, by a server that ends or whose client has gone. So it looks up now and then.
+  // Meanwhile a server can halt the script, when the server ends or its client has gone. So the halt flag is checked
+  // now and then.
   constexpr std::chrono::milliseconds nap{50};
   while (!s->engine.halt_flag() && std::chrono::steady_clock::now() < end) {
     std::this_thread::sleep_until(std::min(end, std::chrono::steady_clock::now() + nap));
@@ -200,10 +203,10 @@ int32_t fnSleep(ObThis* s, uint32_t) {
 
 namespace {
 
-// While an object of this class exists, the session takes window messages. Usually it does so anyway, since a message
-// loop of ours has called the script and has set a handler. But no loop runs around the application's event `close`,
-// for instance, or around what its event `open` has posted. A plug-in gets none, since its host's loop stands around
-// it: see fnYield.
+// While an object of this class exists, the session handles window messages. Usually it does so anyway, since a message
+// loop of the runtime has called the script and has set a handler. But no such loop runs around the application's event
+// `close`, for instance, or around what the event `open` has posted. For a plug-in this class sets no handler, since
+// the message loop of its host has called the script: see fnYield.
 class OwnMessages {
  public:
   explicit OwnMessages(ObThis* s) : session_(s), needed_(!s->dispatch_handler && !s->plugin) {
@@ -221,7 +224,7 @@ class OwnMessages {
 
 }  // namespace
 
-// Lets the session do what has come up meanwhile. Answers whether there was anything.
+// Lets the session do the requests and window messages that wait for it. Answers whether there were any.
 int32_t fnYield(ObThis* s, uint32_t) {
   const OwnMessages messages(s);
   bool has_worked = false;
@@ -251,7 +254,8 @@ int32_t fnYield(ObThis* s, uint32_t) {
 
 namespace {
 
-// Looks once a second whether the application has been idle for long enough. `time` is in milliseconds.
+// Runs once a second, and calls the application's event `idle` if the application has been idle for long enough. `time`
+// is the present time in milliseconds.
 void FN_EvtTimerWnd(uint32_t /*window*/, uint32_t /*timer*/, uint32_t time) {
   ObThis* s = rt_get_current_this();
   AppInfo* app = s ? s->app_info.get() : nullptr;
@@ -265,7 +269,8 @@ void FN_EvtTimerWnd(uint32_t /*window*/, uint32_t /*timer*/, uint32_t time) {
 
 }  // namespace
 
-// The application's idle event runs when nobody has touched keyboard and mouse for so many seconds.
+// (seconds): from now on, the application's event `idle` runs whenever nobody has touched keyboard and mouse for so
+// many seconds. 0 stops this.
 int32_t fnIdle(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const int16_t seconds = arguments.integer();

@@ -6,14 +6,15 @@
 
 namespace kx {
 
-// Blanks separate words, except between double quotes. Nothing else has a meaning: no shell ever sees the command.
+// Blanks separate words, except between double quotes, and \" stands for a quote within a word. Nothing else has a
+// meaning: no shell ever sees the command.
 std::vector<std::string> words_of(std::u16string_view command);
 
-// Starts a program with arguments: `words` begins with its name. Nobody waits for its end. False when it can't start.
+// Starts a program with arguments: `words` begins with its name. Doesn't wait for its end. False when it can't start.
 bool start_program(std::vector<std::string> words);
 // Opens a file or an address with the program that the person's desktop has for it. False without a desktop.
 bool open_on_desktop(const std::string& target);
-// Whether an address begins with one of the schemes that only show something. Scripts can open no others.
+// Whether an address begins with one of the schemes that only show something. Scripts can't open other addresses.
 bool scripts_may_open(std::u16string_view address);
 
 }  // namespace kx

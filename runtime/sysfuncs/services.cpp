@@ -21,8 +21,8 @@
 
 namespace kx {
 
-// What a host offers to a session. An object has the number of its service in a field. It isn't the service's address,
-// since scripts can change the field, and would reach any memory.
+// What a host offers to a session. The script's object for a service has the service's number in a field. The field
+// doesn't hold an address, since scripts can change it, and could then reach any memory.
 struct HostServices {
   std::shared_ptr<HostContext> context;
   std::map<uint32_t, std::shared_ptr<HostService>> by_number;
@@ -52,7 +52,7 @@ HostServices& host_services(ObThis* s) {
   return *s->host_context;
 }
 
-// The field in which such an object has the number of its service; nothing for objects of other classes.
+// The field in which an object has the number of its HostService; nothing for objects of classes that have none.
 std::optional<uint32_t> host_field(const OB_OBJECT_BASE* object) {
   if (!object) return {};
   for (const OB_RUNTIME_CLASS* type = object->getClassInfo(); type; type = type->parent) {
@@ -63,8 +63,8 @@ std::optional<uint32_t> host_field(const OB_OBJECT_BASE* object) {
   return {};
 }
 
-// The host's service for the object whose function runs. If there is none, a service that leaves every answer to the
-// runtime.
+// The host's service for the object whose function runs. If the host has none, this answers a service that leaves every
+// answer to the runtime.
 std::shared_ptr<HostService> host_service(ObThis* s) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const std::optional<uint32_t> field = host_field(object);
@@ -74,7 +74,7 @@ std::shared_ptr<HostService> host_service(ObThis* s) {
   return found->second;
 }
 
-// For an object that ends.
+// Runs when such an object ends, and drops the host's service for it.
 int32_t release_host_service(ObThis* s) {
   ob_set_host_service(s, ot_get_curr_obinst_expr(s), /*service=*/nullptr);
   ot_no_return_val(s);
@@ -144,7 +144,8 @@ bool ob_set_host_service(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<Host
   return ob_set_ulong_field(object, *field, number) >= 0;
 }
 
-// getcontextservice(name, service): 1, 0 without such a service, or the error code that the new service object has.
+// getcontextservice(name, service): answers 1, 0 when there is no such service, or the error code of the new service
+// object.
 int32_t ob_get_service(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string name(arguments.text());
@@ -246,7 +247,7 @@ HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   return HttpOutcome::failed;
 }
 
-// Fetches the answer and hands it to the result object. The codes of failures are known to scripts.
+// Fetches the response and hands it to the result object. Scripts know the codes of the failures.
 int16_t fetch_for(ObThis* s, const HttpRequest& request, OB_OBJECT_BASE* result) {
   std::string response;
   switch (fetch(request, response)) {
@@ -260,16 +261,17 @@ int16_t fetch_for(ObThis* s, const HttpRequest& request, OB_OBJECT_BASE* result)
   return ob_inet_deliver(s, result, data) ? 1 : -1;
 }
 
-// Answers whether the host has done it, by the status. If the host leaves the work to the runtime, `work` does it, but
-// not for plug-ins that may not reach the internet.
+// Ends a function that works with an address. `status` tells what the host has done. If the host leaves the work to the
+// runtime, `work` does it, unless the session may not reach the internet.
 template <class Work>
 int32_t answer_fetched(ObThis* s, Arguments& arguments, int32_t status, const Work& work) {
   if (status == service_absent && !(s->restrictions & no_internet)) return arguments.answer(node_integer(work()));
   return arguments.answer_done(status == 0);
 }
 
-// The argument with the object that gets what arrives. Null without an object, or if an argument before was null. A
-// null argument makes the result null; but a variable without an object is to make it -1, so it doesn't count as one.
+// The argument with the object that gets the response; null without an object, or when an earlier argument was null. A
+// null argument makes the function's result null. A variable without an object doesn't count as a null argument, so
+// that the result is -1.
 OB_OBJECT_BASE* result_object(Arguments& arguments) {
   const bool null_before = arguments.null;
   const OBDATA result = arguments.any();

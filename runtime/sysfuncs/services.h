@@ -1,5 +1,5 @@
-// What a program that embeds the machine can offer to scripts through getcontextservice. Functions answer 0, or a
-// negative status; service_absent leaves the answer to the runtime.
+// What a program that embeds the machine can offer to scripts through getcontextservice. The functions of HostService
+// answer 0, or a negative status; the status service_absent leaves the answer to the runtime.
 #pragma once
 #include <memory>
 #include <span>
@@ -13,7 +13,7 @@ namespace kx {
 constexpr int32_t service_absent = int32_t(0x80004001);
 constexpr int32_t service_failed = int32_t(0x80004005);
 
-// What stands behind an object of class contextinformation, contextkeyword or inet.
+// What the host does for an object of class contextinformation, contextkeyword or inet.
 class HostService {
  public:
   virtual ~HostService() = default;
@@ -54,14 +54,15 @@ class ComponentHost {
 
   virtual bool isSecurityEnabled(ObThis*) { return false; }
   virtual bool isCallerInRole(ObThis*, std::u16string_view /*role*/) { return false; }
-  // Acting in the caller's name, where the host can do that: 0, or a negative status.
+  // These two begin and end acting in the caller's name, where the host can do that. They answer 0, or a negative
+  // status.
   virtual int16_t impersonateClient(ObThis*) { return -1; }
   virtual int16_t revertToSelf(ObThis*) { return -1; }
   virtual bool isImpersonating(ObThis*) { return false; }
 
   // These two make or find another component of this host, for a script's variable of the class `class_name`. They
-  // answer 0, or a negative status. Where `component` or `interface` is null, the class says which one is meant. Hosts
-  // of kind mts aren't asked: their scripts get automation objects.
+  // answer 0, or a negative status. Where `component` or `interface` is null, the class says which component is meant.
+  // Hosts of kind mts aren't asked: their scripts get automation objects.
   virtual int32_t createInstance(ObThis*, std::u16string_view /*component*/, std::u16string_view /*class_name*/,
                                  OB_OBJECT_BASE*&) {
     return -1;
@@ -71,10 +72,10 @@ class ComponentHost {
     return -1;
   }
 };
-// What the service "ContextInformation" tells of a host of this kind: only its names.
+// The service "ContextInformation" for a host of this kind. It only tells the host's names.
 std::shared_ptr<HostService> ob_host_information(ComponentHost::Kind);
 
-// What a host sets for a session: where its scripts' calls of getcontextservice go first.
+// A host sets such an object for a session. Calls of getcontextservice by the session's scripts go to it first.
 class HostContext {
  public:
   virtual ~HostContext() = default;
@@ -92,7 +93,7 @@ std::shared_ptr<HostContext> ob_get_session_icontext(ObThis*);
 // From now on, the functions of an object of class contextinformation, contextkeyword or inet ask this service of the
 // host first; null: none. The service lives as long as the object. False for an object of another class.
 bool ob_set_host_service(ObThis*, OB_OBJECT_BASE* object, std::shared_ptr<HostService>);
-// Calls the function internetdata of an internetresult; whether it ran.
+// Hands the data to an internetresult, by calling its function internetdata. Answers whether that function ran.
 bool ob_inet_deliver(ObThis*, OB_OBJECT_BASE* result, std::span<const uint8_t> data);
 
 }  // namespace kx

@@ -10,7 +10,8 @@
 namespace kx {
 namespace {
 
-constexpr size_t longest_value = 4096;  // characters of an INI file's value with a terminator, bytes of the registry's
+// For a value of an INI file, in characters with the terminator; for a value of the registry, in bytes.
+constexpr size_t longest_value = 4096;
 
 std::string_view chars(std::span<const uint8_t> bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
@@ -21,7 +22,8 @@ std::string with_terminator(std::u16string_view text) {
   return std::string(reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t)).append(2, '\0');
 }
 
-// The path of an INI file. Nothing when there is none, or when somebody has it open and keeps others out.
+// The path of an INI file. Nothing when there is no such file, or when another program has it open and keeps others
+// out.
 std::optional<std::string> find_profile(std::u16string_view name, bool write = false) {
   const std::optional<std::string> path = find_file(name);
   if (!path) return {};
@@ -131,7 +133,7 @@ int32_t answer_names(ObThis* s, std::optional<std::vector<std::u16string>> (Regi
 
 }  // namespace
 
-// (key, name, ref value), for texts alone.
+// (key, name, ref value): gets the value if it is a text.
 int32_t fnRegistryGet(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view key = arguments.text();
@@ -171,7 +173,7 @@ int32_t fnRegistrySet2(ObThis* s, uint32_t) {
   const std::u16string_view name = arguments.text();
   const RegistryType type = RegistryType(arguments.choice());
   const OBDATA value = arguments.any();
-  // A list of texts has one dimension. Other arrays are refused as null is.
+  // A list of texts has one dimension. An array with more dimensions is refused like a null argument.
   if (type == RegistryType::multi_string && value.is_array() && value.array)
     arguments.null |= ob_get_array_info(*value.array).size() != 1;
   if (arguments.null) return arguments.answer_done(false);

@@ -1,5 +1,5 @@
-// Built-in functions that measure, search, cut, pad, trim and change texts. Those that end in A do the same to the
-// bytes that a text has in the ANSI code page.
+// Built-in functions that measure, search, cut, pad, trim and change texts. Functions whose names end in A do the same
+// with the bytes that a text has in the ANSI code page.
 #include "platform/text/characters.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/values/parts.h"
@@ -106,7 +106,7 @@ int32_t fnReplaceA(ObThis* s, uint32_t) {
 
 // ---- Searching
 
-// (text, sought [, start]): 0 if it isn't there.
+// (text, sought [, start]): answers where `sought` begins, or 0 when the text doesn't have it.
 int32_t fnPos(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string_view text = arguments.text();
@@ -121,7 +121,7 @@ int32_t fnPosA(ObThis* s, uint32_t count) {
   if (!text || !sought) return arguments.answer(node_long(-1));
   return arguments.answer(node_long(position(std::string_view(*text), std::string_view(*sought), start)));
 }
-// (text, sought [, start]): the last place of what is sought that lies wholly within the first `start` characters.
+// (text, sought [, start]): answers the last place where `sought` stands wholly within the first `start` characters.
 int32_t fnLastPos(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string_view text = arguments.text();
@@ -280,7 +280,7 @@ int32_t answer_any(ObThis* s) {
 
 }  // namespace
 
-int32_t fnIsArabic(ObThis* s, uint32_t) { return answer_any(s); }  // of a single character
+int32_t fnIsArabic(ObThis* s, uint32_t) { return answer_any(s); }  // the argument is a single character
 int32_t fnAnyArabic(ObThis* s, uint32_t) { return answer_any(s); }
 int32_t fnIsAllArabic(ObThis* s, uint32_t) { return answer_all(s, is_right_to_left); }
 int32_t fnIsArabicAndNumbers(ObThis* s, uint32_t) { return answer_all(s, is_right_to_left_or_digit); }

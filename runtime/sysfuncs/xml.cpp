@@ -19,7 +19,7 @@ constexpr int unknown = 1106;
 
 constexpr int32_t wrong_arguments = -2;
 
-// The arguments behind the document, each of which may be left out. What one of them is for is told by its type.
+// The arguments that follow the document. Each may be left out, so the type of an argument tells what it is for.
 struct Choices {
   XmlChecks checks;
   RefPackage* errors = nullptr;
@@ -59,7 +59,7 @@ std::u16string FN_XMLErrorText(int message, const XmlProblem* problem) {
   return text;
 }
 
-// Nothing for a file that can't be read.
+// The bytes of a file; nothing when the file can't be read.
 std::optional<std::string> contents(const std::string& path) {
   try {
     const FileDescriptor file = open_shared(path, {});
@@ -72,8 +72,8 @@ std::optional<std::string> contents(const std::string& path) {
   }
 }
 
-// (document [, switches] [, validation] [, ref errors]): 0, -1 for a document with mistakes, or -2. Without a variable
-// for the errors, the user sees them.
+// (document [, switches] [, validation] [, ref errors]): answers 0, -1 for a document with mistakes, or -2 for wrong
+// arguments. Without a variable for the errors, a message box shows them.
 int32_t FN_XMLParse(ObThis* s, uint32_t count, bool is_file) {
   Arguments arguments(s);
   const std::u16string source(arguments.text());
@@ -83,7 +83,7 @@ int32_t FN_XMLParse(ObThis* s, uint32_t count, bool is_file) {
 
   std::u16string errors;
   XmlProblem problem;
-  std::optional<std::string> path = std::string();  // a text has none
+  std::optional<std::string> path = std::string();  // a document that is given as a text has no path
   std::optional<std::string> document;
   if (is_file) {
     path = find_file(source);

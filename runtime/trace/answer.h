@@ -1,4 +1,4 @@
-// How the natives of tracing and profiling end: with a value of errorreturn.
+// The natives of tracing and profiling return a value of the enumeration errorreturn, by one of these functions.
 #pragma once
 #include "runtime/h/session.h"
 #include "runtime/trace/format.h"

@@ -1,4 +1,4 @@
-// The trace file: a header, activity records, the groups that they refer to, and the libraries of those.
+// The trace file: a header, activity records, the groups that the records refer to, and the application's libraries.
 // docs/tracing.md has the layout.
 #pragma once
 #include <bit>
@@ -43,11 +43,11 @@ struct TraceHeader {
   char16_t version[32] = u"INTEL 01 238";
   char16_t application[32] = {};  // a long name has no terminator
   uint32_t platform = 0;
-  uint32_t group_table = 0;   // an offset; like the next ones, 0 until the trace is closed
+  uint32_t group_table = 0;   // an offset; this and the next four numbers are 0 until the trace is closed
   uint32_t library_list = 0;  // an offset
   uint32_t libraries = 0;
   uint32_t groups = 0;
-  uint32_t group_slots = 0;  // how many numbers the session had for groups, also those that no group has
+  uint32_t group_slots = 0;  // the length of the session's table of groups, with its empty slots
   uint64_t ticks_per_second = 0;
   int64_t skew = 0;  // ticks that were spent on tracing, and are left out of all times
   uint32_t timer = OB_TIMER_NONE;

@@ -8,11 +8,13 @@
 namespace kx {
 namespace {
 
-// Values of the enumeration traceactivity that stand for several kinds of activity each. The others are an Activity.
+// Values of the enumeration traceactivity that stand for several kinds of activity each. Every other value is an
+// Activity.
 constexpr uint16_t actprofile = 200;
 constexpr uint16_t acttrace = 201;
 
-// Turns a kind of activity on or off, whichever `change` does. Of several kinds, the last answer counts: all are alike.
+// Turns a kind of activity on or off, whichever `change` does. For several kinds, the results are the same, so the last
+// one is returned.
 TraceResult change_activity(ObThis* s, uint16_t activity, TraceResult (*change)(ObThis*, uint32_t)) {
   using enum Activity;
   if (activity != actprofile && activity != acttrace) return change(s, activity);
@@ -60,14 +62,14 @@ int32_t FN_CloseTrace(ObThis* s, uint32_t count) {
   return answer_result(s, ob_close_trace(s));
 }
 
-// (title): tracebegin. A trace notes the entry and the exit of each call. It begins within this call, whose entry is
-// missing, and ends within traceend, whose exit is missing. In their places it has the entry and the exit of a root, a
-// routine that doesn't exist, so readers find a pair for each.
+// (title): tracebegin. A trace notes the entry and the exit of each call. It begins within the call of tracebegin,
+// whose entry is missing, and ends within the call of traceend, whose exit is missing. Instead, the trace has the entry
+// and the exit of a root, a routine that doesn't exist, so that it has as many exits as entries.
 int32_t FN_BeginTrace(ObThis* s, uint32_t count) {
   if (count != 1) return answer_result(s, TraceResult::general_error);
   const TraceResult result = ob_begin_trace(s, Arguments(s).text());
   if (result != TraceResult::success || !is_traced(s, Activity::routine)) return answer_result(s, result);
-  // The script that has called tracebegin: its lines are traced from here on, but not the one on which it stands.
+  // The lines of the script that has called tracebegin are traced from here on, except the line of that call.
   if (is_traced(s, Activity::line))
     s->trace->calls.push_back({.frame = s->engine.frame, .type = root_class, .line = rt_get_current_line(s)});
   const OB_CLASS_HNDL functions = class_handle(s->typedef_group_id, ids::type::systemfunctions);

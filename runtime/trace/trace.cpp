@@ -126,8 +126,7 @@ void ob_trace_write_record(TraceState& trace, Activity kind, TraceCategory categ
   header.skew += ob_trace_read_timer(header) - time;  // what writing has taken is left out of all later times
 }
 
-// Writes what follows the records. They have classes by the numbers of their groups only; here readers find the groups'
-// names, and the libraries.
+// Writes what follows the records: the names of the groups, which the records only have as numbers, and the libraries.
 void ob_trace_write_trailer(ObThis* s, TraceState& trace) {
   TraceHeader& header = trace.header;
   TraceOutput& out = trace.output;
@@ -150,8 +149,8 @@ void ob_trace_write_trailer(ObThis* s, TraceState& trace) {
   out.put_header(header);
 }
 
-// From now on these kinds are written. The interpreter's quick ways to call routines and to make objects write nothing,
-// so it must leave them while either is traced.
+// Sets the kinds of activity that are written from now on. The interpreter's quick ways to call routines and to make
+// objects write nothing, so it must not use them while routines or objects are traced.
 void set_wanted(ObThis* s, uint32_t kinds) {
   const bool traced_objects = traces_objects(s);
   s->trace->wanted = kinds;
@@ -180,7 +179,8 @@ uint32_t bit_of(uint32_t kind) { return kind <= uint32_t(Activity::collect) ? 1u
 TraceResult ob_open_trace(ObThis* s, std::u16string_view name, uint32_t timer) {
   if (s->trace) return TraceResult::already_open;
   if (s->trace_disabled) return TraceResult::open_error;
-  // A pipe without a reader would keep the session waiting; it is refused when the header is written.
+  // Without O_NONBLOCK, a pipe that nobody reads would keep the session waiting. Pipes are refused at the latest when
+  // the header is written.
   const int file = open(native_path(name).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NONBLOCK, 0666);
   if (file < 0) return TraceResult::open_error;
   auto trace = std::make_shared<TraceState>(file);
@@ -201,11 +201,11 @@ TraceResult ob_close_trace(ObThis* s) {
 }
 
 TraceResult ob_begin_trace(ObThis* s, std::u16string_view title) {
-  static std::atomic<uint64_t> stretches;  // each lasts from a tracebegin to its traceend
+  static std::atomic<uint64_t> stretches;  // counts them; each stretch lasts from a tracebegin to its traceend
   if (!s->trace) return TraceResult::not_open;
   if (s->trace->active) return TraceResult::started;
   const TraceResult written = ob_trace_event(s, Activity::begin, TraceCategory::entry, {}, title);
-  if (!s->trace) return written;  // an error has closed it
+  if (!s->trace) return written;  // an error has closed the trace
   s->trace->active = true;
   s->trace->stretch = ++stretches;
   set_wanted(s, s->trace->enabled);
@@ -224,7 +224,8 @@ TraceResult ob_end_trace(ObThis* s) {
   return TraceResult::write_error;
 }
 
-// Lines mean nothing without the routines that they are in.
+// Lines mean nothing without the routines that they are in. So enabling lines enables routines, too, and disabling
+// routines disables lines.
 TraceResult ob_enable_event_trace(ObThis* s, uint32_t kind) {
   const uint32_t needed = kind == uint32_t(Activity::line) ? activity_bit(Activity::routine) : 0;
   return change_kinds(s, /*on=*/bit_of(kind) | needed, /*off=*/0);
@@ -241,7 +242,8 @@ TraceResult ob_trace_event(ObThis* s, Activity kind, TraceCategory category, std
                            std::u16string_view text) {
   if (!s->trace) return TraceResult::not_open;
   TraceState& trace = *s->trace;
-  // A trace that has no room for the record is closed whole. One that couldn't be written is lost.
+  // If there is no room for the record, the trace is closed, and its file is complete up to here. After a failure to
+  // write, the file stays incomplete.
   const bool has_room = trace.output.position() + text.size() * sizeof(char16_t) < trace.largest;
   if (has_room) {
     ob_trace_write_record(trace, kind, category, words, text);
@@ -251,7 +253,7 @@ TraceResult ob_trace_event(ObThis* s, Activity kind, TraceCategory category, std
   return TraceResult::write_error;
 }
 
-// For the debug trace, which names the objects that come and go.
+// Writes into the debug trace, which names the objects that are made and destroyed.
 void TraceSpan::name_object(Activity kind, const OB_OBJECT_BASE& object) {
   DebugTrace& trace = object.session->debug_trace;
   const bool begins = kind == Activity::create;

@@ -1,5 +1,5 @@
-// A session's trace file, and what the places in the runtime call that have something to write into it: the sources.
-// They all lie on slow paths, so a session that isn't traced pays nothing in the interpreter's loop.
+// A session's trace file, and the functions by which other parts of the runtime write into it. These parts are called
+// its sources. They all write on slow paths, so a session that isn't traced pays nothing in the interpreter's loop.
 #pragma once
 #include <initializer_list>
 #include <string_view>
@@ -11,7 +11,8 @@
 
 namespace kx {
 
-// Set while routines are traced: sends every call of a script to its slow path. The next bit behind those of Attention.
+// This flag is set while routines are traced, and sends every call of a script to the interpreter's slow path. It is
+// the next bit behind those of the enumeration Attention.
 constexpr auto attention_routines = Attention(8);
 
 constexpr uint32_t activity_bit(Activity kind) { return 1u << uint32_t(kind); }
@@ -49,20 +50,19 @@ struct TraceState {
 
   bool active = false;                              // between tracebegin and traceend
   uint32_t enabled = activity_bit(Activity::user);  // the kinds that the script wants traced, a bit for each
-  uint32_t wanted = 0;                              // the same while the trace is active, else none
+  uint32_t wanted = 0;                              // `enabled` while the trace is active, else 0
   bool change_code = false;  // the script that has called tracebegin is still to get hooks for its lines
-  uint64_t stretch = 0;      // the number of the last tracebegin, which no other one in the process has
+  uint64_t stretch = 0;      // the number of the last tracebegin; each tracebegin in the process has another one
   TraceHeader header;
   uint64_t largest = 0xF000'0000;  // bytes. Offsets have 32 bits, and the tables need room behind the records.
 
-  // A running script whose entry is in the trace. Or one that had begun before: of that one only the lines are traced,
-  // and `type` is root_class.
+  // A running script. If it began before the trace, only its lines are traced, and `type` is root_class.
   struct Call {
     const Frame* frame = nullptr;
     uint32_t type = 0;
     uint32_t slot = 0;
     uint32_t object = 0;  // its trace_identity
-    uint16_t line = 0;    // the last one that was written
+    uint16_t line = 0;    // the last line that was written
   };
   std::vector<Call> calls;
   TraceOutput output;
@@ -98,7 +98,8 @@ inline uint32_t trace_identity(const OB_OBJECT_BASE* object) {
 
 constexpr uint32_t no_object = 0;  // in place of a trace_identity
 
-// Writes an entry now and its exit at the end of the scope, unless tracing has ended meanwhile.
+// Writes the entry of an activity when the span is made, and the exit at the end of the scope, unless tracing has ended
+// meanwhile.
 class TraceSpan {
  public:
   // `a`, `b` and `c` are what the record says. Of a routine: class, slot, object. Of an object: class, object. Of SQL:
@@ -137,7 +138,7 @@ class TraceSpan {
   uint32_t words_[3];  // a, b, c
 };
 
-// The interpreter tells of the script in the session's innermost frame, while attention_routines is set.
+// The interpreter calls these for the script in the session's innermost frame, while attention_routines is set.
 void trace_script_begins(ObThis*, const CallTarget&, const OB_OBJECT_BASE*);
 void trace_script_ends(ObThis*);
 void trace_script_line(ObThis*, uint16_t line);

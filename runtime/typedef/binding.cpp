@@ -1,8 +1,9 @@
 // Gives the classes of a session that runs machine code one function for each slot.
 //
 // A library of an application can have a module: a shared object in which its scripts are functions in C++. Where
-// somebody has written these by hand, the module has a table of them for each group, which is found and checked here.
-// Where the compiler has generated them, the groups run as p-code does, and only their functions are made known.
+// somebody has written these functions by hand, the module has a table of them for each group, which is found and
+// checked here. Where the compiler has generated the functions, they are only made known here, and the groups run as
+// p-code does.
 #include "runtime/typedef/binding.h"
 
 #include <dlfcn.h>
@@ -27,7 +28,7 @@ MachineCodeState& state_of(ObThis* s) {
   return *s->machine_code;
 }
 
-// Modules can run anything, so a session with restrictions has none.
+// Modules can run anything, so a session with restrictions gets none.
 std::shared_ptr<Module> permitted_module(const ObThis* s, std::u16string_view name) {
   if (s->restrictions) return nullptr;
   return load_module(name);
@@ -39,7 +40,7 @@ uint32_t ob_group_get_next_index() {
   return count++;
 }
 
-// ---- The entry of a group
+// ---- The GroupEntry of a group
 
 // Whether the library is the running program, which can carry compiled groups itself.
 bool is_program(const ObThis* s, std::u16string_view library) { return same_name(library, s->module_path); }
@@ -50,7 +51,8 @@ std::u16string_view module_name(const ObThis* s, std::u16string_view library) {
   return library;
 }
 
-// Whether the library's scripts are in a module. Its name tells that, unless it is the program.
+// Whether the library's scripts are in a module. The library's name tells that, unless the library is the running
+// program.
 bool has_module(const ObThis* s, std::u16string_view library) {
   const std::u16string name = to_lower(library);
   if (name.ends_with(u".dll") || name.ends_with(u".so")) return true;
@@ -61,9 +63,10 @@ bool has_module(const ObThis* s, std::u16string_view library) {
 
 // Whether functions that somebody has written by hand stand in place of the library's p-code.
 //
-// If the module has generated functions instead, this makes them known: routines find theirs when they are decoded.
-// Generated functions were compiled for one version of the runtime. With another version the scripts are interpreted,
-// so that an update breaks no program; the module isn't even loaded then, since it may name functions that are gone.
+// If the module has generated functions instead, this makes them known: each routine finds its function when it is
+// decoded. Generated functions were compiled for one version of the runtime. With another version the scripts are
+// interpreted, so that an update breaks no program; the module isn't even loaded then, since it may name functions that
+// are gone.
 bool has_handwritten_module(ObThis* s, std::u16string_view library) {
   if (!has_module(s, library)) return false;
   const std::u16string_view name = module_name(s, library);
@@ -143,7 +146,8 @@ bool fits(const TypedefGroupDescriptor& descriptor, const OB_GROUP_DATA& group) 
 }
 
 // Whether the tables have been given to a group of another name. That happens when the names of two groups look the
-// same in entry_name. A group of the same name is no other one: after a change of libraries it has come again.
+// same in entry_name. A group of the same name doesn't count: it is this group, which was loaded again after a change
+// of libraries.
 bool belongs_to_another(ObThis* s, const TypedefGroupDescriptor* descriptor, std::u16string_view name) {
   return std::ranges::any_of(s->machine_code->groups, [&](const BoundGroup& other) {
     return other.descriptor == descriptor && !same_name(other.name, name);
@@ -187,7 +191,7 @@ void bind_group(ObThis* s, const OB_GROUP_DATA& group, bool with_built_in) {
 
 const std::vector<NativeFunction>& table_of(ObThis* s, const OB_RUNTIME_CLASS&);
 
-// The ancestor's functions, then those of the class itself in their places.
+// The functions of the ancestor, with those of the class itself in their slots.
 std::vector<NativeFunction> ob_build_runtime_class_methods(ObThis* s, const OB_RUNTIME_CLASS& type) {
   const BoundGroup& group = s->machine_code->groups[type.group->id];
   const std::vector<VtableSlot>& slots = type.entry->vtable;
@@ -224,7 +228,7 @@ const std::vector<NativeFunction>& table_of(ObThis* s, const OB_RUNTIME_CLASS& t
 
 }  // namespace
 
-// The first session in the process that loads the group gives it its index, which all others use, too.
+// The first session in the process that loads the group gives it its index, which all other sessions use, too.
 void ob_register_machine_code_group(ObThis* s, GroupIndex& index, uint16_t group) {
   uint32_t unset = GroupIndex::unset;
   if (index.word == unset) index.word.compare_exchange_strong(unset, ob_group_get_next_index());
@@ -258,7 +262,8 @@ BoundSlot ob_bound_slot(ObThis* s, const OB_RUNTIME_CLASS& type, uint16_t slot) 
   const OB_PROTOTYPE::Kind kind = found.prototype->kind();
   const bool is_script = kind == OB_PROTOTYPE::script || kind == OB_PROTOTYPE::script1;
   if (!is_script) return {};
-  // A script without a function can only be interpreted, which it isn't if its group runs as machine code.
+  // A script without a function could only be interpreted, but nothing is interpreted in a group that runs as machine
+  // code.
   const std::vector<BoundGroup>& groups = s->machine_code->groups;
   const uint16_t group = found.owner.group->id;
   const bool lacks_function = group < groups.size() && groups[group].machine_code;

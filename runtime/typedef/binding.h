@@ -1,5 +1,5 @@
 // Sessions that run machine code: which function stands in which slot. What a session may run depends on its rights,
-// and the built-in classes are shared with sessions that interpret them, so all of this is the session's own.
+// and the built-in classes are shared with sessions that interpret them. So each session has these tables for itself.
 #pragma once
 #include <map>
 #include <optional>
@@ -14,46 +14,49 @@ namespace kx {
 struct BoundGroup {
   bool machine_code = false;                           // else its library has p-code only, which is interpreted
   const TypedefGroupDescriptor* descriptor = nullptr;  // null: the module has failed to give one
-  std::u16string name;                                 // of the object
-  std::vector<std::vector<NativeFunction>> tables;     // by the low bits of the class id, made on first use
+  std::u16string name;                                 // of the group, as in "w_main"
+  std::vector<std::vector<NativeFunction>> tables;     // one for each class, by class_index; made on first use
 };
 
 struct MachineCodeState {
-  std::u16string program_module;                         // beside a program, for the objects that it carries
+  // The path of the module beside a program, with the functions of the program's own objects. Empty when the program
+  // has these functions itself.
+  std::u16string program_module;
   std::map<std::u16string, bool, NameLess> handwritten;  // by library: its module has functions in place of p-code
   bool has_handwritten = false;
   bool has_generated = false;
   // The group's number in this session, by its GroupIndex, which is the same in all sessions of the process.
   std::vector<uint16_t> MachineCodeGroupMap;
-  std::vector<BoundGroup> groups;      // by that number
+  std::vector<BoundGroup> groups;      // by the group's number in this session
   std::vector<uint16_t> unbound;       // groups that are loaded, but whose functions are still to be found
-  std::vector<uint16_t> built_in;      // the same of the machine's own groups, which wait until a slot is asked for
-  OB_CLASS_HNDL called_class = 0;      // of the routine that is about to make its frame
-  uint16_t called_prototype = 0xFFFF;  // that routine
+  std::vector<uint16_t> built_in;      // such groups that come with the machine; they wait until a slot is asked for
+  OB_CLASS_HNDL called_class = 0;      // the class of the called routine, until the routine makes its frame
+  uint16_t called_prototype = 0xFFFF;  // the number of that routine's prototype
 };
 
-// The program's own objects have a module beside it.
+// Tells the path of the module beside a program, which has the functions of the program's own objects.
 void ob_set_program_module(ObThis*, std::u16string_view path);
 
-// The loader first notes each group that it loads, and has all of them bound when it is done: binding loads modules,
-// whose own code may call the loader.
+// The loader notes each group that it loads with the first function, and binds them all with the second when it is
+// done: binding loads modules, whose own code may call the loader.
 void ob_group_awaits_binding(ObThis*, uint16_t group);
 void ob_bind_group_classes(ObThis*);
 
 // What a call of the slot runs.
 BoundSlot ob_bound_slot(ObThis*, const OB_RUNTIME_CLASS&, uint16_t slot);
 
-// Where a running routine stands that is machine code. `depth` counts all running ones, from 0 for the innermost. If an
-// interpreted script has that number, nothing is answered, and `depth` becomes its number among such scripts alone.
+// Where a running routine in machine code stands. `depth` counts all running routines, from 0 for the innermost. If
+// number `depth` is an interpreted script, nothing is answered, and `depth` becomes its number among the interpreted
+// scripts alone. This function is in frame.cpp.
 std::optional<CodePlace> machine_code_place(ObThis*, uint32_t& depth);
 
 // ---- The groups that come with the machine. Like any group in machine code, each has a function that answers the
 // table of its functions, a GroupEntry.
 
-// The group of all built-in classes.
+// The group of all built-in classes (tables.cpp).
 extern GroupIndex typedef_index;
 void getVtableInfo__typedef(ObThis*, uint16_t group, const TypedefGroupDescriptor**);
-// The other ones, whose sources are in objects/. Null if none has that name.
+// The function of another such group, whose sources are in objects/. Null if no group has that name. (objects.cpp)
 GroupEntry builtin_object_entry(std::u16string_view group_name);
 
 // A group's name as a part of a C function's name: signs become capitals, or an X with two digits.

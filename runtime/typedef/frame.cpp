@@ -23,8 +23,8 @@ OB_GROUP_DATA* begin_in_group(ObThis* s, const GroupIndex& index) {
   return ob_group_data_srch(s, map[word]);
 }
 
-// Takes empty slots from the top of the stack. Behind its limit the stack has 64 more for natives, so only more than
-// those have to be asked for.
+// Takes empty slots from the top of the stack. Behind its limit the stack always has 64 more slots for natives, so the
+// limit is only checked for more slots than that.
 Slot* take_slots(EngineState& e, size_t count) {
   constexpr size_t always_there = 64;
   Slot* const first = stack_top(e);
@@ -62,7 +62,8 @@ RoutineFrame::RoutineFrame(ObThis* s, const GroupIndex& index, std::initializer_
     : GroupScope(s, index), arguments_(s->call.arguments), slots_(take_slots(s->engine, first_local + locals.size())),
       slot_count_(uint32_t(first_local + locals.size())), outer_(std::exchange(s->native_error_ctx, this)),
       caller_(s->engine.frame), class_id_(no_class), prototype_(0xFFFF) {
-  // A call from a script has noted which routine this is. That is cleared here, or the next frame would take it too.
+  // A call from a script has noted which routine this is. The note is cleared here, or the next frame would take it,
+  // too.
   MachineCodeState* const state = s->machine_code.get();
   if (state && handle_group(state->called_class) == group()) {
     class_id_ = handle_class(state->called_class);
@@ -98,7 +99,6 @@ int32_t RoutineFrame::finish(const OBDATA& value) {
   return 1;
 }
 
-// Answers 0 if a step has failed, and 1 if only an exception is on its way.
 int32_t RoutineFrame::error_tail() {
   ot_set_null_return_val(session_, type_any);
   return !failed_;
@@ -129,7 +129,8 @@ bool RoutineFrame::check(bool succeeded) {
   return !failed_ && !session_->engine.pending_exception;
 }
 
-// Puts a value into the place for results. An object is held first: the old result may be the only one that holds it.
+// Puts a value into the place for results. A new object gets its holder before the old result is freed, since that may
+// be the only one that holds it.
 void RoutineFrame::keep_result(const OBDATA& value) {
   OBDATA& place = result();
   if (value.is_object() && value.object) ++value.object->holder_count;
@@ -140,7 +141,7 @@ void RoutineFrame::keep_result(const OBDATA& value) {
 bool RoutineFrame::after_call(int32_t status, std::span<OBDATA> arguments, const OBDATA& value) {
   keep_result(value);
   if (status >= 0) return check();
-  for (OBDATA& argument : arguments) discard(session_, argument);  // the call has failed before it took them over
+  for (OBDATA& argument : arguments) discard(session_, argument);  // the failed call hasn't taken over its arguments
   if (session_->engine.pending_exception) return false;
   session_->debug_trace.write(31, u"*** WE HAVE A PROBLEM HERE. Error = 6c4 ***");
   return check(false);
@@ -177,9 +178,8 @@ bool RoutineFrame::create(uint16_t class_id) {
 
 // ---- Where a run stands
 
-// Scripts and routines in machine code have frames of their own. Here both are counted together, from the innermost one
-// outwards: a routine's caller_ tells which scripts run within it. If number `depth` is a script, nothing is answered,
-// and `depth` becomes its number among the scripts alone.
+// Interpreted scripts and routines in machine code have different kinds of frames. Here both are counted together, from
+// the innermost one outwards: a routine's caller_ tells which scripts run within it.
 struct FrameChain {
   static std::optional<CodePlace> place(ObThis* s, uint32_t& depth) {
     const Frame* script = s->engine.frame;

@@ -1,5 +1,5 @@
-// Other programs can run an application within a window of their own, as a plug-in or a control. They make the objects
-// here, which tell the application's scripts about the program around them.
+// Other programs can run an application within a window of their own, as a plug-in or a control. With the functions
+// below, they make the objects that tell the application's scripts about the program around them.
 #pragma once
 #include <span>
 #include <string_view>
@@ -11,9 +11,11 @@ namespace kx {
 enum class HostKind { plug_in, control };
 
 struct ContextKeyword {
-  std::u16string_view name;  // several can have the same one
+  std::u16string_view name;  // several keywords can have the same name
   std::u16string_view value;
 };
+
+// ---- objects.cpp
 
 // New objects, held by nobody yet; null after an error. `secure`: the program is in its secure mode,
 // which scripts can tell from the objects.

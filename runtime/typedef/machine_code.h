@@ -1,5 +1,5 @@
-// What a module is written against: a shared object in which the scripts of an application's library are functions in
-// C++. tests/machine_code/module/app.cpp is a whole one.
+// Modules are written against this header. A module is a shared object in which the scripts of an application's library
+// are functions in C++. tests/machine_code/module/app.cpp is a complete module.
 //
 // The library keeps its compiled groups, which declare classes, fields and routines as always. A session that runs
 // machine code asks the module for the tables of each group that it loads, and calls their functions in place of
@@ -11,16 +11,17 @@
 #include "runtime/h/error.h"
 #include "runtime/h/native.h"
 
-// The one symbol that a module exports. It answers the GroupEntry of "_getVtableInfo_NAME@12", NAME being a group's
-// name as ob_sanitize_kx_name writes it, or null. (Such a name can't be a symbol itself: "@" would begin its version.)
+// The one symbol that a module exports. It gets a name like "_getVtableInfo_NAME@12", where NAME is a group's name as
+// ob_sanitize_kx_name writes it, and answers that group's GroupEntry; null when the module has none. (Such a name can't
+// be a symbol itself: "@" would begin its version.)
 extern "C" void* kx_module_lookup(const char* entry_name);
 
 namespace kx {
 
 struct OB_GROUP_DATA;
 
-// Goes up with every change to this header, or to the two that it includes, that modules would have to be compiled
-// again for. Modules with another version are refused.
+// This number goes up with every change to this header, or to the two headers that it includes, after which modules
+// have to be compiled again. Modules with another version are refused.
 constexpr uint32_t machine_code_version = 1;
 
 // ---- The tables of a group
@@ -34,7 +35,7 @@ struct NativeMethodRecord {
 struct NativeClassRecord {
   uint16_t class_id = 0;
   uint32_t count = 0;
-  uint32_t first = 0;  // among the group's methods
+  uint32_t first = 0;  // the index of the first one among the group's methods
 };
 
 struct TypedefGroupDescriptor {
@@ -50,15 +51,15 @@ struct GroupIndex {
   std::atomic<uint32_t> word{unset};
 };
 
-// What a module has for each group. It is called whenever a session loads the group, registers that with its
-// GroupIndex, and answers the tables.
+// A module has such a function for each group. It is called whenever a session loads the group. It passes the group's
+// GroupIndex and its number in the session to ob_register_machine_code_group (binding.cpp), and answers the tables.
 using GroupEntry = void (*)(ObThis*, uint16_t group, const TypedefGroupDescriptor**);
 void ob_register_machine_code_group(ObThis*, GroupIndex&, uint16_t group);
 
-// ---- Around every routine
+// ---- Around every routine (frame.cpp)
 
-// As long as it exists, the session has one more call in progress, and the group is the current one: the one whose
-// class numbers are meant. There is no current group if the session hasn't loaded this one.
+// As long as a GroupScope exists, the session has one more call in progress, and the group is the session's current
+// one: class numbers mean the classes of this group. If the session hasn't loaded the group, there is no current group.
 class GroupScope {
  public:
   GroupScope(ObThis*, const GroupIndex&);
@@ -87,16 +88,17 @@ class RoutineFrame : public GroupScope {
   uint16_t line = 0;                 // of the script, for the texts of errors
   OBDATA* variable(uint32_t index);  // parameters first, then locals; null when there is none
   OB_OBJECT_BASE* self();            // the object whose routine this is; null after the error for a null object
-  OBDATA& result();                  // of the last call, until the next one
+  OBDATA& result();                  // the value of the last call, until the next call
 
-  // Calls a routine of an object: the one that its own class has in the slot, or with invoke_as the one of an ancestor,
-  // by the number that this group has for that class. Arguments are handed over, unless they are borrowed.
+  // Calls the routine that the object's own class has in the slot. invoke_as calls the routine of an ancestor instead:
+  // `class_id` is the number that this group has for the ancestor's class. Arguments are handed over, unless they are
+  // borrowed.
   bool invoke(OB_OBJECT_BASE*, uint16_t slot, std::span<OBDATA> arguments = {});
   bool invoke_as(uint16_t class_id, OB_OBJECT_BASE*, uint16_t slot, std::span<OBDATA> arguments = {});
-  // A global or built-in function, which has a class but no object.
+  // Calls a global or built-in function, which has a class but no object.
   bool call(uint16_t class_id, uint16_t slot, std::span<OBDATA> arguments = {});
   bool create(uint16_t class_id);  // the new object is the result
-  // To be asked after anything else that can fail or raise an error: whether the routine goes on.
+  // Whether the routine goes on. This must be asked after anything else that can fail or raise an error.
   bool check(bool succeeded = true);
 
   int32_t finish();
@@ -112,7 +114,7 @@ class RoutineFrame : public GroupScope {
   OT_EXPR_STACK_SLOT* const slots_;  // the object, the last result, the locals
   const uint32_t slot_count_;
   RoutineFrame* const outer_;
-  const void* const caller_;  // the interpreter's frame when this one began
+  const void* const caller_;  // the interpreter's frame when this frame began
   uint16_t class_id_;
   uint16_t prototype_;
   bool failed_ = false;
@@ -129,7 +131,8 @@ int32_t otcg_binary_cat(ObThis*, std::span<const uint8_t> a, bool a_null, std::s
 void otcg_add_object_argument_reference(ObThis*, OBDATA& argument);
 uint16_t otcg_embedded_group(ObThis*, uint16_t group, uint16_t class_id);  // the group that declares the class
 
-// Variables of the running routine as its frame counts them; a reference stands for the place behind it.
+// The place of a local variable (counted as by RoutineFrame::variable), of a shared variable, or of a field. If a
+// parameter is a reference, the place is the variable that it refers to.
 OBDATA* ot_get_local_var(ObThis*, uint32_t index);
 OBDATA* ot_get_shared_var(ObThis*, uint16_t group, uint32_t index);
 OBDATA* ot_get_field_lv(ObThis*, OB_OBJECT_BASE*, uint32_t field);

@@ -42,8 +42,9 @@ int32_t ot_mem_dbg_dumpHeap(ObThis*, uint32_t);
 
 namespace {
 
-// The natives in this library. One that isn't for every session is only handed out behind a function that asks for the
-// right first, so that no caller can forget to. That costs time, but only where a file or the like takes far longer.
+// The natives in this library. A native that isn't for every session is only handed out behind a function that checks
+// the session's right first, so that no caller can forget the check. The check takes little time beside what such a
+// native does, such as opening a file.
 const Native own_natives[] = {
 #define NATIVE(name) {#name, name},
 #define QUICK(name) {#name, name, name},  // two functions of that name: the usual form and the quick one
@@ -73,9 +74,9 @@ constexpr Native declared_by_scripts[] = {{"fnGetKXLBinaryType", fnGetKXLBinaryT
 struct FeatureNative {
   const char* name;
   const char16_t* declared;    // the library that compiled groups name
-  const char16_t* library;     // the feature's, where it really is
+  const char16_t* library;     // the feature's library, which has the native
   uint32_t restrictions;       // sessions with one of these can't call it
-  const char16_t* refused_as;  // what the error then calls it
+  const char16_t* refused_as;  // what the error calls the native
 };
 
 constexpr FeatureNative elsewhere[] = {
@@ -123,7 +124,7 @@ NativeForms find_in_library(std::u16string_view library, const std::string& name
 // ---- Gates. Each native of a feature has one: a function of this library that stands for it, so that the feature is
 // only loaded when the native is first called.
 
-// The natives that have been called, in the order of `elsewhere`.
+// The functions of the natives that were called so far, in the order of `elsewhere`; null for the others.
 std::atomic<NativeFunction> behind_gate[std::size(elsewhere)];
 
 // The first call of a native, which loads its library. From then on its gate knows the function.
@@ -195,7 +196,7 @@ NativeForms load_native(std::u16string_view library, std::u16string_view alias) 
   return NativeForms{find_native(library, alias)};
 }
 
-// For a native that may never be called: of one that a feature has, this is the gate.
+// For a native that may never be called. If a feature has the native, this answers its gate.
 NativeFunction find_native(std::u16string_view library, std::u16string_view alias) {
   const std::string name = to_utf8(alias);
   if (const FeatureNative* row = find_elsewhere(library, name)) return gates[size_t(row - elsewhere)];

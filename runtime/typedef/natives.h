@@ -10,7 +10,7 @@ namespace kx {
 struct Native {
   const char* name;
   NativeFunction function;
-  QuickNative quick = nullptr;  // a second form, for some that loops call all the time; see runtime/h/native.h
+  QuickNative quick = nullptr;  // a second form, for some natives that loops call all the time; see runtime/h/native.h
 };
 
 // Sorted by name. A feature's library exports `void kx_natives(NativeTable&)`.

@@ -1,5 +1,5 @@
-// The objects that come with the machine: their scripts as machine code, which must do what the sources in objects/
-// do, and how a host makes those that tell about it.
+// The objects that come with the machine: their scripts as machine code, which must do what the sources in objects/ do,
+// and the functions by which a host makes the objects that tell about it.
 #include "runtime/objmgr/objects/objects.h"
 
 #include <array>
@@ -22,7 +22,7 @@ namespace kx {
 namespace {
 
 // The default application, and what tells scripts about the program around them: a plug-in or a control of another
-// program, and the keywords that this has set.
+// program, and the keywords that this program has set.
 enum Object { application, plug_in, control, keywords, object_count };
 // Each is the only class of a group, which is found by its index here, whatever number a session gives it.
 GroupIndex indexes[object_count];
@@ -61,7 +61,7 @@ int32_t create_application(ObThis* s, uint32_t) {
   return frame.finish();
 }
 
-// Ends the objects of these variables.
+// Ends the objects of the global variables that every application has.
 int32_t destroy_application(ObThis* s, uint32_t) {
   RoutineFrame frame(s, indexes[application]);
   for (const std::u16string_view name : globals_of_every_application) {

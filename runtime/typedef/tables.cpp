@@ -1,6 +1,6 @@
-// The built-in classes as machine code: natives of this library, forwarders to those of its siblings, and their few
-// scripts as functions. The build writes the rows and the scripts, from builtin/. Rows hold no addresses, so that a
-// program which never runs machine code has nothing to relocate for them.
+// The built-in classes as machine code: natives of this library, forwarders to natives of its sibling libraries, and
+// the few scripts of these classes as functions. The build writes the rows and the scripts, from builtin/. Rows hold no
+// addresses, so that a program which never runs machine code has nothing to relocate for them.
 #include <array>
 #include <utility>
 
@@ -16,12 +16,12 @@ GroupIndex typedef_index;  // of the group that has all built-in classes
 
 namespace {
 
-// The frame of a built-in script, with a step for each kind of statement that such scripts consist of. Each stands in a
-// line of its own, so that errors can tell the line. A step answers whether the script goes on; after anything that can
-// raise an error, check() tells that.
+// The frame of a built-in script, with a step for each kind of statement that such scripts consist of. Each statement
+// stands in a line of its own, so that errors can tell the line. A step answers whether the script goes on; after
+// anything that can raise an error, check() tells that.
 class Statements : public RoutineFrame {
  public:
-  // A function has a line before its first statement, the header, and an event has none.
+  // `lines_before` is 1 for a function, which has a header before its first statement, and 0 for an event.
   Statements(ObThis* s, uint16_t lines_before) : RoutineFrame(s, typedef_index) { line = lines_before; }
 
   // FUNCTION()
@@ -73,7 +73,7 @@ class Statements : public RoutineFrame {
 
 // A function of another library by name.
 struct Export {
-  uint32_t library;  // both are places in export_names
+  uint32_t library;  // both are offsets in export_names
   uint32_t name;
 };
 
@@ -144,7 +144,7 @@ std::vector<NativeMethodRecord> make_methods(std::index_sequence<forwarders...>,
 }  // namespace
 
 void getVtableInfo__typedef(ObThis* s, uint16_t group, const TypedefGroupDescriptor** answer) {
-  // Never freed, since the descriptor refers to them until the process ends.
+  // The methods are never freed, since the descriptor refers to them until the process ends.
   static const auto* const methods = new std::vector(
       make_methods(std::make_index_sequence<forwarder_count>(), std::make_index_sequence<script_count>()));
   static const TypedefGroupDescriptor descriptor{.methods = *methods, .classes = class_records};

@@ -203,8 +203,8 @@ int32_t Session::GenerateTypeLib(std::span<const Variant> given) {
   }
   if (!interface) return no_instance;
 
-  // Three types: the functions as an interface that nobody sees, the one for scripts that is based on it, and the
-  // class. What a type is based on is known by a number of the system's, or by its own place among the three.
+  // Three types: an interface with the functions, which nobody sees; the interface for scripts, which is based on it;
+  // and the class. What a type is based on is known by a number of the system's, or by its own place among the three.
   constexpr uint16_t hidden_place = 0;
   constexpr uint16_t shown_place = 1;
   const Text hidden = u"I" + name;

@@ -112,7 +112,7 @@ int32_t KXOLE_CheckFuncConvertToBlob(ObThis* s, OB_OBJECT_BASE* object, const OL
   return 0;
 }
 
-// Fills in an object of class contextinformation. Those of the two other classes can't be filled by hosts.
+// Fills in an object of class contextinformation. Hosts can't fill in objects of the two other classes.
 HRESULT KXOLE_InitContextInfo(ObThis* s, void*, OB_OBJECT_BASE** object, int16_t error_code, uint32_t handle) {
   if (!object || !is_usable(s, *object)) return E_INVALIDARG;
   if (!is_a(s, *object, ids::type::contextinformation)) return E_INVALIDARG;

@@ -12,15 +12,15 @@ constexpr IID IID_InboundObject = KX_GUID(0x103);
 // What can go wrong in a call. Clients get the number with 1000 added; the text is the message with 18000 added.
 enum Trouble { no_array = 5, script_failed, no_such_function, unconvertible };
 
-// Clients who read an item of the array "seats" give its last subscript first. Those who ask for the member "seats[]"
-// give them in the order of the script: that has the DISPID of "seats", with this bit.
+// Clients that read an item of the array "seats" give its last subscript first. With the member "seats[]" they give the
+// subscripts in the order of the script. That member has the DISPID of "seats", with this bit.
 constexpr DISPID in_order = 0x4000'0000;
 constexpr std::u16string_view items_suffix = u"[]";
 
 // What a client wants of a member.
 struct Request {
   const Symbol& symbol;
-  bool in_order;                 // the subscripts
+  bool in_order;                 // the subscripts come in the order of the script
   std::span<VARIANT> arguments;  // the last one first
   VARIANT* result;               // this and the next two may be null
   EXCEPINFO* exception;
@@ -141,8 +141,8 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
   int32_t CanBePooled() override { return trigger(u"kxm_component_canbepooled"); }
 
  private:
-  // A number stands for a name, which a field and a function may share. The first that can be used in the client's way
-  // is meant; but when there are arguments, a field that is no array gives way to the next.
+  // A DISPID stands for a name, which a field and a function may share. The first member of that name that can be used
+  // in the client's way is meant. But when there are arguments, a field that is no array gives way to the next member.
   const Symbol* choose(std::u16string_view name, uint16_t flags, bool has_arguments) const {
     // For each Symbol::Kind, the ways in which a client uses it
     constexpr uint16_t ways[] = {DISPATCH_PROPERTYGET, DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF, DISPATCH_METHOD};
@@ -159,8 +159,8 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     return chosen;
   }
 
-  // Does `work`, in which scripts may run, as a call of the session. Whatever they do, this object lives until it is
-  // done.
+  // Does `work`, in which scripts may run, as a call of the session. Whatever the scripts do, this object lives until
+  // the work is done.
   HRESULT enter(const std::function<HRESULT()>& work) {
     if (!session_->on_own_thread()) return RPC_E_WRONG_THREAD;
     if (!instance_.object) return RPC_E_DISCONNECTED;  // a script has destroyed it
@@ -209,8 +209,8 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     return S_OK;
   }
 
-  // Finds the number of the item, from 0, whose subscripts are the arguments from `first` on. They are taken as they
-  // lie, the last argument first, unless the client says otherwise.
+  // Finds the number of the item, from 0, whose subscripts are the arguments from `first` on. The subscripts are taken
+  // as they lie, the last argument first, unless the request has `in_order`.
   HRESULT find_item(const Request& request, size_t first, const OBDATA& field, uint32_t& item) const {
     if (!field.is_array() || !field.array) return raise(request, no_array);
     std::vector<int32_t> subscripts;
@@ -280,8 +280,8 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     return value ? S_OK : DISP_E_TYPEMISMATCH;
   }
 
-  // Calls the function that reads or sets a property. Those are usually private, so they are called by their slots, not
-  // by name.
+  // Calls the function that reads or sets a property. Such functions are usually private, so they are called by their
+  // slots, not by name.
   HRESULT call_accessor(const Request& request, std::u16string_view name) {
     const CallReceiver receiver{instance_.object, {}};
     const uint16_t slots = rtRoutineCount(s_, receiver).value_or(RoutineCounts{}).slots;

@@ -24,7 +24,6 @@ std::vector<Symbol> BuildSymbolTable(ObThis* s, OB_OBJECT_BASE* object) {
   return table;
 }
 
-// Null also when several functions have that name and number of arguments.
 const RT_ROUTINE_INFO* only_function(std::span<const Symbol> table, std::u16string_view name, size_t count) {
   const RT_ROUTINE_INFO* found = nullptr;
   for (const Symbol& symbol : table) {

@@ -1,5 +1,5 @@
-// Script classes as components, for other programs and for components in this one: the clients. What a client holds
-// belongs to a Session, which has a runtime of its own and lives as long as its objects.
+// Script classes as components for clients: other programs, or components in this one. What a client holds belongs to a
+// Session, which has a runtime of its own and lives as long as its objects.
 #pragma once
 #include <map>
 #include <thread>
@@ -22,7 +22,8 @@ class Session final : public com::Members {
 
   // New objects; null when they can't be made. The registry says which class has this number, and in which libraries.
   Ref<IDispatch> CreateObjectInstance(const CLSID&);
-  // One of a class in the session's libraries, which is registered with this number or with none (IID_NULL).
+  // A new object of a class in the session's libraries. The class is registered with this number, or not at all
+  // (IID_NULL).
   Ref<IDispatch> CreateObjectInstance(std::u16string_view class_name, const CLSID&);
   Ref<IDispatch> WrapobInst(OB_OBJECT_BASE*);  // an object that scripts have made, and keep, for the client
 
@@ -57,18 +58,26 @@ class Session final : public com::Members {
   HRESULT script_error_ = S_OK;  // of the running call
 };
 
+// ---- property_page.cpp
+
 // The other class that the library makes itself: a property page for what painters know of a component.
 inline constexpr CLSID CLSID_PainterPropertyPage = KX_GUID(0x105);
 Ref<IUnknown> new_property_page();
 
-Session* session_of(ObThis*);                               // null for a runtime that serves nobody
+// ---- session.cpp
+
+Session* session_of(ObThis*);  // null for a runtime that serves nobody
+// ---- inbound.cpp
+
 OB_OBJECT_BASE* script_object_behind(ObThis*, IDispatch*);  // null unless it is an object of this runtime
 // What clients get for a script object, which is of the registered class, or of none (IID_NULL). An object that was
 // `made` for the client is destroyed when the client lets go.
 Ref<IDispatch> inbound_object(Session&, OB_OBJECT_BASE*, const CLSID&, bool made);
 
-// One of a class's public members, as clients can use it: a field has one for reading and one for writing. Its place in
-// the list of all is its DISPID, and its number in a type library.
+// ---- members.cpp
+
+// A public member of a class, as clients can use it. A field has two symbols, one for reading and one for writing. The
+// place of a symbol in the list of all is its DISPID, and its number in a type library.
 struct Symbol {
   enum Kind { get, put, function } kind;
   std::u16string name;

@@ -59,8 +59,8 @@ constexpr TLIBATTR tables{u"Quarvelstone", u"Quarvelstone Automation Type Librar
 
 // ---- What the scripts of such a runtime learn through getcontextservice
 
-// They are told that their host is of kind `mts` if it offers objects to other processes, else `activex`. Its log is
-// the error output.
+// The scripts are told that their host is of kind `mts` if it offers objects to other processes, else `activex`. Its
+// log is the error output.
 struct ServerContext final : HostContext, ComponentHost {
   OB_OBJECT_BASE* getService(ObThis* s, std::u16string_view name, OB_OBJECT_BASE*) override {
     if (same_name(name, u"Keyword")) return rt_create_obinst(s, u"ContextKeyword");
@@ -86,8 +86,8 @@ int32_t on_error(ObThis* s, const ErrorStruct* error, int32_t& show, int32_t& ac
   return 0;
 }
 
-// The last client may let go while a posted event or a timer's script runs. The runtime is only destroyed when that has
-// returned, which a timer finds out.
+// The last client may let go while a posted event or a timer's script runs. The runtime is only destroyed when that
+// script has returned, which a timer finds out.
 void end_runtime(ObThis* s) {
   thread_local std::map<uint32_t, ObThis*> busy;  // by timer
   if (!rt_nesting_level(s)) {
@@ -148,7 +148,7 @@ HRESULT Session::run(const std::function<HRESULT()>& work) {
   const Ref keep(this);
   const ThreadBinding binding(runtime_);
   const HRESULT outer = std::exchange(script_error_, S_OK);  // of the call inside which this one is made
-  // An earlier call may have halted the runtime, which isn't to be felt by this one.
+  // An earlier call may have halted the runtime. This call mustn't notice that.
   if (!rt_nesting_level(runtime_)) {
     runtime_->engine.set_halt_flag(false);
     FN_RtSuspend(runtime_, false);
@@ -169,7 +169,7 @@ HRESULT Session::run(const std::function<HRESULT()>& work) {
   return result;
 }
 
-// The client gets the number as the result of its call, and a text with all that is known.
+// The client gets the error's number as the result of its call, and a text with all that is known of the error.
 void Session::report(const ErrorStruct& error) {
   std::u16string text;
   for (const std::u16string& part :

@@ -70,8 +70,9 @@ int32_t answer(ObThis* s, Arguments arguments, Work&& work) {
 uint16_t read_mode_of(Arguments& arguments) { return arguments.choice_or(ids::stgreadmode::stgreadwrite); }
 uint16_t share_mode_of(Arguments& arguments) { return arguments.choice_or(ids::stgsharemode::stgexclusive); }
 
-// The last argument, the storage in which another one is to lie; null when the script gives none, and means a file. For
-// a script object that was cleared a closed storage stands in, or its member would be taken for a file.
+// The last argument: the storage in which another storage lies, or is to lie. Null when the script gives none, and so
+// means a file. For a script object that was cleared, this answers a closed storage, or the member would be taken for a
+// file.
 std::shared_ptr<KXROISTORAGE> parent_storage(ObThis* s, Arguments& arguments) {
   if (!arguments.more()) return nullptr;
   OB_OBJECT_BASE* const object = arguments.object();

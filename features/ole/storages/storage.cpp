@@ -182,7 +182,7 @@ void KXROISTORAGE::move_dependents() {
   const std::shared_ptr<com::Document> document = document_;
   while (!streams_.empty()) streams_.back()->Close();
   for (KXROISTORAGE* child : std::vector(children_)) {
-    if (!std::ranges::count(children_, child)) continue;  // it has closed together with one before it
+    if (!std::ranges::count(children_, child)) continue;  // it has closed together with a child before it
     const auto held = child->shared_from_this();
     std::shared_ptr<com::Element> twin;  // what the child is in the copy; null if it was deleted while open
     if (!child->element_->removed) twin = element_->find(child->name_);

@@ -1,9 +1,9 @@
 // Compound files, as the script classes omstorage and omstream use them: a small file system in one file, with storages
 // for folders and streams for files. docs/storages.md tells more.
 //
-// A stream, a control or a storage that is opened from a storage keeps that one alive; the storage knows them by plain
-// pointers, and each takes itself off its list. Results are codes for scripts: 0 for success, and the negative ones
-// that runtime/typedef/builtin/ole/automation.decl explains for each function.
+// A storage is kept alive by the streams, controls and storages that are opened from it. It knows these by plain
+// pointers, and each of them takes itself off the storage's list. Results are codes for scripts: 0 for success, and the
+// negative ones that runtime/typedef/builtin/ole/automation.decl explains for each function.
 #pragma once
 #include <memory>
 #include <string>
@@ -83,8 +83,8 @@ class KXROISTORAGE : public std::enable_shared_from_this<KXROISTORAGE> {
   int16_t copy_into(const KXROISTORAGE& parent, std::u16string_view name, const std::shared_ptr<com::Element>& copy);
   int16_t refusal_to_change(std::u16string_view member) const;
 
-  std::shared_ptr<com::Document> document_;  // the whole file,
-  std::shared_ptr<com::Element> element_;    // and what this storage is in it
+  std::shared_ptr<com::Document> document_;  // the whole file
+  std::shared_ptr<com::Element> element_;    // this storage within the file
   std::shared_ptr<KXROISTORAGE> parent_;     // null for the outermost storage
   std::vector<KXROISTORAGE*> children_;      // the members that are open
   std::vector<KXROISTREAM*> streams_;

@@ -1,5 +1,5 @@
 // What a graph shows: series by categories with a value or null at each crossing, or series that are lists of x and y.
-// Places count from 0 here. What can't be done answers nothing or false, and changes nothing.
+// Places count from 0 here. A function that can't do its work answers nothing or false, and changes nothing.
 #pragma once
 #include <map>
 #include <memory>
@@ -73,7 +73,8 @@ class GraphModel {
   explicit GraphModel(std::shared_ptr<Styles> styles = std::make_shared<Styles>()) : styles_(std::move(styles)) {}
   const Settings& settings() const { return settings_; }
   void configure(const Settings&);  // sorts what is there
-  // An empty model has the shape that its type wants; one with data keeps the shape in which that came.
+  // Whether the series are lists. An empty model has the shape that its type wants; a model with data keeps the shape
+  // in which the data came.
   bool is_lists() const { return lists_; }
   GraphModel as_table() const;  // lists with their x as categories
 
@@ -92,11 +93,11 @@ class GraphModel {
   Place find_series(Text name) const;
   Place find_category(const Datum&) const;
 
-  // Without a place, a label that exists is found and a new one goes to the end. With one, the label must be new. In a
-  // sorted graph the sort decides over any place.
+  // Without a place, a label that exists is found, and a new label goes to the end. With a place, the label must be
+  // new. In a sorted graph the sort decides over any place.
   Place add_series(const Datum& label, Place = {});
   Place add_category(const Datum&, Place = {});
-  // `key` is the category, or x in lists; without one the value follows the series' last.
+  // `key` is the category, or x in lists. Without a key, the value follows the last one of the series.
   Place add_value(size_t series, const Datum& value, const std::optional<Datum>& key, int32_t id = 0);
   Place insert_value(size_t series, size_t point, const Datum& value, const std::optional<Datum>& key);
   bool change_value(size_t series, size_t point, const Datum& value, const std::optional<Datum>& key);
@@ -105,7 +106,8 @@ class GraphModel {
   void remove_value(size_t series, size_t point);  // a crossing becomes null
   void clear(bool series, bool categories);        // the values always go
 
-  // The style of a point, or without one that of the series: its own choice, else the series', else the usual.
+  // The style of a point or, without a point, that of the series. A point without a choice of its own has the style of
+  // its series, and a series without one has the usual style.
   int32_t style(size_t series, Place point, Style::Key) const;
   bool has_own_style(size_t series, size_t point) const;
   Style& own_style(size_t series, Place point);

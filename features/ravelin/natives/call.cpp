@@ -23,7 +23,6 @@ StorePtr Call::other_store() {
   return FN_ZQGetEngineObject(session, other);
 }
 
-// Gives the object another store. If there is none, the object and its present store keep the error, for `describe`.
 bool Call::install(const StorePtr& other, const std::u16string& error) {
   if (other) return FN_ZQInstallEngineObject(session, self, other);
   if (Host* host = find_host(session, self)) host->error = error;
@@ -47,8 +46,6 @@ bool is_of_kind(const OBDATA& node, uint16_t type) {
   return is_moment(node.type) && is_moment(type);
 }
 
-// A real becomes a decimal by the digits that people see of it: 0.1, and not the nearest binary fraction. The value of
-// a character refers to `buffer`.
 Value item_value(const OBDATA& node, uint16_t type, std::u16string& buffer) {
   if (node.type == type_real && type == type_decimal && !node.is_null()) return ot_get_dec_value(node);
   return value_of(node, buffer);

@@ -29,11 +29,11 @@ class Call : public Arguments {
   // without a store, the answer is 0 and counts as a null argument.
   int column() { return column(any()); }
   int column(const OBDATA&);
-  Buffer buffer() { return Buffer(std::min<uint16_t>(choice(), 255)); }  // 255 is no buffer, as all above it
+  Buffer buffer() { return Buffer(std::min<uint16_t>(choice(), 255)); }  // 255 is no buffer
   StorePtr other_store();  // of an object that is an argument; a null object is a runtime error
 
-  // Gives the object this store in place of its own. If the store is null, `error` says why, and scripts can ask for
-  // it.
+  // Gives the object this store in place of its own. If the store is null, the object and its present store keep
+  // `error`, for scripts that call `describe`.
   bool install(const StorePtr&, const std::u16string& error);
 
   int32_t integer_result(int32_t number) { return answer(node_integer(int16_t(std::min(number, int32_t(INT16_MAX))))); }
@@ -45,7 +45,7 @@ class Call : public Arguments {
 // Whether a script's value may become an item of the type.
 bool is_of_kind(const OBDATA&, uint16_t type);
 // The value that is to be the item; `buffer` may hold its text. A real becomes a decimal by the digits that people see
-// of it: 0.1.
+// of it: 0.1, and not the nearest binary fraction.
 Value item_value(const OBDATA&, uint16_t type, std::u16string& buffer);
 
 }  // namespace kx::ravelin

@@ -32,7 +32,7 @@ struct ItemCall : Call {
     wrong = true;
     rt_error(session, error);
   }
-  // Null for a null item, and where there is none.
+  // Null for a null item, and where there is no item.
   Value read() {
     if (!ready() || wrong) return {};
     // Most calls want a present item of a column, which is quickly found.
@@ -147,7 +147,7 @@ struct QuickItem {
   }
   explicit operator bool() const { return store; }
 
-  Store* store = nullptr;  // null: it takes the usual form
+  Store* store = nullptr;  // null: the call needs the usual form
   const Column* cells = nullptr;
   int32_t row = 0;
   int column = 0;
@@ -158,7 +158,7 @@ struct QuickItem {
 // arguments, (row, column), or four, (row, column, buffer, original). Two are the rule, so read_item is quickest then.
 using Reader = bool (*)(QuickCall, const QuickItem&);
 
-// Of four arguments. The original of an item is the item itself, unless that has changed.
+// For calls with four arguments. The original of an item is the item itself, unless that has changed.
 template <Reader read>
 [[gnu::noinline]] bool read_anywhere(QuickCall call) {
   const bool fits = call.has(2, ids::type::zqbuffer) && call.has(3, type_boolean);
@@ -315,8 +315,8 @@ int32_t fnzqGetNextModified(ObThis* s, uint32_t count) {
 }
 
 // (buffer, ref row, ref column, ref name, updates only): searches for an item that is null and mustn't be. The search
-// begins at the item that the variables name, and they get the one that was found, or row 0. So those of row and column
-// mustn't be null; that of the name is only written.
+// begins at the item that the variables name, and they get the item that was found, or row 0. So the variables for row
+// and column mustn't be null; the variable for the name is only written.
 int32_t fnzqFindRequired(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Buffer buffer = call.buffer();

@@ -39,7 +39,8 @@ class Column {
   void reserve(RowSlot slots);  // new cells are null
   inline Value get(RowSlot) const;
   bool filled(RowSlot slot) const { return filled_[slot / 64] >> slot % 64 & 1; }  // not null
-  // For items that are filled. number() is for any column of numbers, whole() for one of longs, text() for strings.
+  // Only for items that are filled. number() is for any column of numbers, whole() for one of longs, text() for
+  // strings.
   inline double number(RowSlot) const;
   int32_t whole(RowSlot slot) const { return read<int32_t>(slot); }
   Text text(RowSlot slot) const {
@@ -63,20 +64,20 @@ class Column {
   }
   void put(RowSlot, Text);
 
-  // Each item can be marked. Rows do so with those that have changed.
+  // Each item can be marked. The class Rows marks the items that have changed.
   bool marked(RowSlot slot) const { return marked_[slot / 64] & bit(slot); }
   void mark(RowSlot slot, bool on) { marked_[slot / 64] = (marked_[slot / 64] & ~bit(slot)) | (on ? bit(slot) : 0); }
   void remove_marks() { std::ranges::fill(marked_, 0); }
 
   void prefetch(RowSlot slot) const { __builtin_prefetch(cell(slot)); }
-  // Gives back the room of replaced texts once they are half of all. Whoever got a text from here before can't use it
-  // any more.
+  // Frees the room of replaced texts once they are half of all texts. A text that was got from here before can't be
+  // used any more.
   void tidy() {
     if (dead_bytes_ >= most_dead_) remove_dead();
   }
 
  private:
-  // What stands in the cell of a text or blob: where that lies in the arena.
+  // The cell of a text or blob: where that lies in the arena.
   struct Piece {
     uint32_t place;
     uint32_t bytes;

@@ -238,7 +238,7 @@ std::u16string plain_text(const Value& value, uint16_t type) {
   return text;
 }
 
-// Equal numbers give the same text: a decimal loses the zeros at the end of its fraction.
+// A decimal loses the zeros at the end of its fraction.
 std::u16string equality_text(const Value& value, uint16_t type) {
   std::u16string text = plain_text(value, type);
   if (type != type_decimal || text.find(u'.') == Text::npos) return text;

@@ -1,6 +1,6 @@
 // The value of an item (what a row of a data store has in one column) or of an expression. A value doesn't tell its
-// type: whoever has one knows the type code, which is one of scripts. A long, ulong, longlong or boolean is held as an
-// int64_t, a real as a double.
+// type: the code that uses it has to know the type code, which is one of scripts. A long, ulong, longlong or boolean is
+// held as an int64_t, a real as a double.
 #pragma once
 #include <cstring>
 #include <optional>
@@ -32,7 +32,7 @@ class Kept {
 // What the items of a column can hold.
 struct ItemType {
   uint16_t type = type_string;
-  int places = -1;  // of a decimal; -1: as they come
+  int places = -1;  // the places of a decimal's fraction; -1: no rounding
   int size = 0;     // the characters of a text, or the digits of a decimal; 0: no limit
 };
 

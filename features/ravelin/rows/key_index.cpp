@@ -20,8 +20,7 @@ uint64_t bits_of(const Decimal& number) {
 
 }  // namespace
 
-// A hash of the value. Its lowest bit but one is always set, so that it is neither `null_key`, 0, nor `any_key`, 1. The
-// latter stands for values that a hash can't tell apart as a comparison does.
+// The lowest bit but one of a hash is always set, so that it is neither `null_key`, 0, nor `any_key`, 1.
 SearchKey key_of(const Value& value) {
   constexpr uint64_t spread = 0x9E3779B97F4A7C15;  // multiplying by it mixes all bits into the highest ones
   uint64_t hash = 1;

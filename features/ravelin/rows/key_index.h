@@ -49,8 +49,8 @@ class KeyColumns {
   uint64_t columns_ = 0;
 };
 
-// Rows of a list by the keys of their values. Only a comparison tells whether a row that is found has the values
-// itself.
+// Rows of a list by the keys of their values. Only a comparison tells whether a row that is found really has the
+// values.
 class KeyIndex {
  public:
   explicit KeyIndex(SlotList& rows) : rows_(&rows) {}
@@ -75,7 +75,7 @@ class KeyIndex {
   size_t behind(size_t place) const { return (place + 1) & (entries_.size() - 1); }  // the first follows the last
   void grow();
   void drop_entry(size_t place);
-  // ---- Lists of rows with one key, in the order of the rows. A row's mark grows from each row to the next.
+  // ---- Lists of rows with one key, in the order of the rows. The marks of rows grow from each row to the next.
   size_t place_in(const SlotList&, uint64_t mark) const;
   void insert_into(SlotList&, RowSlot);
   void erase_from(SlotList&, RowSlot);

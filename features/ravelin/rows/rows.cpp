@@ -1,5 +1,4 @@
-// The buffers of rows, and the statuses of rows and items. Stores can send each other their changes: what these rows
-// remember of that is in an Exchange. For such changes, all edits are counted, and each row has the number of its last.
+// The buffers of rows, and the statuses of rows and items.
 #include "features/ravelin/rows/rows.h"
 
 #include <sys/random.h>
@@ -288,7 +287,7 @@ void Rows::prefetch(RowSlot slot) const {
   for (const Column& column : columns_) column.prefetch(slot);
 }
 
-// Whoever keeps an account of changes is told before anything is different.
+// The journal and the exchange note a change before anything is different.
 void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
   const Value before = get(slot, column);
   if (same(before, value)) return;

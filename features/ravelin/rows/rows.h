@@ -1,7 +1,7 @@
 // The rows of data stores, in three buffers: those that are shown, deleted, and filtered out. A row has an id, which it
 // keeps wherever it moves, and a status, by which an update knows what to write. A changed item keeps its original, the
 // value from before the change. Rows know nothing of definitions or scripts, and several stores may work on the same
-// ones.
+// rows.
 #pragma once
 #include <map>
 #include <set>
@@ -25,10 +25,10 @@ constexpr Status as_changed(Status status) { return is_new(status) ? Status::new
 // primary buffer; they and columns count from 1.
 struct Change {
   enum Kind {
-    definition,  // the store has another one
+    definition,  // the store has another definition
     rows,        // anything may be different
     inserted,    // `count` rows from `row` on
-    removed,     // the same, which have gone
+    removed,     // `count` rows from `row` on have gone
     item,        // `column` of `row`, or its status; row 0: any, perhaps in another buffer; column 0: any
     selection,   // of `row`; 0: of any
     current,     // another item is the current one; `row` and `column` tell which it was before
@@ -50,13 +50,13 @@ class RowsUser {
   ~RowsUser() = default;
 };
 
-// Stores can send each other their changes (state/changes.cpp). This is what the rows of one remember of it. Each
-// sender is known by a random number. Edits are counted: see Rows::edits().
+// Stores can send each other their changes (state/changes.cpp). This is what the rows of a store remember of such
+// exchanges. Each sender is known by a random number. Edits are counted: see Rows::edits().
 struct Exchange {
   using Name = std::pair<uint64_t, int32_t>;  // what a store calls a row: the store's number, and the row's id there
   // A new row that was dropped here, while others still have it.
   struct Withdrawn {
-    uint64_t edit;  // that dropped it
+    uint64_t edit;  // the edit that dropped it
     std::vector<Kept> values;
   };
 
@@ -110,9 +110,9 @@ class Rows {
     columns_[size_t(column)].set(slot, value);
   }
   void fill_from_database(RowSlot, int column, const Value&);  // the same with what the database has there by now
-  void set_id(RowSlot, int32_t id);                            // else it gets the next one when it is put
+  void set_id(RowSlot, int32_t id);                            // without it, the row gets the next id when it is put
   void put(Buffer, int32_t before, std::span<const RowSlot>);  // behind all others if no row has the number `before`
-  void append_quietly(Buffer, RowSlot);                        // whoever calls it has to tell() of the rows afterwards
+  void append_quietly(Buffer, RowSlot);                        // the caller has to tell() of the rows afterwards
   std::vector<RowSlot> take(Buffer, int32_t first, int32_t last);
   void drop(std::span<const RowSlot>);
   void note_sending() { exchange.last_sent = last_id_; }  // all rows are known to others from now on
@@ -130,9 +130,9 @@ class Rows {
   // Another value makes the item and its row changed. `row` is the row's number, for those who are told; 0 if it lies
   // in another buffer than the primary one, or isn't known.
   void set(RowSlot, int column, const Value&, int32_t row);
-  // The same for an item in the form in which the column keeps it. Mostly nobody needs what was there before, since a
-  // new row had nothing, and other items are set again and again. Then it needn't be read. While somebody holds the
-  // rows, set() does the work: it leaves out tidy(), which moves texts.
+  // The same for an item in the form in which the column keeps it. This is quicker when nobody needs the old value,
+  // which then isn't read. While somebody holds the rows, set() does the work, since it leaves out tidy(), which moves
+  // texts.
   template <class Item>
   void set_cell(RowSlot slot, int column, const Item& value, int32_t row) {
     Column& cells = columns_[size_t(column)];
@@ -149,7 +149,7 @@ class Rows {
   Status status(RowSlot slot) const { return records_[slot].status; }
   void set_status(RowSlot, Status);  // `unchanged` and `new_row` forget the originals
   bool changed(RowSlot slot, int column) const { return columns_[size_t(column)].marked(slot); }
-  void mark_changed(RowSlot, int column, const Value& original);  // an item that is changed already keeps its own
+  void mark_changed(RowSlot, int column, const Value& original);  // an item that is changed already keeps its original
   void mark_unchanged(RowSlot, int column);
   void reset_statuses();  // as after an update
 
@@ -166,7 +166,7 @@ class Rows {
   void tell(const Change&);
   std::vector<RowsUser*> users;  // the first one owns them
 
-  // While somebody who runs scripts has rows in hand, none may be added, dropped or moved.
+  // While code that runs scripts works on the rows, it has a Hold, and no row may be added, dropped or moved.
   class Hold {
    public:
     explicit Hold(std::shared_ptr<Rows> rows) : rows_(std::move(rows)) { ++rows_->holds_; }
@@ -215,8 +215,8 @@ class Rows {
     if constexpr (std::is_same_v<Item, int32_t>) return int64_t(item);
     else return item;
   }
-  // Whether somebody needs to know of a change what the item was before: a journal, an exchange of changes, or an index
-  // with the row.
+  // Whether somebody needs the old value of an item that changes: a journal, an exchange of changes, or an index with
+  // the row.
   bool remembers(int column, int32_t row) const {
     const auto has_item = [&](const Searched& known) { return row <= known.indexed && known.columns.has(column); };
     return journal || !exchange.authors.empty() || std::ranges::any_of(searched_, has_item);
@@ -235,7 +235,7 @@ class Rows {
   std::vector<Column> columns_;
   std::vector<Record> records_;  // by slot
   std::vector<RowSlot> free_;    // slots of dropped rows
-  // Of changed items, but for those that were null, as most of new rows are.
+  // The originals of changed items, except those that were null, as most items of new rows were.
   std::unordered_map<RowSlot, std::vector<Original>> originals_;
   SlotList buffers_[3];
   int32_t last_id_ = 0;

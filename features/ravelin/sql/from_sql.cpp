@@ -139,7 +139,6 @@ Block& add_column(Block& root, Text wanted, ColumnType type) {
   return column;
 }
 
-// `head` is what the definition shall have besides: attributes and blocks, written as for modify.
 std::u16string syntax_from_sql(ObThis* s, db::Connection& connection, Text statement, Text head,
                                std::u16string& error) try {
   Block root{Kind::ravelin};

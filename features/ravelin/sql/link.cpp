@@ -54,8 +54,8 @@ void Link::failed() {
 }
 
 // The names of the definition's table and columns as they stand in statements. They are remembered as long as the
-// definition names the same table and columns. The catalog knows in which letter case names are stored. One that it
-// doesn't know is stored as the server would store a name from a statement.
+// definition names the same table and columns. The catalog knows in which letter case names are stored. A name that it
+// doesn't know is written as the server would store a name from a statement.
 const SqlNames& Link::names(db::Connection& connection, const Definition& definition) {
   const Text table = definition.part(Kind::source).text(u"name");
   std::vector<std::u16string> origins;

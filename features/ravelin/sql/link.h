@@ -23,11 +23,11 @@ class Link final : public ConnectionUser {
   static std::shared_ptr<Link> borrow(ObThis*, OB_OBJECT_BASE* transaction);
 
   const db::Settings& settings() const { return settings_; }
-  // Null, and `failure` says why, when there is none. To be asked again after every script.
+  // Null when there is none; then `failure` says why. Must be asked for again after every script.
   db::Connection* connection(db::Outcome& failure);
-  // A place for a result that is emptied if the connection ends first.
+  // A place for a result. If the connection ends first, the place is emptied.
   std::shared_ptr<db::StatementPtr> new_result();
-  void failed();  // to be told of every failure; a connection of its own that is lost is made anew next time
+  void failed();  // call it after every failure; a lost connection of its own is then made anew next time
   const SqlNames& names(db::Connection&, const Definition&);
 
  private:
@@ -58,7 +58,7 @@ class Operation {
   db::Connection* connect();                  // null after dberror
   bool preview(StatementKind);                // of `text_`, which a script may replace; false: it has refused
   bool execute(db::StatementPtr* = nullptr);  // `text_` with `values_`; false after dberror
-  bool report(const db::Outcome&);            // raises dberror, unless `quiet_`, and is false
+  bool report(const db::Outcome&);            // raises dberror, unless `quiet_`; always false
   bool report(int32_t code, std::u16string message) {
     return report({.status = db::Outcome::failed, .code = code, .message = std::move(message)});
   }
@@ -87,6 +87,8 @@ struct NamedMarker {
   Text name;
 };
 std::vector<NamedMarker> find_named_markers(db::Connection&, Text statement);
+
+// ---- from_sql.cpp
 
 // The text of a definition for the rows that a statement gives. `head` has changes to the new definition, as `modify`
 // takes them. After a failure the text is empty, and `error` says why.

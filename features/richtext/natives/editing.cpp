@@ -254,7 +254,7 @@ int32_t rtcCopyRTF(ObThis* s, uint32_t) {
   const auto body = [](RichText& t, std::optional<bool> selected, std::optional<Band> band) -> std::u16string {
     const bool of_selection = selected.value_or(!t.selection().empty());
     if (!of_selection && !band) return to_utf16(write_rtf(t.document(), Extent::part));
-    if (band > footer) return {};  // a number that is no band; when none was given, this is false
+    if (band > footer) return {};  // the script's number is no band; without a band, this comparison is false
 
     // Only a part: what is selected, or one of the bands.
     const bool is_elsewhere = band.value_or(t.band()) != t.band();
@@ -269,8 +269,8 @@ int32_t rtcCopyRTF(ObThis* s, uint32_t) {
   return text_method<Text>(s, body);
 }
 
-// Puts RTF in place of the selection or, if another band is given than the one with the selection, at that band's end.
-// Answers how long the plain text of it is.
+// Puts RTF in place of the selection. If a band is given and the selection is in another one, the RTF goes to the end
+// of the given band. Answers the length of the new plain text.
 int32_t rtcPasteRTF(ObThis* s, uint32_t) {
   return text_method<int32_t>(s, [](RichText& t, Text rtf, std::optional<Band> band) {
     const std::optional<Document> part = read_rtf(rtf, Extent::part, t.document().page);
@@ -299,7 +299,7 @@ int32_t rtcPasteRTF(ObThis* s, uint32_t) {
 
 // ---- Formats
 
-// Whether the text has a style such as bold. A script may also give a number that is none.
+// Whether the text has a style such as bold. A script may also give a number that stands for no style.
 int32_t rtcGetText(ObThis* s, uint32_t) {
   return text_method<bool>(s, [](RichText& t, Emphasis mark) { return mark <= strikeout && t.style().has(mark); });
 }
@@ -342,8 +342,8 @@ int32_t rtcSetAlignment(ObThis* s, uint32_t) {
   });
 }
 
-// Scripts know three spacings: 100, 150 and 200 per cent are 0, 1 and 2. A file may have any other, for which this
-// gives the nearest.
+// Scripts know three spacings: 100, 150 and 200 per cent are 0, 1 and 2. A file may have any other spacing, for which
+// scripts get the nearest of the three.
 int32_t rtcGetSpacing(ObThis* s, uint32_t) {
   const auto body = [s](RichText& t) {
     const int32_t nearest = std::clamp((t.format().spacing - 100 + 25) / 50, 0, 2);

@@ -69,7 +69,7 @@ void set_field_color(RichRecord& c, const OBDATA& value) {
 
 void set_modified(RichRecord& c, const OBDATA& value) {
   c.content().modified = flag_of(value);
-  if (!c.content().modified) c.forget_edits();  // the event `modified` waits for the next one
+  if (!c.content().modified) c.forget_edits();  // the event `modified` waits for the next edit
 }
 
 void set_has_bands(RichRecord& c, const OBDATA& value) {

@@ -76,7 +76,7 @@ Place View::place_below(int32_t pixels, int32_t direction) {
   return reached;
 }
 
-// Where a key leads the caret; nothing for those that don't move it.
+// Where a key leads the caret; nothing for keys that don't move it.
 std::optional<Place> View::destination(Key key) {
   Flow& flow = content_->flow();
   const Place caret = content_->caret();
@@ -153,8 +153,8 @@ bool View::editing_key(Key key) {
   return true;
 }
 
-// Whether a key is none for this view, because the grid in which it lies uses the key. The grid gets all keys first,
-// runs its event and asks the window. Escape and Tab lead away from the text in any case.
+// Whether the grid around this view uses the key, so that the view doesn't. The grid gets all keys first, runs its
+// event and asks the window. Escape and Tab lead away from the text in any case.
 bool View::grid_uses(Key key) {
   if (!is_in_grid || !parent()) return false;
   if (parent()->send(WM_KEYDOWN, key.code) || ended()) return true;
@@ -213,7 +213,7 @@ bool View::on_key(Key key) {
 }
 
 // Erases the selection or, without one, what is beside the caret. Where a paragraph begins a new page, backspace first
-// takes that away.
+// removes the page break.
 void View::erase(int direction, bool by_word) {
   const Place caret = content_->caret();
   if (content_->selection().empty()) {
@@ -303,8 +303,8 @@ void View::press(const Mouse& mouse) {
   if (mouse.action == Mouse::down) tell_of_object();
 }
 
-// Selects up to where the mouse is. While it is held outside, a timer calls this again and again, so the text goes on
-// scrolling.
+// Selects up to where the mouse is. While the mouse is held outside of the text, a timer calls this again and again, so
+// the text goes on scrolling.
 void View::drag_to(Point at) {
   const Rect area = pane(content_->band());
   dragged_ = at;
@@ -404,7 +404,7 @@ int32_t View::answer_format(const Message& m) const {
                       .strikeout = style.has(strikeout),
                       .color = uint32_t(style.color.number()),
                       .height = style.half_points / 2};
-  style.face.copy(question->answer.face, std::size(question->answer.face) - 1);  // behind it stays a 0
+  style.face.copy(question->answer.face, std::size(question->answer.face) - 1);  // the last character stays 0
   return 1;
 }
 

@@ -68,7 +68,7 @@ class Scale : public Strip {
     if (held_at_) move_mark(now, twips_at(held_at_->x), is_outside(*held_at_));
     return now;
   }
-  bool moved_ = false;  // since the mouse was pressed
+  bool moved_ = false;  // the mouse has moved since it was pressed
 
  private:
   // A mark may stray a little above or below the strip before it counts as dragged off.
@@ -196,7 +196,7 @@ class Ruler : public Scale {
 };
 
 // The tab stops of the paragraph. A press sets a new stop, or takes one that is there. A stop that is dragged off the
-// strip, or only clicked, goes.
+// strip, or only clicked, is removed.
 class TabStrip : public Scale {
  public:
   using Scale::Scale;

@@ -30,6 +30,6 @@ class Strip : public ui::Widget {
 };
 
 ui::Ref<Strip> make_tool_strip(View&);
-std::vector<ui::Ref<Strip>> make_strips(View&);  // all of them, from the top
+std::vector<ui::Ref<Strip>> make_strips(View&);  // all strips, from the top
 
 }  // namespace kx::richtext

@@ -129,7 +129,7 @@ class ToolStrip : public Strip {
   void on_mouse(const Mouse&) override;
 
   int32_t hot_ = -1;      // the tool under the mouse, or -1
-  int32_t pressed_ = -1;  // the one that the button is held on
+  int32_t pressed_ = -1;  // the tool on which the mouse button is held, or -1
 };
 
 // Opens the tool's list, or does what its button says.

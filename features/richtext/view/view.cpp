@@ -59,7 +59,7 @@ void View::set_options(const Options& options) {
   restyled();
 }
 
-// The preview begins at the page that has the caret, or at the first one if that was in the header or footer.
+// The preview begins at the page with the caret, or at the first page if the caret was in the header or footer.
 void View::set_preview(bool on) {
   if (on == previewing()) return;
   preview_ = nullptr;
@@ -212,7 +212,7 @@ std::vector<View::Painted> View::to_be_painted() {
   return painted;
 }
 
-// Has those paragraphs painted again that look different, or lie elsewhere, in the other list.
+// Has the paragraphs of `these` painted again that look different, or lie elsewhere, in the other list.
 void View::damage(const std::vector<Painted>& these, const std::vector<Painted>& unless_like) {
   for (size_t i = 0; i < these.size(); ++i) {
     const Painted& one = these[i];
@@ -314,8 +314,8 @@ void View::paint_preview(Canvas& canvas) {
 
 // ---- Scrolling
 
-// The scroll bar stands elsewhere now. For a step of up to a page, the paragraphs that are passed get measured. Longer
-// ones go by guessed heights, as the scroll bar does, or the whole text would have to be laid out.
+// The scroll bar has moved. For a step of up to a page, the paragraphs that are passed are measured. Longer steps go by
+// guessed heights, as the scroll bar does. Otherwise the whole text would have to be laid out.
 void View::on_scroll(Axis axis, int32_t position) {
   Flow& flow = content_->flow();
   const ui::ScrollRange range = scroll(axis);

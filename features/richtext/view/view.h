@@ -15,7 +15,7 @@ class View : public ui::Widget {
   // view does nothing with it. RichRecord::Code has the numbers that are left out here.
   enum Code {
     picture_selected = 1,
-    field_selected,  // a notice with the name as its text
+    field_selected,  // a notice with the field's name as its text
     double_clicked,
     right_down = 8,
     scrolled_across,
@@ -31,8 +31,8 @@ class View : public ui::Widget {
     bool word_wrap = true;
     bool display_only = false;
     bool pop_menu = false;
-    bool picture_frames = false;  // in place of pictures
-    bool returns = false;         // this and the next two: signs for what doesn't show by itself
+    bool picture_frames = false;  // frames are shown in place of pictures
+    bool returns = false;         // this and the next two show signs for invisible characters
     bool spaces = false;
     bool tabs = false;
     bool fields = true;        // fields are tinted, and show their names while they are empty
@@ -61,7 +61,8 @@ class View : public ui::Widget {
   bool take_errand(const Message&);             // carries that errand out; false for other messages
   int32_t answer_format(const Message&) const;  // `ask_format` of outside.h
 
-  // Both answer the number of the first line that shows then, or in the preview of the first page; they count from 1.
+  // Both answer the number of the first line that then shows, or in the preview the number of the first page. Numbers
+  // count from 1.
   int32_t scroll_lines(int32_t by);
   int32_t scroll_pages(int32_t by);
   int32_t text_left() const;  // where the text's left margin is, in the client area; negative once it is scrolled out
@@ -87,7 +88,7 @@ class View : public ui::Widget {
   std::optional<ui::Rect> caret_bounds();
   void reveal_caret();
   std::vector<Painted> to_be_painted();
-  void damage(const std::vector<Painted>& these, const std::vector<Painted>& unless_like);  // to be painted again
+  void damage(const std::vector<Painted>& these, const std::vector<Painted>& unless_like);
   void lay_out();
   void lay_out_preview();
   int32_t page_step() const;
@@ -146,12 +147,12 @@ class View : public ui::Widget {
     bool operator==(const Revealed&) const = default;
   } revealed_;
   int32_t left_ = 0;                  // how many pixels are scrolled out on the left
-  std::optional<int32_t> wanted_x_;   // where the caret keeps to in each line while it moves up and down
+  std::optional<int32_t> wanted_x_;   // the x that the caret keeps in each line while it moves up and down
   std::optional<ui::Point> dragged_;  // where the mouse is, while it selects
   std::u16string composition_;        // what an input method is about to enter
   char16_t first_half_ = 0;           // of a character that arrives in two halves
-  bool menu_refused_ = false;         // by an event for the right button
-  bool errand_posted_ = false;        // and not carried out yet
+  bool menu_refused_ = false;         // an event for the right button has refused the menu
+  bool errand_posted_ = false;        // an errand was posted and isn't carried out yet
 };
 
 }  // namespace kx::richtext

@@ -9,10 +9,10 @@ namespace kx {
 
 class TabRecord;
 
-// A group of controls in a window, or a page of a tab control.
+// A group of controls in a window, or a page of a tab control (user_object.cpp).
 class UserObject : public CtlData {
  public:
-  bool has_controls = false;  // false: this page gets them when it is first shown
+  bool has_controls = false;  // false: this page gets its controls when it is first shown
   draw::ImageRef picture;     // of its tab
   ui::Size designed_size;     // the area that its scroll bars reach
   // What `opentabwithparm` gave to a page whose constructor has to wait.
@@ -20,7 +20,7 @@ class UserObject : public CtlData {
 
   Ref<TabRecord> tab() const;        // null unless it is a page
   bool stands_for_outsider() const;  // an empty box, in place of a control from outside
-  void create_late();                // the controls that it has waited for; the constructors run
+  void create_late();                // makes the page's controls now, and runs the constructors
 
   int32_t procedure(const Message&) override;
   bool create_children() override;
@@ -34,7 +34,7 @@ class UserObject : public CtlData {
   enum class Stage : uint8_t { made, constructed, destructed } stage_ = Stage::made;
 };
 
-// The record of a tab control. Its children are the pages, in the order of their tabs.
+// The record of a tab control (tab.cpp). Its children are the pages, in the order of their tabs.
 class TabRecord final : public CtlData {
  public:
   ui::TabControl& tabs() const { return as<ui::TabControl>(); }
@@ -42,7 +42,7 @@ class TabRecord final : public CtlData {
   Ref<UserObject> selected_page() const { return selected_.lock(); }
   int32_t index_of(const CtlData* page) const;  // -1: it is none of them
 
-  void pages_changed();  // call it after a change of their number, their order, or what their tabs show
+  void pages_changed();  // call it after a change in the number of pages, their order, or what their tabs show
   void palette_changed() override {
     CtlData::palette_changed();
     pages_changed();
@@ -68,7 +68,7 @@ class TabRecord final : public CtlData {
   bool told_ = false;  // scripts have heard which page is selected
 };
 
-// ---- Controls that are opened and closed by scripts
+// ---- Controls that are opened and closed by scripts (opened.cpp)
 
 // The arguments of a native that opens a control: (variable [, parameter] [, class name] ...). The native reads the
 // numbers that follow, one after the other, by `number`.
@@ -92,7 +92,7 @@ class OpenControlRequest {
   std::optional<std::u16string> class_name_;
 };
 
-Ref<CtlData> FN_AttachOpenedControl(OB_OBJECT_BASE*, CtlData& container);  // its constructor is the caller's to run
+Ref<CtlData> FN_AttachOpenedControl(OB_OBJECT_BASE*, CtlData& container);  // the caller then runs its constructor
 bool FN_CloseOpenedControl(CtlData&);
 void FN_RebuildControlArray(CtlData& container);  // from its record's children
 

@@ -233,7 +233,7 @@ void TabRecord::show_selected() {
   selected_ = page;
   // A control of the old page can't keep the focus.
   const bool focus_on_page = changes && has_focus_within(*this) && !widget->focused();
-  told_ = true;  // scripts have heard which page is selected
+  told_ = true;
   store_number(f::selectedtab, int32_t(index) + 1);
   page->create_late();
   fit_pages();
@@ -251,7 +251,7 @@ void TabRecord::select_near(int32_t index) {
   if (heir < index) heir = tabs().neighbour(std::min(index, tabs().count()), /*step=*/-1);
   if (heir < 0) return;
   if (tabs().select(heir) || tabs().selected() >= 0) return;
-  // A script has refused. That is for keeping the old page, and there is none, so the new one is shown all the same.
+  // A script has refused. But a refusal keeps the old page, and there is none, so the new page is shown all the same.
   if (const std::vector<Ref<UserObject>> all = pages(); size_t(heir) < all.size()) selected_ = all[heir];
   pages_changed();
   show_selected();

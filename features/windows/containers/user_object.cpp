@@ -147,8 +147,8 @@ void UserObject::create_late() {
   trigger_on_controls(kxm_constructor);
 }
 
-// Each user object runs its constructors once and its destructors once. Scripts can open, create and close in the
-// middle of the window's own round, so each must count for itself.
+// Each user object runs its constructors once and its destructors once. Scripts can open, create and close user objects
+// while the window runs these events for all its controls, so each user object keeps its own stage.
 void UserObject::trigger_on_controls(SystemEvent event) {
   const Stage before = event == kxm_constructor ? Stage::made : Stage::constructed;
   if (!has_controls || stage_ != before) return;

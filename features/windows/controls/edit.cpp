@@ -53,7 +53,8 @@ int32_t EditRecord::procedure(const Message& m) {
       if (as<Edit>().read_only() && erases(m)) return 0;
       return dispatch(m);
     case WM_KEYUP:
-      // With several lines, scripts hear of a released Enter only if there is no default button, nor would one count.
+      // With several lines, scripts hear of a released Enter only if the field ignores default buttons and the window
+      // has none.
       if (is_enter && has_lines()) {
         const bool heeds_default_button = !flag(many::ignoredefaultbutton);
         if (heeds_default_button || FN_HasDefaultButton(*this)) return 0;
@@ -199,7 +200,7 @@ constexpr Notification notifications[] = {
     {within, kxm_endragwithin},
 };
 
-constexpr uint32_t set_read_only = 0xCF;  // a script's message; wparam says whether
+constexpr uint32_t set_read_only = 0xCF;  // a script's message; wparam 0 switches it off
 constexpr Command commands[] = {
     {set_read_only,
      [](CtlData& control, const Message& m) {

@@ -5,7 +5,7 @@
 
 namespace kx {
 
-// The record of an edit: which keys are for its text, and which for the window.
+// The record of an edit. It decides which keys are for the text, and which for the window.
 class EditRecord : public CtlData {
  public:
   int32_t procedure(const Message&) override;
@@ -23,7 +23,7 @@ class EditRecord : public CtlData {
 };
 
 extern const ControlClass any_edit;         // the fields up to `text`, which all three have under the same numbers
-extern const ControlClass edit_with_lines;  // and the rest of multilineedit, without its ways of scrolling
+extern const ControlClass edit_with_lines;  // also the other fields of multilineedit, except `text` and scrolling
 
 void FN_FieldSetLimit(CtlData&, const Field&);  // how many characters a person can type
 

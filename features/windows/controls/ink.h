@@ -5,6 +5,8 @@
 
 namespace kx {
 
+// ---- ink_edit.cpp
+
 // Tells scripts in pixels, not in units, where the right button was pressed.
 class InkRecord : public CtlData {
  public:

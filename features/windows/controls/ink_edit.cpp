@@ -10,7 +10,6 @@
 
 namespace kx {
 
-// Scripts measure all that concerns ink in pixels, so the place of the press isn't converted.
 int32_t InkRecord::procedure(const Message& m) {
   if (m.message != WM_RBUTTONDOWN) return CtlData::procedure(m);
   const uint32_t at = uint32_t(m.lparam);

@@ -103,7 +103,7 @@ File ink_bytes(const InkPad& pad, Choice format, Choice packing) {
   return ui::write_ink(pad.ink(), known(format, ui::InkFormat::base64_gif), known(packing, ui::InkPacking::none));
 }
 
-// What can be seen, as the file of a picture. A format that there isn't counts as JPEG.
+// What can be seen, as the file of a picture. An unknown format counts as JPEG.
 File picture_bytes(InkPad& pad, int16_t format, std::optional<bool> with_ink) {
   const bool has_format = format >= 0 && format <= int16_t(draw::FileType::png);
   const draw::FileType type = has_format ? draw::FileType(format) : draw::FileType::jpeg;
@@ -117,7 +117,7 @@ int32_t save_file(Text name, const File& bytes) {
   return saved ? 1 : -1;
 }
 
-// Puts the bytes into the variable. -1 if there are none, or if the variable was null.
+// Puts the bytes into the variable. -1 if there are no bytes, or if the variable was null.
 int32_t save_blob(ObThis* s, RefPackage* variable, const File& bytes) {
   const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
   if (!place || place->is_null()) return -1;

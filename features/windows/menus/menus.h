@@ -1,4 +1,4 @@
-// The menus of script windows. A frame shows that of its active sheet, if the sheet has one.
+// The menus of script windows. A frame shows the menu of its active sheet, if the sheet has one.
 //
 // A title is an item of the menu bar, and a popup the menu that opens below it. A guest is an embedded object that is
 // active in a window, and brings titles of its own (window.h).

@@ -13,7 +13,7 @@ namespace kx {
 namespace {
 
 namespace f = ids::window;  // the fields of a window
-// The items that list a frame's sheets have the commands 200 to 399. Those of menu objects begin far above.
+// The items that list a frame's sheets have the commands 200 to 399. The commands of menu objects begin far above.
 constexpr uint16_t first_sheet_command = 200;
 constexpr uint16_t most_listed = 200;
 
@@ -30,8 +30,8 @@ void destroy_menu_object(WindowRecord& window) {
   if (OB_OBJECT_BASE* const menu = menu_object(window)) menu->destroy(/*even_on_failure=*/true);
 }
 
-// The title below which the sheets are listed: the one at `position` among the visible ones, from 0, if it has a popup.
-// Else, and for -1, it is the last but one, since the last is mostly that of the help.
+// The title below which the sheets are listed: the one at `position` among the visible titles, from 0, if it has a
+// popup. Otherwise, and for -1, it is the last but one, since the last title is mostly that of the help.
 Ref<MenuItemData> title_for_sheets(const MenuItemData& root, int32_t position) {
   MenuItems titles;
   for (const Ref<ui::MenuItem>& item : root.items)
@@ -163,7 +163,7 @@ void FN_WindowChangeMenu(WindowRecord& window, OB_OBJECT_BASE* menu, std::option
   OB_OBJECT_BASE* const list_object = old_list ? old_list->obj() : nullptr;
   if (menu_object(window) != menu) destroy_menu_object(window);
   MenuRegistry::of(s).release(std::exchange(window.menu, nullptr));
-  // The old menu's destructors may have destroyed the new one, ended the window, or given it a third.
+  // The old menu's destructors may have destroyed the new menu, ended the window, or given the window a third menu.
   if (!kept.value.object || !window.obj()) return;
   if (window.widget->ending() || window.menu) return;
 
@@ -242,7 +242,7 @@ void list_sheets(WindowRecord& frame, const MenuItemData& opening) {
 }
 
 bool activate_listed_sheet(WindowRecord& frame, uint16_t command) {
-  const size_t index = size_t(command - first_sheet_command);  // of a smaller command: larger than any list
+  const size_t index = size_t(command - first_sheet_command);  // a smaller command gives an index beyond any list
   if (index >= frame.listed_sheets.size()) return false;
   const auto sheet = std::dynamic_pointer_cast<ui::Window>(ui::Widget::find(frame.listed_sheets[index]));
   const Ref<ui::MdiClient> client = sheet ? sheet->client_around() : nullptr;

@@ -15,7 +15,7 @@
 namespace kx {
 namespace {
 
-namespace f = ids::menucascade;  // the fields of a menu item; a plain one has the first of these
+namespace f = ids::menucascade;  // the fields of a menu item; a plain item has the first of these
 namespace window_field = ids::window;
 using ui::ToolGroup, ui::ToolItem, ui::ToolSet;
 
@@ -97,7 +97,7 @@ void add_button(WindowRecord& window, ToolSet& set, const Ref<MenuItemData>& ite
   const Ref<MenuItemData> parent = item->parent.lock();
   if (name.empty() && !cascade) return;
   const bool is_title = parent == window.menu;
-  if (is_title && name.starts_with(u' ')) return;  // a blank stands for no button there
+  if (is_title && name.starts_with(u' ')) return;  // a title whose name begins with a blank has no button
   // The bar of that number, which may exist already.
   const Ref<ToolGroup> group = FN_ToolGroupCreate(window, set, item->number(f::toolbaritembarindex) - 1);
   if (!group) return;

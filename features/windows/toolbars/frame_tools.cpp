@@ -97,8 +97,8 @@ void FN_ToolBarAttach(WindowRecord& w) {
   const bool is_sheet_with_menu = w.kind == WindowKind::sheet && w.menu;
   if (set && is_sheet_with_menu) set->prepare_for(w.widget->handle());
   FN_ToolBarBuildFromMenu(w);
-  // In a frame with further controls a script places them and the client from now on. That takes a record for the
-  // client, without which scripts don't know it.
+  // In a frame with further controls, a script places these and the client from now on. But the client must have a
+  // record, without which scripts don't know it.
   if (!w.tools) return;
   const bool has_further_controls = w.children.size() > 1;  // besides the client
   w.tools->moves_client = !has_further_controls || !FN_GetWindowRecord(w.frame().mdi_client().get());

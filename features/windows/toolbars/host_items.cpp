@@ -15,13 +15,13 @@ namespace {
 
 using ui::ToolGroup, ui::ToolItem, ui::ToolSet;
 
-constexpr uint16_t end_of_commands = 10000;  // those of menu items follow
+constexpr uint16_t end_of_commands = 10000;  // the commands of menu items follow
 constexpr ToolItem::Kind kinds[] = {ToolItem::button, ToolItem::drop_down, ToolItem::color};  // by FNToolKind
 
 // Hosts give texts as UTF-8; null is an empty one.
 std::u16string host_text(const char* text) { return to_utf16(text ? text : ""); }
 
-// Whether a host has made the item. Those of menus have a path to their menu item.
+// Whether a host has made the item. The items of menus have a path to their menu item.
 bool is_of_host(const ToolItem& item, uint16_t command) { return item.path.empty() && item.command == command; }
 
 bool is_choice_of(const ToolItem& item, const Ref<ToolItem>& drop_down) { return item.offered_by.lock() == drop_down; }

@@ -14,7 +14,7 @@ Ref<ui::ToolGroup> tool_group(WindowRecord&, int32_t slot);  // null if the wind
 // Where the window's fields want a floating bar, in pixels.
 ui::Rect floating_bounds(const WindowRecord&);
 
-// ---- The set
+// ---- The set (frame_tools.cpp)
 
 void FN_ToolBarAttach(WindowRecord&);  // when a window is made, before its constructors
 void FN_ToolBarDetach(WindowRecord&);
@@ -26,7 +26,7 @@ void FN_ToolBarReportMoved(WindowRecord& frame, const ui::ToolGroup&);  // to sc
 // If a script places the frame's sheets: the room that the bars leave for them. Else nothing.
 std::optional<ui::Rect> FN_ToolBarWorkSpace(WindowRecord&);
 
-// ---- Buttons
+// ---- Buttons (buttons.cpp)
 
 bool FN_ToolBarHasButtons(WindowRecord&);
 // The window's bar of that number, which is made if there is none yet. Null if there can't be one.
@@ -36,10 +36,11 @@ draw::ImageRef missing_tool_picture(ObThis*);         // stands in for a picture
 void FN_ToolBarBuildFromMenu(WindowRecord&);          // replaces the buttons of the window's last menu
 void FN_ToolItemMenuFieldChanged(const Ref<MenuItemData>&, uint16_t field);
 
-// ---- Fields
+// ---- Fields (frame_tools.cpp)
 
-void FN_FieldSetToolbar(CtlData&, const Field&);  // those of a window
-// A script has assigned a field of the application object. If it is about toolbars, those of all frames follow.
+void FN_FieldSetToolbar(CtlData&, const Field&);  // the toolbar fields of a window
+// A script has assigned a field of the application object. If the field is about toolbars, the toolbars of all frames
+// follow.
 void FN_ApplicationFieldUpdate(ObThis*, OB_OBJECT_BASE* application, uint16_t field);
 
 }  // namespace kx

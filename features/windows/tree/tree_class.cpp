@@ -42,8 +42,8 @@ void set_indent(CtlData& control, const Field&) {
   else control.store_number(f::indent, units_x(tree.indent()));
 }
 
-// Loads the pictures for items or for their states. For one that is missing, another is added, so that those behind it
-// keep their numbers.
+// Loads the pictures for items or for their states. For a missing picture, another one is added, so that the pictures
+// behind it keep their numbers.
 void load_pictures(CtlData& control, const Field& row) {
   TreeRecord& record = record_of(control);
   PictureList& list = row.ids[0] == f::picturename ? record.pictures : record.state_pictures;
@@ -211,7 +211,7 @@ void TreeRecord::set_data(Item item, HeldValue value) {
 
 bool TreeRecord::remove(Item item) {
   const bool removed = tree().remove(item);
-  const std::vector<HeldValue> leaving = std::move(orphaned_);  // destructors may run as they go
+  const std::vector<HeldValue> leaving = std::move(orphaned_);  // destructors may run as the values go
   return removed;
 }
 
@@ -226,7 +226,7 @@ int32_t TreeRecord::add_picture(PictureList& list, std::u16string_view name) {
   list.mask = number(mask);
   const int32_t added = FN_ResAddListPicture(runtime, list, name);
   if (added < 0) return -1;
-  if (first) {  // it may have settled the size
+  if (first) {  // the first picture may have settled the size
     store_number(width, list.size.width);
     store_number(height, list.size.height);
   }

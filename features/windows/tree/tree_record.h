@@ -32,9 +32,9 @@ class TreeRecord final : public CtlData {
 
   OBDATA data(Item item) const { return size_t(item) < data_.size() ? data_[item].get() : node_null(type_any); }
   void set_data(Item, HeldValue);
-  bool remove(Item);                 // with all below it
+  bool remove(Item);                 // with all items below it
   void sort(Item parent, Sort);      // the items just below the parent
-  void sort_all(Item branch, Sort);  // and those below them
+  void sort_all(Item branch, Sort);  // all items below the branch, level by level
 
   bool begin() override;
   void drop_items() override;

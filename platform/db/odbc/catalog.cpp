@@ -246,7 +246,7 @@ const Outcome& OdbcConnection::key_columns(const TableName& table, std::vector<s
     const bool is_about_index = number_at(*found, 6) != SQL_TABLE_STAT;
     if (!is_about_index) continue;
     const bool begins_index = number_at(*found, 7) == 1;  // the column's place in its index
-    if (begins_index && !names.empty()) break;            // the next one
+    if (begins_index && !names.empty()) break;            // the next index
     names.emplace_back(text_at(*found, 8));
   }
   if (outcome_.has_failed()) return outcome_;

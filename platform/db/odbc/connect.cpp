@@ -1,4 +1,4 @@
-// Server databases: finding out which server it is, and connecting as that one needs it.
+// Server databases: finding out which server it is, and connecting as that server needs it.
 #include <algorithm>
 #include <cstring>
 
@@ -8,7 +8,7 @@
 namespace kx::db {
 namespace {
 
-const Server any_server{.make = make_connection<OdbcConnection>};  // one without a class of its own
+const Server any_server{.make = make_connection<OdbcConnection>};  // a server without a class of its own
 const Server* const known_servers[] = {&postgres_server, &mariadb_server, &sqlite_server};
 
 // Adds KEY=VALUE to a connection text, with the value in braces when it needs them.
@@ -44,7 +44,8 @@ void write_connection_text(const Settings& settings, std::u16string& text) {
   append_attribute(text, u"PWD", settings.logpass.empty() ? settings.dbpass : settings.logpass);
 }
 
-// How much a transaction is kept from others, told by SQL's own words or their initials. 0 for any other text.
+// The isolation level for SQL's own words or their initials, which say how much a transaction is kept from others. 0
+// for any other text.
 SQLULEN isolation(std::u16string_view lock) {
   static constexpr std::pair<std::u16string_view, SQLULEN> levels[] = {
       {u"ru", SQL_TXN_READ_UNCOMMITTED}, {u"read uncommitted", SQL_TXN_READ_UNCOMMITTED},
@@ -57,7 +58,8 @@ SQLULEN isolation(std::u16string_view lock) {
   return 0;
 }
 
-// Most connection texts name the driver, which tells the server. Otherwise a first link is made to ask.
+// Most connection texts name the driver, which tells the server. Otherwise this answers `any_server`, and the first
+// link is made to ask.
 const Server& guess_server(const Settings& settings) {
   std::u16string text;
   write_connection_text(settings, text);
@@ -112,7 +114,8 @@ ConnectionPtr refuse(Outcome& outcome, std::u16string message) {
 
 // ---- Sessions that are kept from files and libraries
 // A connection text can name a library to run and files to make, and some drivers take a file's path for the database.
-// So such a session only names what the machine has set up, and a value can't begin an attribute of its own.
+// So such a session can only name data sources that were set up on this machine, and a value can't begin an attribute
+// of its own.
 
 bool stays_a_value(std::u16string_view text) {
   return std::ranges::none_of(text, [](char16_t c) { return c < u' ' || c == u';'; });
@@ -167,7 +170,7 @@ ConnectionPtr open(const Settings& settings, Outcome& outcome) {
     return refuse(outcome, u"A secured session reaches such a file by dbms = \"sqlite\" only");
   if (left_database_out && &server == &any_server)
     return refuse(outcome, u"In a secured session the data source itself has to name this database");
-  // These two are all in which links differ.
+  // Links to different servers differ only in `narrow` and `complete`.
   const bool guessed_right = server.narrow == guessed.narrow && server.complete == guessed.complete;
   if (!guessed_right || left_database_out) {
     link.reset();

@@ -1,8 +1,8 @@
 // Server databases: transactions, and running statements. `manners_` says in what a server differs from the standard.
 //
-// A transaction is begun by our begin() or by a statement such as "begin". Of the first kind the driver knows: it no
-// longer commits by itself (`manual_`), but waits for SQLEndTran. `lost_`: the server has undone the transaction on its
-// own, so that nothing but a rollback is of use.
+// A transaction is begun by our begin() or by a statement such as "begin". The driver only knows of the first kind: it
+// no longer commits by itself (`manual_`), but waits for SQLEndTran. `lost_` means that the server has undone the
+// transaction on its own, so that nothing but a rollback is of use.
 #include <algorithm>
 #include <utility>
 
@@ -25,13 +25,13 @@ bool is_dead(const Link& link) {
   return dead == SQL_CD_TRUE;
 }
 
-// "commit" or "rollback" as a whole statement, not "rollback to a".
+// Whether the whole statement is "commit" or "rollback", unlike "rollback to a".
 bool ends_transaction(std::u16string_view text) {
   if (!begins_with(text, {u"commit", u"rollback"})) return false;
   Tokens tokens(text);
   Token token;
   tokens.next(token);
-  // Nothing else may follow but words that say the same once more.
+  // Behind the first word, only these words may follow, which add nothing.
   while (tokens.next(token)) {
     const bool is_filler = token.is(u"work") || token.is(u"transaction") || token.is(u";");
     if (!is_filler) break;
@@ -171,7 +171,7 @@ const Outcome& OdbcConnection::begin() {
 bool OdbcConnection::gave_up(const Diagnostic& failure) { return failure.state.starts_with(u"40"); }
 
 // A server that can't make tables within a transaction commits before it makes one. It may do so before other
-// statements, too, but not before these.
+// statements, too, but not before the `harmless` ones.
 bool OdbcConnection::commits_first(std::u16string_view text) {
   const std::initializer_list<std::u16string_view> harmless = {
       u"select", u"with", u"insert", u"update",    u"delete",  u"replace",  u"set",
@@ -179,7 +179,7 @@ bool OdbcConnection::commits_first(std::u16string_view text) {
   return !capabilities_.transactional_ddl && !begins_with(text, harmless);
 }
 
-// A class of states for a lack of disk space, memory and the like.
+// The standard has a class of states for a lack of disk space, memory and the like.
 bool OdbcConnection::is_short_of_room(const Diagnostic& failure) { return failure.state.starts_with(u"53"); }
 
 // Outside a transaction the driver is to commit each statement by itself, within one to wait.
@@ -205,7 +205,7 @@ const Outcome& OdbcConnection::run_directly(std::u16string_view text) {
 // A transaction that can't be committed is rolled back.
 const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
   // SQLEndTran does nothing, successfully, while the driver commits by itself. A transaction that is open then was
-  // begun by a statement, and only another one ends it.
+  // begun by a statement, and only another statement ends it.
   auto end = [&](SQLSMALLINT way) {
     if (!manual_) return run_directly(way == SQL_COMMIT ? u"commit" : u"rollback").ok();
     if (SQL_SUCCEEDED(SQLEndTran(SQL_HANDLE_DBC, link_->handle(), way))) return succeed().ok();
@@ -232,7 +232,7 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
       if (!undone) committed_ = true;
       const Outcome reason = refused ? fail(code_refused, not_committed_message) : outcome_;
       if (!link_broken_) end(SQL_ROLLBACK);
-      outcome_ = reason;  // in place of the rollback's
+      outcome_ = reason;  // in place of the outcome of the rollback
     }
   }
 
@@ -278,7 +278,7 @@ bool OdbcConnection::admit(std::u16string_view text, std::span<const Value> valu
 // Preparing costs a round trip to the server, so statements that may come again are kept.
 std::unique_ptr<OdbcPrepared> OdbcConnection::prepare(std::u16string_view text, bool scrolls,
                                                       std::u16string_view cursor) {
-  const bool may_come_again = !scrolls && cursor.empty() && text.size() < 50'000;  // longer ones hardly do
+  const bool may_come_again = !scrolls && cursor.empty() && text.size() < 50'000;  // longer texts hardly do
   if (may_come_again) {
     if (auto known = cache_.take(text)) return known;
   }
@@ -312,7 +312,7 @@ void OdbcConnection::release(std::unique_ptr<OdbcPrepared> prepared) {
   for (auto* slots : {&prepared->slots, &prepared->parameters}) {
     for (Slot& slot : *slots) {
       const bool is_large = slot.text.size() + slot.encoded.size() > 10'000;
-      if (slot.bound || !is_large) continue;  // into a bound one the driver writes at the next run
+      if (slot.bound || !is_large) continue;  // the driver writes into bound slots at the next run
       give_up(slot.text);
       give_up(slot.decoded);
       give_up(slot.encoded);
@@ -340,7 +340,8 @@ bool OdbcConnection::bind(OdbcPrepared& prepared, std::span<const Value> values)
   return true;
 }
 
-// The text with as many of the values as can stand in it; the others remain. `texts` gets what they refer to.
+// The text with as many of the values as can stand in it; the others remain in `values`. `texts` gets the texts that
+// these refer to.
 std::u16string OdbcConnection::write_values(std::u16string_view text, std::vector<Value>& values,
                                             std::deque<std::u16string>& texts) {
   if (!manners_.types_texts) return with_literals(text, values);
@@ -409,8 +410,8 @@ const Outcome& OdbcConnection::finish(std::unique_ptr<OdbcPrepared> prepared, SQ
     answer = SQLMoreResults(prepared->handle);
   }
 
-  // These aren't kept for another use: what the server has guessed may not suit the next values, and a change that
-  // gives rows couldn't be repeated, should it fail for being outdated.
+  // Two kinds of statements aren't kept for another use. Types that the server has guessed may not suit the next
+  // values. And a change that gives rows couldn't be repeated if it failed for being outdated.
   const bool is_fragile = manners_.guesses_types || (prepared->counts && !manners_.keeps_columns);
   if (columns > 0 && is_fragile) prepared->text.clear();
   if (columns == 0 || !result) {

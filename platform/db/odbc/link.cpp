@@ -1,4 +1,4 @@
-// A connection by ODBC. Texts go to the driver as UTF-16 or, on a narrow link, as UTF-8.
+// Calls of ODBC, and the settings by which the system notices that a silent connection is lost.
 #include "platform/db/odbc/link.h"
 
 #include <dlfcn.h>
@@ -72,7 +72,7 @@ Sockets open_sockets() {
   return found;
 }
 
-// 0 for a socket that isn't TCP.
+// The value of an option of TCP; 0 for a socket that isn't TCP.
 int tcp_option(int socket, int option) {
   int value = 0;
   socklen_t size = sizeof value;
@@ -84,7 +84,7 @@ void set_option(int socket, int level, int option, int value) {
   ::setsockopt(socket, level, option, &value, sizeof value);
 }
 
-// Has the system probe a silent connection. A socket whose first probe comes as early already stays as it is: the
+// Makes the system probe a silent connection. A socket whose first probe comes as early already stays as it is: the
 // driver was asked for that, or it belongs to one of our own servers, which look after silence themselves.
 void notice_silence(int socket) {
   if (tcp_option(socket, TCP_KEEPIDLE) <= silent_seconds) return;

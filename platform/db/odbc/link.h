@@ -38,7 +38,8 @@ struct Diagnostic {
 };
 
 // A connection to a server. Texts are sent as UTF-16 or, if the connection is narrow, as UTF-8. That is decided before
-// it connects, and all calls keep to it: the driver manager would convert the texts of others itself, and lose letters.
+// it connects, and all calls keep to it: the driver manager would convert texts of the other kind itself, and lose
+// letters.
 class Link {
  public:
   explicit Link(bool narrow);

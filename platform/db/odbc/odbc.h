@@ -1,5 +1,6 @@
 // Server databases, through the ODBC driver of each. OdbcConnection does what the standard says; a server that needs
-// something else has a class of its own in servers/. A moment is a date, a time or both.
+// something else has a class of its own in servers/. Slots and statements are in statement.cpp, connections in
+// connection.cpp, catalog.cpp and procedure.cpp. A moment is a date, a time or both.
 #pragma once
 #include <deque>
 #include <list>
@@ -11,7 +12,7 @@
 
 namespace kx::db {
 
-// One of three words of a server: for a date, for a time, or for both, as the moment has them.
+// The one of three words that suits the moment: for a date, for a time, or for both.
 inline std::u16string word_for(const DateTime& moment, const char16_t* date, const char16_t* time,
                                const char16_t* both) {
   if (!moment.has_time()) return date;
@@ -50,7 +51,8 @@ struct Slot {
   bool get(SQLHSTMT handle, size_t column);   // asks for a column that isn't bound
   bool value(Value& value);                   // what the slot holds; false for an impossible date
 
-  bool varies() const { return kind == SQL_C_WCHAR || kind == SQL_C_CHAR || kind == SQL_C_BINARY; }  // in its length
+  // Whether its length can vary.
+  bool varies() const { return kind == SQL_C_WCHAR || kind == SQL_C_CHAR || kind == SQL_C_BINARY; }
   // Where the driver writes, and how many bytes fit there.
   void* place() {
     if (varies()) return text.data();
@@ -66,8 +68,8 @@ struct OdbcPrepared {
   OdbcHandle<SQL_HANDLE_STMT> handle;
   bool ran = false;
   bool several = true;  // there may be more results than one
-  bool counts = false;  // it inserts, updates or deletes
-  bool named = false;   // as a cursor, for WHERE CURRENT OF
+  bool counts = false;  // it inserts, updates or deletes rows
+  bool named = false;   // it has a name as a cursor, for WHERE CURRENT OF
   std::vector<Slot> parameters;
   std::vector<Slot> slots;  // of the columns; the driver writes into those that are bound
   std::vector<Column> columns;
@@ -82,7 +84,7 @@ class OdbcStatement final : public Statement {
   ~OdbcStatement() override { close(); }
   const Outcome& fetch(Direction direction) override;
   bool next_result() override;
-  bool keep_results();  // reads all of them, which frees the link; false when the statement then fails
+  bool keep_results();  // reads all results, which frees the link; false when the statement then fails
   void close();
   // Null when the cursor stands on no row.
   SQLHSTMT handle_on_row() const { return prepared_ && on_row_ ? SQLHSTMT(prepared_->handle) : nullptr; }
@@ -97,9 +99,9 @@ class OdbcStatement final : public Statement {
   void begin_result(std::vector<Column> columns);
   void release();  // gives the prepared statement back to the connection
 
-  OdbcConnection* connection_;              // null once it is gone
+  OdbcConnection* connection_;              // null once the connection is gone
   std::unique_ptr<OdbcPrepared> prepared_;  // null when the results are kept
-  std::list<Kept> kept_;                    // the one at hand and those that follow
+  std::list<Kept> kept_;                    // the result at hand and those that follow
   std::vector<std::u16string> buffers_;     // by column: texts that were made of other values
   bool on_row_ = false;
 };
@@ -143,15 +145,17 @@ class OdbcConnection : public Connection {
 
   // What a server and its driver do. The constructors of the classes in servers/ say it.
   struct Manners {
-    bool rereads = false;         // a text that was too long for its buffer can be asked for again
-    bool keeps_columns = false;   // a prepared statement fails when its result has other columns than last time
-    bool guesses_types = false;   // of columns: by the first values that a statement gives, and never looks again
+    bool rereads = false;        // a text that was too long for its buffer can be asked for again
+    bool keeps_columns = false;  // a prepared statement fails when its result has other columns than last time
+    // Guesses the types of columns by the first values that a statement gives, and never looks again.
+    bool guesses_types = false;
     bool keeps_results = false;   // the link takes no statement while a procedure has results left
     bool hides_begin = false;     // a procedure or a setting can leave a transaction open
-    bool takes_zeros = false;     // the character 0, in texts
+    bool takes_zeros = false;     // texts can have the character 0
     size_t most_values = 65'535;  // of one statement; more are written into its text
-    bool types_texts = false;     // takes '5' for a number where one stands beside it, as it does with markers
-    bool invents_dates = false;   // in place of infinity and of years beyond 9999, unless it is asked for a text
+    bool types_texts = false;     // takes the text '5' for a number beside a number, as it does with markers
+    // Gives invented dates in place of infinity and of years beyond 9999, unless it is asked for a text.
+    bool invents_dates = false;
   } manners_;
   // Before each statement: readies the link for it. False after a failure.
   virtual bool make_ready(std::u16string_view text);
@@ -159,7 +163,7 @@ class OdbcConnection : public Connection {
   virtual bool gave_up(const Diagnostic& failure);
   // Whether the server had no room: the statement may succeed later.
   virtual bool is_short_of_room(const Diagnostic& failure);
-  // Before a commit: false when the server would only pretend.
+  // Before a commit: false when the server would only pretend to commit.
   virtual bool can_commit() { return true; }
   // After a rollback: false when something that was written may still be there.
   virtual bool undoes_all() { return true; }
@@ -177,8 +181,9 @@ class OdbcConnection : public Connection {
   virtual SQLSMALLINT c_type_of(const Column& column);
   // While the driver reads for a named cursor: of several rows at once, the server would take the last for the current.
   virtual void read_one_by_one(bool /*on*/) {}
-  // The text that calls a procedure, or a function when it gives a value. Then, for one of its arguments, the server's
-  // type (SQL_...) and what stands for the argument in the text.
+  // `call_text` gives the statement that calls a procedure or, with `gives_value`, a function. For one of the
+  // arguments, `argument_type` gives the server's type (SQL_...), and `argument_marker` what stands for the argument in
+  // the statement.
   virtual std::u16string call_text(std::u16string_view name, std::u16string_view arguments, bool gives_value);
   virtual SQLSMALLINT argument_type(Type, SQLSMALLINT usual) { return usual; }
   virtual std::u16string_view argument_marker(const Argument&) { return u"?"; }
@@ -187,20 +192,22 @@ class OdbcConnection : public Connection {
   // ---- For the classes in servers/ to use
 
   static Type type_of(int sql_type);
-  // A column of the row at hand; "" and 0 when it holds something else.
+  // A column of the row at hand, as a text or a number; "" or 0 when it holds something else.
   static std::u16string_view text_at(const Statement& statement, size_t column);
   static int64_t number_at(const Statement& statement, size_t column);
-  // The first value that a statement of our own gives, if it works. The outcome and the transaction stay as they are.
+  // The first value that a statement of our own gives; nothing when it fails. The outcome and the transaction stay as
+  // they are.
   std::optional<std::u16string> ask(std::u16string_view text);
-  const Outcome& run_directly(std::u16string_view text);  // one without rows
+  const Outcome& run_directly(std::u16string_view text);  // runs a statement that gives no rows
   void forget_statement(std::u16string_view text) { cache_.take(text); }
   bool takes_backslashes();  // as the beginning of an escape; that can change with each statement
 
   std::unique_ptr<Link> link_;
-  bool begun_by_statement_ = false;  // such as "begin": a transaction of which the driver knows nothing
-  bool fetched_ = false;             // rows were fetched since the server's class last set this back
-  bool changed_ = false;             // a statement of this transaction may have written something
-  bool failed_ = false;              // something in this transaction has failed
+  // A statement such as "begin" has begun a transaction, which the driver doesn't know of.
+  bool begun_by_statement_ = false;
+  bool fetched_ = false;  // rows were fetched since the server's class last set this back
+  bool changed_ = false;  // a statement of this transaction may have written something
+  bool failed_ = false;   // something in this transaction has failed
 
  private:
   void learn();                                                  // what the server can do
@@ -227,11 +234,11 @@ class OdbcConnection : public Connection {
   const std::vector<std::vector<int>>& argument_modes(std::u16string_view name);
 
   StatementCache<OdbcPrepared> cache_;
-  std::vector<OdbcStatement*> open_;  // they must hear when the connection ends
+  std::vector<OdbcStatement*> open_;  // the open statements, which must hear when the connection ends
   std::vector<TypeEntry> types_;      // empty until somebody asks for them
   std::map<std::u16string, std::vector<std::vector<int>>, std::less<>> procedures_;  // see argument_modes
   std::vector<Slot> called_;                 // the arguments of the last procedure, and its result
-  std::deque<std::u16string> called_texts_;  // more that these borrow
+  std::deque<std::u16string> called_texts_;  // texts that these arguments borrow
   bool manual_ = false;                      // the driver leaves a transaction open until it is told to commit
   bool link_broken_ = false;
   bool static_cursors_ = false;           // the driver has cursors that can scroll, in a copy of the result
@@ -255,7 +262,7 @@ std::unique_ptr<OdbcConnection> make_connection(const Settings& settings, std::u
   return std::make_unique<Class>(settings, std::move(link));
 }
 
-// The state and the texts of a failure, with the first thing that the driver says.
+// The message for a failure: its state and texts. `first` gets the first diagnostic of the driver.
 std::u16string failure_text(const Link& link, SQLSMALLINT kind, SQLHANDLE handle, Diagnostic& first);
 
 }  // namespace kx::db

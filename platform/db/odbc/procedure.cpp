@@ -8,7 +8,7 @@
 namespace kx::db {
 namespace {
 
-// The room for what a procedure gives back, in characters of two bytes. More is an error.
+// The room for what a procedure gives back, in characters of two bytes. A longer result is an error.
 constexpr size_t longest_text = 256 << 10;
 constexpr size_t longest_data = 4 << 20;  // for blobs, and for arrays as text
 
@@ -69,7 +69,7 @@ SQLSMALLINT c_type(Group group) {
 }
 
 // Readies a slot for an argument that comes back, with room for the longest result. If the argument also goes in, its
-// value is put there. False when that doesn't fit the type.
+// value is put there. False when the value doesn't fit the type.
 bool prepare_output(Slot& slot, const Argument& argument, int mode, size_t longest) {
   slot.kind = c_type(group_of(argument.type));
   slot.length = SQL_NULL_DATA;
@@ -89,7 +89,7 @@ bool prepare_output(Slot& slot, const Argument& argument, int mode, size_t longe
     bytes = *blob;
   }
   if (bytes.empty()) return true;
-  if (bytes.size() / 2 > longest) slot.text.resize(bytes.size() / 2 + 2);  // it may be longer than a result
+  if (bytes.size() / 2 > longest) slot.text.resize(bytes.size() / 2 + 2);  // the value may be longer than `longest`
   std::memcpy(slot.text.data(), bytes.data(), bytes.size());
   slot.length = SQLLEN(bytes.size());
   return true;
@@ -173,8 +173,8 @@ const Outcome& OdbcConnection::execute_procedure(std::u16string_view text, std::
   return run(call_text(name, arguments, /*gives_value=*/false), values, &result);
 }
 
-// Tells the driver where an argument is, by the number of its marker from 1. One that comes back needs room for the
-// result. Arrays go as texts. `mode` is SQL_PARAM_INPUT, ..._OUTPUT or ..._INPUT_OUTPUT.
+// Tells the driver where an argument is. `number` is that of its marker, from 1. An argument that comes back needs room
+// for the result. Arrays go as texts. `mode` is SQL_PARAM_INPUT, ..._OUTPUT or ..._INPUT_OUTPUT.
 bool OdbcConnection::bind_argument(const OdbcPrepared& prepared, size_t number, Slot& slot, const Argument& given,
                                    int mode) {
   Argument argument{.value = given.value, .type = given.type};
@@ -192,12 +192,12 @@ bool OdbcConnection::bind_argument(const OdbcPrepared& prepared, size_t number, 
     room = slot.room();
   }
   if (slot.kind == SQL_C_SBIGINT) to.type = narrowest(slot);
-  to.type = argument_type(argument.type, to.type);  // some servers want another one
+  to.type = argument_type(argument.type, to.type);  // some servers want another type
   return SQL_SUCCEEDED(SQLBindParameter(prepared.handle, SQLUSMALLINT(number), SQLSMALLINT(mode), slot.kind, to.type,
                                         to.size, to.digits, const_cast<void*>(to.data), room, &slot.length));
 }
 
-// What the procedure has left in the argument's room. False when that doesn't fit.
+// Takes what the procedure has left in the argument's room. False when that doesn't fit.
 bool OdbcConnection::take_argument(Slot& slot, Argument& argument) {
   const bool has_length = slot.varies() && slot.length != SQL_NULL_DATA;
   const bool is_cut = slot.length < 0 || slot.length > slot.room() - 2;  // two bytes are for the zero behind a text

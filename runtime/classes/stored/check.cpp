@@ -1,6 +1,6 @@
-// Checks that a group from a library doesn't contradict itself. The reader has seen to it that numbers lead somewhere;
-// here what they lead to is compared. Code relies on a variable being what its declaration says: if whoever stores took
-// it for a number, and whoever frees it for an object, a number would become an address.
+// Checks that a group from a library doesn't contradict itself. The reader has made sure that all numbers lead
+// somewhere; here the things that they lead to are compared. Code relies on a variable being what its declaration says:
+// if whoever stores took it for a number, and whoever frees it for an object, a number would become an address.
 #include <algorithm>
 
 #include "platform/text/text.h"
@@ -106,8 +106,8 @@ bool variable_fits(const Pools& pools, const SymbolTable& table, const LookupEnt
   return items_can_have(variable.node, bounds->item_flags);
 }
 
-// Checks the variables of a group or script. A script's first ones are its parameters; behind these there are only
-// variables of its own, and names for those of other groups.
+// Checks the variables of a group or script. The first variables of a script are its parameters. Behind them there are
+// only the script's own variables, and names for variables of other groups.
 bool variables_fit(const Pools& pools, const SymbolTable& table, size_t parameters = 0) {
   for (size_t i = 0; i < table.entries.size(); ++i) {
     const LookupEntry& variable = table.entries[i];
@@ -123,7 +123,8 @@ bool variables_fit(const Pools& pools, const SymbolTable& table, size_t paramete
 bool fields_fit(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type) {
   const Pools pools{group.constants, group.constants};
   const auto field_fits = [&](const LookupEntry& field) {
-    if (!field.in_use() || field.a & field_indirect) return true;  // an indirect one has functions in place of a value
+    // An indirect field has functions in place of a value.
+    if (!field.in_use() || field.a & field_indirect) return true;
     return !field.reference_kind() && variable_fits(pools, type.fields, field);
   };
   return std::ranges::all_of(type.fields.entries, field_fits);
@@ -163,7 +164,7 @@ bool directory_fits(const OB_GROUP_DATA& group, ClassKind own) {
     const bool inherited = d.kind() == OB_TYPE_DESCRIPT::inherited;
     const int reference_kind = inherited ? refers_to_inner_class : 0;
     if (!entry.in_use() || entry.node.u != slot || entry.reference_kind() != reference_kind) return false;
-    // It is a class within one of another group.
+    // The class around it must be of another group.
     if (inherited && !ob_is_class_indirect(group, d.container_class)) return false;
   }
   for (size_t i = 0; i < entries.size(); ++i) {
@@ -216,8 +217,8 @@ bool slots_fit(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
 }  // namespace
 
 StoredTables ob_check_stored_tables(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
-  // The image, which has the first values of all fields, ends with those that the class itself declares. They are taken
-  // off from the last one back. What is left must be the ancestor's image.
+  // The image, which has the first values of all fields, ends with the values of the fields that the class itself
+  // declares. These are taken off, beginning with the last one. What is left must be the ancestor's image.
   std::span<const OBDATA> image = type.entry->image;
   const Pools pools{type.group->constants, type.group->constants};
   const std::vector<LookupEntry>& fields = type.entry->fields.entries;

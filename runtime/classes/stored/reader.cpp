@@ -23,9 +23,9 @@ class Reader : public ByteReader {
  public:
   explicit Reader(std::span<const uint8_t> bytes, bool lasting = false) : ByteReader(bytes), lasting(lasting) {}
 
-  const bool lasting;                 // the bytes are part of the program: what can stay there does
+  const bool lasting;                 // the bytes are part of the program, so what can stay in them isn't copied
   size_t globals = 0;                 // global symbols of the group, to which variables may refer
-  ByteReader* class_sizes = nullptr;  // of a lasting group, if they are known
+  ByteReader* class_sizes = nullptr;  // the sizes of a lasting group's classes, if they are known
   ReadStatistics* statistics = nullptr;
 };
 
@@ -176,7 +176,7 @@ OB_PROTOTYPE read_prototype(Reader& in) {
   return p;
 }
 
-// Checks the numbers that others follow without looking.
+// Checks the numbers that other code follows without a check.
 void check_class(OB_CLASS_ENTRY& type, size_t globals) {
   const size_t prototypes = type.prototypes.size();
   for (const OB_PROTOTYPE& p : type.prototypes) {
@@ -247,7 +247,7 @@ void check_ids(const OB_GROUP_DATA& group) {
   }
 }
 
-// Following ancestors, or the classes around a class, comes to an end within the group.
+// Checks that the way from a class to its ancestors, or to the classes around it, never leads in a circle.
 void check_chains(const OB_GROUP_DATA& group, uint16_t OB_CLASS_HEADER::*next) {
   const OB_TYPEDEF& types = group.types;
   auto follow = [&](const OB_CLASS_ENTRY& type) -> const OB_CLASS_ENTRY* {
@@ -426,7 +426,8 @@ void read_faces(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
 }
 
 void read_built_in_use(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
-  group.parted = header.flags & entry_is_parted;  // a class has a routine for which built-in ones have no slot any more
+  // A class has a routine for which the built-in classes have no slot any more.
+  group.parted = header.flags & entry_is_parted;
   if (!(header.flags & entry_has_built_in)) return;
   in.array(group.built_in.classes, in.get<uint16_t>());
   in.array(group.built_in.functions, in.get<uint16_t>());
@@ -534,7 +535,8 @@ BuiltInClass ob_describe_built_in(const OB_GROUP_DATA& built_in, uint16_t id) {
   return {uint16_t(type.image.size()), type.header.slots, type.descriptor.face};
 }
 
-// A class that can't be read is none: the bytes are the program's own, and were checked when it was built.
+// A class that can't be read becomes an empty one. That isn't expected: the bytes are the program's own, and were
+// checked when it was built.
 OB_CLASS_ENTRY* ClassSlot::read() const {
   static std::mutex mutex;
   std::lock_guard lock(mutex);

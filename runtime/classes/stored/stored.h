@@ -10,17 +10,18 @@ namespace kx {
 struct EntryHeader {
   uint32_t version;
   uint16_t object_type;
-  uint16_t flags;  // these:
+  uint16_t flags;  // a sum of the constants below
 };
 constexpr uint16_t entry_is_complete = 1;
-// Behind the constants stand the group's own face (a hash of what it declares), a u16 count, and the faces of the
-// groups that it was compiled against.
+// With this flag, behind the constants stand the group's own face (a hash of what it declares), a u16 count, and the
+// faces of the groups that it was compiled against.
 constexpr uint16_t entry_has_faces = 2;
-// Then come the built-in classes that the group uses, and the global functions, each list behind its u16 count.
+// With this flag, two lists follow, each behind its u16 count: the built-in classes and the global functions that the
+// group uses.
 constexpr uint16_t entry_has_built_in = 4;
-constexpr uint16_t entry_is_parted = 8;  // a class has a routine for which the built-in ones have no slot any more
-// Whoever adds to the stored form adds a flag, or raises `group_version`: machines from before then say that the
-// library was made by a newer one.
+constexpr uint16_t entry_is_parted = 8;  // a class has a routine for which the built-in classes have no slot any more
+// Every addition to the stored form needs a new flag here, or a higher `group_version`. Older machines then say that
+// the library was made by a newer machine.
 constexpr uint16_t known_entry_flags = entry_is_complete | entry_has_faces | entry_has_built_in | entry_is_parted;
 static_assert(sizeof(EntryHeader) == 8);
 
@@ -106,7 +107,7 @@ constexpr size_t most_routines = 0x7FFF;  // bit 15 of a routine id says: event
 struct StoredDescriptor {
   uint16_t flags;
   uint16_t id;
-  uint16_t inherited_class;  // an enumeration: its number of values
+  uint16_t inherited_class;  // of an enumeration: its number of values
   uint16_t container_class;
   uint32_t face;
   uint32_t reserved;
@@ -155,13 +156,20 @@ struct StoredPrototype {
 };
 static_assert(sizeof(StoredPrototype) == 48);
 
+// ---- runtime/classes/constants.cpp
+
 // The bytes of a pooled string, blob, decimal or date; none when no such value lies there.
 std::span<const uint8_t> pooled_value(const ConstPool&, uint32_t reference, uint16_t type);
 
-// In the built-in library, each group has a second entry, called like the group with this suffix. There are the lengths
-// of its classes in bytes, so that classes that nobody uses are passed over without bringing their pages into memory.
+// ---- reader.cpp
+
+// In the built-in library, each group has a second entry, called like the group with this suffix. It has the lengths of
+// the group's classes in bytes, so that classes that nobody uses are passed over without bringing their pages into
+// memory.
 constexpr std::u16string_view class_sizes_suffix = u".sizes";
 std::vector<uint8_t> ob_class_sizes(std::span<const uint8_t> group);
+
+// ---- runtime/classes/tables.cpp
 
 void ob_build_symtab(SymbolTable&);  // makes the index by which names are found, once all entries are there
 

@@ -104,7 +104,7 @@ CallTarget* find_script_by_name(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& o
   const uint8_t* data = pool.at(reference, sizeof binding.call);
   if (!data) return nullptr;
   std::memcpy(&binding.call, data, sizeof binding.call);
-  if (binding.call.type != no_class) return nullptr;  // it asks for an ancestor's version
+  if (binding.call.type != no_class) return nullptr;  // the call asks for an ancestor's version
   std::vector<OBDATA> nodes;
   for (const Slot& a : arguments) nodes.push_back(node_borrowed(a.node));
   OB_RUNTIME_CLASS& type = *object.type->shared;
@@ -120,7 +120,7 @@ CallTarget* find_script_by_name(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& o
   return find_target(type, found.slot);
 }
 
-// The type with which the frame's routine declares a variable, which may hold another one now.
+// The type with which the frame's routine declares a variable, which may hold a value of another type now.
 uint16_t declared_type(const Frame& frame, const OBDATA& variable) {
   const std::vector<uint16_t>& slots = frame.routine->frame.variable_slot;
   const auto found = std::ranges::find(slots, reinterpret_cast<const Slot*>(&variable) - frame.base);
@@ -144,8 +144,8 @@ void make_packages(ObThis* s, const Frame& caller, std::span<Slot> arguments) {
   }
 }
 
-// Finds the event, and makes the values that it gets without arguments. It has no routine when only the usual way can
-// run it.
+// Finds the event, and makes the values that it gets without arguments. The answer has no routine when only the usual
+// way can run the event.
 KnownEvent describe_event(ObThis* s, const SessionClass& object_type, std::u16string_view name) {
   OB_RUNTIME_CLASS& type = *object_type.shared;
   KnownEvent event;
@@ -249,8 +249,8 @@ static CallResult enter_known(ObThis* s, const KnownRoutine& known, OB_OBJECT_BA
   return push_frame(s, *known.target->routine, object, slot0);
 }
 
-// `triggerevent`: runs the event like a function. Behind this instruction the decoder has put those that make the
-// answer of `triggerevent`, and then the usual call for all other cases (Decoder::trigger_event).
+// `triggerevent`: runs the event like a function. Behind this instruction the decoder has put the instructions that
+// make the answer of `triggerevent`, and then the usual call for all other cases (Decoder::trigger_event).
 static const Ins* enter_event(ObThis* s, const Ins* call) {
   constexpr uint16_t trigger = ids::fluxobject::function::triggerevent;
   constexpr int usual_call = 4;  // so many instructions further

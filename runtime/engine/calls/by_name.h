@@ -13,8 +13,9 @@ namespace kx {
 // A routine that was found for arguments of certain types.
 struct KnownRoutine {
   CallTarget* target = nullptr;
-  bool fits = false;  // such arguments need no conversion: they can lie as they are where it finds its parameters
-  uint8_t any = 0;    // a bit for each parameter that is declared as any
+  // Such arguments need no conversion: they can lie as they are where the routine finds its parameters.
+  bool fits = false;
+  uint8_t any = 0;  // a bit for each parameter that is declared as any
 };
 
 // What a call instruction has led to, for an object of that class and arguments of those types.

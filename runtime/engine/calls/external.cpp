@@ -158,8 +158,8 @@ struct PackedReader {
   }
 };
 
-// Reads the next character of a packed buffer. `item`: it is one of an array, and may have up to four bytes there. Of
-// these the first is 0x80 or more.
+// Reads the next character of a packed buffer. `item`: the character is an item of an array, where it may have up to
+// four bytes. The first of several bytes is 0x80 or more.
 char16_t take_ansi_character(PackedReader& in, char16_t old, bool item) {
   const auto* const bytes = reinterpret_cast<const char*>(in.bytes.data());
   const size_t longest = item ? std::min<size_t>(4, in.bytes.size()) : 0;
@@ -191,7 +191,8 @@ class ForeignCall {
     uint16_t type;
     void* memory;
   };
-  // Errors: of a type that C functions can't get or return, and of a function that has failed. Both answer false.
+  // Both raise an error and answer false: the first for a type that C functions can't get or return, the second for a
+  // function that has failed.
   bool unsupported() {
     rt_error(s_, err_argument_type, name_);
     return false;
@@ -352,7 +353,7 @@ bool ForeignCall::each_part(const OBDATA& whole, const Visit& visit) {
   return true;
 }
 
-// Adds a value to the buffer, or all parts of a structure or an array. `item`: the value is one of an array.
+// Adds a value to the buffer, or all parts of a structure or an array. `item`: the value is an item of an array.
 bool ForeignCall::pack(const OBDATA& n, Bytes& out, bool item) {
   if (n.is_array() || n.is_object())
     return each_part(n, [&](const OBDATA& part, bool of_array) { return pack(part, out, of_array); });
@@ -604,7 +605,7 @@ bool ot_run_dllfunccall(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& pro
 }
 
 void rt_free_dll_cache(ObThis* s) {
-  // Ends after the lock, since it is declared first: libraries may take their time to be unloaded.
+  // This is declared before the lock, so it ends after the lock: libraries may take their time to be unloaded.
   Libraries unloaded;
   std::lock_guard lock(cache().mutex);
   if (const auto found = cache().sessions.find(s); found != cache().sessions.end()) {

@@ -147,7 +147,7 @@ std::optional<CallArguments> ob_prepare_class_call(ObThis* s, const OB_GROUP_DAT
   return result;
 }
 
-// An argument owns neither an object nor what it was lent or refers to.
+// Objects stay, and so does what an argument was lent or refers to: an argument doesn't own these.
 void free_arguments(ObThis* s, std::span<OBDATA> arguments) {
   for (OBDATA& value : arguments)
     if (!value.is_object() && !(value.flags & mode_mask)) ot_free_out_node(s, value);
@@ -317,7 +317,8 @@ class PostedCall final : public ObRequest {
   }
 
  private:
-  // The caller may free its values before the call runs, so these become our own. Objects are held until it has ended.
+  // The caller may free its values before the call runs, so the call gets its own. Objects are held until the call has
+  // ended.
   void keep(OBDATA& argument) {
     if (argument.is_object() && argument.object) {
       argument.flags |= mode_readonly;  // lends the object to the call, which would take it over otherwise
@@ -329,7 +330,7 @@ class PostedCall final : public ObRequest {
     argument.flags &= uint16_t(~mode_mask);
     argument = ot_own_value(session_, argument);
   }
-  // An argument by reference gets a package that lives as long as this.
+  // An argument by reference gets a package that lives as long as this request.
   void own_package(OBDATA& argument) {
     argument.mark = mark_owned;
     if (!argument.ref) return;

@@ -101,8 +101,8 @@ uint16_t type_made_by(uint16_t op) {
 
 }  // namespace
 
-// The instruction will read the operand as a number and overwrite it. Where only the run knows the type, the run looks
-// whether something would be lost by that.
+// The instruction will read the operand as a number and overwrite it. Where the type isn't known yet, the run looks
+// whether something that must be released would be lost by that.
 void Decoder::expect_number(Operand& operand, const uint16_t* op) {
   const bool may_be_number = operand.type == unknown_type || operand.type == type_decimal || is_word(operand.type);
   if (!may_be_number) refuse(op, "finds no number");
@@ -145,7 +145,7 @@ void Decoder::describe_result(const uint16_t* op) {
     case SM_DOT_ANY: case SM_PUSH_SHARED_VAR_ANY: case SM_PUSH_LOCAL_GLOBREF_ANY: case SM_PUSH_SHARED_GLOBREF_ANY:
       emit(ins_MOVE_ANY, off(top().slot), off(top().slot));
       return;
-    // The value behind a reference belongs to whoever passed that.
+    // The value behind a reference belongs to whoever passed the reference.
     case SM_PUSH_LOCAL_ARGREF: case SM_PUSH_LOCAL_ARGREF_ANY: case SM_PUSH_LOCAL_ARGREF_DOUBLE: case SM_PUSH_LOCAL_ARGREF_DEC:
     case SM_PUSH_LOCAL_ARGREF_LONGLONG: case SM_PUSH_LOCAL_ARGREF_RP: top().owns = false; top().foreign = true; return;
     default: break;

@@ -10,7 +10,8 @@
 // - settle() copies what scripts could change, before they can run. flush() brings all operands into their own slots,
 //   before paths of the code meet.
 // - just_made() asks whether the last instruction has made the operand. Then it can still be changed or taken back.
-// - `hooked_` says that somebody watches the instructions or lines, such as a debugger. Then no two become one.
+// - `hooked_` says that somebody watches the instructions or lines, such as a debugger. Then no two instructions become
+// one.
 #include <algorithm>
 #include <cstring>
 
@@ -25,11 +26,11 @@
 namespace kx {
 namespace {
 
-// Behind each instruction that compares two numbers, the list has its jumps (KX_RELATION). Added to its InsCode, these
-// numbers give the jump.
+// In the list of instructions, each one that compares two numbers is followed by its jumps (KX_RELATION). These
+// numbers, added to the InsCode of the comparison, give the jump.
 constexpr int jump_not = 1;
 constexpr int jump_back = 2;
-constexpr int with_number = 2;  // besides one of the others: the right number stands in the instruction
+constexpr int with_number = 2;  // added to one of the other two: the number on the right stands in the instruction
 
 // Which jump an instruction is, in the numbers above; 0: the comparison itself, -1: none of these.
 int relation_form(InsCode code) {
@@ -50,7 +51,8 @@ bool is_sum(InsCode code) {
 
 bool has_opcode(const uint16_t* op, std::initializer_list<Opcode> list) { return std::ranges::count(list, op[0]) > 0; }
 
-// Assignments with an instruction of their own can copy a structure straight into its place.
+// Whether the assignment to this target has an instruction of its own, which can copy a structure straight into its
+// place.
 bool can_copy_into(const Operand& target) {
   return target.where == Operand::variable || target.where == Operand::field || target.where == Operand::item;
 }
@@ -119,8 +121,9 @@ bool Decoder::lends(const uint16_t* copy, size_t index) const {
   return calls_function_now(taker) && !is_built_in;
 }
 
-// Whether the array with bounds can be shown to a script as one without, instead of a copy of the items. Items with a
-// shape of their own must take that of the parameter, so they are copied.
+// Whether a script can get the array on top, which has bounds, as an array without bounds that shows the same items,
+// instead of a copy. Decimals and blobs must take the shape that the parameter declares, so they are copied, and so are
+// structures.
 bool Decoder::lends_items(const uint16_t* op) const {
   const Operand& array = stack_.back();
   if (array.where != Operand::frame || !array.lasting || array.slot > frame_.initial.size()) return false;
@@ -142,7 +145,7 @@ bool Decoder::only_reads(const uint16_t* push, bool structures) const {
   // clang-format off
   switch (taker[0]) {
     case SM_INDEX_ERR_CHK: return !structures || only_reads(taker, true);
-    case SM_DOT: return only_reads(taker, true);           // what lies in it may be a structure, too
+    case SM_DOT: return only_reads(taker, true);           // the field may be a structure, too
     case SM_DOT_DOUBLE: case SM_DOT_LONGLONG: case SM_DOT_DEC: case SM_INDEX_ERR_CHK_DBL: case SM_INDEX_ERR_CHK_LONGLONG:
     case SM_INDEX_ERR_CHK_DEC: case SM_UPPERBOUND: case SM_LOWERBOUND: return true;
     case SM_RETURN: return routine_.return_type < type_code_count && routine_.return_type != type_any;
@@ -178,14 +181,15 @@ bool Decoder::leaves_all_alone() const {
 bool Decoder::leaves_alone(const uint16_t* op) const {
   const OpcodeInfo& info = *opcode_info(op[0]);
   switch (info.family) {
-    case OpFamily::assign: return true;  // to a variable of its own: the place of any other is refused
+    // To a variable of this routine: the place of any other variable is refused below.
+    case OpFamily::assign: return true;
     case OpFamily::array: return op[0] != SM_INDEX_LV && op[0] != SM_INDEX_RP;
     case OpFamily::call: return is_computation(op);
     case OpFamily::object: return has_opcode(op, {SM_DOT, SM_DOT_DOUBLE, SM_DOT_LONGLONG, SM_DOT_DEC, SM_CAT_STRING});
     case OpFamily::push:
-      // Variables of others are changed by way of their place (p) or a reference to them (r).
+      // Variables of other routines are changed by way of their place (p) or a reference to them (r).
       if (op[0] != SM_PUSH_LOCAL_VAR_LV) return info.leaves != "p" && info.leaves != "r";
-      // An object that only a parameter holds would end by an assignment, and its destructor run.
+      // An assignment to a parameter can end the object that it held, whose destructor then runs.
       return op[1] >= routine_.parameters || known_type(frame_.initial[op[1]]) < first_class_type;
     default: return !can_call_out(op) && op[0] != SM_COPY_ARRAY_INSTANCE;
   }
@@ -323,7 +327,7 @@ void Decoder::push_constant(const OBDATA& value) {
   } else if (const int hidden = hidden_slot(value); hidden >= 0) {
     constant.where = Operand::frame;
     constant.slot = uint16_t(hidden);
-    constant.of_variable = true;  // the slot keeps it, as that of a variable would
+    constant.of_variable = true;  // the slot keeps the constant, as a variable's slot keeps its value
   }
   push(constant);
 }
@@ -364,8 +368,8 @@ void Decoder::push_pooled(const uint16_t* op, uint16_t type) {
 // ---- Arithmetic and comparison
 
 // Two numbers become one. A constant among them stands in the instruction if there is a form for that: for each type,
-// the list has ADD, ADDI and SUB one behind the other. Of longs whose result becomes an integer at once, only the lower
-// bits are read, since the upper ones make no difference.
+// the list of instructions has ADD, ADDI and SUB one behind the other. If a result of type long becomes an integer at
+// once, only the lower bits of the operands are read, since the upper bits make no difference.
 void Decoder::arithmetic(InsCode ins, uint16_t type, int sign) {
   const size_t right = stack_.size() - 1;
   const size_t left = right - 1;
@@ -380,7 +384,7 @@ void Decoder::arithmetic(InsCode ins, uint16_t type, int sign) {
   if (sign > 0 && first.where == Operand::number && !ends_with_number) {  // 1 + x is x + 1
     const InsCode add_number = InsCode(ins + 1);
     emit(add_number, off(result), off(slot(right)), first.value);
-  } else if (sign && ends_with_number && second.value != INT32_MIN) {  // which has no opposite
+  } else if (sign && ends_with_number && second.value != INT32_MIN) {  // the lowest number has no opposite
     const InsCode add_number = InsCode(sign > 0 ? ins + 1 : ins - 1);
     emit(add_number, off(result), off(slot(left)), sign * second.value);
   } else if (ins == ins_MOD_LONG && ends_with_number && second.value > 0) {
@@ -423,7 +427,7 @@ bool Decoder::divide_whole(const uint16_t* op) {
   return true;
 }
 
-// One number becomes another of that type.
+// One number becomes a number of that type.
 void Decoder::unary(InsCode ins, uint16_t type) {
   const size_t i = stack_.size() - 1;
   emit(ins, off(own_slot(i)), off(slot_of(i)));
@@ -458,7 +462,7 @@ void Decoder::emit_computation(const Computation& known, size_t first) {
   const uint16_t result = own_slot(first);
   uint16_t slots[most_computed] = {};
   const size_t operands = stack_.size() - first;
-  uint16_t staying = uint16_t(nothing_to_release << operands);  // a bit for each; there is nothing behind the last one
+  uint16_t staying = uint16_t(nothing_to_release << operands);  // a bit for each, also for operands that don't exist
   for (size_t i = 0; first + i < stack_.size(); ++i) {
     if (stays(stack_[first + i])) staying |= uint16_t(1 << i);
     slots[i] = slot_of(first + i);
@@ -484,7 +488,7 @@ void Decoder::compute_any(const uint16_t* op) {
   const uint32_t at = emit(ins_COMPUTE_ANY, off(result), off(a), off(b), 0);
   emit_pointer(reinterpret_cast<const void*>(function));
   general(op);
-  code_.code[at].c1 = uint16_t(code_.code.size() - at);  // over the general form
+  code_.code[at].c1 = uint16_t(code_.code.size() - at);  // how far the general form reaches, which is skipped
 }
 
 // A question about a value: an instruction of its own answers it if nobody has to release the value.
@@ -546,13 +550,14 @@ bool Decoder::makes_integer() {
   if (!just_made(top())) return false;
   const InsCode made = ins_code(code_.code.back().label);
   if (made < ins_ADD_LONG || made > ins_NEGATE_LONG) return false;
-  const int operation = made - ins_ADD_LONG;  // in the same order for each type
+  const int operation = made - ins_ADD_LONG;  // the operations have the same order for each type
   code_.code.back().label = ins_labels[ins_ADD_INT + operation];
   top().type = type_integer;
   return true;
 }
 
-// To or from a decimal. Instructions on decimals take other numbers, too, so nothing has to be done yet to make one.
+// Converts to or from a decimal. Instructions on decimals take other numbers, too, so to make a decimal, nothing has to
+// be done yet.
 void Decoder::convert_by(const Calculation& known, const uint16_t* op) {
   if (!op[1] || op[1] > stack_.size()) throw BadCode("a conversion reaches below the stack");
   const size_t i = stack_.size() - op[1];
@@ -582,7 +587,7 @@ void Decoder::calculate(const uint16_t* op) {
 }
 
 // The operands from `first` on become a result; `number` stands in the instruction. If the only operand has just been
-// calculated, both steps may be one (joined).
+// calculated, the two calculations may become one (joined).
 void Decoder::calculate(const Calculation& known, size_t first, size_t operands, int number) {
   const uint16_t result = own_slot(first);
   const NumberFunction last = operands == 1 && just_made(top()) ? last_calculation() : nullptr;
@@ -603,8 +608,8 @@ void Decoder::calculate(const Calculation& known, size_t first, size_t operands,
   top().plain = known.result == type_decimal;
 }
 
-// A comparison and the jump that it decides on become one instruction, which is found from `relation`, the comparison's
-// own one, by adding jump_not, jump_back and with_number.
+// A comparison and the jump that it decides on become one instruction. `relation` is the instruction for the comparison
+// alone; adding jump_not, jump_back and with_number gives the one with the jump.
 void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {
   if (!hooked_ && (counting_loop(op, relation, type) || stepping_loop(op, relation))) return;
   const size_t right = stack_.size() - 1;
@@ -640,7 +645,7 @@ void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {
   const bool when_not = forward && !out;  // the way out of a loop is taken when the comparison holds
   const int form = (when_not ? jump_not : jump_back) + (has_number ? with_number : 0);
   jump(emit(InsCode(relation + form), off(left_slot), 0, number_or_slot), out.value_or(next[1] / 2), Fix::b);
-  skip_to(next + (out ? 4 : 2));  // a jump has two words, and the way out is a second one
+  skip_to(next + (out ? 4 : 2));  // a jump has two words, and the way out is a second jump
 }
 
 // The end of a for loop: one instruction compares the variable with its limit, steps it by one, and goes back. False:
@@ -701,7 +706,7 @@ bool Decoder::stepping_loop(const uint16_t* op, InsCode relation) {
 
   const bool wide = relation == ins_GE_LONGLONG || relation == ins_LE_LONGLONG;
   const bool has_number = top().where == Operand::number;
-  if (wide) {  // the variable was made a longlong for the comparison, which isn't needed any more
+  if (wide) {  // the variable was made a longlong for the comparison: that isn't needed any more
     const Ins widened = code_.code.back();
     if (!just_made(stack_[0]) || widened.label != ins_labels[ins_LONG_TO_LONGLONG]) return false;
     if (widened.b != off(variable)) return false;
@@ -732,7 +737,7 @@ void Decoder::jump_if(const uint16_t* op) {
   if (out) skip_to(op + 4);
 }
 
-// Jumps if the condition on top is true, or with `when` false, if it isn't.
+// With `when` true, jumps if the condition on top is true; with `when` false, jumps unless it is true.
 void Decoder::jump_on_top(bool when, uint32_t target) {
   if (top().where == Operand::number) {  // a constant condition, as in `while true`
     const bool value = uint16_t(top().value);
@@ -742,7 +747,8 @@ void Decoder::jump_on_top(bool when, uint32_t target) {
     return;
   }
   const NumberFunction last = just_made(top()) ? last_calculation() : nullptr;
-  // Decimals were compared: the jump does that itself. It is told for which outcomes it is taken, such as "less".
+  // If decimals were compared, the jump compares them itself. It is told at which outcomes, such as "less", it doesn't
+  // jump.
   if (last && orders_of(last)) {
     const Ins compare = code_.code[size_t(movable_)];
     take_back(code_.code.size() - size_t(movable_));
@@ -764,8 +770,8 @@ void Decoder::jump_on_top(bool when, uint32_t target) {
   jump(emit(code, condition), target, Fix::c);
 }
 
-// In `if x then exit`, the conditional jump only leads over a second one. The answer is where that one leads, so that a
-// single instruction can do for both; nothing if the code is another.
+// In `if x then exit`, the conditional jump only leads over a second jump. This answers where the second one leads, so
+// that a single instruction can do for both; nothing when there is no such second jump.
 std::optional<uint32_t> Decoder::way_out(const uint16_t* jump) {
   const uint16_t* second = next_op(jump);
   const uint32_t at_second = uint32_t(jump + 2 - block_.code.data());
@@ -773,7 +779,7 @@ std::optional<uint32_t> Decoder::way_out(const uint16_t* jump) {
   if (!second || second[0] != SM_JUMP || jump[1] / 2u != behind_second) return {};
   const uint32_t out = second[1] / 2;
   for (Fix& fix : fixes_) {
-    if (fix.target == at_second) fix.target = out;  // the first part of an `or` leads there, too
+    if (fix.target == at_second) fix.target = out;  // the first part of an `or` leads to the second jump, too
   }
   return out;
 }
@@ -823,14 +829,16 @@ void Decoder::repeat_test(uint32_t head, uint32_t last) {
   const bool compares = decimals || relation_form(code) >= 0;
   uint32_t at;
   if (decimals) at = emit(ins_JN_DECIMALS, test.a, 0, test.c0, test.c1 ^ all_orders);
-  else at = emit(InsCode(code + jump_back - jump_not), test.a, 0, test.c);  // JUMP_IF and JUMP_IF_NOT lie there, too
+  // JUMP_IF and JUMP_IF_NOT have the same distance in the list.
+  else at = emit(InsCode(code + jump_back - jump_not), test.a, 0, test.c);
 
   // Back to what follows the first test.
   const int32_t distance = int32_t(last) + 1 - int32_t(at);
   if (compares && distance != int16_t(distance)) throw BadCode("a loop is too long");
   if (compares) code_.code[at].b = uint16_t(distance);
   else code_.code[at].c = distance;
-  // Out of the loop, unless that is what follows anyway. An `if` at the head of an endless loop can lead back.
+  // A jump out of the loop follows, unless the code behind the loop comes next anyway. An `if` at the head of an
+  // endless loop can lead back.
   if (out != next_) jump(emit(out > pc_ ? ins_JUMP : ins_JUMP_BACK), out, Fix::c);
 }
 
@@ -903,7 +911,7 @@ InsCode Decoder::return_ins(uint16_t type) const {
   return may_overflow || !is_word(type) ? ins_RETURN_CHECKED : ins_RETURN_NUMBER;
 }
 
-// Whether what is returned belongs to a variable, and if so, whether that ends with the routine.
+// Whether what is returned belongs to a variable, and if so, whether the variable ends with the routine.
 uint16_t Decoder::whose_result(const Operand& value) const {
   if (!value.of_variable) return 0;
   const auto first_own = frame_.release.begin() + read_only_;  // read-only objects stay the caller's
@@ -973,8 +981,8 @@ void Decoder::add_any(const uint16_t* op) {
   compute_any(op);
 }
 
-// The compiler has values copied that somebody is going to keep. But a value knows whether it is borrowed, and whoever
-// keeps a borrowed one copies it then. So a copy is only made here of what could be changed in place before that. `op`
+// The compiler makes copies of values that somebody is going to keep. But a value knows whether it is borrowed, and
+// whoever keeps a borrowed value copies it then. So this only copies what could be changed in place before that. `op`
 // says which operand to copy, counted from the top, which is 1.
 void Decoder::copy_value(const uint16_t* op) {
   const uint16_t* next = next_op(op);

@@ -35,8 +35,8 @@ bool calls_object(const uint16_t* op) {
 
 }  // namespace
 
-// The signature of a call with the topmost operands as its arguments. If the type of one is unknown, no routine has
-// that signature, so that the run compares the arguments themselves.
+// The signature of a call with the topmost operands as its arguments. If the type of an argument is unknown, the answer
+// is a number that no routine has as its signature, so that the run compares the arguments themselves.
 uint16_t Decoder::signature(size_t arguments) const {
   const uint16_t no_match = uint16_t(std::min<size_t>(arguments, most_counted) << 12 | unknown_types);
   std::vector<uint16_t> types;
@@ -46,7 +46,8 @@ uint16_t Decoder::signature(size_t arguments) const {
     types.push_back(argument.kind == 'r' ? uint16_t(known_reference) : argument.type);
   }
   const uint16_t number = signature_number(types);
-  const bool has_number = (number & unknown_types) != unnumbered_types;  // there are only so many
+  // There are only so many numbers for signatures.
+  const bool has_number = (number & unknown_types) != unnumbered_types;
   return has_number ? number : no_match;
 }
 
@@ -80,9 +81,9 @@ void Decoder::release_operands() {
   for (uint16_t slot : held_) emit(ins_RELEASE, off(slot));
 }
 
-// `triggerevent`: most events can run like a function that is called by name, which is the first instruction here. The
-// others make the answer of `triggerevent` and skip the usual call behind them. For any other event, the first one goes
-// on at that usual call; enter_event in calls/by_name.cpp knows how far it is.
+// Most events that `triggerevent` runs can be called by name like a function, which the first instruction here does.
+// The next instructions make the answer of `triggerevent` and skip the usual call, which follows. For any other event,
+// the first instruction goes on at that usual call; enter_event in calls/by_name.cpp knows how far away that is.
 void Decoder::trigger_event(uint16_t first, uint16_t object) {
   constexpr int32_t script_has_run = 1;   // what triggerevent answers
   constexpr int32_t over_usual_call = 2;  // the jump itself, and the call
@@ -107,7 +108,7 @@ std::optional<uint32_t> Decoder::call_quickly(const CallRef& call, std::u16strin
   places.object = off(object_slot(object));
   places.result = off(own_slot(object));
   for (size_t i = object + 1; i < stack_.size(); ++i) {
-    if (stack_[i].list) settle_operand(i);  // the only number of a list that isn't made yet: see defer_list
+    if (stack_[i].list) settle_operand(i);  // this number stands for a list that isn't made yet: see defer_list
     if (!stays(stack_[i])) places.ending |= uint16_t(1 << places.count);  // the call has to release it
     places.arguments[places.count] = off(slot_of(i));
     ++places.count;
@@ -157,7 +158,7 @@ void Decoder::call_object(const uint16_t* op) {
   if (op[4] & call_by_name) return call_named(object);
   const ConstPool& constants = pool(operand32(op));
   const CallRef call = read_record<CallRef>(constants, operand32(op));
-  for (size_t i = 0; i < object; ++i) settle_operand(i);  // those below aren't part of the call
+  for (size_t i = 0; i < object; ++i) settle_operand(i);  // these operands aren't part of the call
   const std::u16string_view name = call.name == no_offset ? u"" : constants.text(call.name);
   const std::optional<uint32_t> quick = call_quickly(call, name, object);
 
@@ -181,15 +182,15 @@ void Decoder::call_object(const uint16_t* op) {
   result_call_ = int32_t(code_.code.size() - 1);  // will be marked if the result is then read as a number
   release_operands();
   if (quick) {
-    code_.code[*quick].c1 = uint16_t(code_.code.size() - *quick);  // over the usual call
+    code_.code[*quick].c1 = uint16_t(code_.code.size() - *quick);  // how far the usual call reaches, which is skipped
     quick_calls_.push_back({*quick, uint32_t(result_call_)});      // gets the same mark in the end
   }
   after_call(first, unknown_type);
 }
 
-// Whether the place that is pushed here goes to a call by name. Other calls get a package for a variable that is passed
-// by reference. But whether this routine wants a reference is known only when the call runs, so it gets the plain
-// place.
+// Whether the place that is pushed here goes to a call by name. For other calls, a variable that is passed by reference
+// gets a package. But whether a routine that is called by name wants a reference is only known when the call runs, so
+// such a call gets the plain place.
 bool Decoder::is_for_named_call(const uint16_t* push) const {
   const uint16_t* taker = taker_of(push, stack_.size() + 1, stack_.size());
   if (!taker || !calls_object(taker)) return false;
@@ -338,7 +339,8 @@ void Decoder::call_native(const uint16_t* op) {
   check_arguments(function, begin);
   emit(ins_CALL_NATIVE, off(first), uint32_t(arguments), op[1]);
   emit_pointer(reinterpret_cast<const void*>(function.address));
-  if (function.known_type != unknown_type) code_.code.back().a = function.known_type;  // the run makes sure of it
+  // The run makes sure that the result has this type.
+  if (function.known_type != unknown_type) code_.code.back().a = function.known_type;
   for (size_t i = begin; i < stack_.size(); ++i) stack_[i].where = Operand::released;
   after_call(first, function.return_type ? function.known_type : unknown_type);
 }

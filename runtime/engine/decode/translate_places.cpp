@@ -1,6 +1,5 @@
-// From p-code to the loop's instructions: fields, array items, and whatever stores. What has no instruction of its own,
-// or not in that case, goes to `general`: an ordinary handler does it. code.h says what the operands of each
-// instruction mean.
+// From p-code to the loop's instructions: fields, array items, and whatever stores. `general` translates what the loop
+// has no instruction for: an ordinary handler does the work. code.h says what the operands of each instruction mean.
 //
 // `stack_` describes the value stack. What is only pushed isn't copied, so an operand may still lie in a variable:
 //   own_slot, slot_of   the temporary that belongs to an operand, and where its value really lies
@@ -48,7 +47,7 @@ uint16_t Decoder::field_type(const Operand& object, uint16_t field) const {
   return field < image.size() ? known_type(image[field]) : unknown_type;
 }
 
-// Has the last instruction make sure that the field or item it reads is a number of that type. False: it reads neither.
+// Makes the last instruction check that the field or item it reads is a number of that type. False: it reads neither.
 bool Decoder::make_read_as(uint16_t type) {
   Ins& read = code_.code.back();
   const bool is_field = read.label == ins_labels[ins_GET_FIELD];
@@ -58,7 +57,7 @@ bool Decoder::make_read_as(uint16_t type) {
   return true;
 }
 
-// Has the last instruction make sure that the field or argument it reads is an object. False: it hasn't read `value`.
+// Makes the last instruction check that the field or argument it reads is an object. False: it hasn't read `value`.
 bool Decoder::make_read_object(const Operand& value) {
   const int32_t last = int32_t(code_.code.size()) - 1;
   if (value.where != Operand::temporary || value.read != last) return false;
@@ -99,8 +98,8 @@ void Decoder::read_field(const uint16_t* op) {
 // The field to assign to stays a description until the value is there. The stack: an object, and the constant that
 // names the field.
 void Decoder::field_place(const uint16_t* op) {
-  constexpr uint16_t unused = 0;  // what the operand says: the field isn't left on the stack,
-  constexpr uint16_t notify = 2;  // or a live control is told of the new value
+  constexpr uint16_t unused = 0;  // op[1]: the field isn't left on the stack
+  constexpr uint16_t notify = 2;  // op[1]: a live control is told of the new value
   const size_t owner = stack_.size() - 2;
   Operand field;
   field.where = Operand::field;
@@ -214,8 +213,8 @@ bool Decoder::joins_subscripts(uint16_t to, uint16_t from, int32_t lower, int32_
   return true;
 }
 
-// Only one item of the array is wanted, or its bounds. So if it is a field of an object in another session, the other
-// items needn't travel.
+// Notes that only one item of the array is wanted, or its bounds. So if the array is a field of an object in another
+// session, the other items needn't travel.
 void Decoder::uses_part(const Operand& array) {
   if (array.read >= 0) code_.at[size_t(array.read)].wants_item = true;
 }
@@ -287,7 +286,7 @@ void Decoder::use_item(const uint16_t* next, bool reads) {
 
 // ---- Assignments
 
-// What a value is assigned to lies below it on the stack, and decides about the instruction.
+// The target lies below the value on the stack, and decides which instruction stores the value.
 void Decoder::assign(const uint16_t* op) {
   opcode_ = op[0] | (copies_ ? assign_copy : 0);  // the instruction before can say that a structure is copied
   copies_ = false;
@@ -426,7 +425,7 @@ bool Decoder::adds_to_field() {
   if (!adds_number && !adds_value) return false;
   if (sum.b != sum.a) return false;
 
-  // And that was the field.
+  // The instruction before must have read this very field.
   Ins& read = code_.code.end()[-2];
   if (read.label != ins_labels[ins_GET_FIELD] || read.a != sum.a) return false;
   if (read.b != off(field.slot) || read.c0 != field.value) return false;
@@ -556,9 +555,10 @@ void Decoder::change_variable(const uint16_t* op, InsCode ins, bool has_value) {
   // A whole number that is added or subtracted can stand in the instruction.
   const Operand operand = top();
   const TargetChange change = opcode_info(op[0])->change;
-  const bool is_whole = ins != ins_EXIT && ins < ins_ADD_FLOAT;  // those for reals come behind
+  const bool is_whole = ins != ins_EXIT && ins < ins_ADD_FLOAT;  // the instructions for reals come behind
   const bool is_sum = is_whole && change != TargetChange::multiply;
-  const bool is_number = operand.where == Operand::number && operand.value != INT32_MIN;  // which has no negative
+  // The lowest number has no negative.
+  const bool is_number = operand.where == Operand::number && operand.value != INT32_MIN;
   const bool carries_number = has_value && is_sum && is_number;
   const uint16_t value = has_value && !carries_number ? value_slot(op) : 0;
   const bool of_variable = has_value && top().of_variable;
@@ -603,7 +603,7 @@ void Decoder::duplicate_target(const uint16_t* op) {
   }
   push(value);
   field_ = target.reference;
-  // Only now, since the value had that slot.
+  // The field is read only now, since the value had that slot before.
   if (target.where == Operand::field)
     emit(ins_GET_FIELD, off(current.slot), off(target.slot), uint32_t(target.value), /*c1=*/0);
 }

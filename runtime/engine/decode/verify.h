@@ -37,7 +37,8 @@ struct VerifiedCode {
   std::vector<bool> reached;                        // instructions that can run
   std::vector<uint16_t> jumps_back;                 // targets of backward jumps: heads of loops
   uint32_t depth = 0;                               // the most slots of the stack that are in use at any time
-  bool leaves_value = false;                        // on the stack at its end, as expressions do
+  // The code leaves a value on the stack at its end, as expressions do.
+  bool leaves_value = false;
 };
 
 // Checks the whole block. Throws BadCode.
@@ -46,8 +47,8 @@ VerifiedCode verify(const OB_PCODE_BLK&);
 // Replaces what an instruction takes by what it leaves, as opcodes.def says. Throws BadCode when it doesn't fit.
 void apply_stack_use(const uint16_t* instruction, StackState&);
 
-// The slots that an instruction takes and leaves, as patterns of opcodes.def with a letter for each. One that it works
-// on without taking it isn't among them.
+// The slots that an instruction takes and leaves, as patterns of opcodes.def with a letter for each. A slot that it
+// works on without taking it isn't among them.
 void expand_stack_use(const uint16_t* instruction, std::string& takes, std::string& leaves);
 
 // The targets of an instruction's jumps.

@@ -62,7 +62,7 @@ int32_t complex_subscript(ObThis* s, Slot* top, const uint16_t* op) {
 
 uint32_t index_of(const Slot& slot) { return slot.node.is_null() ? no_item : uint32_t(slot.node.u); }
 
-// In place of an array: a null value of the type of its items.
+// Puts a null value, of the type of the items, in the array's place.
 int32_t no_value(ObThis* s, Slot& slot) {
   OBDATA node = slot.node;
   drop_temporary(s, slot, /*object_dies=*/false);
@@ -86,7 +86,7 @@ int32_t read_item(ObThis* s, Slot& slot, ScriptArray& items, uint32_t index) {
   return 1;
 }
 
-// An item of an array in another session, which only sends that one.
+// An item of an array in another session, which only sends this item.
 int32_t read_far_item(ObThis* s, Slot& slot, uint32_t index, bool to_change) {
   if (index == no_item) {
     slot.set(node_null(type_any));
@@ -219,7 +219,7 @@ int32_t bounded_list(ObThis* s, Slot* top, const uint16_t* op) {
 
 // ---- Shapes
 
-// An array of another shape or type of items. Without bounds it is an unbounded one.
+// Makes an array of another shape or type of items. Without `bounds`, the new array is unbounded.
 int32_t convert_array(ObThis* s, Slot& slot, uint16_t type, std::span<const ArrayBound> bounds) {
   const OBDATA source = take(slot);
   ScriptArray* array = ot_convert_array(s, source, class_handle(item_group(s, type), type), bounds);
@@ -246,7 +246,8 @@ int32_t push_bounds(ObThis*, Slot* top, const uint16_t* op) {
   return 1;
 }
 
-// The lower or upper bound of a dimension, which lies on top if it isn't the first. -1: there is no such dimension.
+// The lower or upper bound of a dimension, whose number lies on top unless it is the first. -1: there is no such
+// dimension.
 template <bool upper>
 int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& slot = top[-int(op[1])];

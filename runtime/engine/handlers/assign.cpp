@@ -16,7 +16,7 @@ namespace kx {
 namespace {
 
 // What an opcode does to its target. opcode_info says that, too, but decimals are assigned so often that its call
-// counts. Of the rows of opcodes.def, those with STORE(change, type) fill it in.
+// counts. The rows of opcodes.def with STORE(change, type) fill this in.
 struct Action {
   TargetChange change = TargetChange::assign;
   uint16_t stored = unknown_type;
@@ -46,8 +46,8 @@ OBDATA taken(Slot& value, bool of_variable) { return of_variable ? node_borrowed
   return target.is_object() && value.is_object() && value.object && !value.is_null();
 }
 
-// The variable behind a ref parameter can be an array of a class further down than the parameter's. It stays that, so
-// what it gets is converted.
+// The variable behind a ref parameter can be an array of a class further down than the parameter's. The variable keeps
+// its class, so the items that it gets are converted.
 bool assign_array(ObThis* s, OBDATA& target, OBDATA value) {
   const OB_CLASS_HNDL item = class_handle(target.group, target.type);
   const bool of_objects = value.array && value.array->empty.is_object() && target.is_class();
@@ -135,7 +135,7 @@ void release_target(ObThis* s, Slot& target, uint16_t form) {
   else if (target.node.mark == mark_owned) drop_temporary(s, target, /*object_dies=*/false);
 }
 
-// An object that didn't fit its place may have no other.
+// An object that didn't fit its target may have no other holder, and then ends.
 void end_if_refused(ObThis* s, Slot& value) {
   if (s->engine.pending_exception) drop_temporary(s, value, /*object_dies=*/true);
 }
@@ -160,7 +160,8 @@ int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
   return go_on;
 }
 
-// Increments and compound assignments. If a live control is to be told, a copy of the value changes, which is assigned.
+// Increments and compound assignments. If a live control is to be told, a copy of the value is changed, and then
+// assigned.
 int32_t change(ObThis* s, Slot* top, const uint16_t* op) {
   const bool has_value = opcode_info(op[0])->takes == "tv";
   Slot& target = has_value ? top[-2] : top[-1];

@@ -35,8 +35,8 @@ int32_t halt(ObThis* s, Slot*, const uint16_t* op) {
 
 // ---- Exceptions
 
-// On the stack: a package for the variable of a clause. The variable gets the exception if its class is the variable's
-// or one below. What is left says whether it has.
+// On the stack: a package for the variable of a clause. The variable gets the exception if the exception's class is
+// that of the variable or one below. A boolean is left, which says whether the variable has got it.
 int32_t catch_exception(ObThis* s, Slot* top, const uint16_t*) {
   Slot& slot = top[-1];
   EngineState& e = s->engine;

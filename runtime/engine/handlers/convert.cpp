@@ -8,14 +8,14 @@
 namespace kx {
 namespace {
 
-// Between numeric types where one is decimal.
+// Converts between numeric types, one of which is decimal.
 template <uint16_t type>
 int32_t number(ObThis* s, Slot* top, const uint16_t* op) {
   force_type(s, top[-op[1]], type);
   return 1;
 }
 
-// For instructions that would put a number behind a pointer: it stays as it is.
+// For instructions that would put a number behind a pointer: the number stays as it is.
 int32_t nothing(ObThis*, Slot*, const uint16_t*) { return 1; }
 
 // ---- Text

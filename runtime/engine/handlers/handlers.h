@@ -1,5 +1,5 @@
-// Ordinary functions for instructions that have no form of their own in the loop, or that need one in rare cases. The
-// instruction's row in opcodes.def names its handler.
+// Ordinary functions for instructions that have no form of their own in the loop, or whose form there leaves rare cases
+// to such a function. The instruction's row in opcodes.def names its handler.
 #pragma once
 #include <cstring>
 #include <utility>
@@ -10,16 +10,17 @@
 namespace kx {
 
 // What the instruction takes from the value stack ends at `top`: top[-1] is the last value, top[-2] the one before.
-// What it leaves goes where the lowest of them was. op[0] is the opcode, op[1] the first operand word; opcodes.def has
-// a row for each instruction. Answers 1 to go on, perhaps with an exception pending, and 0 to end the run.
+// What it leaves begins in the slot of the lowest value that it takes. op[0] is the opcode, op[1] the first operand
+// word; opcodes.def has a row for each instruction. Answers 1 to go on, perhaps with an exception pending, and 0 to end
+// the run.
 //
 // A value is taken out of its slot with take(), so that nothing is released twice when an exception empties the stack.
 using Handler = int32_t (*)(ObThis*, Slot* top, const uint16_t* op);
 
-// By opcode; those without one raise an internal error.
+// By opcode; opcodes without a handler raise an internal error.
 extern const Handler* const handlers;
 
-// Each file enters its own handlers there.
+// Each file enters its own handlers in this table.
 void add_arithmetic_handlers(Handler* by_opcode);
 void add_array_handlers(Handler* by_opcode);
 void add_assign_handlers(Handler* by_opcode);
@@ -63,7 +64,7 @@ inline OBDATA take(Slot& slot) {
 // caught.
 inline int32_t goes_on(const ObThis* s, bool done) { return done || s->engine.pending_exception; }
 
-// Operators on values of type any: on the top one, or on the top two. An operation gets the slot for its result, then
+// Operators on values of type any: on the top value, or on the top two. An operation gets the slot for its result, then
 // the operands.
 template <int32_t (*operation)(ObThis*, Slot&, OBDATA)>
 int32_t of_one(ObThis* s, Slot* top, const uint16_t*) {

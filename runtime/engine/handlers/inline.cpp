@@ -15,7 +15,7 @@ namespace {
 
 // ---- Numbers, in place
 
-// Puts the result in the argument's place. That of a null argument is null.
+// Puts the result in the argument's place. The result of a null argument is null.
 int32_t replace(OBDATA& n, const OBDATA& result) {
   const uint16_t null = n.flags & flag_null;
   n = result;
@@ -111,7 +111,7 @@ int32_t whole_pair(ObThis* s, Slot* top, const uint16_t*) {
 
 // ---- Text
 
-// Puts what `make` makes of the text in its place. The text is released; a null one gives a null result.
+// Puts what `make` makes of the text in its place. The text is released; a null text gives a null result.
 template <class Make>
 int32_t from_text(ObThis* s, Slot& slot, uint16_t type, Make&& make) {
   const bool null = slot.node.is_null() || !is_single(slot.node, type_string);
@@ -125,7 +125,7 @@ int32_t length(ObThis* s, Slot* top, const uint16_t*) {
   return from_text(s, top[-1], type_long, [](auto text) { return node_long(int32_t(text.size())); });
 }
 
-// The length of a blob in bytes. The argument can be an any: whatever else that holds becomes a text.
+// The length of a blob in bytes. The argument can be an any: whatever else the any holds becomes a text.
 int32_t blob_length(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA& n = top[-1].node;
   if (!n.is_null() && !is_single(n, type_blob)) {

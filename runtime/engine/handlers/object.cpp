@@ -131,7 +131,7 @@ int32_t copy_structure(ObThis* s, Slot* top, const uint16_t* op) {
 
 // ---- Calls. The result takes the place of the object or, without one, of the first argument.
 //
-// Those of objects have these operands: where the constants have the CallRef (two words), how many arguments there are,
+// Calls of objects have these operands: where the constants have the CallRef (two words), how many arguments there are,
 // and how the call is made (call_posted and the like, rebind.h).
 
 // The arguments stay in their slots for the time of the call, which copies what it keeps.
@@ -146,7 +146,7 @@ std::vector<OBDATA> lend(std::span<const Slot> arguments) {
 // a failure.
 int32_t finish_call(ObThis* s, Slot* slot, Slot* top, int32_t status, OBDATA result) {
   OB_OBJECT_BASE* const returned = result.is_object() ? result.object : nullptr;
-  if (returned) ++returned->holder_count;  // perhaps only an argument holds it, and it mustn't end with that
+  if (returned) ++returned->holder_count;  // perhaps only an argument holds it, and it mustn't end with the argument
   for (Slot* argument = slot; argument < top; ++argument) drop_temporary(s, *argument, /*object_dies=*/true);
   if (returned) {
     if (returned->live) --returned->holder_count;

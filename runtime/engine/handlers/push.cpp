@@ -40,8 +40,8 @@ int32_t push_argument(ObThis* s, Slot* top, const uint16_t* op) {
   return 1;
 }
 
-// An argument passed by reference, as the package that it is. It also serves as a place to assign to, since what is
-// computed until then may take away the item or object behind it.
+// Pushes an argument passed by reference, as the package that it is. The package also serves as the target of an
+// assignment, since what is computed until then may take away the item or object behind the reference.
 int32_t push_argument_package(ObThis* s, Slot* top, const uint16_t* op) {
   const OBDATA* argument = variable(s, op[1]);
   if (!argument || !argument->is_reference()) {
@@ -82,12 +82,12 @@ int32_t push_linked_package(ObThis* s, Slot* top, const uint16_t* op) {
     return 0;
   }
   auto* place = static_cast<OBDATA*>(follow_link(s, link_number({kind, group, op[1]})));
-  // Of a global symbol that names a variable, `a` is the type.
+  // If a global symbol names a variable, the symbol's `a` is the type.
   const uint16_t type = shared ? group->shared.entries[op[1]].node.type : group->globals[op[1]].a;
   return push_package(s, top, place, type);
 }
 
-// ---- Objects around the running one
+// ---- Objects around the running object
 
 OB_OBJECT_BASE* running_object(ObThis* s) {
   const OBDATA& self = s->engine.frame->base->node;

@@ -15,7 +15,7 @@ OB_OBJECT_BASE* object_in(const Slot& slot) {
 }
 
 // The object that a statement describes its columns or parameters in. The database runtime writes to its arrays without
-// a look, so any other object counts as none.
+// checking its class, so an object of any other class counts as none.
 OB_OBJECT_BASE* description_in(ObThis* s, const Slot& slot) {
   OB_OBJECT_BASE* const object = object_in(slot);
   if (!object) return nullptr;

@@ -13,7 +13,7 @@ namespace kx {
 
 class ObSession;
 
-// A class or enumeration, as any session can find it: by its number if they have one loader, else by its name.
+// A class or enumeration, as any session can find it: by its number if the sessions share a loader, else by its name.
 struct TypeReference {
   TypeReference() = default;
   TypeReference(ObThis*, OB_CLASS_HNDL);
@@ -24,8 +24,8 @@ struct TypeReference {
   std::u16string name;
 };
 
-// An object of one session as the others hold it. Any thread may share and drop it; when the last one has, the object's
-// session lets go of the object.
+// An object of one session as the others hold it. Any thread may copy and drop the pointer to it. When the last pointer
+// is dropped, the object's session lets go of the object.
 struct ObExport {
   ObExport(std::shared_ptr<ObSession> home, uint32_t stamp, OB_OBJECT_BASE&);
   ~ObExport();
@@ -42,8 +42,8 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   // What a session exists for.
   enum Purpose : uint8_t {
     own_run,
-    its_objects,  // those that others use: it ends with the last of them, or when its scripts halt it
-    outside       // somebody outside, say a connection: it ends by shutdown(), or when its scripts halt it
+    its_objects,  // objects that others use: the session ends with the last of them, or when its scripts halt it
+    outside       // somebody outside, say a connection: the session ends by shutdown(), or when its scripts halt it
   };
   explicit ObSession(ObThis* s, Purpose purpose = own_run)
       : session_(s), purpose_(purpose), awaited_(purpose == its_objects), live_(purpose == outside) {}
@@ -53,7 +53,7 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   int32_t addRequest(const RequestPtr&);  // below 0: the session doesn't take it
   bool isClosed();
   pthread_t thread();                 // that runs the session
-  void shutdown();                    // no new requests; the session's thread ends after the others
+  void shutdown();                    // no new requests; the session's thread ends after the present ones
   void refuseLocalPosts();            // the session can't queue new work for itself any more
   void abortWaits(const void* link);  // a link is lost: its calls get queue_aborted
   // To be called every few seconds while the process has to end. A script that was running already at the last call is
@@ -73,7 +73,7 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   void startedFor(const ObExport*);  // the object that the session was to make; null: that has failed
   void updateLive();                 // finds out what isLive() answers from now on
   void releaseUnused();              // lets go of objects that others don't hold any more
-  void releaseAll();                 // and of those that they hold
+  void releaseAll();                 // lets go of all objects, also those that others hold
   bool isDone() const;               // it has nothing more to exist for
   void detach();                     // the session is no longer there for others
 
@@ -87,7 +87,7 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
     std::weak_ptr<ObExport> shared;
   };
   void unused(uint32_t stamp);   // from any thread: the last one outside has dropped the object
-  void release(uint32_t stamp);  // lets go of it
+  void release(uint32_t stamp);  // lets go of the object
 
   std::mutex mutex_;              // guards the next five
   ObThis* session_;               // null after detach()
@@ -104,7 +104,7 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   std::atomic<bool> live_;
   std::atomic<bool> ended_{false};
   std::atomic<bool> hurried_{false};  // hurry() was called, so endStep() has to look whether it was halted
-  std::atomic<uint32_t> steps_{0};    // begun and ended: odd while one runs
+  std::atomic<uint32_t> steps_{0};    // counts each beginning and each end: odd while a step runs
   std::atomic<uint64_t> added_{0};
   std::unordered_map<uint32_t, Wrapper> wrappers_;              // by stamp
   std::unordered_map<const OB_OBJECT_BASE*, uint32_t> stamps_;  // of the objects in wrappers_
@@ -118,10 +118,11 @@ const std::shared_ptr<ObSession>& ob_get_session_object(ObThis*);
 class ObProcessMgr {
  public:
   void attachMainSession(ObThis*, OB_CLASS_HNDL application);  // further sessions are of this application
-  // Runs on a thread of its own; null when it can't be made. Without a main session it is of the asker's application.
+  // The new session runs on a thread of its own; null when it can't be made. Without a main session, it belongs to the
+  // asker's application.
   std::shared_ptr<ObSession> createSession(ObThis* asker, ObSession::Purpose = ObSession::its_objects);
   bool hasSessions();                                  // that have been started and not ended
-  std::vector<std::shared_ptr<ObSession>> sessions();  // those that a run's end still waits for, too
+  std::vector<std::shared_ptr<ObSession>> sessions();  // also those that a run's end still waits for
   void notifyConnections();                            // proxies for sessions whose run has ended are no longer valid
   void beginEnding() { ending_ = true; }
   bool isEnding() const { return ending_; }  // from here on, calls to the main session fail

@@ -154,8 +154,6 @@ bool ObRequestQueue::hasRequests(Mode mode) const {
   return has(mode);
 }
 
-// The order is that of the lists: nested, synchronous, local, remote. Without nested ones, a call from a process whose
-// answer is awaited here counts as nested.
 RequestPtr ObRequestQueue::nextRequest(Mode mode) {
   std::lock_guard lock(mutex_);
   if (!has(mode)) return nullptr;

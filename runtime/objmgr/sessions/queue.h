@@ -29,12 +29,12 @@ class ObReceiver {
   virtual ~ObReceiver() = default;
   // The descriptor that tells when something has arrived; -1: another thread has to read.
   virtual int beginReceiving() = 0;
-  virtual void endReceiving(bool arrived) = 0;  // after beginReceiving; what has arrived, it adds to the queue
+  virtual void endReceiving(bool arrived) = 0;  // after beginReceiving; adds what has arrived to the queue
 };
 
 // Any thread may add requests; the session's own takes them out, in this order: what belongs to a call that is running
-// here (nested), synchronous requests, local posts, remote posts. While the session waits for another process, that
-// one's synchronous requests count as nested, too: it can't answer before it has its own answer.
+// here (nested), synchronous requests, local posts, remote posts. While the session waits for another process, the
+// synchronous requests of that process count as nested, too, since it can't answer before it has its own answer.
 class ObRequestQueue {
  public:
   // Which requests somebody wants: all, nested ones and local posts, or only nested ones.
@@ -56,12 +56,13 @@ class ObRequestQueue {
   ~ObRequestQueue();
 
   int32_t addRequest(RequestPtr);
-  // The same without waking the session's thread, for whoever holds a lock that this thread may want: `wake` is to be
-  // set when the lock is free again.
+  // The same without waking the session's thread. This is for callers that hold a lock which that thread may want. They
+  // call wake->set() when the lock is free again.
   int32_t addRequest(RequestPtr, std::shared_ptr<Waker>& wake);
   RequestPtr nextRequest(Mode);
   bool hasRequests(Mode) const;
-  // Until there is a request of the mode or, unless the mode is nested, a window message. False when nothing can come.
+  // Waits until there is a request of the mode or, unless the mode is nested, a window message. False when nothing can
+  // come.
   bool wait(Mode);
   bool isClosed() const;
   void cancelAll();
@@ -71,14 +72,14 @@ class ObRequestQueue {
   void expectReply(uint32_t sequence, const void* link = nullptr);
   bool replyReady() const;
   int32_t takeReply(RequestPtr& reply);
-  void abortWaits(const void* link = nullptr);  // for what that link hasn't answered; null: all
+  void abortWaits(const void* link = nullptr);  // ends the waits that this link hasn't answered; null: all waits
   void abortLastWait();
   // Requests of that caller that wait here become nested ones: the caller waits for them, and this session for the
   // caller. False when there are none.
   bool countAsNested(const RequestId& caller);
   void addReceiver(const void* link, std::weak_ptr<ObReceiver>);  // for that link's replies; by the session's thread
   bool isStuck() const;                                           // only another thread can end the last wait
-  void dropWait();                                                // the last one, which has been given up
+  void dropWait();                                                // removes the last wait, which has been given up
 
   // Refuses new requests and ends the loop. From another thread it waits for that end.
   int32_t shutDown();
@@ -135,8 +136,8 @@ class ObOutsideRequest : public ObRequest {
   const void* const link;
 };
 
-// The answer to a request, with that request's sequence number. One from outside counts only if the request has gone
-// there.
+// The answer to a request, with that request's sequence number. An answer from outside counts only if the request has
+// gone over the same connection.
 class ObDataRequest : public ObOutsideRequest {
  public:
   explicit ObDataRequest(uint32_t answered, const void* link = nullptr) : ObOutsideRequest(link) {
@@ -178,7 +179,7 @@ class FN_DispatchHandler final : public ObDispatchHandler {
 
 ObDispatchHandler* ob_set_windows_dispatch_handler(ObThis*, ObDispatchHandler*);  // answers the old one
 
-// ---- The loop. These run on the session's own thread.
+// ---- The loop (dispatch.cpp). These functions run on the session's own thread.
 
 // Does the session's work until its queue is closed, its handler is done or the thread is asked to quit; with
 // `exit_on_idle` only until nothing waits. `local_only`: of the requests, only nested ones and local posts.
@@ -187,9 +188,9 @@ int32_t ob_run_dispatch_loop(ObThis*, bool local_only, bool exit_on_idle);
 int32_t ob_execute_single_message(ObThis*, bool local_only, bool allow_pump, bool& more);
 // For natives that work for long: runs what is posted, typed or due. False when their script is ending.
 bool ob_run_waiting_work(ObThis*);
-// Runs only nested requests meanwhile. `from` is the thread that is to answer, so that threads which wait for each
-// other in a ring are noticed. Of two, one then runs the other's call while it waits. In a larger ring, one whose
-// request hasn't been begun gets queue_aborted.
+// Waits for the reply, and runs only nested requests meanwhile. `from` is the thread that is to answer. By it, threads
+// that wait for each other in a ring are noticed. Of two such threads, one then runs the other's call while it waits.
+// In a larger ring, a thread whose request hasn't been begun gets queue_aborted.
 int32_t ob_wait_for_reply(ObThis*, RequestPtr& reply, pthread_t from = 0);
 // Hands a synchronous request over with `send`, and waits for its reply.
 int32_t ob_send_and_wait(ObThis*, ObRequest&, const std::function<int32_t()>& send, RequestPtr& reply, pthread_t from,
@@ -197,9 +198,9 @@ int32_t ob_send_and_wait(ObThis*, ObRequest&, const std::function<int32_t()>& se
 RequestId ob_get_queue_id(ObThis*);
 void ob_set_external_message_loop(ObThis*, bool on);
 
-// ---- A session on a thread of its own
+// ---- A session on a thread of its own (dispatch.cpp)
 
-// With `thread` the caller is the one to join it.
+// With `thread`, the caller has to join the new thread.
 int32_t ob_activate_session(ObThis*, std::jthread* thread = nullptr);
 // Ends its loop; with `destroy` the thread then destroys the session. From another thread it waits for the end.
 int32_t ob_deactivate_session(ObThis*, bool destroy);

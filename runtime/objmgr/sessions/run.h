@@ -22,7 +22,7 @@ struct RuntimeOptions {
 // Null when the application can't be found or linked.
 ObThis* FN_RuntimeCreate(const RuntimeOptions&);
 ObThis* FN_RuntimeCreateMinimum(const RuntimeOptions&);  // without windows and application object
-void FN_RuntimeDestroy(ObThis*);                         // any kind
+void FN_RuntimeDestroy(ObThis*);                         // for both kinds
 // Chooses the ANSI code page: that of the settings, else the user's, or the system's when KX_DEFAULT_LOCALE is
 // "system".
 void rt_init();
@@ -71,7 +71,7 @@ bool FN_CreateApplicationObject(ObThis*, OB_CLASS_HNDL type);
 bool FN_StartApplication(ObThis*, OB_CLASS_HNDL type);        // whether its open event ran
 int32_t FN_CloseApplication(ObThis*, bool fire_close_event);  // its exit value
 int32_t ot_halt(ObThis*, bool run_close_event);               // the HALT statement: all scripts stop
-void FN_FreeAppInfo(ObThis*);                                 // what a run leaves open
+void FN_FreeAppInfo(ObThis*);                                 // closes what a run has left open
 // Makes these the application class and object of the session.
 void rt_set_class_handle(ObThis*, OB_CLASS_HNDL type, OB_OBJECT_BASE* application);
 // The global variables error and message, or null.
@@ -85,7 +85,7 @@ inline void FN_RtSuspend(ObThis* s, bool on) {
   if (s->app_info) s->app_info->suspended = on;
 }
 // While this lives, scripts run although the application is ending or has ended, and its windows are live for them. If
-// they halt the application themselves, that stays so.
+// the scripts halt the application themselves, it stays halted.
 class RunsAllTheSame {
  public:
   explicit RunsAllTheSame(ObThis* s) : session_(s), halted_(s->engine.halt_flag()), suspended_(FN_RtSuspended(s)) {

@@ -133,8 +133,8 @@ void ob_set_mode(ObThis* s, SessionMode mode) {
   if (debugging_ends) ob_liblist_free_cached_lists(s);  // names are looked up anew from now on
 }
 
-// An application starts (`on`) or has ended. An idle session runs it in the development mode, or under the debugger if
-// that has asked for the next run.
+// An idle session runs the application in the development mode, or under the debugger if that has asked for the next
+// run.
 void ob_set_runtime(ObThis* s, bool on) {
   const bool was_running = std::exchange(s->running, on);
   if (!was_running) {

@@ -45,7 +45,7 @@ inline bool on_owner_thread(const ObThis* s) {
 // ---- The session of a thread
 
 void rt_add_task(ObThis*);  // the calling thread works for this session from now on
-void rt_clear_thread();     // for none any more
+void rt_clear_thread();     // the calling thread works for no session any more
 
 // The debug trace of the thread's session, if it has one. Scripts declare these as functions of kxvm100.dll.
 extern "C" {

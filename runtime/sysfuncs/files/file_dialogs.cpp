@@ -18,7 +18,7 @@ constexpr uint32_t flag_bits[] = {ask_create,     explorer_style, other_extensio
                                   no_long_names,  no_network,     no_read_only,    no_test_file,
                                   no_validation,  ask_overwrite,  path_must_exist, ask_read_only};
 uint32_t dialog_flags(uint32_t bits) {
-  uint32_t flags = use_hook;  // always there, without an effect
+  uint32_t flags = use_hook;  // this flag is always set, and has no effect
   for (size_t i = 0; i < std::size(flag_bits); ++i) {
     if (bits >> i & 1) flags |= flag_bits[i];
   }
@@ -91,8 +91,8 @@ int32_t answer_chosen(ObThis* s, uint32_t count, FileQuestion::Kind kind) {
   return arguments.answer(node_integer(!is_cancelled && store_answer(s, path, file, question.multiple, *chosen)));
 }
 
-// (value, converttype). The second argument says whether pixels become units or units pixels, so two natives do the
-// same.
+// (value, converttype). The second argument says whether pixels become units or units become pixels, so both natives
+// that call this function do the same.
 int32_t answer_units(ObThis* s) {
   Arguments arguments(s);
   const int16_t value = arguments.integer();

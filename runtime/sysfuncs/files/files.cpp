@@ -1,5 +1,5 @@
-// Built-in functions for files. Scripts name an open file by the number that FileOpen has given it, and all others by
-// their path. A file is opened in one of three modes: line by line, as a stream of bytes, or as a text, whose byte
+// Built-in functions for files. Scripts name an open file by the number that FileOpen has given it, and any other file
+// by its path. A file is opened in one of three modes: line by line, as a stream of bytes, or as a text, whose byte
 // order mark scripts don't see.
 #include <unistd.h>
 
@@ -17,7 +17,7 @@ namespace kx {
 // The files that a session has open, each with a number for scripts.
 struct OpenFiles : FeatureState {
   void application_ends(ObThis*) override { files.clear(); }
-  std::vector<std::unique_ptr<ScriptFile>> files;  // by number, from 1; null: free
+  std::vector<std::unique_ptr<ScriptFile>> files;  // the first one has the number 1; null: the number is free
 };
 
 namespace {
@@ -41,7 +41,7 @@ int16_t add_open(ObThis* s, std::unique_ptr<ScriptFile> file) {
   return int16_t(index + 1);
 }
 
-// Runs what reads or writes; -1 when the system can't do it.
+// Runs `work`, which reads or writes a file, and answers its result; -1 after an error of the system.
 template <class Work>
 int64_t attempt(Work&& work) {
   try {
@@ -85,7 +85,7 @@ int32_t fnFileClose(ObThis* s, uint32_t) {
 
 namespace {
 
-// Moves the position of an open file. `wide` answers the new one as a longlong, else it is a long.
+// Moves the position of an open file. Answers the new position, as a longlong if `wide` is set, else as a long.
 int32_t answer_sought(ObThis* s, uint32_t count, bool wide) {
   Arguments arguments(s, count);
   ScriptFile* f = find_open(s, arguments.integer());
@@ -102,11 +102,11 @@ int32_t answer_sought(ObThis* s, uint32_t count, bool wide) {
 int32_t fnFileSeek(ObThis* s, uint32_t count) { return answer_sought(s, count, false); }
 int32_t fnFileSeek64(ObThis* s, uint32_t count) { return answer_sought(s, count, true); }
 
-// ---- Reading. What was read is given to the variable last, since that may run scripts, which may close the file.
+// ---- Reading. The variable is assigned last, since that may run scripts, which may close the file.
 
 namespace {
 
-// The variable that gets what is read, and what it can take.
+// The variable that gets what is read, and whether it takes a text or a blob.
 struct Target {
   ObThis* s;
   RefPackage* ref;
@@ -116,7 +116,8 @@ struct Target {
 };
 Target next_target(ObThis* s, Arguments& arguments, bool strict) {
   RefPackage* ref = arguments.place();
-  // The variable is looked up only once: it may be on another machine, or give an error, which would then come twice.
+  // The variable is looked up only once. It may be on another machine; and if the lookup raises an error, a second lookup
+  // would raise it again.
   const OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;
   if (place && place->is_null()) arguments.null = true;
   uint16_t type = type_any;
@@ -124,8 +125,8 @@ Target next_target(ObThis* s, Arguments& arguments, bool strict) {
   return {s, ref, type == type_string, type == type_blob, strict};
 }
 
-// Turns bytes into characters, 16 at a time, since large files are read in this way. False when there is anything but
-// ASCII, or a zero.
+// Turns bytes into characters, 16 at a time, so that large files are read quickly. False when a byte is zero or isn't
+// ASCII.
 bool widen(std::string_view bytes, char16_t* text) {
   using Bytes [[gnu::vector_size(16)]] = int8_t;
   using Units [[gnu::vector_size(32)]] = int16_t;
@@ -137,7 +138,9 @@ bool widen(std::string_view bytes, char16_t* text) {
     }
     return true;
   }
-  Bytes not_ascii{};  // gets a mark where any of the blocks has such a byte; as signed numbers they are negative
+  // Marks the places where a block had a byte that is zero or isn't ASCII. As a signed number, such a byte isn't
+  // positive.
+  Bytes not_ascii{};
   for (size_t next = 0; next < bytes.size(); next += sizeof(Bytes)) {
     // The last block ends with the text, so some of its characters are converted twice.
     const size_t start = std::min(next, bytes.size() - sizeof(Bytes));
@@ -182,7 +185,7 @@ int64_t store(const Target& target, std::string_view bytes, Encoding encoding) {
   return count;
 }
 
-// Reads up to `most` bytes, whatever lines they are in. A text begins behind the byte order mark.
+// Reads up to `most` bytes, whatever line ends are among them. A text begins behind the byte order mark.
 int64_t read_piece(ScriptFile& f, const Target& target, size_t most) {
   if (f.at_end()) return end_of_file;
   if (target.text || f.mode == ScriptFile::text_mode) f.skip_mark();
@@ -191,7 +194,8 @@ int64_t read_piece(ScriptFile& f, const Target& target, size_t most) {
   // A character that is cut off at the end is left to the next call.
   if (target.text && bytes.size() == most) bytes = whole_characters(bytes, f.encoding);
   f.position += int64_t(bytes.size());
-  // Out of a stream, scripts get a text only up to a zero. The position is behind all that was read nevertheless.
+  // A text that is read in stream mode ends before the first zero byte. The file's position still moves behind
+  // everything that was read.
   const bool ends_at_zero = target.text && f.mode == ScriptFile::stream_mode && !is_wide(f.encoding);
   if (ends_at_zero) bytes = bytes.substr(0, bytes.find('\0'));
   return store(target, bytes, f.encoding);
@@ -203,12 +207,12 @@ int64_t read_line(ScriptFile& f, const Target& target) {
   return line ? count : end_of_file;
 }
 
-// Reads a line, or as much of it as FileRead can return. The next call goes on there.
+// Reads a line, or as much of it as one call of FileRead can return. The next call goes on with the rest of the line.
 int64_t read_short_line(ScriptFile& f, const Target& target) {
   constexpr size_t most_bytes_of_character = 4;
   f.skip_mark();
   const int64_t start = f.position;
-  // Of a longer line, a little more is read than can be returned: that shows that it goes on.
+  // A little more is read than can be returned, which shows whether the line is longer.
   const std::optional<std::string_view> line = f.next_line(most_bytes_of_character * (most_at_once + 2));
   if (!line) return end_of_file;
   std::string_view piece = *line;
@@ -217,14 +221,15 @@ int64_t read_short_line(ScriptFile& f, const Target& target) {
   return std::min<int64_t>(store(target, piece, f.encoding), most_at_once);
 }
 
-// Whether FileReadEx and FileWriteEx take such a value in the file's mode: texts in lines, blobs in streams, and both
-// in text mode.
+// Whether FileReadEx and FileWriteEx take such a value in the file's mode: texts in line mode, blobs in stream mode,
+// and both in text mode.
 bool suits(const ScriptFile& f, bool text, bool blob) {
   if (text && f.mode != ScriptFile::stream_mode) return true;
   return blob && f.mode != ScriptFile::line_mode;
 }
 
-// The same for FileRead and FileWrite: texts in lines, and both in streams.
+// Whether FileRead and FileWrite take such a value in the file's mode: texts in line mode, texts and blobs in stream
+// mode, and nothing in text mode.
 bool suits_older(const ScriptFile& f, bool text, bool blob) {
   if (f.mode == ScriptFile::stream_mode) return text || blob;
   return f.mode == ScriptFile::line_mode && text;
@@ -269,7 +274,7 @@ int32_t fnFileReadEx(ObThis* s, uint32_t count) {
 
 namespace {
 
-// Writes up to `most` bytes of the value. Answers how many there were, or -1 after a failure.
+// Writes up to `most` bytes of the value. Answers how many bytes it has written, or -1 after a failure.
 int64_t write_value(ScriptFile& f, const OBDATA& value, size_t most) {
   return attempt([&]() -> int64_t {
     if (value.type == type_blob) {
@@ -316,7 +321,7 @@ int32_t fnFileWriteEx(ObThis* s, uint32_t count) {
 
 namespace {
 
-// What `look` finds out about an existing file that may be read; -1 without one.
+// What `look` finds out about an existing file that may be read; -1 when there is no such file.
 template <class Look>
 int64_t look_into(std::u16string_view name, Look&& look) {
   return attempt([&]() -> int64_t {
@@ -329,7 +334,7 @@ int64_t look_into(std::u16string_view name, Look&& look) {
 }
 uint64_t length_of(const FileDescriptor& file) { return file_size(file.get()); }
 
-// (from, to [, replace]): 1 if it is done, -1 if there is no such file, -2 if there is no such place or it is taken.
+// (from, to [, replace]): answers 1, -1 when there is no file `from`, or -2 when the file can't be put at `to`.
 int32_t answer_moved(ObThis* s, uint32_t count, bool copy) {
   Arguments arguments(s, count);
   const std::optional<std::string> from = full_path(arguments.text());
@@ -337,7 +342,8 @@ int32_t answer_moved(ObThis* s, uint32_t count, bool copy) {
   std::optional<std::string> to = full_path(target);
   const bool changes_only_case = !copy && to && to == from;
   if (changes_only_case) {
-    // Names are found whatever their letter case, so `to` has the old spelling. The new one is put in its place.
+    // Existing files are found whatever the letter case of their names, so `to` has the old spelling of the name. It
+    // gets the new spelling here.
     const std::u16string_view name = target.substr(target.find_last_of(u"/\\:") + 1);
     to = to->substr(0, to->rfind('/') + 1) + to_utf8(name);
   }

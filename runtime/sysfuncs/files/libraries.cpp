@@ -1,4 +1,4 @@
-// Built-in functions that work on library files, and on the list of those that the application uses.
+// Built-in functions that work on library files, and on the list of libraries that the application uses.
 #include <algorithm>
 #include <cstring>
 
@@ -12,27 +12,27 @@
 namespace kx {
 namespace {
 
-// What can be in a library.
+// A kind of object that libraries have.
 struct EntryKind {
-  std::u16string_view source;    // the extension of its entry with the source,
-  std::u16string_view compiled;  // and of the one that applications read
+  std::u16string_view source;    // the extension of the entry with the source
+  std::u16string_view compiled;  // the extension of the compiled entry, which applications read
   std::u16string_view name;
-  uint16_t listed_as = 0;  // a value of libdirtype; 0: there is none, so only a list of everything has this kind
+  uint16_t listed_as = 0;  // a value of libdirtype; 0: no value asks for this kind, so only a list of all kinds has it
 };
 constexpr EntryKind kinds[] = {
     {u"sra", u"apl", u"Application", 1}, {u"srd", u"zqo", u"Ravelin", 2},   {u"srf", u"fun", u"Function", 3},
     {u"srm", u"men", u"Menu", 4},        {u"srp", u"srp", u"Pipeline", 5},  {u"srj", u"srj", u"Project", 6},
     {u"srq", u"srq", u"Query", 7},       {u"srs", u"str", u"Structure", 8}, {u"sru", u"udo", u"UserObject", 9},
     {u"srw", u"win", u"Window", 10},     {u"srx", u"srx", u"Proxy"}};
-constexpr char16_t export_letters[] = u"adfmpjqsuw";  // the last ones of the sources' extensions, by libexporttype
-constexpr uint16_t last_listed = 10;                  // the largest value of libdirtype; 0 asks for everything
+constexpr char16_t export_letters[] = u"adfmpjqsuw";  // the last letter of a source's extension, by libexporttype
+constexpr uint16_t last_listed = 10;                  // the largest value of libdirtype; 0 asks for all kinds
 
 std::u16string_view extension_of(std::u16string_view name) {
   const size_t dot = name.rfind(u'.');
   if (dot == name.npos) return {};
   return name.substr(dot + 1);
 }
-// Whether a library has no sources. That is so for files `.kxd` and for programs, which have an entry `ob.exe`.
+// Whether a library has no sources. Files `.kxd` have none, nor do programs, which are known by their entry `ob.exe`.
 bool is_compiled(std::u16string_view path, const Library& library) {
   return same_name(extension_of(path), u"kxd") || library.find(u"ob.exe");
 }
@@ -43,7 +43,7 @@ std::u16string when(int64_t time) {
   tm local{};
   if (!::localtime_r(&seconds, &local)) return {};
   DateTime changed;
-  const int second = std::min(local.tm_sec, 59);  // there are leap seconds
+  const int second = std::min(local.tm_sec, 59);  // a leap second has the number 60
   if (!datetime_set(changed, local.tm_year + 1900, local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min,
                     second))
     return {};
@@ -62,8 +62,8 @@ std::u16string FN_LibraryEntryList(const LibraryEntry& entry, std::u16string_vie
   return format_text(u"%s\t%s\t%s\t%s\n", entry.name.substr(0, entry.name.find(u'.')), when(entry.time), comment, kind);
 }
 
-// The lines of all entries of a kind: those with the source or, in a library without sources, the compiled ones. A list
-// of everything has the sources in any case.
+// The lines of all entries of a kind: the sources or, in a library without sources, the compiled entries. A list of all
+// kinds has the sources in any case.
 std::u16string FN_LibraryDirectoryList(std::u16string_view library, uint16_t type, bool kinds_too) {
   const Library file(native_path(library));
   const bool compiled = is_compiled(library, file);
@@ -82,7 +82,7 @@ std::u16string FN_LibraryDirectoryList(std::u16string_view library, uint16_t typ
   return lines;
 }
 
-// What `work` makes of a library; `failed` when it can't be read or written.
+// Answers what `work` returns, or `failed` when it can't read or write a library.
 template <class T, class Work>
 T attempt(T failed, Work&& work) {
   try {
@@ -128,13 +128,14 @@ int32_t fnLibraryCreate(ObThis* s, uint32_t count) {
   }));
 }
 
-// (library) deletes the file, (library, entry, kind) a Ravelin object with its source.
+// (library) deletes the library's file. (library, entry, kind) deletes a Ravelin object and its source from the
+// library.
 int32_t fnLibraryDelete(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::string library = native_path(arguments.text());
   if (count < 2) return arguments.answer_done(!arguments.null && delete_library(library));
   const std::u16string entry(arguments.text());
-  if (arguments.more()) arguments.choice();  // the kind: there is only one that can be deleted
+  if (arguments.more()) arguments.choice();  // the kind doesn't matter, since only Ravelin objects can be deleted
   if (arguments.null) return arguments.answer_done(false);
   const bool done = attempt(/*failed=*/false, [&] {
     Library file(library, Library::read_write);
@@ -149,8 +150,9 @@ int32_t fnLibraryDelete(ObThis* s, uint32_t count) {
 int32_t fnLibraryDirectory(ObThis* s, uint32_t) { return answer_directory(s, /*kinds_too=*/false); }
 int32_t fnLibraryDirectoryEx(ObThis* s, uint32_t) { return answer_directory(s, /*kinds_too=*/true); }
 
-// Scripts declare the next two functions themselves, so the number of arguments may be wrong. Libraries with ANSI texts
-// would be of binary type 1. All that can be opened here are of type 0, and are listed as by LibraryDirectory.
+// Scripts declare the next two functions themselves, so the number of arguments may be wrong. A library with ANSI texts
+// would have the binary type 1, but such libraries can't be opened here. All others have the type 0, and
+// ListAnsiLibraryEntries lists them as LibraryDirectory does.
 int32_t fnListAnsiLibraryEntries(ObThis* s, uint32_t count) {
   if (count != 2) return rt_error(s, err_argument_count);
   return answer_directory(s, /*kinds_too=*/false);
@@ -184,7 +186,7 @@ int32_t fnLibraryExport(ObThis* s, uint32_t) {
   }));
 }
 
-// ---- The application's list, which only a finished program may change
+// ---- The application's list of libraries, which only a deployed application may change
 
 // The answer when a class that is in use would be missing in the new list, and when nothing could be added to the list.
 constexpr int16_t list_refused = -2;

@@ -24,7 +24,8 @@ bool is_utf8(Encoding encoding) {
   return encoding == Encoding::utf8;
 }
 
-// The largest length up to `most` that fits. All smaller ones do, too, so half of those in question go with each step.
+// The largest length up to `most` that fits. All smaller lengths fit, too, so each step rules out half of the lengths
+// that are left.
 template <class Fits>
 size_t longest(size_t most, Fits&& fits) {
   size_t known = 0;
@@ -38,7 +39,7 @@ size_t longest(size_t most, Fits&& fits) {
 
 }  // namespace
 
-// By the values of Encoding; ANSI has no mark.
+// The marks stand in the order of Encoding.
 std::string_view mark_of(Encoding encoding) {
   constexpr std::string_view marks[] = {"", "\xFF\xFE", "\xEF\xBB\xBF", "\xFE\xFF"};
   return size_t(encoding) < std::size(marks) ? marks[size_t(encoding)] : "";
@@ -84,7 +85,7 @@ bool is_text(std::string_view bytes, Encoding encoding) {
 
 std::string_view whole_characters(std::string_view bytes, Encoding encoding) {
   if (is_wide(encoding)) return bytes.substr(0, bytes.size() / 2 * 2);
-  size_t start = bytes.size();  // of the last character
+  size_t start = bytes.size();  // where the last character begins
   if (!is_utf8(encoding)) {
     from_ansi(bytes, &start);
     const bool is_cut = start > 0 && bytes.size() - start < 4;
@@ -140,7 +141,7 @@ bool ScriptFile::open(const std::string& path, const Choices& how) {
                              .others_read = how.lock == lock_write || how.lock == shared,
                              .others_write = !alone_});
   if (!file_) return false;
-  // A file that can only be written has no encoding that could be seen.
+  // The mark can't be read if the file can only be written; the file then counts as ANSI.
   const bool readable = (::fcntl(file_.get(), F_GETFL) & O_ACCMODE) != O_WRONLY;
   const Encoding found = exists && readable ? detect_encoding(file_) : Encoding::ansi;
   encoding = how.encoding.value_or(found);
@@ -159,9 +160,9 @@ bool ScriptFile::open(const std::string& path, const Choices& how) {
   return true;
 }
 
-// Lets the system write at the end of the file, wherever that is. Where others write, too, such as into a common log,
-// the end is another one by the time of the next write; and any log may be cut short by those who put old ones away.
-// The system finds it then, also for those who write at the same time.
+// While this is on, the system puts each write at the end that the file has at that moment. Other programs may have
+// made the file longer or shorter since the last write, for instance when several write into a log, or when somebody
+// puts an old log away.
 void ScriptFile::follow_end(bool on) {
   if (!writes || follows_ == on) return;
   struct stat status;
@@ -171,12 +172,12 @@ void ScriptFile::follow_end(bool on) {
   if (::fcntl(file_.get(), F_SETFL, flags) == 0) follows_ = on;
 }
 
-// Disks of other machines tell what went wrong only when a descriptor is closed.
+// Network disks report a failed write only when a descriptor is closed, so a copy of the descriptor is closed here.
 bool ScriptFile::flush() const {
   if (!writes) return true;
   const int twin = ::fcntl(file_.get(), F_DUPFD_CLOEXEC, 0);
   if (twin >= 0) return ::close(twin) == 0;
-  // No descriptor is to spare.
+  // There is no free descriptor for a copy.
   return ::fdatasync(file_.get()) == 0 || errno == EINVAL;  // devices have nothing to sync
 }
 
@@ -215,7 +216,8 @@ std::string ScriptFile::peek(size_t most) const {
   return bytes;
 }
 
-// Some bytes from the position on: a whole unit at least, except at the end of the file.
+// Some bytes from the position on: at least one unit (two bytes in wide encodings, else one), except at the end of the
+// file.
 std::string_view ScriptFile::ahead() {
   const int64_t unit = is_wide(encoding) ? 2 : 1;
   const bool is_in_buffer = position >= buffer_at_ && buffer_end_ - position >= unit;
@@ -230,7 +232,7 @@ std::string_view ScriptFile::ahead() {
 
 namespace {
 
-// The byte or, in wide encodings, the two bytes at that place.
+// The byte or, in wide encodings, the two bytes at the index `at`.
 char16_t unit_at(std::string_view bytes, size_t at, Encoding encoding) {
   if (!is_wide(encoding)) return uint8_t(bytes[at]);
   const uint8_t first = uint8_t(bytes[at]);
@@ -239,10 +241,10 @@ char16_t unit_at(std::string_view bytes, size_t at, Encoding encoding) {
   return char16_t(second << 8 | first);
 }
 
-// The place of the first CR or LF, or the end of the whole units.
+// The index of the first CR or LF; without one, the end of the last whole unit.
 size_t find_line_end(std::string_view bytes, Encoding encoding) {
   if (!is_wide(encoding)) {
-    constexpr size_t step = 256;  // a file without any LF isn't searched far for each line
+    constexpr size_t step = 256;  // the search goes in steps: a file without any LF isn't searched far for each line
     size_t at = 0;
     for (size_t found = step; found == step; at += found) {
       std::string_view part = bytes.substr(at, step);
@@ -261,9 +263,8 @@ size_t find_line_end(std::string_view bytes, Encoding encoding) {
 
 }  // namespace
 
-// Of a line longer than the buffer, at least `enough` bytes are read.
 std::optional<std::string_view> ScriptFile::next_line(size_t enough) {
-  if (!alone_) buffer_end_ = buffer_at_;  // others may have written since
+  if (!alone_) buffer_end_ = buffer_at_;  // others may have written since, so the buffer is emptied
   skip_mark();
   const size_t unit = is_wide(encoding) ? 2 : 1;
   line_.clear();
@@ -271,7 +272,7 @@ std::optional<std::string_view> ScriptFile::next_line(size_t enough) {
     std::string_view bytes = ahead();
     if (bytes.size() < unit) break;
     const size_t end = find_line_end(bytes, encoding);
-    if (line_.empty() && end + 2 * unit <= bytes.size()) {  // all of it is here
+    if (line_.empty() && end + 2 * unit <= bytes.size()) {  // the line and its end are in the buffer
       const bool pair = unit_at(bytes, end, encoding) == u'\r' && unit_at(bytes, end + unit, encoding) == u'\n';
       position += int64_t(end + (pair ? 2 * unit : unit));
       return bytes.substr(0, end);
@@ -293,7 +294,7 @@ std::optional<std::string_view> ScriptFile::next_line(size_t enough) {
 
 // ---- Writing
 
-// Whether the next write begins the file, and so brings the encoding's mark.
+// Whether the next write is at the beginning of the file, where the encoding's mark must stand.
 bool ScriptFile::begins_file() {
   if (follows_) {
     written_ = size();
@@ -302,9 +303,9 @@ bool ScriptFile::begins_file() {
   return position == 0;
 }
 
-// Nothing is held back for a larger write, although that would be several times as fast: a line must be there even if
-// the program is killed next, and only the system knows whether it fits on the disk. What belongs together goes out
-// together, and of what doesn't fit no part stays at the end of the file.
+// Each text is written at once. To collect several for a larger write would be several times as fast, but a line must
+// be in the file even if the program is killed next, and only the system knows whether it fits on the disk. When only a
+// part of the bytes fits, that part is cut off again, unless others may write into the file.
 void ScriptFile::write(std::string_view bytes) {
   try {
     write_at(file_.get(), std::as_bytes(std::span(bytes)), uint64_t(position));

@@ -36,11 +36,12 @@ class ScriptFile {
   enum Origin : uint16_t { from_beginning, from_current, from_end };
   // How a script wants a file opened. Scripts can give any numbers, so `exist` looks at them first.
   struct Choices {
-    uint16_t mode = line_mode;         // a Mode
-    uint16_t write = 0;                // 0: only reads, 1: only writes
-    uint16_t lock = lock_read_write;   // a Lock: what nobody else may do meanwhile
-    uint16_t replace = 0;              // 0: writes behind what the file has, 1: empties it first
-    std::optional<Encoding> encoding;  // none: what the mark tells. A file with another mark can't be opened.
+    uint16_t mode = line_mode;        // a Mode
+    uint16_t write = 0;               // 0: only reads, 1: only writes
+    uint16_t lock = lock_read_write;  // a Lock: what others may not do while the file is open
+    uint16_t replace = 0;             // 0: writes at the end of the file, 1: empties the file first
+    // None: the encoding that the file's mark tells. A file whose mark tells another encoding can't be opened.
+    std::optional<Encoding> encoding;
 
     // Whether each number stands for something.
     bool exist() const { return mode <= text_mode && write <= 1 && lock <= shared && replace <= 1; }
@@ -48,18 +49,18 @@ class ScriptFile {
 
   bool open(const std::string& path, const Choices&);
   bool flush() const;      // false: something that was written hasn't arrived
-  int descriptor() const;  // for others who go on reading or writing at `position`
+  int descriptor() const;  // the file's descriptor, moved to `position`
 
   // The new position, or -1. Except in stream mode, positions count from behind the mark.
   int64_t seek(int64_t distance, uint16_t origin);
   void skip_mark();  // moves from the file's beginning to behind its mark
   bool at_end() const { return position >= size(); }
-  std::string peek(size_t most) const;  // what stands at the position
-  // The next line without its end (CR LF, CR or LF); nothing at the end of the file. Of a longer line at least `enough`
-  // bytes are read. The line stays until the next one is read.
+  std::string peek(size_t most) const;  // up to `most` bytes from the position on, which stays where it is
+  // The next line without its end (CR LF, CR or LF); nothing at the end of the file. Of a line with more than `enough`
+  // bytes, maybe only a part is read, with at least `enough` bytes. The answer is valid until the next call.
   std::optional<std::string_view> next_line(size_t enough);
-  // What is written first gets the mark in front of it, except for a blob in stream mode. In line mode, a text gets its
-  // line end.
+  // At the beginning of the file, both functions write the mark first, except for a blob in stream mode. In line mode,
+  // a text gets its line end.
   void write_text(std::string text);  // already in the file's encoding
   void write_blob(std::string_view bytes);
 

@@ -7,8 +7,8 @@
 namespace kx::db {
 namespace {
 
-// Without their "(6)", moments would lose their fractions. Behind the kind stands whether a declaration can have a
-// length and decimal places.
+// Without "(6)", moments would lose the fractions of their seconds. The two truth values say whether a declaration can
+// have a length and decimal places.
 const std::vector<TypeEntry> mariadb_types = {{u"varchar", SQL_VARCHAR, Type::text, true, false},
                                               {u"char", SQL_CHAR, Type::fixed_text, true, false},
                                               {u"int", SQL_INTEGER, Type::integer, false, false},
@@ -24,10 +24,10 @@ const std::vector<TypeEntry> mariadb_types = {{u"varchar", SQL_VARCHAR, Type::te
                                               {u"longblob", SQL_LONGVARBINARY, Type::blob, false, false},
                                               {u"bit", SQL_BIT, Type::boolean, false, false}};
 
-// Adds to the text of a connection what we need. Of attributes with the same name the last one counts, so `option` has
-// to repeat what the text says already.
+// Adds to the text of a connection what we need. Of attributes with the same name the last one counts, so our OPTION
+// has to repeat what the text says already.
 void complete(std::u16string& text) {
-  constexpr int64_t found_rows = 2;  // else an UPDATE that leaves a row as it is doesn't count it
+  constexpr int64_t found_rows = 2;  // with this option, an UPDATE also counts the rows that it leaves as they are
   int64_t options = 0;
   size_t at = 0;
   while (at < text.size()) {
@@ -45,10 +45,10 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   MariaDb(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
     manners_.keeps_results = true;     // of a procedure: until they are read, the link takes no other statement
     manners_.hides_begin = true;       // a procedure or a setting can leave a transaction open
-    manners_.takes_zeros = true;       // the character 0, in texts
+    manners_.takes_zeros = true;       // texts can have the character 0
     capabilities_.positioned = false;  // the driver would look for some row with the same values
     capabilities_.transactional_ddl = false;
-    capabilities_.owners = true;  // its databases
+    capabilities_.owners = true;  // the owner of a table is its database
     capabilities_.returning = true;
     delimiter_ = u'`';
   }
@@ -118,7 +118,7 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     return std::ranges::count(may_end, failure.code) && ask(u"select @@in_transaction") != u"1";
   }
 
-  // Of tables without transactions the server only warns.
+  // The server can't undo changes to tables without transactions, and only warns of that.
   bool undoes_all() override { return ask(u"select @@warning_count") == u"0"; }
 
   bool is_short_of_room(const Diagnostic& failure) override {
@@ -127,7 +127,7 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   }
 
   // The driver takes each ";" in the body of a new procedure for the end of a statement, and crashes when it is asked
-  // for the results of the others.
+  // for the results of the statements behind it.
   bool may_give_several_results(std::u16string_view text) override {
     return begins_with(text, {u"call", u"begin", u"{"});
   }
@@ -141,7 +141,7 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
 
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value> values) override;
 
-  // Decimals go as whole numbers if they are, else as texts, and so do moments: see `adapt`.
+  // Decimals are sent as whole numbers if they are whole. Other decimals, and moments, are sent as texts: see `adapt`.
   Slot::Parameter set_parameter(Slot& slot, const Value& value) override {
     Value sent = value;
     const auto* number = std::get_if<Decimal>(&value);

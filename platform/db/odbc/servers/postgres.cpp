@@ -88,8 +88,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return own + u"::text = coalesce(?, " + own + u")::text";
   }
 
-  // A limit that is set within a transaction ends with it, so only others must be taken back. Where the user has set a
-  // limit, that one stays.
+  // A limit that is set within a transaction ends with the transaction, so only other limits must be taken back. A
+  // limit that the user has set stays.
   void limit_waits(bool on) override {
     if (!on) {
       if (limited_) execute(u"reset lock_timeout");
@@ -114,8 +114,9 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
 
   const std::vector<TypeEntry>& types() override { return postgres_types; }
 
-  // To columns without a declared size the driver gives one that others may have declared: 28 digits with 6 places, or
-  // 255 characters. Only the server's catalog tells (atttypmod is -1), and such a column gets the length 0.
+  // For columns without a declared size the driver tells a usual one: 28 digits with 6 places, or 255 characters. Only
+  // the server's catalog tells whether that was declared (if not, atttypmod is -1). A column without a declared size
+  // gets the length 0.
   const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) override {
     // The server can't describe "day + ?" without a type for the marker. Any value will do to find one that fits.
     const std::vector<Value> values(markers(text).size(), int64_t(1));
@@ -180,8 +181,6 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return value;
   }
 
-  // While the driver reads for a cursor with a name: of several rows, the server would take the last for the current
-  // one.
   void read_one_by_one(bool on) override {
     if (!server_cursors_ || rows_at_once_ <= 1) return;
     const intptr_t rows = on ? 1 : rows_at_once_;
@@ -189,16 +188,16 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   }
 
   // The driver goes back to a savepoint of its own after each failure, also after a deadlock. But it can be told to
-  // undo the whole transaction, and does so without a word when it has forgotten the savepoint: then our question
-  // begins a new one, and both have the same time.
+  // undo the whole transaction, and does so without a word when it has forgotten the savepoint. Then our question
+  // begins a new transaction, which has the same time as the question itself.
   bool gave_up(const Diagnostic&) override {
     return changed_ && ask(u"select (transaction_timestamp() = statement_timestamp())::integer") == u"1";
   }
 
-  // Numbers arrive as texts, and where the server's money has decimal commas, 77.25 would be 7,725. So it is told to
-  // use points, but only when there is money in the database, since to_char follows the same setting. Outside of
-  // transactions this is asked each time: somebody else may have added a column for money, and a setting is lost with a
-  // transaction that is undone. Tables up to number 16383 are the server's own.
+  // Numbers arrive as texts, and where the server's money has decimal commas, 77.25 would be 7,725. So the server is
+  // told to use points, but only when there is money in the database, since to_char follows the same setting. Outside
+  // of transactions the database is searched each time: somebody else may have added a column for money, and a setting
+  // is lost with a transaction that is undone. Tables up to number 16383 are the server's own.
   void take_points_for_money(std::u16string_view text) {
     if (makes_money(text)) {
       ask(u"select set_config('lc_monetary', 'C', false)");
@@ -225,8 +224,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     if (has_fetched) renew_savepoint();
     return true;
   }
-  // The driver forgets the savepoint for the statement that follows a fetch from a cursor on the server. So we send one
-  // that does nothing and can't fail, before the next one that matters.
+  // The driver forgets the savepoint for the statement that follows a fetch from a cursor on the server. So we send a
+  // statement that does nothing and can't fail, before the next statement that matters.
   void renew_savepoint() {
     if (server_cursors_ && (in_transaction_ || begun_by_statement_)) ask(u"reset kx.nothing");
   }
@@ -278,8 +277,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     if (column.type_name == u"bool") column.type = Type::boolean;  // the driver shows it as a text
   }
 
-  // Whether the driver writes values into the text, since the statement isn't prepared on the server. It prepares
-  // nothing when it is told so, and no cursors.
+  // Whether the driver writes values into the text, since the statement isn't prepared on the server. The driver can be
+  // told to prepare nothing, and it never prepares what reads through a cursor.
   bool inlines_values(std::u16string_view text) const {
     const bool is_change = begins_with(text, {u"insert", u"update", u"delete"});
     const bool prepares = attribute(use_server_side_prepare);
@@ -305,7 +304,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   }
 
   SQLSMALLINT argument_type(Type type, SQLSMALLINT usual) override {
-    return type == Type::boolean ? SQL_VARCHAR : usual;  // fits its booleans and its numbers
+    return type == Type::boolean ? SQL_VARCHAR : usual;  // this type fits the server's booleans and its numbers
   }
 
   // Without its type, the server would take a blob of four bytes for a whole number.
