@@ -15,8 +15,7 @@ Parser::Nesting::Nesting(Parser& parser) : depth(parser.depth_) {
   ++depth;
 }
 
-// The next word, or a later one. The words aren't taken. Words that were read ahead lie in a ring of eight, hence `&
-// 7`.
+// The next word, or a later one. The words aren't taken. Words that were read ahead lie in a ring of eight places.
 const Token& Parser::look(int ahead) {
   for (; count_ <= ahead; ++count_) ahead_[(first_ + count_) & 7] = scanner_.next();
   return ahead_[(first_ + ahead) & 7];

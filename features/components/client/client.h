@@ -39,7 +39,7 @@ class VekSession final : public ComponentLink {
 
   const orb::Ref server;
   const std::weak_ptr<CallOwner> owner;
-  uint32_t transaction = 0;  // the one to which the next calls belong; the host knows it by this number
+  uint32_t transaction = 0;  // the transaction to which the next calls belong; the host knows it by this number
 
  private:
   bool owns_login_ = false;
