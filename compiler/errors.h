@@ -1,5 +1,5 @@
-// Errors of one source file. A message says what is wrong and what was expected; whoever reports one goes on in such
-// a way that nothing else is reported that only follows from it.
+// Errors of one source file. A message says what is wrong and what was expected; the code that reports an error goes on
+// in such a way that no errors are reported that only follow from the first one.
 #pragma once
 #include <string>
 #include <vector>
@@ -8,8 +8,8 @@
 
 namespace kx::compiler {
 
-// For `lose` and `about` below, in place of a name: all fields of the type. If one was lost, an error about their
-// number follows from that.
+// Stands for all fields of the type, in place of a name for `lose` and `about` below. If a field was lost, an error
+// about the number of fields only follows from this.
 inline std::u16string fields_of(std::u16string_view type) { return u"{" + std::u16string(type) + u"}"; }
 
 class Errors {
@@ -29,9 +29,10 @@ class Errors {
   void warn(uint32_t line, std::u16string_view format, const Values&... values) {
     items.push_back({.line = line, .warning = true, .text = format_text(format, values...)});
   }
-  // The last message is about a name that wasn't found. It follows from another error if some file has lost the name.
+  // Notes that the last message is about a name that wasn't found. If some file has lost the name, the message only
+  // follows from another error.
   void about(std::u16string_view name) { items.back().about = name; }
-  // An error has kept a name from being declared.
+  // Notes that an error has kept a name from being declared.
   void lose(std::u16string_view name) { lost.emplace_back(name); }
   size_t count() const {  // without warnings
     size_t errors = 0;

@@ -1,5 +1,6 @@
-// The code of expressions. Functions that push or convert a value answer its Hold, which tells who has to free it: a
-// `temporary` one the instruction that uses it, a `word` nobody, and what a `constant` or `variable` owns is only lent.
+// The code of expressions. Functions that push or convert a value answer its Hold, which tells who has to free the
+// value. A `temporary` value is freed by the instruction that uses it, a `word` by nobody, and a value that belongs to
+// a `constant` or `variable` is only lent.
 //
 // An instruction that works on a value in the stack has the value's slot as an operand, counted from the top; `top`
 // is 1. An operand of 32 bits is two words, the low one first, as in `upper, upper >> 16`.
@@ -14,7 +15,7 @@ namespace kx::compiler {
 
 namespace {
 
-// What instructions call a type: LONG in ADD_LONG, TIME in ASSIGN_TIME.
+// How a type is called in the names of instructions: LONG in ADD_LONG, TIME in ASSIGN_TIME.
 std::string_view suffix(uint16_t type) {
   switch (type) {
     case type_integer: return "INT";
@@ -38,7 +39,7 @@ std::string_view suffix(uint16_t type) {
   }
 }
 
-// The instruction of that name, which is given without its prefix SM_; SM_NOOP when there is none.
+// The instruction with this name, which is given without the prefix SM_; SM_NOOP when there is none.
 Opcode named(const std::string& name) {
   static const auto all = [] {
     std::unordered_map<std::string_view, Opcode> map;
@@ -66,7 +67,7 @@ CodeWriter::Act CodeWriter::act_of(Op op) {
   return Act(int(Act::add) + int(op) - int(Op::add));
 }
 
-// The instruction that does this with a type. The table is put together from the instructions' names.
+// The instruction that carries out `act` for a type. The table is put together from the instructions' names.
 Opcode CodeWriter::opcode(Act act, uint16_t type) {
   // In the order of Act.
   static const char* const names[] = {"ADD_",    "SUB_",  "MULT_", "DIV_",       "POWER_",      "NEGATE_",
@@ -90,7 +91,7 @@ Opcode CodeWriter::opcode(Act act, uint16_t type) {
     assign[type_objhandle] = SM_ASSIGN_ULONG;
     return opcodes;
   }();
-  return table[size_t(act)][type < types ? type : uint16_t(type_void)];  // classes have none, like void
+  return table[size_t(act)][type < types ? type : uint16_t(type_void)];  // like void, classes have none
 }
 
 // The instruction that converts one simple type into another, or SM_NOOP.
@@ -107,8 +108,8 @@ Opcode CodeWriter::conversion(uint16_t from, uint16_t to) {
   return table[from][to];
 }
 
-// Whether the expression has an error. The rest of the script is still looked at then; its code is thrown away, but has
-// to be written.
+// Whether the expression has an error. The rest of the script is still checked then. Its code has to be written, too,
+// but is thrown away.
 bool CodeWriter::faulty(const Expr& e) {
   if (!e.type.known()) return true;
   const bool needs_binding = e.kind == Expr::named || e.kind == Expr::member || e.kind == Expr::call;
@@ -170,12 +171,12 @@ CodeWriter::Hold CodeWriter::raw(Expr& e) {
     case Expr::parent: code_.add(SM_PUSH_PARENT); return e.type.structure ? Hold::variable : Hold::word;
     case Expr::ancestor: code_.add(SM_PUSH_THIS); return Hold::word;
     case Expr::member:
-      // What no class declares, the object itself looks up when the script runs: an oleobject or the like.
+      // No class declares this member. The object, such as an oleobject, looks it up itself when the script runs.
       if (is_outside_member(e)) return use_outside_member(e, "__get_attribute", /*value=*/nullptr);
       return field(e);
     case Expr::index: return item(e);
     case Expr::call: {
-      // In `f(a[5]).x = 1` something is stored, for which arrays can grow; but a[5] is only read.
+      // In `f(a[5]).x = 1` a value is stored, and arrays can grow for that. But a[5] is only read, so `a` doesn't grow.
       const bool growing = std::exchange(growing_, false);
       const Hold hold = e.binding->kind == Binding::in_line ? in_line(e) : call(e);
       growing_ = growing;
@@ -196,7 +197,7 @@ CodeWriter::Hold CodeWriter::raw(Expr& e) {
   return Hold::word;
 }
 
-// Pushes a constant. Numbers of up to 32 bits stand in the instruction, all else lies in the routine's constants.
+// Pushes a constant. Numbers of up to 32 bits stand in the instruction, other values lie in the routine's constants.
 CodeWriter::Hold CodeWriter::constant(const Constant& value) {
   if (value.type.enumerated) {
     code_.add(SM_PUSH_CONST_ENUM, value.whole, local_id(value.type));
@@ -265,7 +266,7 @@ const Forms& pushes(Binding::Kind kind) {
 }  // namespace
 
 CodeWriter::Hold CodeWriter::held_value(const Type& type) {
-  if (type.is_any()) return Hold::temporary;  // freeing it, the machine sees whether it owns the value
+  if (type.is_any()) return Hold::temporary;  // when an any is freed, the machine sees whether it owns its value
   const bool has_to_stay = type.on_heap() || type.structure;
   return has_to_stay ? Hold::variable : Hold::word;
 }
@@ -275,7 +276,7 @@ CodeWriter::Hold CodeWriter::variable(const Binding& b, const Type& type) {
   return held_value(type);
 }
 
-// Pushes the object that a field or function belongs to: what stands before the dot, this object, or the one `depth`
+// Pushes the object that a field or function belongs to: the value before the dot, this object, or the object `depth`
 // levels around it.
 void CodeWriter::push_receiver(Expr* left, uint16_t depth) {
   if (left) push(*left, left->type);
@@ -299,15 +300,16 @@ CodeWriter::Hold CodeWriter::field(Expr& e) {
   return held_value(field.type);
 }
 
-// Makes the subscripts one index, counted from 0. The array lies below it. What subscripts read makes no array grow: in
-// `a[b[5].n].x = 1`, only `a` can.
+// Makes one index of the subscripts, counted from 0. On the stack, the array lies below the index. Arrays that are read
+// within subscripts don't grow: in `a[b[5].n].x = 1`, only `a` can grow.
 void CodeWriter::push_index(Expr& e, const Type& array) {
   const bool growing = std::exchange(growing_, false);
   array_index(e, array);
   growing_ = growing;
 }
 
-// The usual arrays have one subscript that counts from 1, and instructions of their own that check it.
+// Most arrays have one subscript that counts from 1. For these, there are special instructions that check the
+// subscript.
 void CodeWriter::array_index(Expr& e, const Type& array) {
   if (array.bounds.empty()) {
     push(*e.items[0], type_long);
@@ -321,7 +323,7 @@ void CodeWriter::array_index(Expr& e, const Type& array) {
   }
   uint32_t stride = 1;  // how many items lie between two neighbours of this dimension
   for (size_t i = 0; i < e.items.size(); ++i) {
-    const bool adds = i > 0;  // to the index of the dimensions before
+    const bool adds = i > 0;  // whether the result is added to the index of the dimensions before
     push(*e.items[i], type_long);
     code_.add32(SM_PUSH_CONST_LONG, uint32_t(array.bounds[i].lower));
     code_.add32(SM_PUSH_CONST_LONG, uint32_t(array.bounds[i].upper));
@@ -330,7 +332,8 @@ void CodeWriter::array_index(Expr& e, const Type& array) {
   }
 }
 
-// An item of an array. `a[5].x = 1` stores something in a structure of the array, which grows if it has no fifth one.
+// Pushes an item of an array. `a[5].x = 1` stores a value in a structure of the array, and the array grows if it has no
+// fifth item.
 CodeWriter::Hold CodeWriter::item(Expr& e) {
   if (is_outside_member(*e.left)) return use_outside_member(e, "__get_attribute_item", /*value=*/nullptr);
   const Field* property = property_of(*e.left);
@@ -348,7 +351,7 @@ CodeWriter::Hold CodeWriter::item(Expr& e) {
   return held_value(e.type);
 }
 
-// {a, b, c}: the items one after the other, and then the array that takes them over.
+// {a, b, c}: pushes the items one after the other, and then makes the array, which takes them over.
 CodeWriter::Hold CodeWriter::list(Expr& e, const Type* want) {
   const Type item = e.type.item();
   for (Expr* entry : e.items) push_owned(*entry, item);
@@ -377,10 +380,10 @@ CodeWriter::Hold CodeWriter::create(Expr& e) {
   return Hold::word;
 }
 
-// ---- Conversions of what lies on the stack, `depth` slots down
+// ---- Conversions of the value that lies `depth` slots down on the stack
 
-// Converts a value and answers who has to free it then. What an any holds is looked at when the code runs; for all
-// other types the instruction is known now.
+// Converts a value and answers who has to free the result. The type of the value in an any is only known when the code
+// runs; for all other types the instruction is chosen here.
 CodeWriter::Hold CodeWriter::convert(const Type& from, const Type& to, Hold hold, int depth) {
   if (to.is_void()) return hold;
   if (from.is_array || to.is_array) return convert_array(from, to, hold);
@@ -406,8 +409,8 @@ CodeWriter::Hold CodeWriter::convert(const Type& from, const Type& to, Hold hold
   return hold;
 }
 
-// Pushes the bounds for an array conversion, those of the first dimension last. An array with one dimension that counts
-// from 1 needs none.
+// Pushes the bounds for an array conversion, those of the first dimension last. No bounds are needed for an array with
+// one dimension that counts from 1.
 void CodeWriter::array_bounds(const Type& array) {
   const bool counts_from_1 = array.bounds.size() == 1 && array.bounds[0].lower == 1;
   if (counts_from_1) return;
@@ -452,7 +455,7 @@ CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hol
   uint32_t items = 1;
   for (const ArrayBound& bound : to.bounds) items *= bound.extent();
   const bool counts_from_1 = to.bounds.size() == 1 && to.bounds[0].lower == 1;
-  const size_t dimensions = counts_from_1 ? 0 : to.bounds.size();  // whose bounds lie on the stack
+  const size_t dimensions = counts_from_1 ? 0 : to.bounds.size();  // dimensions whose bounds lie on the stack
   if (from.is_any()) code_.add(SM_TRANSFORM_ANY_TO_BOUNDED, type, dimensions, items, items >> 16);
   else if (from.bounds.empty()) code_.add(SM_TRANSFORM_UNBOUNDED_TO_BOUNDED, type, dimensions, items, items >> 16);
   else code_.add(SM_TRANSFORM_BOUNDED_TO_BOUNDED, type, dimensions, items, items >> 16, hold == Hold::temporary);
@@ -475,7 +478,7 @@ CodeWriter::Hold CodeWriter::binary(Expr& e) {
     return Hold::word;
   }
   if (e.type.id == type_string || e.type.id == type_blob) return join(e);
-  const bool any = e.type.is_any();  // each side stays what it is
+  const bool any = e.type.is_any();  // each side keeps its own type
   push(*e.left, any ? a : e.type);
   push(*e.right, any ? b : e.type);
   code_.add(opcode(act_of(e.op), e.type.id));
@@ -489,16 +492,16 @@ CodeWriter::Hold CodeWriter::join(Expr& e) {
   return Hold::temporary;
 }
 
-// Joins the two texts or blobs on the stack. Only those that nobody else holds are freed.
+// Joins the two texts or blobs on the stack. Then frees those of the two that nobody else holds.
 void CodeWriter::join_top(const Type& type, Hold left, Hold right) {
-  // [left is freed][right is freed]. The instructions name the right one first, since it lies on top.
+  // [left is freed][right is freed]. The names of the instructions begin with the right value, since it lies on top.
   static constexpr Opcode clean_up[2][2] = {{SM_POP_POP, SM_FREE_POP}, {SM_POP_FREE, SM_FREE_FREE}};
   code_.add(type.id == type_string ? SM_CAT_STRING : SM_CAT_BINARY);
   code_.add(clean_up[left == Hold::temporary][right == Hold::temporary]);
 }
 
 namespace {
-// What both sides of a comparison are converted to.
+// The type to which both sides of a comparison are converted.
 Type compared_as(const Type& a, const Type& b) {
   if (a.is_any() || b.is_any()) return type_any;
   if (a.same(b)) return a;
@@ -509,13 +512,13 @@ Type compared_as(const Type& a, const Type& b) {
 }
 }  // namespace
 
-// A comparison. Both operands are converted to a common type. The instructions for texts, dates and the like free what
-// only the comparison needed.
+// A comparison. Both operands are converted to a common type. The instructions for texts, dates and the like also free
+// operands that only the comparison needed.
 CodeWriter::Hold CodeWriter::compare(Expr& e) {
   const Type& a = e.left->type;
   const Type& b = e.right->type;
   const Type common = compared_as(a, b);
-  const bool any = common.is_any() || common.is_object();  // each side stays what it is
+  const bool any = common.is_any() || common.is_object();  // each side keeps its own type
   const bool free_left = push(*e.left, any ? a : common) == Hold::temporary;
   const bool free_right = push(*e.right, any ? b : common) == Hold::temporary;
   const bool equal = e.op == Op::equal;
@@ -537,7 +540,7 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
   Expr& first = *e.items[0];
   switch (function.shape) {
     case InLine::plain: {
-      const bool any = e.type.is_any();  // only ceiling gives one
+      const bool any = e.type.is_any();  // only ceiling can have an any as its result
       push(first, any ? first.type : Type(function.argument));
       code_.add(any ? SM_CEILING_ANY : function.op);
       return Hold::word;

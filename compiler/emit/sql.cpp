@@ -60,7 +60,7 @@ void CodeWriter::sql_of_cursor(SqlStatement& s) {
   using Kind = SqlStatement::Kind;
   const auto cursor = s.cursor ? find_cursor(s.cursor, s.place.line) : std::nullopt;
   if (!cursor) {
-    if (s.kind == Kind::execute && !s.descriptor) return sql_execute_staged(s);  // the name is a staging area's
+    if (s.kind == Kind::execute && !s.descriptor) return sql_execute_staged(s);  // the name is that of a staging area
     errors_.add(s.place.line, u"there is no cursor or procedure '%s'", s.cursor ? s.cursor->text : std::u16string());
     if (s.cursor) errors_.about(s.cursor->text);
     return;
@@ -76,7 +76,7 @@ void CodeWriter::sql_of_cursor(SqlStatement& s) {
 
 namespace {
 
-// Adds data to the group's constants, where the database runtime looks for statements. Answers where they are.
+// Adds data to the group's constants, where the database runtime looks for statements. Answers the place of the data.
 uint32_t sql_constant(ConstPool& group, const void* data, PoolKind kind, size_t size, uint16_t count = 1) {
   return ob_add_const_data(group, data, kind, count, size) | pool_of_group;
 }
@@ -128,7 +128,8 @@ void CodeWriter::sql_declare(const SqlStatement& s) {
 
 // ---- Statements with a text
 
-// A select with `into`. It has two records: one about the variables, which leads to the usual one with the text.
+// A select with `into`. It has two records: one about the variables, and the usual one with the text, to which the
+// first one refers.
 void CodeWriter::sql_select(SqlStatement& s) {
   if (s.outputs.empty()) {
     errors_.add(s.place.line, u"this select has no 'into' and variables for what it finds");
@@ -171,8 +172,8 @@ void CodeWriter::sql_change(SqlStatement& s) {
 
 // ---- Cursors and procedures
 
-// The source of a cursor's or procedure's declaration: among the locals, the variables of the file, or the fields of
-// this object and those around it. Empty when there is none.
+// The source of a cursor's or procedure's declaration. It is looked for among the locals, the variables of the file,
+// and the fields of this object and of the objects around it. Empty when there is none.
 std::u16string_view CodeWriter::declaration_of(Name cursor) {
   if (const Local* local = check_.find_local(cursor)) return local->sql;
   if (const auto shared = model_.find_shared(cursor)) return shared->sql;
@@ -192,7 +193,7 @@ std::optional<CodeWriter::Cursor> CodeWriter::find_cursor(Name name, uint32_t li
   variable->kind = Expr::named;
   variable->name = name;
   variable->place.line = line;
-  Errors ignored;  // have been reported where the declaration stands
+  Errors ignored;  // these errors have been reported where the declaration stands
   Cursor cursor;
   cursor.declaration = Parser(names_, ignored, arena_, source, line).sql_declaration();
   if (!cursor.declaration) return std::nullopt;
@@ -210,8 +211,8 @@ void CodeWriter::push_transaction_or_staging(const SqlStatement& s, const Cursor
   else push_transaction(s.transaction ? s.transaction : declaration.transaction, s.place.line);
 }
 
-// Opens a cursor or executes a procedure. The inputs come from the declaration or, if that is dynamic, from what
-// follows `using`.
+// Opens a cursor or executes a procedure. The inputs come from the declaration or, if the declaration is dynamic, from
+// the variables behind `using`.
 void CodeWriter::sql_open(SqlStatement& s, const Cursor& cursor) {
   const bool procedure = cursor.declaration->kind == SqlStatement::declare_procedure;
   const bool executes = s.kind == SqlStatement::execute;
@@ -229,7 +230,7 @@ void CodeWriter::sql_open(SqlStatement& s, const Cursor& cursor) {
     const uint16_t in = push_inputs(cursor.declaration->inputs);
     return code_.add(procedure ? SM_DBEXECUTE : SM_DBOPEN, in);
   }
-  const uint32_t reference = add_record(group_, SqlRecord());  // an operand that says nothing: the text is staged
+  const uint32_t reference = add_record(group_, SqlRecord());  // an empty record: the staging area has the text
   if (s.descriptor) {
     push_object(s.descriptor, "dynamicdescriptionarea", u"'using descriptor'");
     push_cursor(cursor);
@@ -262,13 +263,13 @@ void CodeWriter::sql_fetch(SqlStatement& s, const Cursor& cursor) {
 void CodeWriter::sql_execute_staged(SqlStatement& s) {
   push_object(s.staging, "dynamicstagingarea", u"'execute'");
   const uint16_t in = push_inputs(s.inputs);
-  const uint32_t reference = add_record(group_, SqlRecord());  // says nothing, as in sql_open
+  const uint32_t reference = add_record(group_, SqlRecord());  // an empty record, as in sql_open
   code_.add32(SM_DBEXECUTEDYN, reference, in);
 }
 
 // ---- What statements take from the stack
 
-// Pushes an object that the statement works with. An error unless it is of that class.
+// Pushes an object that the statement works with. Reports an error if the object isn't of the given class.
 void CodeWriter::push_object(Expr* e, const char* class_name, std::u16string_view what) {
   const Type t = check_.value(e);
   if (!t.known()) return;
@@ -296,7 +297,7 @@ void CodeWriter::push_text(Expr* e) {
   if (check_.value_for(e, type_string, u"a statement's text")) push(*e, type_string);
 }
 
-// Reports a host variable that can't hold the value of a column.
+// Whether a host variable can hold the value of a column. Reports an error if it can't.
 bool CodeWriter::fits_a_column(const Expr& e) {
   const auto can_hold = [](const Type& type) {
     if (type.is_array) return type.is_character_array();
@@ -317,9 +318,10 @@ uint16_t CodeWriter::push_inputs(std::span<HostVariable> inputs) {
   return uint16_t(inputs.size());
 }
 
-// Pushes the variables behind `into` as references, each with its indicator behind it: an integer that tells of a null.
-// The runtime always releases references of indicators. That of a ref parameter belongs to this script's caller, so a
-// hidden variable stands in for it. Answers how many references there are.
+// Pushes the variables behind `into` as references, each followed by its indicator, if it has one: an integer that
+// tells whether the value is null. The runtime always releases references of indicators. But the reference of a ref
+// parameter belongs to this script's caller, so a hidden variable takes the place of such an indicator. Answers how
+// many references there are.
 uint16_t CodeWriter::push_outputs(std::span<HostVariable> outputs, SqlRecord& record) {
   std::vector<uint16_t> flags;  // sql_release and sql_has_indicator of each variable
   uint16_t count = 0;
@@ -354,7 +356,7 @@ uint16_t CodeWriter::push_outputs(std::span<HostVariable> outputs, SqlRecord& re
   return count;
 }
 
-// Gives ref parameters that are indicators the values of the variables that stood in for them.
+// Copies the values of the hidden variables to the ref parameters whose place they have taken.
 void CodeWriter::copy_indicators_back() {
   for (auto& [target, value] : indicators_) assign(*target, *value);
   indicators_.clear();

@@ -5,7 +5,7 @@
 
 namespace kx::compiler {
 
-// The first operand of SM_RETURN. With the second one, which says that a value is lacking, returning is an error.
+// The first operand of SM_RETURN. The second operand says whether a value is lacking, which makes the return an error.
 constexpr uint16_t without_value = 0;
 constexpr uint16_t with_value = 1;
 
@@ -26,7 +26,8 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
   for (size_t i = 0; i < parameters.size(); ++i) {
     const Argument& declared = parameters[i];
     if (declared.mode == Parameter::open_list) continue;
-    const bool is_written = i < header.parameters.size();  // the script of an event may leave out the list
+    // The script of an event may leave out the list of parameters.
+    const bool is_written = i < header.parameters.size();
     const Parameter* written = is_written ? &header.parameters[i] : nullptr;
     Local local;
     local.name = written ? written->name : declared.name;
@@ -71,8 +72,8 @@ void CodeWriter::body(Statement* first, const Type& result) {
   check_size(/*line=*/1);
 }
 
-// Returns at the end of the script. A function with a result should have returned before, so there that is an error
-// when it runs; an event then answers nothing.
+// Writes the return at the end of the script. A function with a result should have returned before, so it is an error
+// when the function gets here. An event then answers nothing.
 void CodeWriter::finish(bool event) {
   const bool lacks_return = !event && !result_.is_void();
   code_.add(SM_RETURN, without_value, lacks_return);
@@ -90,11 +91,11 @@ void CodeWriter::block(Statement* s) {
   for (; s; s = s->after) {
     if (s->line > base_line_) code_.line(s->line - base_line_);
     statement(*s);
-    if (!held_.empty()) let_go();  // of objects that hidden variables have held for this statement
+    if (!held_.empty()) let_go();  // of the objects that hidden variables have held for this statement
   }
 }
 
-// LEFT op RIGHT, as if a script had it.
+// The expression LEFT op RIGHT, as if it stood in a script.
 Expr* CodeWriter::operation(Op op, Expr& left, Expr& right) {
   return arena_.make<Expr>(Expr{.kind = Expr::binary, .op = op, .place = left.place, .left = &left, .right = &right});
 }
@@ -187,8 +188,9 @@ void CodeWriter::destroy(Destroy& s) {
   code_.add(SM_DESTROY);
 }
 
-// Makes a variable in the routine. Several clauses of a try statement may use one name, also for different classes, and
-// a variable after them may have it again: only the first type of a name gets a variable of that name.
+// Makes a variable in the routine. Several clauses of a try statement may use the same name, even for different
+// classes, and a variable behind the statement may have this name again. Only the first type gets a variable with the
+// name; for other types the variable is hidden.
 uint16_t CodeWriter::new_variable(Name name, const Type& type) {
   for (const Local& old : named_) {
     if (old.name != name) continue;
@@ -200,7 +202,7 @@ uint16_t CodeWriter::new_variable(Name name, const Type& type) {
   return index;
 }
 
-// Makes a variable known from here on. False after an error, when there is nothing to give a value to.
+// Makes a variable known from here on. False after an error; then the variable can't get a value.
 bool CodeWriter::add_local(const Variable& variable, const Type& type) {
   if (const Local* old = check_.find_local(variable.name)) {
     const char16_t* message = u"'%s' is declared in this script already";
@@ -235,8 +237,8 @@ void CodeWriter::declare(Declare& s) {
   }
 }
 
-// Tests a condition: code goes on here if it holds, else at `otherwise`. One that couldn't be read is null, and has
-// been reported.
+// Tests a condition. If it holds, the code goes on here, otherwise at `otherwise`. A condition that couldn't be read is
+// null, and its error has been reported.
 void CodeWriter::condition(Expr*& e, PCode::Label otherwise) {
   if (!e) return;
   check_.condition(e);
@@ -280,7 +282,7 @@ void CodeWriter::loop(Loop& s) {
   code_.place(out);
 }
 
-// Checks the parts of a for loop. `range` becomes the type of the last value and of the step: one with a sign, even if
+// Checks the parts of a for loop. `range` becomes the type of the last value and of the step. It has a sign, even if
 // the variable's type has none.
 bool CodeWriter::check_count(Count& s, Type& range) {
   if (!s.variable) return false;
@@ -297,7 +299,7 @@ bool CodeWriter::check_count(Count& s, Type& range) {
   if (type.id == type_uint) range = type_long;
   if (type.id == type_ulong) range = type_longlong;
   if (!s.by) s.by = check_.number(s.variable->place, 1);
-  // As the script has it, before it is converted.
+  // The last value as it stands in the script, before it is converted.
   const Constant* last = check_.value(s.last).is_whole() ? s.last->constant : nullptr;
   bool ok = s.last->type.known() && check_.value_for(s.last, range, u"the last value of the loop");
   ok &= check_.value_for(s.first, type, u"the first value of the loop");
@@ -312,11 +314,11 @@ bool CodeWriter::check_count(Count& s, Type& range) {
   return true;
 }
 
-// The last value less one step, in a type that is wide enough for it: while the variable hasn't passed that, there is
-// another round.
+// The last value less one step, in a type that is wide enough for it. As long as the variable hasn't passed this value,
+// there is another round.
 Expr* CodeWriter::last_but_one(Expr& last, Expr& by, const Type& range) {
   if (range.is_whole() && last.constant && by.constant) {
-    // Unsigned, since that may overflow.
+    // Unsigned, since the subtraction may overflow.
     const int64_t number = int64_t(uint64_t(last.constant->whole) - uint64_t(by.constant->whole));
     const Constant wide{.type = type_longlong, .whole = number};
     Constant narrow = wide;
@@ -335,7 +337,7 @@ void CodeWriter::count(Count& s) {
   const PCode::Label again = code_.label();
   const PCode::Label out = code_.label();
   Type range;
-  if (!check_count(s, range)) return loop_body(s.body, again, out);  // which reports the errors in the body
+  if (!check_count(s, range)) return loop_body(s.body, again, out);  // this reports the errors in the body
   Expr& variable = *s.variable;
   assign(variable, *s.first);
   Expr& last = s.last->constant ? *s.last : *hold_value(*s.last, range);
@@ -347,7 +349,8 @@ void CodeWriter::count(Count& s) {
     push(right, right.type);
     code_.add(opcode(act, right.type.id));
   };
-  // Writes the code for the direction of the step. If the step is known only when the script runs, it needs both.
+  // Writes the code for the direction of the step. If the step is only known when the script runs, writes code for both
+  // directions.
   const auto by_direction = [&](auto&& write) {
     if (by.constant) {
       Constant sign = *by.constant;
@@ -365,7 +368,7 @@ void CodeWriter::count(Count& s) {
     code_.place(end);
   };
 
-  // Before the first round: whether there is one at all.
+  // Before the first round, the code tests whether there is one at all.
   by_direction([&](Act within) {
     test(variable, within, last);
     code_.jump(SM_JUMPFALSE, out);
@@ -473,8 +476,8 @@ void CodeWriter::clause(Clause& clause, PCode::Label end) {
   code_.place(next);
 }
 
-// A try statement. Its code lies in this order: the body, the clauses, the call of the `finally` part, that part
-// itself.
+// A try statement. Its code lies in this order: the body, the clauses, the call of the `finally` part, and the
+// `finally` part itself.
 void CodeWriter::attempt(Attempt& s) {
   const PCode::Label clauses = code_.label();
   const PCode::Label after_clauses = code_.label();

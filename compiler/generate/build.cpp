@@ -57,7 +57,7 @@ Words find_cxx() {
   return {};
 }
 
-// Programs run side by side, without a shell. Whatever is left of them ends with the object.
+// Programs run side by side, without a shell. Programs that still run are ended with the object.
 class Jobs {
  public:
   explicit Jobs(const std::filesystem::path& folder) : folder_(folder) {}
@@ -78,7 +78,8 @@ class Jobs {
     for (std::string& word : words) arguments.push_back(word.data());
     arguments.push_back(nullptr);
 
-    // In a group of its own, so that the destructor can end it with all that it starts.
+    // The program runs in a process group of its own, so that the destructor can end it together with the programs that
+    // it starts.
     posix_spawnattr_t attributes;
     ::posix_spawnattr_init(&attributes);
     ::posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP);
@@ -143,7 +144,7 @@ std::u16string first_lines(const std::string& text) {
   return to_utf16(text.substr(0, end));
 }
 
-// Compiles the sources side by side and links them. False after an error, and when it is cancelled.
+// Compiles the sources side by side and links them. False after an error, and when the user has cancelled.
 bool compile(MachineCodeBuild& build, const Words& cxx, const std::vector<std::string>& units) {
   const std::filesystem::path path = std::filesystem::path(build.output).parent_path();
   const auto write = [&](const std::string& name, const std::string& text) {
@@ -162,7 +163,7 @@ bool compile(MachineCodeBuild& build, const Words& cxx, const std::vector<std::s
   Jobs jobs(path);
   const size_t at_once = std::max(1u, std::thread::hardware_concurrency());
   const size_t parts = units.size() - 1;  // the last one is only the table of all functions, which takes no time
-  // Waits until no more than `most` of those that were started are running. False when one has failed, or the user has
+  // Waits until no more than `most` of the started programs are running. False when one has failed, or the user has
   // cancelled.
   const auto wait = [&](size_t started, size_t most) {
     while (jobs.running() > most) {
@@ -173,7 +174,7 @@ bool compile(MachineCodeBuild& build, const Words& cxx, const std::vector<std::s
     return jobs.failure().empty();
   };
   const auto give_up = [&] {
-    const std::string& failure = jobs.failure();  // none when it was cancelled
+    const std::string& failure = jobs.failure();  // empty when the user has cancelled
     if (!failure.empty())
       build.error = u"The C++ compiler " + to_utf16(cxx[0]) + u" has failed:\n" + first_lines(failure);
     return false;

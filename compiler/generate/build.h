@@ -1,5 +1,6 @@
 // Machine code for a program or a library that is being built (`kx build --machine-code`): written as C++, compiled by
-// the system's compiler. runtime/build/ calls these in turn: to begin, for each group, at the end.
+// the system's compiler. runtime/build/ calls these functions in turn: at the beginning, for each group, and at the
+// end.
 #pragma once
 #include "runtime/h/compile.h"
 

@@ -15,15 +15,15 @@ namespace {
 // instructions.
 constexpr size_t instructions_of_unit = 4000;
 
-// The function of a routine is named after its fingerprint. Only routines that do the same have the same one.
+// The function of a routine is named after its fingerprint. Only routines that do the same have the same fingerprint.
 std::string name_of(const Fingerprint& print) {
   char name[40];
   std::snprintf(name, sizeof name, "r%016lx%016lx", print.high, print.low);
   return name;
 }
 
-// Whether an instruction stands in the code, or is a function of the runtime. A body that does much more than to look
-// at its operands takes a C++ compiler milliseconds each time; where code runs often, some of them are worth it.
+// Whether the body of an instruction stands in the generated code. Otherwise the code calls a function of the runtime.
+// A long body takes the C++ compiler milliseconds each time, so some bodies only stand in code that runs often.
 bool is_inline(InsCode code, bool runs_often) {
   switch (code) {
     case ins_CALL:
@@ -91,7 +91,7 @@ std::string operand_c(const MachineStep& step, const std::string& own) {
   }
 }
 
-// One call of a macro of runtime/engine/machine/generated.h, which explains them.
+// One call of a macro of runtime/engine/machine/generated.h, which explains the macros.
 std::string line_of(const MachineStep& step, bool runs_often) {
   const std::string at = std::to_string(step.at);
   const std::string own = "code[" + at + "]";
@@ -148,7 +148,7 @@ void ModuleWriter::add_group(ObThis* s, OB_GROUP_DATA* group) {
   }
 }
 
-// Writes one routine, unless another one has been the same.
+// Writes one routine, unless a routine that does the same has already been written.
 void ModuleWriter::add(const DecodedRoutine& routine) {
   const RoutineParts parts(routine);
   const std::vector<MachineStep>& steps = parts.steps;
@@ -169,7 +169,7 @@ void ModuleWriter::add(const DecodedRoutine& routine) {
   out += ")\nROUTINE(" + name_of(print) + ") {\n  RELEASED_BY(" + name_of(print) + ")\n";
   out += "  ENTRIES(";
   for (const uint32_t entry : entries_of(steps))
-    if (entry) out += "ENTRY(" + std::to_string(entry) + ") ";  // 0, the beginning, needs none
+    if (entry) out += "ENTRY(" + std::to_string(entry) + ") ";  // 0, the beginning, needs no ENTRY
   out += ")\n";
   size_t slot = parts.parameters;  // of the last parameter: slot 0 has the object whose script runs
   for (const RoutineParts::Variable& variable : parts.variables) {
@@ -185,8 +185,8 @@ void ModuleWriter::add(const DecodedRoutine& routine) {
   out += "  __builtin_trap();\n}\n";  // never reached, since a routine ends with a return
 }
 
-// A note in the module's file, by which the runtime sees for which machine it was made before it loads it
-// (read_module_note). All notes have this form: the sizes of two texts, a number, the texts.
+// A note in the module's file, which says for which machine the module was made. The runtime reads the note before it
+// loads the module (read_module_note). All notes have this form: the sizes of two texts, a number, the texts.
 static std::string module_note() {
   const std::string owner = machine_code_note;
   const std::string stamp = machine_code_stamp;

@@ -1,4 +1,5 @@
-// The scripts of groups as C++ source, made of the loop's own bodies: runtime/engine/machine/generated.h.
+// Writes the scripts of groups as C++ source. The instructions have the same bodies as in the interpreter's loop:
+// runtime/engine/machine/generated.h.
 #pragma once
 #include <set>
 #include <string>
@@ -11,7 +12,7 @@ namespace kx::compiler {
 class ModuleWriter {
  public:
   void add_group(ObThis*, OB_GROUP_DATA*);  // throws BadCode
-  // Sources to be compiled side by side; the last is the module's table. They hold no text of a script.
+  // Sources to be compiled side by side; the last is the module's table. The sources hold no text of a script.
   std::vector<std::string> finish();
 
  private:

@@ -52,7 +52,7 @@ bool opens(const Opening& s, SourceBlock& b) {
     return named(SourceKind::script, s.is(1, u"type") ? 3 : 1);
   }
 
-  // function TYPE NAME, subroutine NAME. In front may stand who can call it.
+  // function TYPE NAME, subroutine NAME. A word in front may say who can call it.
   const int word = has_access(s) || s.is(0, u"global") ? 1 : 0;
   if (s.kind(word) == Tok::kw_function) return named(SourceKind::script, word + 2);
   if (s.kind(word) == Tok::kw_subroutine) return named(SourceKind::script, word + 1);
@@ -84,17 +84,17 @@ bool closes(const Opening& s, SourceKind kind) {
 
 // A statement that can only be the start of the next block, so that the `end` of this one is missing.
 bool interrupts(const Opening& s, SourceKind open) {
-  if (open == SourceKind::forward) return false;  // it has the headers of types within it
+  if (open == SourceKind::forward) return false;  // the headers of types stand within this block
   SourceBlock next;
   if (!opens(s, next)) return false;
   if (next.kind == SourceKind::forward) return false;
   if (next.kind != SourceKind::script) return true;
-  // The headers of functions stand among prototypes, those of events in types.
+  // The headers of functions may also stand among prototypes, and the headers of events in types.
   if (open == SourceKind::external_prototypes || open == SourceKind::forward_prototypes) return false;
   return !next.is_event || open != SourceKind::type;
 }
 
-// Whether the line that begins at `at` is blank. Then `stop` is where the next one begins.
+// Whether the line that begins at `at` is blank. Then `stop` is where the next line begins.
 bool blank_line(std::u16string_view text, size_t at, size_t& stop) {
   for (stop = at; stop < text.size(); ++stop) {
     if (text[stop] == u'\n') {
@@ -127,7 +127,7 @@ class Splitter {
   }
 
  private:
-  // Between its opening and its end, a block has its statements for itself.
+  // The statements between the opening and the end of a block belong to this block.
   void statement(const Opening& s) {
     if (open_ && closes(s, block_.kind)) {
       const size_t line_end = std::min(text_.find(u'\n', s.words[0].at), text_.size() - 1) + 1;
@@ -152,7 +152,7 @@ class Splitter {
     if (kind != SourceKind::type && kind != SourceKind::variables && kind != SourceKind::forward) block_.owner = owner_;
   }
 
-  // The blank line behind a block belongs to no other.
+  // The blank line behind a block belongs to no block.
   void close(uint32_t stop, uint32_t last_line) {
     block_.start = start_;
     block_.first_line = first_line_;
@@ -170,7 +170,7 @@ class Splitter {
     }
   }
 
-  // The last block takes what follows it, without the blank line that ends a stored text.
+  // The last block also takes the text that follows it, without the blank line that ends a stored text.
   void finish() {
     if (!open_) {
       const bool blank = text_.find_first_not_of(u" \t\r\n", start_) == text_.npos;

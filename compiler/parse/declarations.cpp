@@ -144,7 +144,7 @@ bool Parser::opening(std::initializer_list<std::u16string_view> words) {
   return false;
 }
 
-// Reads `end WORD`, after which the piece has to end. `line` is where it began.
+// Reads `end WORD`, after which the piece has to end. `line` is the line where the piece began.
 void Parser::closing(const char16_t* word, uint32_t line) {
   if (!at(Tok::kw_end) || !at_word(word, 1)) {
     errors_.add(line, u"'end %s' is missing", word);
@@ -323,7 +323,8 @@ std::span<TypeName> Parser::throws_list() {
   return arena_.list(list);
 }
 
-// A type from its first line to its `end`. After an error in the first line, the others are read for theirs.
+// A type from its first line to its `end`. After an error in the first line, the other lines are read all the same, so
+// that their errors are reported, too.
 TypeDeclaration* Parser::type_declaration() {
   if (!opening({u"type"})) return nullptr;
   TypeDeclaration* t = arena_.make<TypeDeclaration>();

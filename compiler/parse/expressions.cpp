@@ -136,7 +136,7 @@ Expr* Parser::power() {
   return e;
 }
 
-// A value, a name or something in brackets, with all that stands behind it.
+// A value, a name or something in brackets, with the fields, calls and subscripts behind it.
 Expr* Parser::operand() {
   Place p = place();
   switch (look().kind) {
@@ -186,7 +186,7 @@ Expr* Parser::operand() {
   return suffixes(e);
 }
 
-// Fields, functions and items of what stands in front: .name, .name(...) and [...].
+// Fields, functions and items of the expression in front: .name, .name(...) and [...].
 Expr* Parser::suffixes(Expr* e) {
   for (;;) {
     with_height(e);
@@ -307,8 +307,8 @@ Expr* Parser::literal() {
   return e;
 }
 
-// A variable, field or item behind the ':' of a host variable. Only what stands without blanks belongs to it, since a
-// database's own text may follow.
+// A variable, field or item behind the ':' of a host variable. It ends at the first blank outside of brackets, since
+// text for the database may follow.
 Expr* Parser::reference() {
   if (!at(Tok::name) && !at(Tok::kw_this) && !at(Tok::kw_parent)) expected(u"the name of a variable after ':'");
   const Token t = take();

@@ -15,7 +15,7 @@ Parser::Nesting::Nesting(Parser& parser) : depth(parser.depth_) {
   ++depth;
 }
 
-// The next word, or one behind it, without taking any. Words that were read ahead lie in a ring of eight, hence `& 7`.
+// The next word, or a later one. The words aren't taken. Words that were read ahead lie in a ring of eight places.
 const Token& Parser::look(int ahead) {
   for (; count_ <= ahead; ++count_) ahead_[(first_ + count_) & 7] = scanner_.next();
   return ahead_[(first_ + ahead) & 7];
@@ -96,7 +96,7 @@ std::u16string Parser::found() {
   return u"'" + std::u16string(word.substr(0, word.find_first_of(u"\r\n"))) + u"'";
 }
 
-// If the word itself can't be read, that is the error.
+// If the next word can't be read, the message says why.
 void Parser::expected(const char16_t* wanted) {
   const Token& t = look();
   if (t.kind == Tok::error) stop(t.line, u"%s: %s", found(), t.problem);

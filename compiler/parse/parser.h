@@ -14,7 +14,8 @@ class Parser {
   // Lines are counted from first_line, in messages and trees alike.
   Parser(NameTable& names, Errors& errors, Arena& arena, std::u16string_view text, uint32_t first_line);
 
-  // There is a function for each kind of piece, which reads to the end of the text. A null result has been reported.
+  // There is a function for each kind of piece, which reads to the end of the text. If the result is null, the error
+  // has been reported.
   TypeDeclaration* type_declaration();
   std::span<Variable> variables();  // global, shared and instance variables
   std::span<Prototype> prototypes(bool external);
@@ -32,7 +33,7 @@ class Parser {
     const char16_t* what;
     uint32_t line;
   };
-  // Counts what is read inside each other, and stops before the stack is used up.
+  // Counts how deeply the text is nested, and stops before the stack is used up.
   struct Nesting {
     explicit Nesting(Parser&);
     ~Nesting() { --depth; }
@@ -85,7 +86,7 @@ class Parser {
   Expr* reference();  // a variable, field or item, for SQL
   std::span<Expr*> arguments(Tok close, const char16_t* wanted);
   Expr* node(Expr::Kind kind, Place place);
-  Expr* with_height(Expr* e);  // notes how high its tree is; too high a one is an error
+  Expr* with_height(Expr* e);  // notes how high the tree below `e` is; a tree that is too high is an error
   Expr* join(Op op, Place place, Expr* left, Expr* right);
 
   // statements.cpp
@@ -126,7 +127,7 @@ class Parser {
   Parameter parameter();
   std::span<TypeName> throws_list();
   uint8_t access_word();
-  bool opening(std::initializer_list<std::u16string_view> words);  // goes to the line that begins with one of them
+  bool opening(std::initializer_list<std::u16string_view> words);  // goes to the line that begins with one of the words
   void closing(const char16_t* word, uint32_t line);               // reads `end WORD`
 
   // sql.cpp

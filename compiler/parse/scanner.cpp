@@ -20,7 +20,7 @@ const char* const sql_words[] = {"connect", "disconnect", "commit",     "rollbac
                                  "insert",  "update",     "updateblob", "delete",   "declare", "open",
                                  "close",   "fetch",      "execute",    "prepare",  "describe"};
 
-// Of ASCII, where one bit tells capitals from small letters.
+// Whether it is a letter of ASCII, where one bit tells capitals from small letters.
 bool is_letter(char16_t c) { return unsigned((c | 0x20) - u'a') < 26; }
 
 // A name has one hash, whatever its letter case.
@@ -60,7 +60,7 @@ NameTable::NameTable() {
   for (const char* word : sql_words) const_cast<NameText*>(find(word))->sql = true;
 }
 
-// Gives the one text that stands for this name, and makes it if the name is new.
+// Answers the text that stands for this name, whatever its letter case. If the name is new, adds it to the table.
 Name NameTable::find(std::u16string_view text) {
   // The name's own slot, or the next free one.
   uint32_t hash = hash_lower(text);
@@ -108,9 +108,9 @@ bool Scanner::line_continues() const {
   return true;
 }
 
-// Skips blanks, comments and line ends that a `&` carries on; false when a comment has no end.
+// Skips blanks, comments, and the end of a line that `&` continues; false when a comment has no end.
 bool Scanner::skip_blanks(Token& t) {
-  for (;; t.after_blank = true) {  // whoever comes round again has skipped something
+  for (;; t.after_blank = true) {  // a further round means that something was skipped
     constexpr char16_t byte_order_mark = 0xFEFF;
     constexpr char16_t fixed_blank = 0xA0;
     char16_t c = look();
@@ -141,7 +141,7 @@ bool Scanner::skip_blanks(Token& t) {
   }
 }
 
-// The next word or sign. What can't be read is a word, too, which says why.
+// The next word or sign. If it can't be read, its kind is `error`, and `problem` says why.
 Token Scanner::next() {
   Token t;
   const bool ok = skip_blanks(t);

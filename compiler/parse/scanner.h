@@ -45,7 +45,7 @@ class NameTable {
  private:
   void grow();
   std::vector<std::unique_ptr<NameText>> all_;
-  std::vector<std::pair<uint32_t, Name>> slots_;  // with the name's hash; their number is a power of two
+  std::vector<std::pair<uint32_t, Name>> slots_;  // names with their hashes; the number of slots is a power of two
 };
 
 struct Token {

@@ -9,8 +9,9 @@
 
 namespace kx::compiler {
 
-// Reads one statement. It goes by the parser's words where the form is fixed, and by characters where the text is the
-// database's: to_words() and to_text() change between them, each to where the other one stands.
+// Reads one statement. Parts with a fixed form are read word by word with the parser, and text for the database is read
+// character by character. to_words() and to_text() change between these two ways of reading, and go on at the same
+// place.
 class SqlReader {
  public:
   SqlReader(Parser& parser, SqlStatement& s) : p_(parser), s_(s), text_(parser.scanner_.text()) {}
@@ -85,7 +86,7 @@ SqlStatement* Parser::sql_declaration() {
   }
 }
 
-// Whatever happens, the scanner goes on as for scripts.
+// Afterwards the scanner reads the words of scripts again, even after an error.
 void SqlReader::read() {
   to_text();
   p_.scanner_.set_sql(true);
@@ -144,7 +145,8 @@ void SqlReader::statement() {
   }
 }
 
-// Reads the ';'. Where it is missing, the error is told in the line before, not where the next statement begins.
+// Reads the ';'. If it is missing, the error is reported in the last line of this statement, and not where the next
+// statement begins.
 void SqlReader::end() {
   const bool is_behind_line = p_.look().line > p_.last_line_ || p_.at(Tok::end);
   if (is_behind_line && !p_.at(Tok::semicolon)) p_.stop(p_.last_line_, u"expected ';' at the end of the SQL statement");
@@ -269,22 +271,22 @@ void SqlReader::blank() {
   if (!out_.empty() && !is_blank(out_.back())) out_ += u' ';
 }
 
-// The name that begins there, or nothing.
+// The name that begins at `at`; empty when there is none.
 std::u16string_view SqlReader::peek_word(uint32_t at) const {
   uint32_t stop = at;
   while (stop < text_.size() && continues_name(text_[stop])) ++stop;
   return text_.substr(at, stop - at);
 }
 
-// Reports the statement at its first word: where its ';' should be, nobody knows.
+// Reports the missing ';' at the first word of the statement, since nobody knows where the ';' should be.
 void SqlReader::missing_end() {
   p_.move_to(s_.place.at, s_.place.line);
   p_.take();
   p_.stop(s_.place.line, u"the SQL statement that begins here has no ';' at its end");
 }
 
-// A doubled quote ends one text and begins the next. With `escapes`, where a quote may also stand behind a backslash,
-// it all is one.
+// Copies a text in quotes. A doubled quote ends one text and begins the next one. With `escapes`, a doubled quote is a
+// part of the text, and so is a quote behind a backslash.
 void SqlReader::quoted(bool escapes) {
   const char16_t quote = look();
   size_t stop = at_ + 1;
@@ -300,7 +302,7 @@ void SqlReader::quoted(bool escapes) {
   while (at_ <= stop) step();
 }
 
-// The words of the language's own in an SQL text; others are copied.
+// Reads a word of an SQL text. Some words have a meaning for the compiler, all others are only copied.
 void SqlReader::word(bool outputs) {
   const std::u16string_view word = peek_word(at_);
   if (same_name(word, u"e") && look(1) == u'\'') {  // E'it\'s', a text of PostgreSQL's
@@ -336,7 +338,7 @@ void SqlReader::word(bool outputs) {
   at_ += uint32_t(word.size());
 }
 
-// Reads `using T;`, where T may be a.b[i].c. Anything else behind `using` is the database's.
+// Reads `using T;`, where T may be a.b[i].c. Anything else behind `using` belongs to the text for the database.
 bool SqlReader::ends_with_transaction() {
   constexpr size_t using_length = 5;
   to_words(using_length);
@@ -381,7 +383,7 @@ void SqlReader::marker() {
   if (p_.look().after_blank || s_.kind == Kind::update_blob) out_ += u' ';
 }
 
-// Whether the sign here only carries the line on: then the scanner has passed over it.
+// Whether the `&` here only continues the line. The scanner skips such a sign.
 bool SqlReader::carries_on() {
   to_words();
   return p_.look().at > at_;
@@ -432,7 +434,7 @@ void SqlReader::statement_text(bool outputs) {
   finish_text();
 }
 
-// The text, with the places of its inputs.
+// Stores the text, with its inputs and their places.
 void SqlReader::finish_text() {
   while (!out_.empty() && is_blank(out_.back())) out_.pop_back();
   s_.text = p_.arena_.text(out_);

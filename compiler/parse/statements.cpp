@@ -7,7 +7,7 @@ namespace kx::compiler {
 
 namespace {
 constexpr size_t max_blocks = 100;  // inside each other
-// SQL that begins so can't be embedded.
+// SQL that begins with one of these words can't be embedded.
 constexpr std::u16string_view data_definitions[] = {u"create", u"drop", u"alter", u"grant", u"revoke", u"truncate"};
 }  // namespace
 
@@ -19,7 +19,7 @@ T* Parser::statement_node(Statement::Kind kind, uint32_t line) {
   return s;
 }
 
-// Whether the line ends such a block as other languages would: next, wend, endif.
+// Whether the line ends a block of the kind `what` as in other languages: next, wend, endif.
 bool Parser::at_false_end(std::u16string_view what) {
   if (!at(Tok::name)) return false;
   if (look(1).kind != Tok::line_end && look(1).kind != Tok::semicolon) return false;
@@ -98,7 +98,7 @@ Statement* Parser::statement() {
     default: break;
   }
   Statement* s = simple_statement();
-  if (s->kind == Statement::sql) return s;  // which has been read with its end
+  if (s->kind == Statement::sql) return s;  // its end has been read, too
   try {
     end_statement(u"the end of the statement");
   } catch (Stop) {
@@ -122,7 +122,7 @@ Statement* Parser::block_body(const char16_t* what, uint32_t line) {
   return s;
 }
 
-// Reads `end WHAT`. Another word that belongs to an outer block stays for that one.
+// Reads `end WHAT`. If there is a word that belongs to an outer block instead, it isn't taken.
 void Parser::close_block(const char16_t* what, uint32_t line) {
   if (at(Tok::kw_end) && at_word(what, 1)) {
     take();
@@ -274,7 +274,7 @@ Statement* Parser::attempt() {
   return s;
 }
 
-// A statement that fits on one line with others.
+// A statement that can stand behind `then` in the same line.
 Statement* Parser::simple_statement() {
   const uint32_t line = look().line;
   switch (look().kind) {
@@ -376,7 +376,7 @@ Statement* Parser::declaration() {
   return s;
 }
 
-// Assignments and calls begin with an operand; the sign behind it tells which of them it is.
+// Assignments and calls begin with an operand; the sign behind the operand tells which of the two it is.
 Statement* Parser::assignment_or_call() {
   const uint32_t line = look().line;
   uint8_t flags = 0;

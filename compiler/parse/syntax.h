@@ -58,7 +58,7 @@ struct Bounds {
   std::span<const ArrayBound> fixed;
 };
 
-// What a constant expression comes to.
+// The value of a constant expression.
 struct Constant {
   Type type;
   int64_t whole = 0;  // numbers without fraction, booleans, characters, enumerated values
@@ -158,7 +158,8 @@ struct Raise : Statement { Expr* value; };                                      
 struct Destroy : Statement { Expr* value; };
 struct Halt : Statement { bool close; };
 
-// A variable of the script in an SQL text, `:name`. `:name:indicator` has another one, which tells whether it is null.
+// A variable of the script in an SQL text, `:name`. `:name:indicator` has a second variable, which tells whether the
+// value is null.
 struct HostVariable { Expr* value; Expr* indicator; };
 // clang-format on
 
@@ -202,8 +203,8 @@ struct Prototype {
   Name name = nullptr;
   bool event = false;
   bool global = false;
-  // Of events: whether a list of parameters and a result are written. Without both, an event has those of its system
-  // event or of the one that it overrides.
+  // Of events: whether a list of parameters and a result are written. Without both, an event has the parameters and the
+  // result of its system event or of the event that it overrides.
   bool has_parameters = false;
   bool has_result = false;
   uint8_t access = 0;

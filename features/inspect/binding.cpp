@@ -14,14 +14,15 @@ namespace {
 
 constexpr uint32_t handle_field = ids::kxtocppobject::__native;
 
-// What a script object is bound to, and the number that its field must still have for that to count.
+// The native object of a script object, and the number that the script object's field must still have for the native
+// object to be found.
 struct Binding {
   uint32_t handle;
   std::shared_ptr<ObNativeObject> native;
 };
 
 // The native objects of one session, by the script objects that have them. At the end the map is emptied first, and
-// then the native objects are told: what they do then can bind and unbind others.
+// then the native objects are told, since they may bind and unbind other objects when they hear of it.
 struct Bindings : FeatureState {
   std::unordered_map<const OB_OBJECT_BASE*, Binding> by_object;
   uint32_t last_handle = 0;
@@ -49,7 +50,7 @@ void NativeObject_Set(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<ObNativ
   if (old) old.mapped().native->unbound(s);
 }
 
-// An object without a binding, and one whose script has changed the number in its field, have no native.
+// An object without a binding, and one whose script has changed the number in its field, have no native object.
 std::shared_ptr<ObNativeObject> NativeObject_Get(ObThis* s, OB_OBJECT_BASE* object) {
   const Bindings& all = state_of<Bindings>(s);
   const auto found = all.by_object.find(object);
@@ -89,7 +90,8 @@ void set_item(ObThis* s, ScriptArray& list, size_t index, OB_OBJECT_BASE* object
 }
 
 PrivateSession::PrivateSession(ObThis* owner, std::span<const std::u16string> libraries) {
-  // A new session becomes the current one of the thread. At the end the thread gets back the one that it has now.
+  // A new session becomes the current one of the thread. At the end of this function, the thread gets back its present
+  // session.
   const ThreadBinding back_to(rt_get_current_this());
   session_.reset(ob_mgr_init(owner->system_library));
   ObThis* const s = session_.get();

@@ -1,6 +1,6 @@
 // Native objects behind script objects of the classes that descend from kxtocppobject. A script object names its native
-// object by the number in its field __native. Scripts can change or copy that, so a number counts only in the object to
-// which it was given. Below are further helpers for the natives of this feature.
+// object by the number in its field __native. Scripts can change or copy this number, so it is only valid in the object
+// to which it was given. Further below are helpers for the natives of this feature.
 #pragma once
 #include <memory>
 #include <span>
@@ -12,10 +12,10 @@ namespace kx::inspect {
 class ObNativeObject {
  public:
   virtual ~ObNativeObject() = default;
-  virtual void unbound(ObThis*) {}  // its script object has let go of it
+  virtual void unbound(ObThis*) {}  // called when the script object no longer has this native object
 };
 
-// Gives a script object a native object, in place of the one that it had. Null only takes the old one away.
+// Gives a script object a native object, in place of the old native object. Null only takes the old one away.
 void NativeObject_Set(ObThis*, OB_OBJECT_BASE*, std::shared_ptr<ObNativeObject>);
 std::shared_ptr<ObNativeObject> NativeObject_Get(ObThis*, OB_OBJECT_BASE*);
 
@@ -36,7 +36,7 @@ OBDATA object_value(ObThis*, uint16_t type, OB_OBJECT_BASE*);  // null without a
 ScriptArray* new_list(ObThis*, uint16_t type, size_t count);
 void set_item(ObThis*, ScriptArray&, size_t index, OB_OBJECT_BASE*);
 
-// A session on other libraries, only to look at their classes: it runs no script and loads no module.
+// A session with other libraries, used only to look at their classes: it runs no script and loads no module.
 class PrivateSession {
  public:
   PrivateSession(ObThis* owner, std::span<const std::u16string> libraries);

@@ -22,11 +22,11 @@ class SubPool;
 // tells more.
 struct alignas(16) PoolRun {
   SubPool* owner;
-  int32_t size_class;            // the number of the blocks' size; -1: one large block
-  uint32_t live;                 // how many blocks are in use, or in `recent_` of the owner
-  PoolRun *previous, *next;      // in a list of the owner's
-  struct PoolHeader* free_list;  // blocks that were used before
-  char* unused;                  // from here to `end` nothing was handed out yet
+  int32_t size_class;            // the number of the blocks' size; -1: the run holds one large block
+  uint32_t live;                 // how many blocks are in use, or in the owner's `recent_`
+  PoolRun *previous, *next;      // in one of the owner's lists
+  struct PoolHeader* free_list;  // free blocks that were used before
+  char* unused;                  // from here to `end`, no block was handed out yet
   char* end;
 };
 
@@ -37,12 +37,12 @@ struct PoolHeader {
   uint64_t size;  // the bytes asked for, and from bit 48 on the number of further owners
   size_t bytes() const { return size & (one_owner - 1); }
   bool shared() const { return size >= one_owner; }
-  // A free block has the address of the next one where its contents were.
+  // A free block has the address of the next free block where its contents were.
   PoolHeader*& next() { return *reinterpret_cast<PoolHeader**>(this + 1); }
 };
 
-// Blocks that belong together: each can be freed alone, or all at once with the sub-pool. Used by one thread at a
-// time, unless it was made `locked`; then any thread may allocate, resize and free its blocks.
+// Blocks that belong together: each can be freed alone, or all at once with the sub-pool. Only one thread at a time may
+// use a sub-pool, unless it was made `locked`; then any thread may allocate, resize and free its blocks.
 class SubPool {
  public:
   SubPool(uint32_t id, std::string name, bool locked);
@@ -53,9 +53,9 @@ class SubPool {
   void* alloc(size_t bytes);                // aligned to 16 bytes, not zeroed; std::bad_alloc when exhausted
   char16_t* dup(std::u16string_view text);  // a copy with a terminating NUL
   void* dup(const void* data, size_t bytes);
-  // Spares a copy of contents that nobody changes from then on: answers the block itself, which then has one more
-  // owner. Each owner frees it, and gets a block of his own by resizing it. What can't be shared is copied, such as a
-  // block of another sub-pool.
+  // Saves copying a block whose contents nobody changes from then on: answers the block itself, which then has one more
+  // owner. Each owner frees the block, and gets a block of his own by resizing it. A block that can't be shared, such
+  // as one of another sub-pool, is copied.
   void* share(void* block);
   void clear() noexcept;  // frees every block
 
@@ -81,7 +81,7 @@ class SubPool {
   PoolRun* add_run(int size_class);
   void drop_run(PoolRun* run) noexcept;
 
-  struct Recent {  // the blocks of a size that were freed last: the next ones to be used
+  struct Recent {  // the blocks of one size that were freed last, and will be used next
     PoolHeader* first = nullptr;
     uint32_t count = 0;
   };
@@ -95,16 +95,16 @@ class SubPool {
   mutable std::mutex mutex_;
 };
 
-// These need no more than the block's address, whatever its sub-pool.
-void pool_free(void* block) noexcept;          // which may be null
+// These functions need only the block's address, whatever sub-pool it belongs to.
+void pool_free(void* block) noexcept;          // the block may be null
 void* pool_resize(void* block, size_t bytes);  // keeps the contents, and may move the block
 void* pool_resize_slow(void* block, size_t bytes);
 // The bytes asked for.
 inline size_t pool_block_size(const void* block) { return (static_cast<const PoolHeader*>(block) - 1)->bytes(); }
 
-// Here are the quick ways, which scripts take most of the time; the slow ones are in pool.cpp. Blocks of up to 256
-// bytes have sizes in steps of 16, so a division finds the list of those that were freed last. (0 bytes wrap round, and
-// go the slow way.)
+// These are the quick ways to allocate and free, which scripts take most of the time. The slow ways are in pool.cpp.
+// Blocks of up to 256 bytes have sizes in steps of 16, so a division finds the list of the blocks of that size that
+// were freed last. (For 0 bytes, `bytes - 1` wraps round, and the slow way is taken.)
 inline void* SubPool::alloc(size_t bytes) {
   if (bytes - 1 >= 256 || locked_) return alloc_slow(bytes);
   Recent& recent = recent_[(bytes - 1) / 16];
@@ -130,7 +130,7 @@ inline void pool_free(void* address) noexcept {
   PoolHeader* block = static_cast<PoolHeader*>(address) - 1;
   const PoolRun* run = block->run;
   SubPool* owner = run->owner;
-  if (block->shared()) {  // the other owners keep it
+  if (block->shared()) {  // the other owners keep the block
     block->size -= PoolHeader::one_owner;
     return;
   }
@@ -151,13 +151,13 @@ inline void* pool_resize(void* address, size_t bytes) {
   return address;
 }
 
-// The memory of a session or a loader: its own blocks and any number of sub-pools. Everything goes with the pool.
+// The memory of a session or a loader: its own blocks and any number of sub-pools. All blocks are freed with the pool.
 class Pool {
  public:
   explicit Pool(std::string name, bool locked = false);
   SubPool& own() { return *subpools_.front(); }
   SubPool& create_subpool(std::string name);
-  void free_subpool(SubPool& subpool);  // the sub-pool and its blocks are gone
+  void free_subpool(SubPool& subpool);  // ends the sub-pool and frees its blocks
   PoolStats stats() const;
   const std::string& name() const { return subpools_.front()->name(); }
 
@@ -166,6 +166,8 @@ class Pool {
   mutable std::mutex mutex_;
   std::vector<std::unique_ptr<SubPool>> subpools_;
 };
+
+// ---- handles.cpp
 
 // What a script may hold as a number: a 32-bit handle, always positive. A stale handle, one of another kind or any
 // other number finds nothing. 0 is no handle. Add kinds as they are needed.

@@ -4,8 +4,8 @@
 
 namespace kx {
 
-// Otherwise the system gives each page when it is first written. All at once, they cost a fraction of that, and large
-// pages next to nothing.
+// Without this call, the system provides each page when it is first written. Getting all pages at once takes a fraction
+// of that time, and large pages take next to none.
 void take_pages(void* memory, size_t bytes);
 
 }  // namespace kx

@@ -1,5 +1,5 @@
 // Sub-pools: blocks of up to 1,024 bytes are cut from runs, one size class to a run; a larger block is a run of its
-// own. A run that becomes empty goes back to the system, so that no size class keeps what others need.
+// own. A run that becomes empty goes back to the system, so that no size class keeps memory that others need.
 #include "platform/memory/memory.h"
 
 #include <algorithm>
@@ -21,7 +21,7 @@ static_assert(sizeof(PoolHeader) == 16 && sizeof(PoolRun) % 16 == 0);  // blocks
 namespace {
 
 #ifdef KX_SANITIZED
-constexpr bool all_are_large = true;  // every block from malloc, so that the sanitizer sees its borders
+constexpr bool all_are_large = true;  // every block comes from malloc, so that the sanitizer sees its borders
 #else
 constexpr bool all_are_large = false;
 #endif
@@ -33,7 +33,7 @@ int size_class(size_t bytes) {
   if (bytes <= 256) return bytes ? int((bytes - 1) / 16) : 0;
   const int shift = std::bit_width(bytes - 1) - 3;
   const int highest_bits = int((bytes - 1) >> shift);  // three of them: 4 to 7, for the four sizes of a doubling
-  const int doublings = shift - 6;                     // beyond the first one, from 256 to 512 bytes
+  const int doublings = shift - 6;                     // beyond the first doubling, from 256 to 512 bytes
   return 16 + doublings * 4 + (highest_bits - 4);
 }
 
@@ -72,8 +72,8 @@ void unlink(PoolRun*& list, PoolRun* run) {
   if (run->next) run->next->previous = run->previous;
 }
 
-// The large block that the thread has freed last. A program that works on a long text needs one as large again and
-// again, and memory that comes from the system each time costs more than the work itself.
+// The large block that the thread has freed last. A program that works on a long text needs a block of that size again
+// and again, and getting it from the system each time takes longer than the work itself.
 struct SpareRun {
   static constexpr size_t smallest = 64 << 10;
   static constexpr size_t largest = 32 << 20;
@@ -85,7 +85,8 @@ struct SpareRun {
     memory = nullptr;
   }
 
-  // The block, if it has at least so many bytes and not too many more; else null. `wanted` becomes what there is.
+  // The block, if it has at least so many bytes and not too many more; else null. `wanted` becomes the size of the
+  // block.
   void* take(size_t& wanted) {
     const bool fits = memory && wanted <= bytes && wanted >= bytes / 2;
     if (!fits) return nullptr;
@@ -94,11 +95,11 @@ struct SpareRun {
     memory = nullptr;
     return taken;
   }
-  // Asks the system for memory; if there is none, this block is given up for it. A sub-pool that has taken little may
-  // also use the reserve, so that its owner can go on while somebody else uses up the memory.
+  // Asks the system for memory. If there is none, the spare block is given back first. A sub-pool that has taken little
+  // may also use the reserve, so that its owner can go on while somebody else uses up the memory.
   void* allocate(size_t size, uint64_t taken) {
     constexpr uint64_t little = 1 << 20;
-    std::optional<MemoryEmergency> may_use_reserve;  // as long as it has a value
+    std::optional<MemoryEmergency> may_use_reserve;  // allowed as long as this has a value
     if (taken + size <= little) may_use_reserve.emplace();
     try {
       return allocate_for_scripts(size, taken);
@@ -108,7 +109,7 @@ struct SpareRun {
       return allocate_for_scripts(size, taken);
     }
   }
-  // False when it isn't worth keeping.
+  // Keeps a run as the spare one. False when the run isn't worth keeping.
   bool keep(void* run, size_t size) {
     if (size < smallest || size > largest || all_are_large) return false;
     drop();
@@ -158,7 +159,7 @@ void SubPool::free_slow(PoolHeader* block) noexcept {
   give_block(block);
 }
 
-// A block from the runs of its size class, or with a run of its own.
+// Takes a block from the runs of its size class, or makes a run for it alone.
 PoolHeader* SubPool::take_block(size_t bytes) {
   if (bytes > largest_small || all_are_large) return add_large(bytes);
   const int c = size_class(bytes);
@@ -193,7 +194,8 @@ void SubPool::give_block(PoolHeader* block) noexcept {
   block->next() = run->free_list;
   run->free_list = block;
   --run->live;
-  const bool is_only_one = !run->previous && !run->next;  // of its size: the next block of that size needs it
+  // Whether this is the only run of its size: the next block of that size needs it.
+  const bool is_only_one = !run->previous && !run->next;
   if (run->live == 0 && !is_only_one) {
     unlink(open, run);
     drop_run(run);
@@ -211,10 +213,10 @@ PoolHeader* SubPool::add_large(size_t bytes) {
   return first_block(run);
 }
 
-// Runs grow with the sub-pool: a small group takes a few kilobytes, a busy session 16 KB at a time. When the last one
-// to become full was of the same size class, much of that size is being made, and the next run is twice as large, with
-// its pages taken in one go. It never has more than an eighth of what there is, and where memory is short, the usual
-// size has to do.
+// Runs grow with the sub-pool: a small group takes a few kilobytes, a busy session 16 KB at a time. When the last run
+// that became full was of the same size class, many blocks of that size are being made, and the next run is twice as
+// large, with its pages taken in one go. A run never has more than an eighth of the sub-pool's memory, and where memory
+// is short, a run has the usual size.
 PoolRun* SubPool::add_run(int c) {
   constexpr size_t usual = 16 << 10;
   constexpr size_t largest = 8 << 20;
@@ -252,7 +254,7 @@ void SubPool::drop_run(PoolRun* run) noexcept {
 void* SubPool::resize_block(void* address, size_t bytes) {
   PoolHeader* const block = static_cast<PoolHeader*>(address) - 1;
   const size_t room = capacity(block);
-  if (block->shared()) return nullptr;  // its other owners keep it as it is
+  if (block->shared()) return nullptr;  // its other owners keep the block as it is
   if (bytes <= room && bytes >= room / 2) {
     block->size = bytes;
     return address;
@@ -266,7 +268,7 @@ void* SubPool::resize_block(void* address, size_t bytes) {
 void* SubPool::resize_large(PoolRun* run, size_t bytes) {
   const size_t old_total = run_bytes(run);
   const bool grows = bytes > first_block(run)->bytes() && !all_are_large;
-  // With absurd sizes the sum wraps round.
+  // If `bytes` is absurdly large, the sum wraps round, and `bytes` itself counts.
   const size_t total = large_run_bytes(grows ? std::max(bytes, bytes + bytes / 4) : bytes);
   unlink(full_, run);
   PoolRun* moved;
@@ -297,7 +299,7 @@ void SubPool::clear() noexcept {
   total_ = 0;
 }
 
-// Counted when asked for, so that nobody pays for it before.
+// The blocks are counted only now, so that allocating them doesn't take longer.
 PoolStats SubPool::stats() const {
   const auto lock = guard();
   PoolStats stats{0, 0, total_};
@@ -311,7 +313,7 @@ PoolStats SubPool::stats() const {
   };
   for (PoolRun* list : open_) add_runs(list);
   add_runs(full_);
-  // Those that were freed last wait to be used again, and still count as live in their runs.
+  // The blocks that were freed last wait to be used again, and still count as live in their runs.
   for (int c = 0; c < class_count; ++c) {
     stats.blocks -= recent_[c].count;
     stats.allocated -= recent_[c].count * class_bytes(c);

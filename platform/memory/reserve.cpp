@@ -1,4 +1,3 @@
-// The reserve is memory that is put by for emergencies: when a script has used up all, telling so needs some, too.
 #include "platform/memory/reserve.h"
 
 #include <malloc.h>
@@ -20,9 +19,10 @@
 namespace kx {
 namespace {
 
-// The reserve is made of pieces, and an emergency gets one at a time: the next may come before anything is freed. Each
-// has more than a megabyte, which is what malloc asks the system for when memory gets short. The pieces are only
-// addresses without memory behind them. Giving one up makes room under a limit of the address space.
+// The reserve is made of pieces, and an emergency gets one piece at a time, since the next emergency may come before
+// any memory is freed. Each piece has more than a megabyte, which is what malloc asks the system for when memory gets
+// short. The pieces are only addresses without memory behind them. Giving a piece up makes room under a limit of the
+// address space.
 constexpr int most_pieces = 8;
 size_t piece_bytes = 1280 << 10;  // 1.25 MB
 
@@ -35,7 +35,7 @@ void* take_addresses(size_t bytes) {
 std::mutex lock;  // guards the pieces
 void* pieces[most_pieces];
 std::atomic<int> held = 0;             // how many pieces there are now
-std::atomic<int> wanted = 0;           // as many as there was room for at the start
+std::atomic<int> wanted = 0;           // how many pieces there was room for at the start
 thread_local bool emergency = false;   // this thread may use up the reserve
 thread_local bool takes_much = false;  // the script that allocates on this thread has more than a piece
 bool address_space_limited = false;    // fit_into_limit has found a limit
@@ -49,14 +49,14 @@ bool give_a_piece() {
   return true;
 }
 
-// Fills the reserve up to `count` pieces, but only while there is room for `count` more besides: what a greedy script
-// has left is needed for telling it so.
+// Fills the reserve up to `count` pieces, but only while there is room for another `count` pieces besides. If a greedy
+// script has left less, that is needed for telling it about the error.
 void fill_up(int count) {
   const std::lock_guard guard(lock);
   while (held < count) {
     const int missing = count - held;
     const size_t all = piece_bytes * size_t(missing + count);
-    void* const probe = take_addresses(all);  // only to see whether there is so much
+    void* const probe = take_addresses(all);  // taken only to see whether there is so much room
     if (!probe) return;
     ::munmap(probe, all);
     pieces[held] = take_addresses(piece_bytes);
@@ -69,14 +69,15 @@ void put_by_again() {
   if (held < wanted) fill_up(wanted);
 }
 
-// In a server with a limited address space, the other calls soon give back what they have taken, or fail. Whoever has
-// taken little himself waits a moment for that, and then tries again. False when there is no use in waiting (any more).
+// In a server with a limited address space, the other calls soon give back what they have taken, or fail. A caller who
+// has taken little himself waits a moment for that, and then tries again. False when waiting is of no use, or no
+// longer.
 bool wait_for_others() {
   using Clock = std::chrono::steady_clock;
   constexpr std::chrono::milliseconds patience{10'000};
   constexpr std::chrono::milliseconds pause{5};
   constexpr std::chrono::milliseconds calm{100};  // after this long, the next wait begins anew
-  thread_local Clock::time_point begun;           // when this wait began, which goes on over many calls
+  thread_local Clock::time_point begun;           // when this wait began; it goes on over many calls
   thread_local Clock::time_point last;
   if (!address_space_limited || takes_much) return false;
   const Clock::time_point now = Clock::now();
@@ -97,15 +98,17 @@ void when_new_fails() {
   earlier_handler();
 }
 
-// Whether scripts must do without more memory. Usually they may go on while there is half of the reserve. With a
-// limited address space it must be whole, since what others have given back is for those who need little.
+// Whether scripts must do without more memory. Usually scripts may go on while half of the reserve is there. With a
+// limited address space, the whole reserve must be there, since the memory that others have given back is meant for
+// callers who need little.
 bool is_reserve_low() {
   put_by_again();
   const int enough = address_space_limited ? wanted.load() : wanted / 2;
   return held < enough;
 }
 
-// Memory for a script; `taken` is what the script has with it. Only in an emergency may it use up the reserve.
+// Gets memory for a script; `taken` is what the script has together with this. Only in an emergency may the script use
+// up the reserve.
 template <class Allocate>
 void* for_scripts(size_t taken, Allocate&& allocate) {
   takes_much = taken > piece_bytes;
@@ -124,7 +127,8 @@ void* for_scripts(size_t taken, Allocate&& allocate) {
 size_t resident_memory() {
   size_t pages = 0;
   if (std::FILE* const file = std::fopen("/proc/self/statm", "re")) {
-    if (std::fscanf(file, "%*u %zu", &pages) != 1) pages = 0;  // the second number; the first counts addresses
+    // Takes the second number; the first one counts addresses.
+    if (std::fscanf(file, "%*u %zu", &pages) != 1) pages = 0;
     std::fclose(file);
   }
   return pages * size_t(sysconf(_SC_PAGESIZE));
@@ -163,7 +167,7 @@ void fit_into_limit() {
   address_space_limited = true;
   piece_bytes = std::max(piece_bytes, limit.rlim_cur / 128 >> 16 << 16);  // in steps of 64 KB, so in whole pages
   mallopt(M_ARENA_MAX, 1);                                                // all threads share one heap
-  // The C library's usual values, in bytes. Once they are set, it no longer raises them by itself.
+  // The C library's usual values, in bytes. Once they are set, the library no longer raises them by itself.
   mallopt(M_MMAP_THRESHOLD, 128 << 10);
   mallopt(M_TRIM_THRESHOLD, 128 << 10);
   pthread_attr_t threads;
@@ -173,8 +177,8 @@ void fit_into_limit() {
   pthread_attr_destroy(&threads);
 }
 
-// Gives up pieces of the reserve, at most half of them, until there is room for so many bytes. The caller then takes
-// them from the system by himself.
+// Gives up at most half of the reserve's pieces until there is room for so many bytes. The caller then takes these
+// bytes from the system himself.
 bool make_room(size_t bytes) {
   do {
     put_by_again();
@@ -189,7 +193,8 @@ bool make_room(size_t bytes) {
   return false;
 }
 
-// Sanitizers allocate by themselves. The C library's memory is then never set up, and threads that ask for it crash.
+// Sanitizers allocate by themselves. The C library's own heap is then never set up, and threads that ask about it
+// crash.
 void give_back_memory() {
 #ifndef KX_SANITIZED
   constexpr size_t much = 16 << 20;  // bytes

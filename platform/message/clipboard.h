@@ -5,7 +5,7 @@
 
 namespace kx {
 
-// What was copied, in each form that it has: the bytes by their MIME type.
+// What was copied, in each form that it has: the bytes of each form by its MIME type.
 using Clips = std::map<std::string, std::string>;
 inline constexpr const char* plain_text_clip = "text/plain;charset=utf-8";
 

@@ -10,7 +10,7 @@ namespace {
 // The windows of the process. While this lock is held no window ends.
 struct AllWindows {
   std::mutex mutex;
-  std::vector<uint32_t> handles;  // of those that broadcasts reach
+  std::vector<uint32_t> handles;  // of the windows that broadcasts reach
 };
 AllWindows& all() {
   static AllWindows& windows = *new AllWindows;  // never destroyed, since windows may end with the process
@@ -67,7 +67,8 @@ bool Endpoint::post(const Message& message) {
   return window;
 }
 
-// To a window of this thread, sending is a call. Another thread is asked for the result, while this one waits.
+// To a window of this thread, sending is a call. To a window of another thread, the message is handed over, and this
+// thread waits for the result.
 std::optional<int32_t> Endpoint::send(const Message& message) {
   if (message.window == everybody) {
     for_everybody(message, send);
@@ -85,7 +86,7 @@ std::optional<int32_t> Endpoint::send(const Message& message) {
   return sent->sender->wait_for_result(*sent);
 }
 
-// Without the lock, since only this thread can end the window.
+// Works without the lock, since only this thread can end the window.
 int32_t Endpoint::deliver(const Message& message) {
   const Endpoint* window = find(message.window);
   if (!window) return 0;

@@ -1,5 +1,5 @@
-// What every window is before it shows anything: a handle to which any thread can post and send messages, and a
-// procedure that gets them in the thread that has made it.
+// Every window is an endpoint, even before it shows anything: a handle to which any thread can post and send messages,
+// and a procedure that gets these messages in the thread that has made the window.
 #pragma once
 #include <functional>
 
@@ -7,14 +7,15 @@
 
 namespace kx {
 
-// An object is one window, and lives as long as it. The static functions know a window by its handle.
+// An object belongs to one window, and lives as long as that window. The static functions find a window by its handle.
 class Endpoint {
  public:
   using Procedure = std::function<int32_t(const Message&)>;
-  static constexpr uint32_t everybody = 0xFFFF;  // as a message's window: a broadcast to all top-level windows
+  // As the window of a message, it makes a broadcast to all top-level windows.
+  static constexpr uint32_t everybody = 0xFFFF;
 
   explicit Endpoint(Procedure, bool gets_broadcasts = true);
-  ~Endpoint();  // only in the thread that has made it; the window's own procedure may do it
+  ~Endpoint();  // only in the thread that has made the object; the window's own procedure may end it
   Endpoint(const Endpoint&) = delete;
   Endpoint& operator=(const Endpoint&) = delete;
   uint32_t handle() const { return handle_; }
@@ -22,7 +23,8 @@ class Endpoint {
   static bool exists(uint32_t handle);
   static bool is_own(uint32_t handle);  // whether the calling thread has made the window
   static bool post(const Message&);     // doesn't wait; false when there is no such window
-  // Waits for what the window's procedure answers. Nothing when there is no such window.
+  // Sends a message, waits for the result of the window's procedure, and answers it. Nothing when there is no such
+  // window.
   static std::optional<int32_t> send(const Message&);
   // Runs the procedure. Only for the window's own thread; 0 when the window has gone meanwhile.
   static int32_t deliver(const Message&);

@@ -4,7 +4,6 @@
 
 namespace kx {
 
-// A message has only numbers for its text: one is the handle by which the text is found while this object lives.
 MessageText::MessageText(std::u16string_view value) : text(value), handle(handle_create(HandleKind::text, &text)) {}
 MessageText::~MessageText() { handle_free(HandleKind::text, handle); }
 

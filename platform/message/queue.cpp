@@ -1,6 +1,6 @@
 // The messages, timers and pressed keys of a thread. What the window system has for the thread, input and painting,
-// comes from `source_`. A thread whose loop is a host's waits for the queue's descriptor, which is a timer of the
-// kernel.
+// comes from `source_`. A thread whose loop belongs to a host program waits for the queue's descriptor, which is a
+// timer of the kernel.
 #include "platform/message/queue.h"
 
 #include <sys/timerfd.h>
@@ -63,7 +63,7 @@ void MessageQueue::post_quit(int32_t exit_code) {
   arrive();
 }
 
-// What was posted comes before the request to quit, and that before input.
+// Posted messages come before the request to quit, and the request to quit comes before input.
 bool MessageQueue::next_posted(Message& message, bool remove) {
   std::lock_guard lock(mutex_);
   if (posted_.empty() && quit_) {
@@ -74,7 +74,7 @@ bool MessageQueue::next_posted(Message& message, bool remove) {
   std::deque<Message>& from = posted_.empty() ? input_ : posted_;
   if (from.empty()) {
     // Nothing is here, so the thread may sleep until something arrives or a timer is due. The source is asked only
-    // after this: if it gets something in between, it wakes the thread again.
+    // after this: if the source gets something in between, it wakes the thread again.
     if (sent_.empty()) {
       arrived_.reset();
       const auto timer = until_next_timer();
@@ -139,12 +139,12 @@ MessageQueue::~MessageQueue() {
 int MessageQueue::descriptor() {
   if (bell_ < 0) {
     bell_ = ::timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK);
-    ring();  // for what is there already
+    ring();  // for messages that are there already
   }
   return bell_;
 }
 
-// Makes the descriptor readable after that time, and unreadable until then. With 0 ns it stays unreadable.
+// Makes the descriptor readable after the given time, and unreadable until then. With 0 ns it stays unreadable.
 void MessageQueue::ring(std::chrono::nanoseconds after) {
   if (bell_ < 0) return;
   const auto seconds = std::chrono::floor<std::chrono::seconds>(after);
@@ -157,7 +157,7 @@ void MessageQueue::arrive() {
   ring();
 }
 
-// Remembers which keys and buttons are down, as the messages that have been taken tell it.
+// Remembers which keys and buttons are down, as the messages say that have been taken.
 void MessageQueue::note_keys(const Message& m) {
   constexpr uint8_t buttons[] = {1, 2, 4};  // keycodes of the left, right and middle one
   if (m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN) keys_[uint8_t(m.wparam)] = true;
@@ -182,8 +182,8 @@ void MessageQueue::answer(SentMessage& sent, int32_t result) {
   sent.sender->sent_or_answered_.notify_one();
 }
 
-// Handles what others have sent and wait for. The lock isn't held meanwhile, since a window may do anything, such as
-// sending in its turn.
+// Handles the messages that other threads have sent and wait for. The lock isn't held meanwhile, since a window may do
+// anything, such as sending a message itself.
 void MessageQueue::handle_sent() {
   while (true) {
     std::unique_lock lock(mutex_);
@@ -200,7 +200,8 @@ void MessageQueue::handle_sent() {
   }
 }
 
-// Whoever handles the message may send one to this thread meanwhile, and would wait for ever if this didn't handle it.
+// The thread that handles the message may meanwhile send one to this thread, and would wait for ever if this thread
+// didn't handle it.
 int32_t MessageQueue::wait_for_result(const SentMessage& sent) {
   while (true) {
     {
@@ -241,7 +242,6 @@ int64_t MessageQueue::now() const {
 uint32_t MessageQueue::ticks() const { return held_time_ ? uint32_t(held_time_ / nano_per_milli) : tick_count(); }
 void MessageQueue::advance_clock(std::chrono::milliseconds time) { held_time_ = now() + time.count() * nano_per_milli; }
 
-// Private timers are those of this system, such as that of a blinking caret, and don't count.
 bool MessageQueue::has_timers() const {
   return std::ranges::any_of(timers_, [](const auto& timer) { return !(timer.first.second & private_timer); });
 }
@@ -290,7 +290,7 @@ bool MessageQueue::next_timer(Message& message, bool remove) {
   return true;
 }
 
-// Rounded up to whole milliseconds, since a thread that wakes too early finds nothing to do.
+// The time is rounded up to whole milliseconds, since a thread that wakes too early finds nothing to do.
 std::optional<std::chrono::milliseconds> MessageQueue::until_next_timer() const {
   if (due_.empty()) return {};
   const int64_t rest = std::max<int64_t>(due_.begin()->first - now(), 0);

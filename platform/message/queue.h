@@ -1,7 +1,7 @@
 // The message queue of a thread: messages that are posted or sent by other threads, the request to quit, timers, and
 // the keys that are down. It works without any display; the window system adds input and painting as a MessageSource.
 //
-// A message that is posted waits in the queue, and its sender goes on. One that is sent is handled as soon as the
+// A message that is posted waits in the queue, and its sender goes on. A message that is sent is handled as soon as the
 // thread looks into its queue, and the sender waits for the result.
 #pragma once
 #include <atomic>
@@ -31,11 +31,11 @@ struct SentMessage {
   std::optional<int32_t> result;  // guarded by the mutex of the sender's queue
 };
 
-// What a timer calls; `time` is that of ticks().
+// What a timer calls; `time` is what ticks() answers.
 using TimerProc = void (*)(uint32_t window, uint32_t timer, uint32_t time);
 
-// Where the window system has its messages, which are made only when their turn has come. Both functions answer whether
-// there is one; without `remove` it stays, and comes again.
+// Where the queue gets the messages of the window system, which are made only when their turn has come. Both functions
+// answer whether there is a message; without `remove` the message stays, and comes again.
 class MessageSource {
  public:
   virtual ~MessageSource() = default;
@@ -49,36 +49,39 @@ class MessageQueue {
   // A bit in the ids of timers that belong to this system and not to the application, such as that of a blinking caret.
   static constexpr uint32_t private_timer = 1u << 31;
   ~MessageQueue();
-  static const std::shared_ptr<MessageQueue>& of_thread();  // the calling thread's
+  static const std::shared_ptr<MessageQueue>& of_thread();  // the queue of the calling thread
 
   // From any thread
   void post(Message);
   void post_call(void (*call)(void*), void* argument);  // runs when the thread dispatches its messages
-  void cancel_calls(void* argument);                    // those of post_call that still wait, by their argument
+  // Drops the calls of post_call that still wait and have this argument.
+  void cancel_calls(void* argument);
   void post_quit(int32_t exit_code);
-  void wake() { arrive(); }                      // for the source, when it has got something
-  uint32_t ticks() const;                        // milliseconds on the clock of its timers
+  void wake() { arrive(); }                      // for the MessageSource, when it has got something
+  uint32_t ticks() const;                        // milliseconds on the clock of the queue's timers
   void hand_over(std::shared_ptr<SentMessage>);  // for a sender, who then calls wait_for_result of his own queue
 
   // All the rest is only for the queue's own thread.
 
-  // Gets the next message; false when there is none. What others have sent is handled at once, within this call. Then
-  // come posted messages, the request to quit, input, painting, and timers that are due.
+  // Gets the next message; false when there is none. What other threads have sent is handled at once, within this call.
+  // The answer is the first of: posted messages, the request to quit, input, painting, and timers that are due.
   bool peek(Message&, bool remove);
   std::optional<int32_t> take_quit();  // the exit code, if somebody has asked to quit; the request is then gone
-  // For a thread that waits in the middle of a script: it paints its windows, and leaves all other messages for later.
+  // Gets the next message for painting, and leaves all other messages for later. This is for a thread that waits in the
+  // middle of a script.
   bool take_paint(Message&);
   void discard_input();  // forgets what people have typed and clicked meanwhile
   // Waits until there is a message, or the event is set.
   void wait(Event& other);
-  // For a thread whose loop belongs to somebody else, such as a host: a descriptor that can be read as long as peek
-  // might find something. -1: the process has no descriptors left.
+  // A descriptor that can be read as long as peek might find something, for a thread whose loop belongs to a host
+  // program. -1 when the process has no descriptors left.
   int descriptor();
-  // Handles what is sent to this thread meanwhile, so that two threads can send to each other.
+  // Waits for the result of a message that this thread has sent. Meanwhile it handles what is sent to this thread, so
+  // that two threads can send to each other.
   int32_t wait_for_result(const SentMessage&);
-  void forget_window(uint32_t window);  // its timers end, and nobody waits for it any more
-  // Which keys are down goes by the input that has been taken so far, not by what waits. Keys and mouse buttons have
-  // the numbers of the script language's enumeration `keycode`.
+  void forget_window(uint32_t window);  // ends the window's timers, and answers those who wait for the window
+  // Whether a key is down follows from the input that has been taken so far, not from input that still waits. Keys and
+  // mouse buttons have the numbers of the script language's enumeration `keycode`.
   bool key_down(uint8_t key) const { return keys_[key]; }
   void set_key(uint8_t key, bool down) { keys_[key] = down; }
   void release_keys() { keys_.reset(); }
@@ -90,7 +93,8 @@ class MessageQueue {
   bool has_timers() const;  // not counting private ones
   std::optional<std::chrono::milliseconds> until_next_timer() const;
 
-  // For tests. From then on the clock of this queue moves only here, and to the next timer in place of a wait.
+  // For tests. From the first call on, the clock of this queue stands still. Only this function moves it, and a wait
+  // moves it to the next timer.
   void advance_clock(std::chrono::milliseconds);
   std::function<bool()> before_waiting;  // true: it has found the thread something to do
 
@@ -121,7 +125,7 @@ class MessageQueue {
   Event arrived_;
   std::atomic<int> bell_ = -1;                  // what descriptor() answers, once somebody has asked: a timerfd
   std::map<TimerKey, Timer> timers_;            // the thread's own
-  std::set<std::pair<int64_t, TimerKey>> due_;  // the same in the order in which they are due
+  std::set<std::pair<int64_t, TimerKey>> due_;  // the same timers in the order in which they are due
   uint32_t last_timer_ = 0;
   std::bitset<256> keys_;
   MessageSource* source_ = nullptr;
@@ -135,8 +139,8 @@ Message call_message(std::function<void()>);
 int32_t dispatch_message(const Message&);
 
 // While an object lives, this thread does something that an application's timer has begun, or (with `is_timer` false)
-// something else within that. goes_on() tells which. Nobody at the screen has asked for the work of a timer, so it
-// mustn't disturb people who may be in the middle of a word.
+// something else within that. goes_on() tells whether it is a timer's work. Nobody at the screen has asked for the work
+// of a timer, so it mustn't disturb people who may be in the middle of a word.
 class TimerWork {
  public:
   explicit TimerWork(bool is_timer);

@@ -14,8 +14,8 @@ namespace {
 
 constexpr int text_size = 40;  // a sign, "0.", 30 digits
 
-// Writes a decimal with all its places, and answers the length. The digits are written in two halves, the lower one
-// with 19 of them, since one division of 128 bits is quicker than many.
+// Writes a decimal with all its places, and answers the length. The digits are written in two parts, the lower one with
+// 19 digits, since one division of 128 bits is quicker than many.
 int write(const Decimal& value, char (&text)[text_size]) {
   char digits[text_size];
   uint64_t low = 0;
@@ -31,7 +31,8 @@ int write(const Decimal& value, char (&text)[text_size]) {
     end = std::to_chars(digits, digits + 20, low).ptr;
   }
 
-  // Now the sign, the digits before the point or a 0, and those behind it, with zeros in front if there are too few.
+  // Writes the sign, the digits before the point or a 0, and the digits behind the point, with zeros in front if there
+  // are too few.
   const int count = int(end - digits);
   const int places = std::min(value.places(), max_decimal_places);
   char* to = text;
@@ -49,8 +50,8 @@ int write(const Decimal& value, char (&text)[text_size]) {
   return int(to - text);
 }
 
-// Reads a text as a number: its digits without the point, and how many of them stand behind it. Digits that no decimal
-// can hold are dropped while reading.
+// Reads a text as a number: its digits without the point, and how many of these stand behind the point. Digits that no
+// decimal can hold are dropped while reading.
 template <class Char>
 struct NumberReader {
   const Char* at;
@@ -83,7 +84,8 @@ struct NumberReader {
   }
 
   // `place` is what a digit adds to the places: 1 behind the point, else 0. A digit that is dropped adds one less. The
-  // limit leaves more digits than a decimal has, so that it can be rounded, and the next one still fits into 128 bits.
+  // limit leaves more digits than a decimal has, so that the number can be rounded, and one more digit still fits into
+  // 128 bits.
   bool read_digits(int place) {
     const Char* begin = at;
     for (; is_at_digit(); ++at) {
@@ -101,7 +103,7 @@ struct NumberReader {
     const bool minus = take('-');
     if (!minus) take('+');
     if (!is_at_digit()) return false;
-    constexpr int64_t largest = 1'000'000'000'000;  // larger ones mean the same, and would overflow in the end
+    constexpr int64_t largest = 1'000'000'000'000;  // larger exponents mean the same, and would overflow in the end
     int64_t exponent = 0;
     for (; is_at_digit(); ++at) exponent = std::min<int64_t>(exponent * 10 + (*at - Char('0')), largest);
     places += minus ? exponent : -exponent;
@@ -109,13 +111,13 @@ struct NumberReader {
   }
 };
 
-// False, and a 0, when the text is no number or one with too many digits before the point.
+// When the text is no number, or has too many digits before the point, the answer is false, and the result is 0.
 template <class Char>
 bool parse(Decimal& result, std::basic_string_view<Char> text) {
   result = {};
   NumberReader<Char> reader{text.data(), text.data() + text.size()};
   if (!reader.read()) return false;
-  if (reader.places > max_decimal_places + 40) return true;  // with at most 36 digits, it is rounded to 0
+  if (reader.places > max_decimal_places + 40) return true;  // the number has at most 36 digits, and is rounded to 0
   if (reader.places >= 0) return detail::dec_finish(result, reader.negative, int(reader.places), reader.digits);
 
   // Zeros are missing at the end.
@@ -126,7 +128,8 @@ bool parse(Decimal& result, std::basic_string_view<Char> text) {
 }
 
 // If both the digits and the power of ten are exact in floating point, their quotient is the nearest number. All other
-// decimals go by their text. `exact_power`: up to this power of ten the type holds them exactly.
+// decimals are written as a text and read again. The type holds the powers of ten exactly, up to the power
+// `exact_power`.
 template <class Real, int exact_power>
 Real to_real(const Decimal& value) {
   static constexpr auto exact = [] {  // the powers of ten
@@ -162,8 +165,8 @@ bool dec_from_double(Decimal& result, double value) {
     result = dec_from_longlong(int64_t(value));
     return true;
   }
-  // No two decimals of up to 15 digits have the same double. So if hundredths give this one, they are what was meant,
-  // and the slower way by a text isn't needed.
+  // No two decimals of up to 15 digits have the same double. So if a decimal with two places has this double, that
+  // decimal is what was meant, and the slower way by a text isn't needed.
   const double hundreds = std::nearbyint(value * 100);
   const bool has_two_places = std::abs(hundreds) < 1e15 && hundreds / 100 == value;
   if (has_two_places) {
@@ -179,7 +182,7 @@ bool dec_from_double(Decimal& result, double value) {
 bool dec_from_real(Decimal& result, float value) { return from_real(result, value); }
 bool dec_from_string(Decimal& result, std::u16string_view text) { return parse(result, text); }
 bool dec_from_string(Decimal& result, std::string_view text) {
-  if (text.ends_with('\0')) text.remove_suffix(1);  // some peers send it along
+  if (text.ends_with('\0')) text.remove_suffix(1);  // some peers send the NUL along
   return parse(result, text);
 }
 

@@ -1,7 +1,7 @@
-// Decimal arithmetic: exact in up to 256 bits, then rounded once to 28 digits and 30 places. A decimal has
-// its digits as one whole number, and tells how many of them stand behind the point: its places. A "word" has 64 bits.
-// Nearly all decimals have so few digits that one is enough, so quick ways for these come first. All of this is
-// measured.
+// Decimal arithmetic: exact in up to 256 bits, then rounded once to 28 digits and 30 places. A decimal has its digits
+// as one whole number, and tells how many of them stand behind the point: its places. A "word" has 64 bits. Nearly all
+// decimals have so few digits that one word is enough, so the functions try a quick way for these first. The speed of
+// all this is measured.
 #include "platform/number/number.h"
 
 #include <algorithm>
@@ -17,18 +17,19 @@ namespace {
 
 constexpr int digit_limit = 28;
 
-// Nobody may have checked a decimal from outside; its places must still stay within the tables.
+// A decimal from outside may never have been checked, but its places must stay within the tables.
 int safe_places(const Decimal& value) { return std::min(value.places(), max_decimal_places); }
 
-// The number of digits, 0 for 0. A bit is 1233 / 4096 of a digit (the logarithm of 2), which guesses right or one too
-// few; the table of powers tells which.
+// The number of digits, 0 for 0. A bit is 1233 / 4096 of a digit (the logarithm of 2), so the guess is right or one too
+// few. The table of powers tells which.
 int count_digits(uint128 value) {
   const int bits = value >> 64 ? 64 + std::bit_width(uint64_t(value >> 64)) : std::bit_width(uint64_t(value));
   const int guess = bits * 1233 >> 12;
   return guess + (value >= powers[guess]);
 }
 
-// Drops digits at the end, at least one, and tells in `up` whether they are a half or more. At most 38 may stay.
+// Drops at least one digit at the end, and tells in `up` whether the dropped digits are a half or more. At most 38
+// digits may stay.
 uint128 without_end(Wide value, int drop, bool& up) {
   // A word can hold a power of ten with up to 19 zeros.
   for (; drop > 19; drop -= 19) value.divide_by(uint64_t(powers[19]));
@@ -38,14 +39,14 @@ uint128 without_end(Wide value, int drop, bool& up) {
   return value.low();
 }
 
-// For functions that can't give a result: it becomes 0, and they answer false.
+// For functions that have no result: `result` becomes 0, and the functions answer false.
 bool no_result(Decimal& result) {
   result = {};
   return false;
 }
 
 // Whether there is a zero at the end, so that the number is even and a multiple of 5. (2^64 is 1 more than a multiple
-// of 5, so `high` counts as much as `low` for that.)
+// of 5, so for this test `high` counts as much as `low`.)
 bool ends_in_zero(uint128 digits) {
   const auto low = uint64_t(digits);
   const auto high = uint64_t(digits >> 64);
@@ -53,8 +54,8 @@ bool ends_in_zero(uint128 digits) {
 }
 
 // Drops the zeros at the end of a quotient, 16 at once, then 8, 4, 2 and 1, but keeps at least `wanted` places. A
-// number with 8 zeros at the end also has 8 zero bits there. These are looked at first, since that costs less than a
-// division.
+// number with 8 zeros at the end also has 8 zero bits at its end. These bits are looked at first, since that is quicker
+// than a division.
 Decimal without_zeros(bool negative, int places, uint128 digits, int wanted) {
   if (places <= wanted || !ends_in_zero(digits)) return Decimal::make(negative, places, digits);
   uint64_t rest = 0;
@@ -89,11 +90,12 @@ Decimal without_few_zeros(bool negative, int places, uint64_t digits, int wanted
   return from_word(negative, places, digits);
 }
 
-// a + b, where `b_negative` takes the place of b's own sign. So a - b is the same with the sign turned round.
+// Adds a and b, where `b_negative` takes the place of b's own sign. So a - b is a sum in which b's sign is turned
+// round.
 bool add(Decimal& result, const Decimal& a, const Decimal& b, bool b_negative) {
   const int places = std::max(safe_places(a), safe_places(b));
   const int a_power = places - safe_places(a);  // how many zeros a gets at the end, to have as many places as b
-  const int b_power = places - safe_places(b);  // the same for b; one of the two is 0
+  const int b_power = places - safe_places(b);  // how many zeros b gets; one of the two counts is 0
 
   // Nearly all amounts fit into a word each, and most sums as well.
   if (is_word(a) && is_word(b) && a_power + b_power < 19) {
@@ -116,7 +118,8 @@ bool add(Decimal& result, const Decimal& a, const Decimal& b, bool b_negative) {
     }
   }
 
-  // All others. With unlike signs, the smaller number is taken from the larger one, whose sign the result has.
+  // This is for all other numbers. If the signs differ, the smaller number is subtracted from the larger one, whose
+  // sign the result gets.
   const Wide x = Wide::product(a.digits(), powers[a_power]);
   const Wide y = Wide::product(b.digits(), powers[b_power]);
   if (a.negative() == b_negative) return dec_finish(result, b_negative, places, x + y);
@@ -124,7 +127,8 @@ bool add(Decimal& result, const Decimal& a, const Decimal& b, bool b_negative) {
   return dec_finish(result, a.negative(), places, x - y);
 }
 
-// A whole power by repeated squares: each bit of the exponent that is set multiplies by the square it stands for.
+// Computes a whole power by squaring the base again and again. For each bit that is set in the exponent, the result is
+// multiplied by the square that belongs to this bit.
 bool whole_power(Decimal& result, Decimal base, uint64_t exponent) {
   result = dec_from_longlong(1);
   while (true) {
@@ -158,8 +162,8 @@ bool dec_valid(const Decimal& value) {
 
 namespace detail {
 
-// Rounds once, to as many digits as a decimal has. The number of digits is first guessed from the bits, perhaps one too
-// few; then a digit more is dropped. Rounding up may make one more as well.
+// Rounds once, to as many digits as a decimal has. The number of digits is first guessed from the bits. If the guess is
+// one too few, another digit is dropped. Rounding up may also make one more digit.
 bool dec_finish(Decimal& result, bool negative, int places, Wide value) {
   const int least_digits = ((value.bits() - 1) * 1233 >> 12) + 1;
   int drop = std::max({0, places - max_decimal_places, least_digits - digit_limit});
@@ -196,14 +200,15 @@ static int sign_of(const Decimal& d) {
   return 1;
 }
 
-// Signs come first. Then both numbers are brought to the same places.
+// Compares the signs first. Then both numbers are brought to the same places.
 int dec_compare_any(const Decimal& a, const Decimal& b) {
   const int a_sign = sign_of(a);
   const int b_sign = sign_of(b);
   if (a_sign != b_sign) return a_sign < b_sign ? -1 : 1;
   if (!a_sign) return 0;
 
-  // Zeros are appended to the one with fewer places; in a word if there is room, as for a price and a whole number.
+  // Zeros are appended to the number with fewer places; within a word if there is room, as for a price and a whole
+  // number.
   const int more = safe_places(a) - safe_places(b);  // how many more places a has than b
   if (is_word(a) && is_word(b) && std::abs(more) < 19) {
     const uint128 x = uint128(word_of(a)) * (more < 0 ? uint64_t(powers[-more]) : 1);
@@ -217,13 +222,13 @@ int dec_compare_any(const Decimal& a, const Decimal& b) {
   return 1;
 }
 
-// Brings a decimal to a number of places. Digits that are too many are rounded away, or cut off without `half_up`. If
-// there are too few, zeros are appended as far as there is room. Mostly one division or multiplication of a word will
-// do.
+// Brings a decimal to a number of places. Digits that are too many are rounded away, or without `half_up` cut off. If
+// there are too few digits, zeros are appended as far as there is room. Mostly one division or multiplication of a word
+// is enough.
 bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_up) {
   if (places < 0 || places > max_decimal_places) return no_result(result);
   const int drop = safe_places(value) - places;  // how many digits have to go; less than 0: so many zeros are missing
-  if (is_word(value) && std::abs(drop) < 20) {   // so the power of ten is a word, too
+  if (is_word(value) && std::abs(drop) < 20) {   // so the power of ten fits into a word, too
     const auto power = uint64_t(powers[std::abs(drop)]);
     const uint64_t word = word_of(value);
     uint64_t shorter = 0;
@@ -258,14 +263,14 @@ bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_
 
 }  // namespace detail
 
-// The quotient has up to 28 digits, but no zeros at the end that the operands' places don't ask for.
+// The quotient has up to 28 digits, but zeros at the end only as far as the operands' places ask for them.
 bool dec_div(Decimal& result, const Decimal& a, const Decimal& b) {
   const uint128 divisor = b.digits();
   const uint128 digits = a.digits();
   if (divisor == 0) return no_result(result);
   const bool negative = a.negative() != b.negative();
   const int places = safe_places(a) - safe_places(b);
-  const int wanted = std::max(places, 0);  // the fewest that the quotient gets, even if they are zeros
+  const int wanted = std::max(places, 0);  // the fewest places that the quotient gets, even if they are zeros
 
   // Most quotients in a business are short: four more digits are enough for them, and one division of words.
   constexpr int few = 4;
@@ -282,8 +287,8 @@ bool dec_div(Decimal& result, const Decimal& a, const Decimal& b) {
     return true;
   }
 
-  // The dividend gets `more` zeros, so many that the quotient has 28 digits. How many that takes depends on how many
-  // digits more the divisor has, and on which of the two would be larger if both had as many.
+  // The dividend gets `more` zeros, so many that the quotient has 28 digits. The count of zeros depends on how many
+  // more digits the divisor has, and on which of the two would be larger if both had as many digits.
   const int longer = count_digits(divisor) - count_digits(digits);
   const bool starts_higher = longer < 0 ? digits >= divisor * powers[-longer] : digits * powers[longer] >= divisor;
   const int more = std::min(digit_limit + longer - starts_higher, max_decimal_places - places);
@@ -298,8 +303,8 @@ bool dec_div(Decimal& result, const Decimal& a, const Decimal& b) {
   return true;
 }
 
-// The remainder. Both numbers need as many places, so the one with fewer gets zeros: the dividend nine at a time, with
-// a division after each step, so that nothing outgrows 128 bits.
+// The remainder. Both numbers must have the same places, so the number with fewer places gets zeros. The dividend gets
+// nine zeros at a time, with a division after each step, so that nothing outgrows 128 bits.
 bool dec_mod(Decimal& result, const Decimal& a, const Decimal& b) {
   const uint128 divisor = b.digits();
   if (divisor == 0) return no_result(result);
@@ -318,17 +323,19 @@ bool dec_mod(Decimal& result, const Decimal& a, const Decimal& b) {
   return true;
 }
 
-// Whole exponents are calculated exactly, all others in floating numbers.
+// Powers with whole exponents are calculated exactly, all others in floating numbers.
 bool dec_pow(Decimal& result, const Decimal& a, const Decimal& b) {
   const int64_t whole = dec_to_longlong(b);  // the exponent, if it has no fraction
   if (dec_compare(b, dec_from_longlong(whole)) != 0) return real_power(result, a, b);
   const Decimal one = dec_from_longlong(1);
   if (whole >= 0) return whole_power(result, a, uint64_t(whole));
 
-  // Of a base and its reciprocal, the larger one is multiplied, since small numbers lose digits.
+  // For a negative exponent, either the base or its reciprocal is multiplied, whichever is larger, since small numbers
+  // lose digits.
   const uint64_t exponent = 0 - uint64_t(whole);
   if (dec_compare(dec_abs(a), one) < 0) return dec_div(result, one, a) && whole_power(result, result, exponent);
-  if (!whole_power(result, a, exponent)) return true;  // too large, so its reciprocal is 0, as `result` is now
+  // The power is too large, so its reciprocal is 0, as `result` is now.
+  if (!whole_power(result, a, exponent)) return true;
   return dec_div(result, one, result);
 }
 

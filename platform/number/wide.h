@@ -1,5 +1,5 @@
-// Whole numbers of 256 bits. Decimals are multiplied and divided with them, before the result is rounded. All of this
-// is measured: it goes by the processor's words and its one division instruction.
+// Whole numbers of 256 bits. Decimals are multiplied and divided with them, before the result is rounded. The speed of
+// this file is measured, so it uses the processor's words and its one division instruction.
 #pragma once
 
 #include <array>
@@ -16,8 +16,8 @@ inline constexpr auto powers = [] {  // of ten: powers[3] is 1000
   return result;
 }();
 
-// The number of two words, `high` and `low`, divided by a word: one instruction of the processor. `high` must be less
-// than the divisor, or the quotient wouldn't fit into a word.
+// Divides the number of two words, `high` and `low`, by a word, with one instruction of the processor. `high` must be
+// less than the divisor, or the quotient wouldn't fit into a word.
 inline uint64_t divide_word(uint64_t high, uint64_t low, uint64_t divisor, uint64_t& rest) {
 #ifdef __x86_64__
   uint64_t quotient;
@@ -30,7 +30,7 @@ inline uint64_t divide_word(uint64_t high, uint64_t low, uint64_t divisor, uint6
 #endif
 }
 
-// Divides two words by one, where the quotient may have two words as well: one division for each of them.
+// Divides two words by one word. The quotient may have two words as well, and each of them takes one division.
 inline uint128 divide(uint128 value, uint64_t divisor, uint64_t& rest) {
   const uint64_t high = uint64_t(value >> 64);
   const uint64_t quotient = high / divisor;
@@ -44,7 +44,7 @@ struct Wide {
   Wide() = default;
   Wide(uint128 value) : words{uint64_t(value), uint64_t(value >> 64)} {}
 
-  // As on paper, with words for digits: each word of `a` times each of `b`.
+  // Multiplies as on paper, with words for digits: each word of `a` by each word of `b`.
   static Wide product(uint128 a, uint128 b) {
     const uint64_t a0 = uint64_t(a);
     const uint64_t a1 = uint64_t(a >> 64);
@@ -98,8 +98,8 @@ struct Wide {
     return rest;
   }
 
-  // Answers the quotient, which must be below 2^128, and leaves this number as it is. As on paper, with words for
-  // digits: the quotient has two of them.
+  // Answers the quotient, which must be below 2^128, and leaves this number as it is. It divides as on paper, with
+  // words for digits: the quotient has two words.
   uint128 divided_by(uint128 divisor, uint128& rest) const {
     if (const uint64_t small = uint64_t(divisor); small == divisor) {  // a divisor of one word
       uint64_t left = words[2];  // the top word is 0, or the quotient would be too large
@@ -121,9 +121,9 @@ struct Wide {
   }
 
  private:
-  // Finds one word of a quotient: that of `rest` with the word `next` behind it, by the divisor. It is guessed from the
-  // top words alone, and the guess, which is never too small and at most 2 too large, is put right. For that `rest`
-  // must be less than the divisor, and the divisor's top bit set.
+  // Finds one word of a quotient: it divides `rest`, with the word `next` behind it, by the divisor. First it guesses
+  // the word from the top words alone. The guess is never too small and at most 2 too large, and is then corrected. For
+  // this to work, `rest` must be less than the divisor, and the divisor's top bit must be set.
   static uint64_t divide_step(uint128& rest, uint64_t next, uint128 divisor) {
     const uint64_t top = uint64_t(divisor >> 64);
     const uint64_t bottom = uint64_t(divisor);
@@ -145,15 +145,15 @@ struct Wide {
 };
 
 namespace detail {
-// Nearly all decimals have so few digits that these fit into a word, and take a shorter way. Decimal tells where the
-// digits lie.
+// Nearly all decimals have so few digits that these fit into a word, and there are quicker ways to calculate with them.
+// See `Decimal` for where the digits lie.
 inline bool is_word(const Decimal& value) { return (value.head & 0x7FFF) == 0 && value.tail >> 32 == 0; }
 inline uint64_t word_of(const Decimal& value) { return value.tail << 32 | value.head >> 32; }
 inline Decimal from_word(bool negative, int places, uint64_t digits) {
   return {digits << 32 | uint64_t(places) << 16 | uint64_t(negative && digits != 0) << 15, digits >> 32};
 }
 
-// Rounds to 28 digits and 30 places; false when there are more than 28 digits before the point.
+// Rounds to 28 digits and 30 places; false when there are more than 28 digits before the point. Defined in number.cpp.
 bool dec_finish(Decimal& result, bool negative, int places, Wide value);
 }  // namespace detail
 

@@ -27,10 +27,10 @@ void* cups_library() {
 // A function of the library, which must be open.
 #define CUPS(function) reinterpret_cast<decltype(&::function)>(::dlsym(cups_library(), #function))
 
-// A printer, or "printer/instance": one with options that the user has saved under that name.
+// A printer, or "printer/instance": a printer with options that the user has saved under the name of the instance.
 class Destination {
  public:
-  explicit Destination(std::u16string_view name) {  // empty: the default
+  explicit Destination(std::u16string_view name) {  // empty: the default printer
     if (!cups_library()) return;
     // By itself the library would ask for a password at the terminal, where nobody may be.
     const auto no_password = [](const char*, http_t*, const char*, const char*, void*) -> const char* {
@@ -63,7 +63,7 @@ std::u16string name_of(const cups_dest_t& printer) {
 
 constexpr double hundredths_of_mm = 2540 / 96.;  // in a pixel, of which an inch has 96
 
-// The standard name of a size of paper. It goes by the upright sheet.
+// The standard name of a size of paper. It is found by the size of the upright sheet.
 std::string media_name(Paper paper) {
   paper = paper.turned(/*landscape=*/false);
   const auto length = [](double pixels) { return int(std::lround(pixels * hundredths_of_mm)); };
@@ -113,7 +113,8 @@ class Transfer {
 
 }  // namespace
 
-// Those of CUPS, and our own for PDF files. One of CUPS with the same name could never be chosen, and is left out.
+// The list has the printers of CUPS, and our own for PDF files. A printer of CUPS with the same name as ours could
+// never be chosen, and is left out.
 std::vector<std::u16string> printers() {
   std::vector<std::u16string> names;
   if (cups_library()) {
@@ -149,7 +150,7 @@ Paper paper_of(std::u16string_view name) {
   return {size.width / hundredths_of_mm, size.length / hundredths_of_mm};
 }
 
-// The job has one document or two: the raw bytes, and the PDF in the open file `pdf`, which is -1 without one.
+// The job has one document or two: the raw bytes, and the PDF.
 void spool(std::u16string_view title, const Settings& settings, Paper paper, std::string_view raw, int pdf) {
   Destination printer(settings.printer);
   if (!printer.get()) throw std::runtime_error("there is no printer " + to_utf8(settings.printer));
@@ -161,7 +162,7 @@ void spool(std::u16string_view title, const Settings& settings, Paper paper, std
   if (has_pdf) printer.set(CUPS_MEDIA, media_name(paper));
 
   Transfer transfer(*printer.get(), to_utf8(title));
-  const auto next_raw = [&] {  // all at once, then nothing
+  const auto next_raw = [&] {  // gives all bytes at once, and then nothing
     const std::string_view piece = raw;
     raw = {};
     return piece;

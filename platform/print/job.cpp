@@ -1,4 +1,4 @@
-// A print job: its pages grow in a file without a name, and are delivered when it is closed.
+// A print job: its pages are written into a file without a name, and are delivered when the job is closed.
 #include <cairo-pdf.h>
 #include <fcntl.h>
 #include <unistd.h>
@@ -34,8 +34,8 @@ std::FILE* nameless_file() {
   return file;
 }
 
-// Makes a file's name, without its ending, of a job's name, which may hold anything: the file must not land in another
-// folder, be hidden, or have too long a name.
+// Makes a file's name, without its ending, from a job's name, which may hold any characters: the file must not land in
+// another folder, be hidden, or have too long a name.
 std::string file_stem(std::u16string_view name) {
   constexpr size_t longest = 70;  // characters. Each takes up to three bytes, and a file's name has 255 at most
   constexpr std::u16string_view with_meaning = u"/\\:*?\"<>|";  // in paths, here or on other systems
@@ -72,9 +72,10 @@ void copy_into(const std::string& path, int from, int old = -1) {
 }
 
 // Prints as the printer `PDF` does: the pages, in the open file `pdf`, become a .pdf, and the raw bytes a .prn. Without
-// pages, `pdf` is -1. Gives the path of the .pdf, or "".
+// pages, `pdf` is -1. Answers the path of the .pdf, or "".
 //
-// Another process may take a name between looking and writing. Then the next name is tried, for what isn't written yet.
+// Another process may take a name after this one has found it free. Then the next name is tried, for the file that
+// isn't written yet.
 std::string write_to_folder(std::u16string_view name, std::string_view raw, int pdf) {
   std::string written;
   for (int attempt = 1;; ++attempt) {
@@ -111,7 +112,7 @@ struct Job::Inside {
   bool open = true;       // neither closed nor cancelled
   bool has_page = false;  // one was begun and hasn't ended
 
-  // Without `open`, what cairo still wants to write goes nowhere.
+  // Since `open` is false by then, nothing is kept of what cairo still writes.
   ~Inside() {
     open = false;
     canvas.reset();
@@ -129,7 +130,7 @@ struct Job::Inside {
     return is_written ? CAIRO_STATUS_SUCCESS : CAIRO_STATUS_WRITE_ERROR;
   }
 
-  // Completes the PDF in the file. Throws what went wrong, then or with one of the pages.
+  // Completes the PDF in the file. Throws the reason if this fails, or if one of the pages has failed.
   void finish_pages() {
     cairo_surface_finish(surface);
     const cairo_status_t status = cairo_surface_status(surface);
@@ -138,7 +139,7 @@ struct Job::Inside {
     if (!error.empty()) throw std::runtime_error(to_utf8(error));
   }
 
-  // Brings the finished PDF and the raw bytes to the named file or the printer. Throws what went wrong.
+  // Brings the finished PDF and the raw bytes to the named file or the printer. Throws the reason of a failure.
   void deliver() {
     const int pdf = pages > 0 ? ::fileno(file) : -1;
     if (path) {
@@ -187,10 +188,10 @@ Paper Job::paper() const { return inside_->settings.paper.value_or(usual_paper()
 draw::Canvas& Job::begin_page(Paper paper) {
   end_page();
   Inside& job = *inside_;
-  // What readers of PDF take: from 3 points to 200 inches.
+  // Programs that show PDF files accept pages from 3 points to 200 inches.
   const auto points = [](double pixels) {
     if (pixels > 4) return std::min(pixels * points_per_pixel, 200 * 72.);
-    return 3.;  // which are 4 pixels
+    return 3.;  // 3 points are 4 pixels
   };
   if (job.open) cairo_pdf_surface_set_size(job.surface, points(paper.width), points(paper.height));
   if (job.pages == 0) job.first_paper = paper;
@@ -212,7 +213,7 @@ void Job::end_page() {
   if (!job.has_page) return;
   job.has_page = false;
   if (!job.open) return;
-  // Once drawing has failed, cairo draws nothing more on this page, and only its status tells of it.
+  // Once drawing has failed, cairo draws nothing more on this page, and only its status tells of the failure.
   const cairo_status_t status = cairo_status(job.canvas->cairo());
   if (status != CAIRO_STATUS_SUCCESS) job.error = to_utf16(cairo_status_to_string(status));
   cairo_surface_show_page(job.surface);
@@ -232,7 +233,6 @@ void Job::cancel() {
   inside_->error = u"printing was cancelled";
 }
 
-// Delivers the job. False after a cancellation or a failure, which error() then tells.
 bool Job::close() {
   Inside& job = *inside_;
   if (!job.open) return false;

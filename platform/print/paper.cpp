@@ -62,7 +62,7 @@ Paper usual_paper() {
 std::optional<PageRange> PageRange::read(std::u16string_view text) {
   PageRange range;
   RangeReader reader(text);
-  if (reader.at_end()) return range;  // without parts, which stands for all pages
+  if (reader.at_end()) return range;  // a range without parts stands for all pages
   do {
     const std::optional<int32_t> first = reader.number();
     std::optional<int32_t> last = first;

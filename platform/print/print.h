@@ -1,6 +1,6 @@
 // The print engine: a job is a PDF in a temporary file, and goes to a printer or a named file when it is closed. It
-// needs no display. Lengths are pixels of 1/96 inch. Whoever draws a text on a page sets its option `for_paper`, so
-// that its lines break as on the screen.
+// needs no display. Lengths are pixels of 1/96 inch. Whoever draws a text on a page sets the text's option `for_paper`,
+// so that its lines break as on the screen.
 #pragma once
 
 #include <functional>
@@ -14,7 +14,7 @@ struct Paper {
   double width = 210 * 96 / 25.4;  // A4 has 210 x 297 mm, and an inch 25.4
   double height = 297 * 96 / 25.4;
 
-  // The same paper across if `landscape`, else upright, whichever it was before.
+  // The same paper, turned across if `landscape` is set, else upright, whichever way it lay before.
   Paper turned(bool landscape) const {
     const bool is_landscape = width > height;
     if (is_landscape == landscape) return *this;
@@ -22,6 +22,8 @@ struct Paper {
   }
   bool operator==(const Paper&) const = default;
 };
+
+// ---- paper.cpp
 
 struct NamedPaper {
   std::u16string_view name;
@@ -31,12 +33,14 @@ std::span<const NamedPaper> papers();                   // A3 to A6, B4, B5, Let
 std::optional<Paper> paper_named(std::u16string_view);  // in any letter case
 Paper usual_paper();                                    // in the user's country: A4 or Letter
 
-// ---- Printers: those of CUPS, and one that writes JOBNAME.pdf into $KX_PRINT_FOLDER or the current folder
+// ---- cups.cpp. Printers: those of CUPS, and one that writes JOBNAME.pdf into $KX_PRINT_FOLDER or the current folder
 
 inline constexpr std::u16string_view pdf_printer = u"PDF";
 std::vector<std::u16string> printers();
 std::u16string default_printer();
-Paper paper_of(std::u16string_view printer);  // the usual one when it has none
+Paper paper_of(std::u16string_view printer);  // the usual paper if the printer names none
+
+// ---- paper.cpp
 
 // The pages that a person wants, such as "1-3,7,10-". An empty text stands for all.
 class PageRange {
@@ -48,39 +52,42 @@ class PageRange {
   std::vector<std::pair<int32_t, int32_t>> parts_;  // the first and the last page of each
 };
 
+// ---- job.cpp
+
 struct Settings {
-  std::u16string printer;      // empty: the default
+  std::u16string printer;      // empty: the default printer
   std::optional<Paper> paper;  // none: the printer's
   bool landscape = false;
   int32_t copies = 1;
   bool collate = true;
 };
 
-// Pages that are being drawn, to be printed together. Nothing leaves a job before close(), so one that is dropped has
+// Pages that are being drawn, to be printed together. Nothing leaves a job before close(), so a job that is dropped has
 // printed nothing. Only one thread may use a job.
 class Job {
  public:
   // Null when no temporary file can be made.
   static std::shared_ptr<Job> to_printer(std::u16string_view name, const Settings&);
-  // Null as above. An older file of that name stays until close() replaces it.
+  // Null when no temporary file can be made. An older file at `path` stays until close() replaces it.
   static std::shared_ptr<Job> to_file(const std::string& path, std::u16string_view title = {});
   ~Job();
 
-  Paper paper() const;  // of the settings, turned as they say
+  Paper paper() const;  // the paper of the settings, turned as they say
 
   // Ends the page at hand, if there is one, and begins another. The origin is the paper's corner. The canvas lasts
   // until the page ends; once the job is over, what is drawn on it goes nowhere.
   draw::Canvas& begin_page(Paper);
-  draw::Canvas& canvas();  // of the page at hand; without one, it begins one of paper()
+  draw::Canvas& canvas();  // the canvas of the page at hand; without a page, it begins one of the size paper()
   void end_page();
-  bool has_page() const;  // one is at hand
-  int32_t pages() const;  // that were begun
+  bool has_page() const;  // whether a page is at hand
+  int32_t pages() const;  // how many pages were begun
 
-  void send(std::string_view bytes);  // the printer gets them as they are, in front of the pages
+  void send(std::string_view bytes);  // the printer gets these bytes as they are, in front of the pages
 
   bool is_open() const;
   void cancel();
-  bool close();  // false: cancelled, or see error(). A printer gets nothing of a job without pages and bytes.
+  // False: the job was cancelled, or error() tells the reason. A printer gets nothing of a job without pages and bytes.
+  bool close();
   const std::u16string& error() const;
   const std::string& written() const;  // the PDF that the printer `PDF` has made; else empty
 

@@ -15,7 +15,7 @@
 namespace kx {
 namespace {
 
-// What the bytes 0x80 to 0x9F mean in a western European file; the others from 0xA0 on are their own code point.
+// What the bytes 0x80 to 0x9F mean in a western European file; the bytes from 0xA0 on are their own code point.
 constexpr std::array<char16_t, 32> western = {0x20AC, 0x81,   0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021,
                                               0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x8D,   0x017D, 0x8F,
                                               0x90,   0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014,
@@ -42,7 +42,7 @@ class IniText {
   static constexpr size_t npos = size_t(-1);
   // Where a key stands, or would have to be added. Lines are counted from 0.
   struct Place {
-    size_t key_line = npos;     // npos: there is no such key, nor what is told of its line below
+    size_t key_line = npos;     // npos: there is no such key, and the members below about its line are empty
     size_t section_end = npos;  // behind the section's last line that isn't blank; npos: there is no such section
     std::u16string line;        // the text of the key's line
     std::u16string value;
@@ -57,16 +57,16 @@ class IniText {
   Encoding encoding_ = Encoding::utf8;
   bool western_ = false;                 // read as western European, since it isn't in the user's code page either
   std::vector<std::string_view> lines_;  // with their ends; the first one with the byte order mark
-  std::deque<std::string> changed_;      // those of `lines_` that aren't the file's; a deque, since it never moves them
+  std::deque<std::string> changed_;      // the lines that aren't from the file; a deque, since it never moves them
 };
 
-// Finds out the encoding, and where the lines end.
+// Finds out the file's encoding, and where its lines end.
 IniText::IniText(std::string_view bytes) {
   const bool is_wide = bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF");
   if (is_wide) {
     encoding_ = bytes[0] == '\xFF' ? Encoding::utf16le : Encoding::utf16be;
   } else if (std::ranges::all_of(bytes, [](char c) { return uint8_t(c) < 0x80; })) {
-    encoding_ = Encoding::ansi;  // what is added must be as scripts will read it with the file functions
+    encoding_ = Encoding::ansi;  // added text must be in the code page in which scripts read it with the file functions
   } else if (!is_utf8(bytes)) {
     encoding_ = Encoding::ansi;
     size_t used = 0;
@@ -102,7 +102,7 @@ std::u16string IniText::decoded(std::string_view line) const {
   return text;
 }
 
-// Nothing when a character has no form in the file.
+// Nothing when a character doesn't exist in the file's encoding.
 std::optional<std::string> IniText::encoded(std::u16string_view line) const {
   if (!western_) return encode(line, encoding_);
   std::string bytes;
@@ -115,8 +115,8 @@ std::optional<std::string> IniText::encoded(std::u16string_view line) const {
   return bytes;
 }
 
-// Whether a line can be "[SECTION]". Tells that without decoding the line, since most lines are in other sections. A
-// first byte beyond ASCII may belong to a byte order mark, which decoding takes off.
+// Whether a line can be "[SECTION]". This is found out without decoding the line, since most lines are in other
+// sections. A first byte beyond ASCII may belong to a byte order mark, which decoding takes off.
 bool IniText::may_begin_section(std::string_view line) const {
   if (encoding_ == Encoding::utf16le || encoding_ == Encoding::utf16be) return true;
   const auto first = std::ranges::find_if(line, [](char c) { return !is_blank(char16_t(uint8_t(c))); });
@@ -160,7 +160,7 @@ std::optional<std::u16string> IniText::get(std::u16string_view section, std::u16
 
 std::vector<std::pair<std::u16string, std::u16string>> IniText::all_of(std::u16string_view section) const {
   std::vector<std::pair<std::u16string, std::u16string>> entries;
-  // The search for a name that no key can have tells where the section ends. From there it is read backwards.
+  // The search for a name that no key can have tells where the section ends. From there the section is read backwards.
   const size_t end = find(section, u"=").section_end;
   size_t i = end == npos ? 0 : end;
   while (i > 0) {
@@ -175,8 +175,8 @@ std::vector<std::pair<std::u16string, std::u16string>> IniText::all_of(std::u16s
   return entries;
 }
 
-// Changes the line with the key. Without one, a line is added at the end of the section, which is made if need be.
-// False when the value couldn't be read again; then this object is of no use any more.
+// Changes the line with the key. Without such a line, one is added at the end of the section, which is made if need be.
+// False when the value couldn't be read again; then this object must not be used any more.
 bool IniText::set(std::u16string_view section, std::u16string_view key, std::u16string_view value) {
   std::u16string line_end = u"\n";
   if (!lines_.empty()) {
@@ -198,7 +198,7 @@ bool IniText::set(std::u16string_view section, std::u16string_view key, std::u16
   if (!encoded_line) return false;
   const std::string_view written = changed_.emplace_back(*encoded_line);
   size_t expected_lines = lines_.size();
-  if (!has_key) expected_lines += has_section ? 1 : 2;  // the key's, and the new section's
+  if (!has_key) expected_lines += has_section ? 1 : 2;  // the line of the key, and the line of the new section
   // A new section goes to the end of the file.
   if (has_key) lines_[place.key_line] = written;
   else lines_.insert(lines_.begin() + ptrdiff_t(std::min(place.section_end, lines_.size())), written);

@@ -33,7 +33,8 @@ std::u16string_view FN_RegistryParseRoot(std::u16string_view name) {
   return {};
 }
 
-// A key's path as the registry keeps it: with the root's whole name and single backslashes. "" without a root.
+// A key's path as the registry keeps it: with the root's whole name and single backslashes. "" for a path without a
+// root.
 std::u16string full_path(std::u16string_view key) {
   size_t at = std::min(key.find(u'\\'), key.size());
   std::u16string path(FN_RegistryParseRoot(key.substr(0, at)));
@@ -85,7 +86,7 @@ std::optional<std::u16string> take_quoted(std::string_view& line) {
   return std::nullopt;
 }
 
-// The line of the file for a value: readable for texts, else as bytes, so that everything comes back exactly.
+// The line of the file for a value: readable for texts, else as bytes, so that each value is read back exactly.
 std::string value_line(const std::u16string& name, const RegistryValue& value) {
   std::string line = (name.empty() ? "@" : in_quotes(name)) + "=";
   const std::u16string text = registry_text(value);
@@ -100,7 +101,8 @@ std::string value_line(const std::u16string& name, const RegistryValue& value) {
   return line + "\n";
 }
 
-// Reads what stands behind the = of a line: "text", dword:12ab, or hex(TYPE):12,ab ... Nothing for anything else.
+// Reads what stands behind the = of a line: "text", dword:12ab, or hex(TYPE):12,ab ... Answers nothing for any other
+// form.
 std::optional<RegistryValue> parse_value(std::string_view text) {
   if (text.starts_with('"')) {
     const std::optional<std::u16string> string = take_quoted(text);
@@ -143,7 +145,8 @@ std::optional<RegistryValue> parse_value(std::string_view text) {
 using Values = std::map<std::u16string, RegistryValue, NameLess>;
 using Keys = std::map<std::u16string, Values, NameLess>;
 
-// The values of a key, which is made if need be, with every key above it. The map makes a key when it is asked for it.
+// The values of a key. If need be, the key is made, with every key above it: the map makes each key that it is asked
+// for.
 Values& make_key(Keys& keys, const std::u16string& path) {
   for (size_t at = path.find(u'\\'); at != path.npos; at = path.find(u'\\', at + 1)) keys[path.substr(0, at)];
   return keys[path];
@@ -179,7 +182,7 @@ int parse_keys(std::string_view text, Keys& keys) {
       values = &make_key(keys, path);
       continue;
     }
-    std::optional<std::u16string> name = u"";  // that of the default value
+    std::optional<std::u16string> name = u"";  // the name of the default value
     if (line[0] == '@') line.remove_prefix(1);
     else name = take_quoted(line);
     if (!values || !name || !line.starts_with('=')) return number;
@@ -202,14 +205,14 @@ std::string config_folder() {
   const char* const config = std::getenv("XDG_CONFIG_HOME");
   if (config && *config) return config;
   const char* home = std::getenv("HOME");
-  if (!home) {  // as when a service runs us
+  if (!home) {  // this happens when a service runs this program
     const passwd* const user = despite_shortage([] { return ::getpwuid(::getuid()); });
     home = user ? user->pw_dir : "";
   }
   return std::string(home) + "/.config";
 }
 
-// The path that an environment variable gives, else that of the file `name` in the user's configuration.
+// The path in an environment variable, or else the path of the file `name` in the user's configuration.
 std::string config_path(const char* variable, const char* name) {
   const char* const path = std::getenv(variable);
   if (path && *path) return path;
@@ -233,8 +236,8 @@ std::u16string registry_text(const RegistryValue& value) {
 
 Registry::Registry(const std::string& path) : path_(path) {}
 
-// Brings keys_ in line with the open file, which is read only if it has changed since, or is another one. False when it
-// can't be read.
+// Brings keys_ in line with the open file. The file is read only if it has changed since the last time, or is another
+// file. False when it can't be read.
 bool Registry::load(FileDescriptor file) {
   struct stat now;
   struct stat old;
@@ -258,8 +261,7 @@ bool Registry::load(FileDescriptor file) {
   return true;
 }
 
-// The keys that are in the file now; null when it can't be read. Without a file, nobody has written to the registry
-// yet: it has only its roots.
+// If there is no file, nobody has written to the registry yet, and it has only its roots.
 const Registry::Keys* Registry::read() {
   try {
     if (load(open_file(path_, O_RDONLY))) return &keys_;
@@ -279,7 +281,8 @@ bool Registry::change(const std::function<bool(Keys&)>& edit) {
     const std::filesystem::path folder = std::filesystem::path(path_).parent_path();
     if (!folder.empty()) std::filesystem::create_directories(folder);
     const FileDescriptor file = open_locked(path_, O_RDWR | O_CREAT);
-    // load() keeps what it is given open, and with `file` it would keep the lock. So the file is opened once more.
+    // load() keeps the file open that it is given, and with `file` it would keep the lock, too. So the file is opened
+    // once more.
     if (!load(open_file(path_, O_RDONLY))) return false;
     Keys keys = keys_;
     if (!edit(keys)) return false;
@@ -324,7 +327,7 @@ std::optional<std::vector<std::u16string>> Registry::keys(std::u16string_view ke
   const std::u16string start = path + u"\\";
   if (!keys || !keys->contains(path)) return std::nullopt;
   std::vector<std::u16string> names;
-  // In the map, all keys below this one follow each other; those of them that have a further backslash lie deeper.
+  // In the map, all keys below this key follow each other. Keys with a further backslash lie deeper.
   for (auto at = keys->lower_bound(start); at != keys->end(); ++at) {
     if (!is_below(at->first, start)) break;
     const bool is_child = at->first.find(u'\\', start.size()) == at->first.npos;

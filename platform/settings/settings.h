@@ -1,5 +1,5 @@
-// Settings: INI files and the registry. Several programs may change them at once; nothing is lost, and a change is in
-// the file whole or not at all.
+// Settings: INI files and the registry. Several programs may change them at once; no change is lost, and each change is
+// written to the file completely or not at all.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -16,7 +16,8 @@
 
 namespace kx {
 
-// ---- INI files. Sections and keys are found without regard to case. Of several with one name, the first one counts.
+// ---- ini.cpp. Sections and keys of INI files are found without regard to case. Of several with the same name, the
+// first one counts.
 
 // Nothing when the file, the section or the key is missing. One pair of quotes around the value is dropped.
 std::optional<std::u16string> ini_get(const std::string& path, std::u16string_view section, std::u16string_view key);
@@ -26,10 +27,11 @@ int32_t ini_get_int(const std::string& path, std::u16string_view section, std::u
 std::vector<std::pair<std::u16string, std::u16string>> ini_section(const std::string& path,
                                                                    std::u16string_view section);
 // Changes or adds one line and keeps the rest, its encoding and its line ends. False when there is no such file, it
-// can't be written, or the value couldn't be read again, such as one with a line end in it.
+// can't be written, or the value couldn't be read again, such as a value with a line end in it.
 bool ini_set(const std::string& path, std::u16string_view section, std::u16string_view key, std::u16string_view value);
 
-// ---- The registry, in which applications keep settings: a tree of keys with named values, in one file of the user.
+// ---- registry.cpp. The registry, in which applications keep settings: a tree of keys with named values, in one file
+// of the user.
 
 enum class RegistryType : uint32_t { string = 1, expand_string, binary, number, number_big_endian, link, multi_string };
 
@@ -39,7 +41,7 @@ struct RegistryValue {
 };
 
 RegistryValue registry_value(std::u16string_view text);    // of type `string`
-std::u16string registry_text(const RegistryValue& value);  // and back: the text, without the NUL
+std::u16string registry_text(const RegistryValue& value);  // the text of such a value, without the NUL
 
 // A key path is a root name (HKEY_CLASSES_ROOT, HKEY_CURRENT_USER, HKEY_LOCAL_MACHINE ...), then a backslash and the
 // key's own path. A root name may be shortened. Functions answer false or nothing for a path without a root, a missing
@@ -50,7 +52,7 @@ class Registry {
 
   bool has_key(std::u16string_view key);
   std::optional<RegistryValue> get(std::u16string_view key, std::u16string_view name);  // name "": the default value
-  // The names of the keys right below a key, and those of its own values.
+  // The names of the keys right below a key, and the names of its own values.
   std::optional<std::vector<std::u16string>> keys(std::u16string_view key);
   std::optional<std::vector<std::u16string>> values(std::u16string_view key);
 
@@ -70,8 +72,9 @@ class Registry {
   bool change(const std::function<bool(Keys&)>& edit);
 
   const std::string path_;
-  std::mutex mutex_;     // guards what follows
-  FileDescriptor file_;  // what keys_ was read from; open, so that no other file gets its inode number
+  std::mutex mutex_;  // guards what follows
+  // The file that keys_ was read from; it stays open, so that no other file gets its inode number.
+  FileDescriptor file_;
   int64_t changed_ = 0;  // when that file had changed last, in nanoseconds since 1970
   Keys keys_;
 };

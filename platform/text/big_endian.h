@@ -3,8 +3,9 @@
 
 namespace kx {
 
-// The character whose two bytes were read as if the low one came first: they change places. Older writers did write the
-// byte order mark U+FEFF with the low byte first, so that one stays; turned round, it would be no character.
+// Swaps the two bytes of a character that was read as if the low byte came first. But older programs wrote the byte
+// order mark U+FEFF with the low byte first, so this character stays as it is; with its bytes swapped, it would be no
+// character.
 constexpr char16_t from_big_endian(char16_t c) { return c == 0xFEFF ? c : char16_t(c << 8 | c >> 8); }
 
 }  // namespace kx

@@ -10,17 +10,17 @@
 namespace kx {
 namespace {
 
-// Texts are worked on in words of 64 bits, each with four UTF-16 units: most texts are ASCII, and then a word takes a
-// handful of instructions.
+// Texts are worked on in words of 64 bits, each with four UTF-16 units: most texts are ASCII, and a word of ASCII takes
+// only a few instructions.
 
 // The word that has this unit four times.
 constexpr uint64_t every(uint16_t unit) { return 0x0001000100010001u * unit; }
 
 bool ascii_word(uint64_t word) { return !(word & every(0xFF80)); }
 
-// Small letters have the bit 0x20, capitals don't. Gives that bit for each unit from `first` to `last`, and 0 for the
-// others; all units must be ASCII. The first sum has the bit 0x80 in units that aren't below `first`, the second one in
-// those that are beyond `last`.
+// Small letters have the bit 0x20, capitals don't. Gives that bit for each unit from `first` to `last`, and 0 for all
+// other units; all units must be ASCII. The first sum has the bit 0x80 in units that aren't below `first`, and the
+// second sum has it in units beyond `last`.
 uint64_t case_bits(uint64_t word, char first, char last) {
   return ((word + every(0x80 - first)) & ~(word + every(0x7F - last)) & every(0x80)) >> 2;
 }
@@ -66,7 +66,8 @@ void convert_in_place(char16_t* at, size_t count) {
   std::memcpy(at, &word, count * sizeof *at);
 }
 
-// `other` is the letter `c` in the other case. If that lies in ASCII or outside the 16-bit range, `c` stays as it is.
+// `other` is the letter `c` in the other case. If `other` lies in ASCII or outside the 16-bit range, `c` stays as it
+// is.
 char16_t partner(char16_t c, UChar32 other) {
   if (other < 0x80 || other > 0xFFFF) return c;
   return char16_t(other);
@@ -98,7 +99,7 @@ bool is_right_to_left(char16_t c) {
   return direction == U_RIGHT_TO_LEFT || direction == U_RIGHT_TO_LEFT_ARABIC;
 }
 
-// Names are compared all the time, so this goes by words of four units; equal words needn't be converted.
+// Names are compared all the time, so this function compares words of four units. Equal words needn't be converted.
 bool same_name(std::u16string_view a, std::u16string_view b) {
   if (a.size() != b.size()) return false;
   const char16_t* at_a = a.data();

@@ -1,4 +1,4 @@
-// Digits and blanks in what machines read, too: numbers, formats, settings, SQL. They are the same in every language.
+// Digits and blanks in texts that programs read: numbers, formats, settings, SQL. They are the same in every language.
 #pragma once
 
 #include <string_view>
@@ -7,7 +7,7 @@ namespace kx {
 
 constexpr bool is_digit(char32_t c) { return c >= U'0' && c <= U'9'; }
 
-// What separates words and lines.
+// Whether the character separates words or lines.
 constexpr bool is_blank(char32_t c) { return c == U' ' || (c >= U'\t' && c <= U'\r'); }
 
 // The text without `blanks` at its beginning and its end.

@@ -1,4 +1,5 @@
-// The name by which other programs know the code page that scripts call ANSI (text.h), for files that they read.
+// The name by which other programs know the code page that scripts call ANSI (text.h). It is written into files for
+// these programs. Defined in encoding.cpp.
 #pragma once
 #include <string>
 

@@ -1,4 +1,4 @@
-// Text in the code page that a file names, whatever the process's own one is.
+// Reads text in the code page that a file names, whatever the process's own code page is. Defined in encoding.cpp.
 #pragma once
 #include <string>
 #include <string_view>

@@ -1,5 +1,5 @@
-// Dictionary order. A collator of ICU, the Unicode library, knows how a language sorts. Most Latin texts needn't be
-// given to it: a table that was made by asking it once settles them, which is much faster.
+// Dictionary order. A collator of ICU, the Unicode library, knows how a language sorts. Most Latin texts are compared
+// without the collator, which is much faster: by a table that was made by asking the collator once.
 #include <unicode/ucol.h>
 #include <unicode/uset.h>
 
@@ -43,9 +43,10 @@ Collator open_collator(const std::string& language, UCollationStrength strength)
   return collator;
 }
 
-constexpr char16_t latin_end = 0x180;  // the table has the characters below: ASCII, and Latin letters with accents
+// The table has the characters below this one: ASCII, and Latin letters with accents.
+constexpr char16_t latin_end = 0x180;
 
-// How a language sorts: ICU's collators, and the table that mostly does without them.
+// How a language sorts: ICU's collators, and the table with which most texts are compared without them.
 struct Language {
   explicit Language(const std::string& name)
       : full(open_collator(name, UCOL_TERTIARY)), nocase(open_collator(name, UCOL_SECONDARY)) {
@@ -55,9 +56,9 @@ struct Language {
 
   Collator full;
   Collator nocase;
-  // The table: the place of each character, the same for all cases and accents of a letter. 0 for a character that
-  // can't be judged alone: it has no weight, counts as two letters, or the language sorts it together with the
-  // character before it, as Danish does with "aa".
+  // The table has the place of each character in the order. It is the same place for all cases and accents of a letter,
+  // and 0 for a character that can't be judged alone: it has no weight, counts as two letters, or the language sorts it
+  // together with the character before it, as Danish does with "aa".
   uint8_t rank[latin_end] = {};
   int lower_first;  // -1 when "a" comes before "A", else 1
 
@@ -66,15 +67,15 @@ struct Language {
   void drop_joined(const UCollator* collator);
 };
 
-// Asks the collator about each character once, so that comparing texts mostly needn't.
+// Asks the collator about each character once, so that most texts can be compared without it.
 void Language::rank_letters(const UCollator* primary) {
   char16_t order[128];
   std::iota(order, std::end(order), u'\0');
   auto ask = [&](const char16_t& a, const char16_t& b) { return compare(primary, {&a, 1}, {&b, 1}); };
   auto less = [&](const char16_t& a, const char16_t& b) { return ask(a, b) == UCOL_LESS; };
 
-  // ASCII characters in their order. Those that the language doesn't tell apart have one place, and those that it
-  // passes over keep 0.
+  // Puts the ASCII characters in their order. Characters that the language doesn't tell apart get one place, and
+  // characters that it passes over keep 0.
   std::stable_sort(order, std::end(order), less);
   uint8_t place = 1;
   for (int i = 0; i < 128; ++i) {
@@ -84,7 +85,8 @@ void Language::rank_letters(const UCollator* primary) {
     if (counts) rank[c] = place;
   }
 
-  // Two ASCII characters of one place that aren't the two cases of a letter: only the collator knows how they differ.
+  // If two ASCII characters have one place, but aren't the two cases of a letter, only the collator knows how they
+  // differ.
   for (char16_t a = 0; a < 128; ++a) {
     for (char16_t b = 0; b < a; ++b) {
       const bool is_one_letter = to_lower(a) == to_lower(b);
@@ -102,10 +104,11 @@ void Language::rank_letters(const UCollator* primary) {
   drop_joined(primary);
 }
 
-// Takes away the rank of characters that this language sorts together with the one before them.
+// Takes away the rank of characters that this language sorts together with the character before them.
 void Language::drop_joined(const UCollator* collator) {
   UErrorCode status = U_ZERO_ERROR;
-  // What the language adds to the common order, in which no Latin character joins the one before it.
+  // The set has what the language adds to the common order. In the common order, no Latin character is sorted together
+  // with the one before it.
   std::unique_ptr<USet, CloseSet> own(KX_ICU(ucol_getTailoredSet)(collator, &status));
   if (U_FAILURE(status)) throw std::runtime_error("no collation data: " + std::string(KX_ICU(u_errorName)(status)));
   const int32_t count = KX_ICU(uset_getItemCount)(own.get());
@@ -132,7 +135,8 @@ std::string user_language() {
   return language;
 }
 
-// Makes a language the one in use; "" is the user's. Without `replace`, only if no other thread has been quicker.
+// Makes a language the one in use; "" is the user's language. Without `replace`, this is done only if no other thread
+// has been quicker.
 const Language& load_language(std::string name, bool replace) {
   static std::mutex mutex;
   static auto& all = *new std::vector<std::unique_ptr<Language>>;  // threads may still compare while the process ends
@@ -152,13 +156,14 @@ const Language& language() {
 
 // ---- The way past the collator
 
-constexpr int undecided = 2;  // only the collator knows; else the answers are -1, 0 and 1
+constexpr int undecided = 2;  // the answer when only the collator knows; other answers are -1, 0 and 1
 
 // Compares by the ranks of characters, from `at` on, where the texts begin to differ. `lower_first` is the language's,
 // or 0 when case doesn't count.
 int compare_latin(const Language& language, std::u16string_view a, std::u16string_view b, size_t at, int lower_first) {
   auto rank = [&](char16_t c) { return c < latin_end ? language.rank[c] : 0; };
-  // What follows a character may change its place: a combining accent, the second half of a "ch". Such have no rank.
+  // What follows a character may change its place: a combining accent, the second half of a "ch". Such characters have
+  // no rank.
   auto stands_alone = [&](std::u16string_view text) { return at + 1 >= text.size() || rank(text[at + 1]); };
   int by_case = 0;  // above 0 when `a` has the small letter where the texts first differ in case
   const size_t common = std::min(a.size(), b.size());
@@ -172,7 +177,7 @@ int compare_latin(const Language& language, std::u16string_view a, std::u16strin
       if (!stands_alone(a) || !stands_alone(b)) return undecided;
       return rank_a < rank_b ? -1 : 1;
     }
-    if (c != d && (c | d) >= 128) return undecided;  // one has an accent, and accents count before case
+    if (c != d && (c | d) >= 128) return undecided;  // one of them has an accent, and accents count before case
     if (by_case == 0) by_case = c - d;               // small letters have the higher codes
   }
 
@@ -192,8 +197,8 @@ int compare_latin(const Language& language, std::u16string_view a, std::u16strin
 
 }  // namespace
 
-// The part of compare_text for texts whose first difference, at `at`, doesn't settle it at once. It stays a call, so
-// that the quick part is small enough for sorting.
+// The part of compare_text for texts whose first difference, at `at`, doesn't decide the order at once. It stays a
+// function of its own, so that the quick part is small enough for sorting.
 [[gnu::noinline]] static int compare_rest(std::u16string_view a, std::u16string_view b, size_t at) {
   if (at == a.size() && at == b.size()) return 0;
   const Language& known = language();
@@ -202,8 +207,8 @@ int compare_latin(const Language& language, std::u16string_view a, std::u16strin
   return compare(known.full.get(), a, b);
 }
 
-// Mostly the first characters that differ have different ranks, which settles the order. Sorting does little else, so
-// that case is written out here.
+// Mostly the first characters that differ have different ranks, and these decide the order. When lists are sorted, this
+// case takes most of the time, so it is written out here.
 int compare_text(std::u16string_view a, std::u16string_view b) {
   const size_t at = common_prefix(a, b);
   const Language* known = current.load(std::memory_order_acquire);
@@ -213,7 +218,7 @@ int compare_text(std::u16string_view a, std::u16string_view b) {
   const int rank_b = rank(b[at]);
   if (!rank_a || !rank_b || rank_a == rank_b) return compare_rest(a, b, at);
 
-  // What follows may change their places, as in compare_latin.
+  // The characters behind these two may change their places, as in compare_latin.
   const size_t next = at + 1;
   if (next < a.size() && !rank(a[next])) return compare_rest(a, b, at);
   if (next < b.size() && !rank(b[next])) return compare_rest(a, b, at);
@@ -237,7 +242,7 @@ bool equal_text(std::u16string_view a, std::u16string_view b) {
 
 void append_sort_key(std::u16string_view text, std::string& keys) {
   const char16_t* const units = text.empty() ? u"" : text.data();  // an empty view may have a null pointer
-  // Answers the size of the key, also when there is less room.
+  // Answers the size of the key, even when there is less room.
   const auto write = [&](uint8_t* to, size_t room) {
     const UCollator* const collator = language().full.get();
     return size_t(KX_ICU(ucol_getSortKey)(collator, units, int32_t(text.size()), to, int32_t(room)));

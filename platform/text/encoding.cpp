@@ -23,7 +23,7 @@ constexpr char32_t replacement = 0xFFFD;
 bool is_lead(char16_t c) { return (c & 0xFC00) == 0xD800; }
 bool is_trail(char16_t c) { return (c & 0xFC00) == 0xDC00; }
 
-// How many bytes follow the first one of a character beyond ASCII; 0 if it begins nothing.
+// How many bytes follow the first byte of a character beyond ASCII; 0 if no character begins with this byte.
 int bytes_behind(uint8_t first) {
   if (first < 0xC2 || first >= 0xF5) return 0;
   if (first < 0xE0) return 1;
@@ -31,9 +31,9 @@ int bytes_behind(uint8_t first) {
   return 3;
 }
 
-// Reads the character at `at`, and moves past it. False when there is none; then `at` moves past one byte or the
-// well-formed beginning of a sequence. The second byte's limits leave out overlong forms, surrogates and what lies
-// above U+10FFFF.
+// Reads the character at `at`, and moves past it. False when there is no character; then `at` moves past one byte or
+// the well-formed beginning of a sequence. The limits of the second byte leave out overlong forms, surrogates and
+// characters above U+10FFFF.
 bool next_utf8(const char*& at, const char* end, char32_t& c) {
   const auto first = uint8_t(*at);
   ++at;
@@ -77,7 +77,7 @@ char16_t* put_utf16(char16_t* out, char32_t c) {
   return out;
 }
 
-// Copies the ASCII bytes in front, as far as there are eight together.
+// Copies the ASCII bytes at the beginning, eight at a time, as long as there are eight together.
 void copy_ascii(const char*& at, const char* end, char16_t*& out) {
   while (end - at >= 8) {
     uint64_t word;
@@ -119,7 +119,8 @@ std::u16string convert_utf8(std::string_view bytes, bool replace, size_t* used) 
   return text;
 }
 
-// Writes the ASCII characters in front; returns how many. Most texts are nothing else, so it takes four at a time.
+// Writes the ASCII characters at the beginning, and answers how many there were. Most texts have only such characters,
+// so it takes four at a time.
 size_t narrow_ascii(std::u16string_view text, char* out) {
   size_t i = 0;
   for (; text.size() - i >= 4; i += 4) {
@@ -172,7 +173,8 @@ bool convert_utf16(std::u16string_view text, bool replace, std::string& bytes) {
 
 // ---- The ANSI code page
 
-// What we tell each conversion: not to note where in the source a character comes from, and that no more text follows.
+// Each conversion gets these two arguments: it needn't note where in the source text a character comes from, and no
+// more text follows.
 constexpr int32_t* no_offsets = nullptr;
 constexpr bool at_once = true;
 
@@ -181,24 +183,25 @@ struct CloseConverter {
 };
 using Converter = std::unique_ptr<UConverter, CloseConverter>;
 
-// Opens a converter that stops at what it can't convert; null for an unknown page. It serves one thread only, so each
-// conversion opens its own, which is cheap after the first time.
+// Opens a converter that stops at a character that it can't convert; null for an unknown page. A converter serves one
+// thread only, so each conversion opens its own, which is quick after the first time.
 Converter open_converter(const char* page) {
   UErrorCode status = U_ZERO_ERROR;
   Converter converter(KX_ICU(ucnv_open)(page, &status));
   if (U_FAILURE(status)) return nullptr;
-  // The null pointers: the callbacks need no context, and nobody asks for those that were set before.
+  // The null pointers say that the callbacks need no context, and that nobody asks for the callbacks that were set
+  // before.
   KX_ICU(ucnv_setToUCallBack)(converter.get(), KX_ICU(UCNV_TO_U_CALLBACK_STOP), nullptr, nullptr, nullptr, &status);
   KX_ICU(ucnv_setFromUCallBack)(converter.get(), KX_ICU(UCNV_FROM_U_CALLBACK_STOP), nullptr, nullptr, nullptr, &status);
   if (U_FAILURE(status)) return nullptr;
   return converter;
 }
 
-// The name that ICU knows a code page by, "" for UTF-8, nothing for an unknown one.
+// The name by which ICU knows a code page; "" for UTF-8, and nothing for an unknown page.
 std::optional<std::string> page_name(std::string_view name) {
   std::string page(name);
 
-  // Numbers are those of Windows or, for older pages such as 850, of IBM.
+  // A number is that of a Windows page or, for older pages such as 850, of an IBM page.
   const bool is_number = !page.empty() && page.find_first_not_of("0123456789") == page.npos;
   if (is_number) {
     page = "windows-" + std::string(name);
@@ -219,11 +222,11 @@ std::string locale_page() {
   const size_t point = locale.find('.');
   if (point == locale.npos) return "";
   const std::string page = locale.substr(point + 1, locale.find('@', point) - point - 1);
-  if (page == "UTF-8" || page == "utf8") return "";  // known without asking ICU, which would have to be loaded
+  if (page == "UTF-8" || page == "utf8") return "";  // this page is known without ICU, which would have to be loaded
   return page_name(page).value_or("");
 }
 
-// The process's page; "" for UTF-8.
+// The code page of the process; "" for UTF-8.
 struct AnsiPage {
   std::shared_mutex mutex;
   std::string name = locale_page();
@@ -297,7 +300,7 @@ bool set_ansi_code_page(std::string_view name) {
   return true;
 }
 
-// Of the names that a page has, the one for mail and web pages is known best.
+// A code page has several names. The name for mail and web pages is tried first, since most programs know it.
 std::string ansi_code_page_label() {
   const std::string page = current_page();
   if (page.empty()) return "UTF-8";
@@ -340,7 +343,7 @@ std::u16string from_code_page(std::string_view bytes, int page) {
   const std::optional<std::string> name = page_name(std::to_string(page));
   if (name && name->empty()) return to_utf16(bytes);
 
-  // This converter replaces what has no character, as ICU's do by themselves.
+  // This converter replaces bytes without a character, as ICU's converters do by default.
   UErrorCode status = U_ZERO_ERROR;
   const Converter converter(KX_ICU(ucnv_open)(name.value_or("ISO-8859-1").c_str(), &status));
   if (U_FAILURE(status)) return to_utf16(bytes);
@@ -397,7 +400,8 @@ std::u16string from_foreign_ansi(std::string_view bytes) {
 }
 
 std::optional<std::string> encode(std::u16string_view text, Encoding encoding) {
-  const std::string_view same_bytes(reinterpret_cast<const char*>(text.data()), text.size() * 2);  // low ones first
+  // In these bytes, the low byte of each character comes first.
+  const std::string_view same_bytes(reinterpret_cast<const char*>(text.data()), text.size() * 2);
   switch (encoding) {
     case Encoding::ansi: return to_ansi(text);
     case Encoding::utf16le: return std::string(same_bytes);

@@ -10,7 +10,7 @@ enum ErrorNumber : uint32_t {
 #undef ERROR
 };
 
-// The number that scripts see: 1 for 20501 and so on, and again from 1 for 25000 and those behind it.
+// The number that scripts see: 20501 becomes 1 and so on, and 25000 becomes 1 again, 25001 becomes 2 and so on.
 constexpr uint32_t first_error = 20500;
 constexpr uint32_t first_internal_error = 25000;
 constexpr uint32_t rt_normalize_error_id(uint32_t id) {

@@ -18,7 +18,7 @@ struct Conversion {
   bool prefix = false;  // #
   size_t width = 0;
   int precision = -1;  // -1 when there is none
-  int bits = 32;       // how many of a whole number count
+  int bits = 32;       // how many bits of a whole number count
   char16_t type = 0;   // 0 when the format ends too early
 };
 
@@ -109,7 +109,7 @@ std::u16string_view sign_of(bool negative, const Conversion& c) {
 
 // Appends a whole number, of which only as many bits count as the conversion says.
 void put_whole(std::u16string& out, const Conversion& c, int64_t value) {
-  const int unused = 64 - c.bits;  // moved up by so many, a value loses the bits that don't count
+  const int unused = 64 - c.bits;  // shifted to the left by so many, a value loses the bits that don't count
   const bool is_signed = c.type == u'd' || c.type == u'i';
   const bool negative = is_signed && int64_t(uint64_t(value) << unused) < 0;
   const uint64_t without_sign = negative ? 0 - uint64_t(value) : uint64_t(value);
@@ -132,15 +132,15 @@ void put_whole(std::u16string& out, const Conversion& c, int64_t value) {
     default: break;
   }
 
-  char digits[24];  // 64 bits have 22 octal ones
+  char digits[24];  // a number of 64 bits has up to 22 octal digits
   size_t count = std::to_chars(digits, std::end(digits), number, base).ptr - digits;
   std::u16string body(c.precision > int(count) ? c.precision - count : 0, u'0');
   body.append(digits, digits + count);
   if (c.type == u'X') upper_in_place(body);
   std::u16string_view sign;
   if (is_signed) sign = sign_of(negative, c);
-  if (c.prefix && number != 0 && !prefix.empty()) sign = prefix;  // only numbers without a sign have one
-  const bool zeros = c.zero && c.precision < 0;                   // a precision says itself how many there are
+  if (c.prefix && number != 0 && !prefix.empty()) sign = prefix;  // only numbers without a sign have a prefix
+  const bool zeros = c.zero && c.precision < 0;                   // a precision already says how many zeros there are
   put_padded(out, c, sign, body, zeros);
 }
 
@@ -150,7 +150,7 @@ void put_real(std::u16string& out, const Conversion& c, double value) {
   auto style = std::chars_format::general;
   if (type == u'f') style = std::chars_format::fixed;
   if (type == u'e') style = std::chars_format::scientific;
-  char digits[512];  // the largest double has 309 before the point, and up to 100 follow
+  char digits[512];  // the largest double has 309 digits before the point, and up to 100 follow
   const int precision = c.precision < 0 ? 6 : std::min(c.precision, 100);
   char* const end = std::to_chars(digits, std::end(digits), value, style, precision).ptr;
   const bool negative = digits[0] == '-';

@@ -11,19 +11,19 @@ using namespace kx::api;
 
 namespace {
 
-// What stands behind a host's KXServer.
+// The server behind a KXServer, which a host has as a handle.
 struct Server {
   const std::unique_ptr<HostedServer> own;  // the server itself
-  FNRuntime* const runtime;                 // null: it needs none
+  FNRuntime* const runtime;                 // the runtime that the server needs; null: it needs none
   std::mutex end_one_by_one = {};           // held by the thread that ends the server
 };
 
 LentObjects<KXServer, Server>& servers() {
-  static auto* const all = new LentObjects<KXServer, Server>;  // hosts may end theirs at exit
+  static auto* const all = new LentObjects<KXServer, Server>;  // hosts may end their servers as late as at exit
   return *all;
 }
 
-// The function with which a feature's library makes a server. The library is loaded here, and stays.
+// The function with which a feature's library makes a server. The library is loaded here, and stays loaded.
 template <class Make>
 Make& maker(std::u16string_view library, const char* function) {
   void* const found = lasting_function(library, function);
@@ -88,7 +88,7 @@ int KX_EndServer(KXServer* server) {
   return guarded([&] {
     const std::shared_ptr<Server> ending = find(server);
     const std::lock_guard lock(ending->end_one_by_one);
-    find(server);  // fails if another thread has ended it meanwhile
+    find(server);  // fails if another thread has ended the server meanwhile
     need(ending->own->end(), "a call hangs outside of scripts");
     servers().end(server);
     return 1;

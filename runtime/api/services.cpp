@@ -22,15 +22,15 @@ class ServicesOfHost final : public HostContext,
  public:
   explicit ServicesOfHost(const FNServices& host) : host_(host) {}
 
-  // An object of the host's comes first, if it is a service at all. Else the runtime makes the service, and that asks
-  // the functions below.
+  // If the host gives an object of its own for this name, and the object is a service, that is the answer. Otherwise
+  // the runtime makes the service, which then asks the functions below.
   OB_OBJECT_BASE* getService(ObThis* s, std::u16string_view name, OB_OBJECT_BASE* /*asking*/) override {
     OB_OBJECT_BASE* const own = take_object(s, ask(s, host_.service, to_utf8(name).c_str()));
     if (own) {
       if (object_is_a(s, own, class_handle(s->typedef_group_id, ids::type::service))) return own;
       ob_let_go(s, own);
     }
-    // A host that fetches or shows pages itself decides which, so `no_internet` doesn't forbid that.
+    // A host that fetches or shows pages itself decides which pages are allowed, so `no_internet` doesn't matter then.
     const bool may_use_internet = host_.fetch || host_.show || !(s->restrictions & no_internet);
     OB_OBJECT_BASE* const service = ob_make_service(s, name, may_use_internet);
     if (service) ob_set_host_service(s, service, shared_from_this());
@@ -100,7 +100,7 @@ class ServicesOfHost final : public HostContext,
   }
 
   // The host's answer, taken out of the values that the runtime keeps for it. Nothing if the host has answered nothing,
-  // or an object: an object knows who holds it, so take_object() is for those.
+  // or an object. An object knows who holds it, so take_object() is needed for objects.
   static std::optional<OBDATA> take(ObThis* s, OBValue* answer) {
     const auto entry = host(s).values.extract(answer);
     if (!entry) return {};
@@ -109,7 +109,7 @@ class ServicesOfHost final : public HostContext,
     ot_free_out_node(s, node);
     return {};
   }
-  // The object of the host's answer, which nobody holds any more. Null if the host has answered none.
+  // The object of the host's answer, which nobody holds any more. Null if the host has answered no object.
   static OB_OBJECT_BASE* take_object(ObThis* s, OBValue* answer) {
     const auto entry = host(s).values.extract(answer);
     if (!entry) return nullptr;

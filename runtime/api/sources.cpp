@@ -1,9 +1,9 @@
 // include/kx/sources.h: reading, editing and compiling sources. An object has two entries in its library, the source
-// ("w_main.srw") and the compiled one ("w_main.win"); a LibraryObject names the source.
+// ("w_main.srw") and the compiled one ("w_main.win"); a LibraryObject has the name of the source.
 //
-// Each function does its work within one of these, so that a failure reaches the host as an answer and not as an
-// exception: guarded() needs no session, with() uses that of the runtime, as_tool() is for work that replaces groups,
-// and compiling() is as_tool() for work that compiles.
+// Each function does its work within one of the following functions, so that a failure reaches the host as an answer
+// and not as an exception. guarded() needs no session, with() uses the session of the runtime, as_tool() is for work
+// that replaces groups, and compiling() is as_tool() for work that compiles.
 #include "kx/sources.h"
 
 #include <tuple>
@@ -32,7 +32,7 @@ const CompilerEntries& compiler() {
 }
 
 ObjectText parsed(std::u16string text) {
-  compiler();  // fails when it is missing: it reads the text for ObjectText
+  compiler();  // fails when the compiler is missing, which reads the text for ObjectText
   return ObjectText(std::move(text));
 }
 
@@ -74,7 +74,8 @@ int compiling(FNRuntime* runtime, Work&& work) {
   });
 }
 
-// Overloads of a function have the same name; the blocks of that name before this one give the overload's number.
+// Overloads of a function have the same name; the number of an overload says how many blocks of the same name come
+// before it.
 uint32_t overload_of(const ObjectText& text, const SourceBlock& block) {
   const auto identity = [](const SourceBlock& b) { return std::tie(b.kind, b.owner, b.name, b.is_event); };
   uint32_t before = 0;
@@ -113,13 +114,14 @@ void note_last_edit(ObThis* s, const ClassPlace& type, uint16_t slot) {
   host(s).last_edited[type.handle()] = slot;
 }
 
-// After an object was copied or moved: what the session has loaded of it doesn't hold any more.
+// Is called after an object was copied or moved. The session forgets what it has loaded of the object, since that is
+// outdated.
 int moved(ObThis* s, bool done, const char* entry, const char* from, const char* to) {
   for (const char* const library : {from, to}) ob_forget_object(s, wide(library), wide(entry));
   return need(done, quoted(entry) + " is no object in " + quoted(from) + ", or a library can't be written");
 }
 
-// The name as an object or class can get it. Fails for a name that sources couldn't mention.
+// The name in small letters, for a new object or class. Fails for a name that can't be used in sources.
 std::u16string new_name(const char* name) {
   const bool is_free = is_identifier(wide(name)) && !compiler().is_word_reserved(wide(name));
   need(is_free, quoted(name) + " is no name");
@@ -270,7 +272,7 @@ const OBBlock* ob_get_routine_src(FNRuntime* runtime, OBClass handle, uint16_t s
   });
 }
 
-// Puts the script into the stored source and compiles that; an empty one takes the script out.
+// Puts the script into the stored source and compiles the source. An empty script removes the old one.
 int ob_store_routine_src(FNRuntime* runtime, OBClass handle, uint16_t slot, const char* script) {
   return compiling(runtime, [&](ObThis* s) {
     const ClassPlace type = object_class_of(s, handle);
@@ -297,18 +299,19 @@ int32_t ob_get_curr_routine(FNRuntime* runtime, OBClass handle) {
     const ClassPlace type = object_class_of(s, handle);
     const auto own = host(s).last_edited.find(type.handle());
     if (own != host(s).last_edited.end()) return own->second;
-    const uint16_t stored = type.entry->header.current_routine;  // 0: none
+    const uint16_t stored = type.entry->header.current_routine;  // 0: no script was edited
     if (!stored) return -1;
     return stored;
   };
   return with(runtime, work, -1);
 }
 
-// The function that stands last in the source, whichever script was edited.
+// The function that stands last in the source. It doesn't matter which script was edited last.
 int32_t ob_get_curr_function(FNRuntime* runtime, OBClass handle) {
   const auto work = [&](ObThis* s) -> int32_t {
     const OB_CLASS_ENTRY& type = *object_class_of(s, handle).entry;
-    const uint16_t last = type.header.last_function;  // its number among the prototypes; beyond them: there is none
+    // The function's number among the prototypes; a number beyond them means that there is none.
+    const uint16_t last = type.header.last_function;
     if (last >= type.prototypes.size()) return -1;
     return type.prototypes[last].slot;
   };

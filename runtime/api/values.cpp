@@ -2,8 +2,8 @@
 // runtime's Host::values, where node_of() finds them.
 //
 // with() does the work of one call of the host. Within it, need(), given() and fail() end the call with an error for
-// the host. A Scripts stands wherever scripts may run, so that an exception of theirs doesn't end the application;
-// throw_pending() makes an error for the host of it.
+// the host. An object of the class Scripts stands wherever scripts may run, so that an exception of a script doesn't
+// end the application; throw_pending() turns such an exception into an error for the host.
 #include <charconv>
 
 #include "runtime/api/api.h"
@@ -93,7 +93,7 @@ std::optional<OBDATA> parse(ObThis* s, OB_CLASS_HNDL handle, const char* text) {
     case type_boolean: return parse_boolean(t);
     case type_character:
       if (t.size() > 1) return {};
-      return node_character(t[0]);  // of an empty text its terminator
+      return node_character(t[0]);  // for an empty text, this is its terminator
   }
   if (type < first_class_type) return {};
   for (const EnumValueInfo& value : kx::ob_get_enum_info(s, handle))
@@ -121,12 +121,13 @@ const ScriptArray& array_of(ObThis* s, const OBValue* value) {
   return *n.array;
 }
 
-// The arguments of a call. Only the call shows which parameters are `ref`, so it gets the host's own values to change,
-// and these can't be freed until it has ended. A posted call runs later, and gets copies.
+// The arguments of a call. Only the call shows which parameters are `ref`. So it gets the host's own values, which it
+// may change, and these can't be freed until the call has ended. A posted call runs later, and gets copies.
 class Arguments {
  public:
   Arguments(ObThis* s, std::span<OBValue* const> values, bool posted) : all(s), lent_(host(s).lent) {
-    for (const OBValue* value : values) node_of(s, value);  // each exists, or nothing is lent
+    // First checks that each value exists, so that either all values are lent or none.
+    for (const OBValue* value : values) node_of(s, value);
     for (const OBValue* value : values) {
       OBDATA& node = node_of(s, value);
       if (posted) all.add_readonly(node_borrowed(node));
@@ -141,8 +142,8 @@ class Arguments {
   std::vector<const OBValue*>& lent_;
 };
 
-// The class of the global function that a script would call with these arguments. If none fits them, it is that of any
-// function with the name: the call then tells what is wrong.
+// The class of the global function that a script would call with these arguments. If no function fits the arguments, it
+// is the class of any function with this name, and the call then tells what is wrong.
 ClassPlace owner_of_function(ObThis* s, std::u16string_view name, std::span<const OBDATA> arguments) {
   std::vector<CallArgument> types;
   for (const OBDATA& argument : arguments) types.push_back(ob_get_arg_type_info(s, argument));
@@ -152,7 +153,7 @@ ClassPlace owner_of_function(ObThis* s, std::u16string_view name, std::span<cons
   return kx::ob_get_global_func_index(s, name).owner;
 }
 
-// Without a receiver it is a global function that is called.
+// Without a receiver, a global function is called.
 int32_t invoke(ObThis* s, const OBValue* receiver, std::u16string_view name, std::span<OBDATA> arguments, int flags,
                OBDATA& result) {
   const bool event = flags & RT_EVENT;
@@ -171,7 +172,7 @@ int32_t invoke(ObThis* s, const OBValue* receiver, std::u16string_view name, std
   return type.invokeDynamic(s, object, event, name, arguments, result);
 }
 
-// How the text goes on after the routine's name; null when it was called.
+// The rest of the message behind the routine's name; null when the routine was called.
 const char* why_not_called(int32_t status) {
   static constexpr std::pair<CallResult, const char*> reasons[] = {
       {call_no_routine, " doesn't exist, or not for such arguments"},
@@ -180,7 +181,8 @@ const char* why_not_called(int32_t status) {
       {call_bad_reference, " needs a value of the very same type for a ref parameter"},
       {call_ambiguous, " is ambiguous with these arguments"}};
   for (const auto& [code, text] : reasons)
-    if (status == code || status == event_form(code)) return text;  // events have codes of their own for the same
+    // Events have codes of their own for the same reasons.
+    if (status == code || status == event_form(code)) return text;
   if (status == call_stopped || status == call_was_stopping) return " didn't end, since the application has halted";
   if (status < 0) return " can't be called";
   return nullptr;
@@ -188,11 +190,11 @@ const char* why_not_called(int32_t status) {
 
 }  // namespace
 
-// ---- For the other families
+// ---- For the other files of this folder
 
 namespace kx::api {
 
-// Objects are held, and end with their last holder; all else is copied.
+// An object isn't copied, but held, and ends with its last holder. Anything else is copied.
 OBValue* new_value(ObThis* s, const OBDATA& from) {
   OBValue* const value = new_lent_handle<OBValue>();
   OBDATA& own = host(s).values[value];
@@ -204,7 +206,7 @@ OBValue* new_value(ObThis* s, const OBDATA& from) {
     return value;
   }
   const ClassPlace type = kx::ob_get_obinst_class_hndl(n.object);
-  if (type && n.type == no_class) {  // the caller has left it to us to find the class
+  if (type && n.type == no_class) {  // the caller leaves it to this function to find the class
     n.type = type.id();
     n.group = type.group->id;
   }
@@ -261,8 +263,8 @@ std::u16string value_text(ObThis* s, const OBDATA& n) {
   return longlong_text(ot_get_longlong_value(n));
 }
 
-// Turns the value in the slot into what the variable is declared as: its type or bounds. An object must be of its
-// class.
+// Converts the value in the slot to the type or the bounds with which the variable is declared. An object must be of
+// the variable's class.
 static void fit_to(ObThis* s, const OBDATA& place, OT_EXPR_STACK_SLOT& slot, const OBDATA& value) {
   if (place.is_array()) {
     if (!place.array || !value.array) return;
@@ -389,13 +391,14 @@ void rtDataFree(FNRuntime* runtime, OBValue* value) {
     const Call call(runtime);
     const Scripts scripts(call.session);
     Host& state = host(call.session);
-    if (std::ranges::count(state.lent, value)) return;  // a script still uses it; it ends with the runtime
+    // A script still uses the value, which then ends with the runtime.
+    if (std::ranges::count(state.lent, value)) return;
     if (auto entry = state.values.extract(value)) ot_free_out_node(call.session, entry.mapped());
-  } catch (...) {  // nothing is left to be freed, and the last error stays
+  } catch (...) {  // there is nothing to be freed, and the last error stays
   }
 }
 
-// ---- Reading them
+// ---- Reading values
 
 int rt_value_is_null(FNRuntime* runtime, const OBValue* value) {
   return with(runtime, [&](ObThis* s) {

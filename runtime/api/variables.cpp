@@ -1,6 +1,6 @@
-// include/kx/values.h: variables and fields. For each variable that is listed the host gets a record, OBVariable. It
-// keeps the way to the variable and no address, since arrays shrink, objects end and groups are unloaded while the host
-// still has the record.
+// include/kx/values.h: variables and fields. For each variable that is listed the host gets a record, OBVariable. The
+// record keeps the way to the variable, and not its address, since arrays shrink, objects end and groups are unloaded
+// while the host still has the record.
 #include "runtime/api/api.h"
 #include "runtime/engine/engine.h"
 #include "runtime/h/extensions.h"
@@ -18,20 +18,20 @@ struct Way {
   enum Kind : uint8_t {
     local,     // a variable of a running script
     of_group,  // a shared or global variable
-    field,     // of an object
-    indirect,  // a field that has no value of its own: functions read and write it
-    declared,  // a constant of a class, or what its field begins with
+    field,     // a field of an object
+    indirect,  // a field that has no value of its own: functions read and write this field
+    declared,  // a constant of a class, or the first value of a field
     itself     // `this` or `parent`: the object, and no variable
   };
   Kind kind;
   ObThis* session;
-  OB_CLASS_HNDL type = 0;  // of_group: only the group; declared: the class
+  OB_CLASS_HNDL type = 0;  // of_group: only the group counts; declared: the class
   uint16_t index = 0;      // among the variables of the script or group, or the fields of the object
   uint32_t level = 0;      // local: how deep its script is, 1 for the outermost
-  uint64_t stop = 0;       // local: the debugger's stop at which it was listed
+  uint64_t stop = 0;       // local: the number of the debugger's stop at which the variable was listed
   std::u16string name = {};
   bool fixed = false;                // it can't be set
-  std::vector<uint32_t> items = {};  // within an array; several when an item holds an array itself
+  std::vector<uint32_t> items = {};  // the item within an array; several numbers when an item holds an array itself
 };
 
 }  // namespace
@@ -44,12 +44,12 @@ struct OBPlace : Way {
   ~OBPlace() { ob_stop_watching(watched); }
   OBPlace(const OBPlace&) = delete;
 
-  OBDATA watched;  // the object, if there is one; emptied when that ends
+  OBDATA watched;  // the object, if there is one; emptied when the object ends
 };
 
 namespace {
 
-// How many scripts are within each other now, without those that the debugger has taken off.
+// How many scripts are running, each called by the one before, without the scripts that the debugger has hidden.
 uint32_t visible_scripts(ObThis* s) {
   uint32_t count = 0;
   while (rt_code_place(s, count)) ++count;
@@ -71,8 +71,8 @@ class ListedPlace {
   const OBPlace* const handle;
 };
 
-// The place to which a record leads. The record may be a copy of the host's, or lie in an answer that he has freed, so
-// its memory is read with care. Scripts that run meanwhile may let him free it, too, so the caller keeps the place.
+// The place to which a record leads. The host may have copied the record, or may have freed the answer with the record,
+// so its memory is read with care. The host may also free the answer while scripts run, so the caller keeps the place.
 std::shared_ptr<const OBPlace> place_of(ObThis* s, const OBVariable* variable) {
   const OBPlace* handle = nullptr;
   need(read_foreign(&given(variable).place, &handle, sizeof handle), "there is no such variable");
@@ -84,7 +84,7 @@ std::shared_ptr<const OBPlace> place_of(ObThis* s, const OBVariable* variable) {
   return found->second;
 }
 
-// How many running scripts there are within the one that has the local variable.
+// How many running scripts were called, directly or not, by the script that has the local variable.
 uint32_t depth_of(ObThis* s, const OBPlace& place) {
   const uint32_t scripts = visible_scripts(s);
   need(place.stop == host(s).stop && place.level <= scripts, "the variable's script has gone on, or is taken off");
@@ -97,7 +97,8 @@ const VariableInfo* named(const VariableList& list, std::u16string_view name) {
   return nullptr;
 }
 
-// Where the variable's own value lies; for an item of an array that is the whole array. Null for what can only be read.
+// Where the variable's own value lies; for an item of an array, this is the whole array. Null for a variable that can
+// only be read.
 OBDATA* whole_node(ObThis* s, const OBPlace& place) {
   switch (place.kind) {
     case Way::local: return rt_frame_variable(s, depth_of(s, place), place.index);
@@ -116,7 +117,7 @@ OBDATA* item_node(OBDATA* node, const OBPlace& place) {
   return node;
 }
 
-// The value now, borrowed from its variable.
+// The present value, borrowed from its variable.
 OBDATA value_of(ObThis* s, const OBPlace& place) {
   OBDATA whole = node_object(place.watched.object, no_class, no_group);  // the value of Way::itself
   if (const OBDATA* node = whole_node(s, place)) {
@@ -154,7 +155,7 @@ uint32_t flags_of(const VariableInfo& variable, bool fixed) {
   return flags;
 }
 
-// The record that the host gets. `object` is the one that has the variable, or null.
+// The record that the host gets. `object` is the object that has the variable, or null.
 OBVariable record(Answer& answer, ObThis* s, const VariableInfo& variable, Way way, OB_OBJECT_BASE* object) {
   way.fixed = !variable.writable || way.kind == Way::declared || way.kind == Way::itself;
   std::u16string bounds;
@@ -176,8 +177,8 @@ OBVariable record(Answer& answer, ObThis* s, const VariableInfo& variable, Way w
 // Variables that are reached alike, such as all fields of an object.
 struct Found {
   VariableList list;
-  Way way;                           // without what differs from one variable to the next
-  OB_OBJECT_BASE* object = nullptr;  // whose fields they are
+  Way way;                           // the common way, without what differs from one variable to the next
+  OB_OBJECT_BASE* object = nullptr;  // the object that has these fields
 
   // The record of one variable of the list.
   OBVariable operator()(Answer& answer, const VariableInfo& variable) const {
@@ -209,7 +210,7 @@ Found of_group(ObThis* s, uint16_t group, VariableList list) {
   return {std::move(list), {.kind = Way::of_group, .session = s, .type = class_handle(group, no_class)}};
 }
 
-// An object has no room for its constants, so their values are the class's.
+// An object has no room for its constants, so their values come from the class.
 Found fields(ObThis* s, OB_OBJECT_BASE& object) {
   const ClassPlace type = kx::ob_get_obinst_class_hndl(&object);
   Found found{kx::ob_get_obinst_field_info(s, &object, /*slots_only=*/false),
@@ -256,7 +257,7 @@ const OBVariable* items(ObThis* s, const OBPlace& place, ScriptArray& array, siz
 
 }  // namespace
 
-// What a watchpoint for the variable watches. That is nothing for an item of an item.
+// What a watchpoint for the variable watches. An item of an item can't be watched.
 WatchTarget kx::api::watch_target(ObThis* s, const OBVariable& variable) {
   const auto known = place_of(s, &variable);
   const OBPlace& place = *known;
@@ -293,7 +294,7 @@ const OBVariable* ob_get_class_field_info(FNRuntime* runtime, OBClass type, size
   });
 }
 
-// The same without inner objects, and without what is private to ancestors.
+// The same list as from ob_get_class_field_info, but without inner objects, and without private fields of ancestors.
 const OBVariable* ob_get_instance_field_info(FNRuntime* runtime, OBClass type, size_t* count) {
   return with(runtime, [&](ObThis* s) {
     return Found{kx::ob_get_instance_field_info(s, object_class_of(s, type)), {Way::declared, s, type}}.all(count);
@@ -346,7 +347,7 @@ const OBVariable* ob_named_field_info(FNRuntime* runtime, const OBValue* object,
   return with(runtime, [&](ObThis* s) { return fields(s, object_of(s, object)).one(name); });
 }
 
-// ---- Their values
+// ---- The values of variables
 
 OBValue* ob_get_variable_value(FNRuntime* runtime, const OBVariable* variable) {
   return with(runtime, [&](ObThis* s) {
@@ -374,8 +375,8 @@ int ob_set_variable_value(FNRuntime* runtime, const OBVariable* variable, const 
     OBDATA* const whole = whole_node(s, place);
     need(whole, refusal);
     OBDATA& node = *item_node(whole, place);
-    // A script assigns through a reference. The one to a whole field leads through its object, so that a control shows
-    // the change. `field` frees it at the end.
+    // A script assigns through a reference. The reference to a whole field leads through its object, so that a control
+    // shows the change. `field` frees this reference at the end.
     RefPackage variable = package_to(node);
     CallArguments field(s);
     const bool is_whole_field = place.kind == Way::field && place.items.empty();

@@ -7,7 +7,8 @@
 
 namespace kx {
 
-// A session that is there for the build alone, with the libraries and the application of the one that asks for it.
+// A session that exists only for the build. It has the libraries and the application of the session that asks for the
+// build.
 class BuildSession {
  public:
   BuildSession(const ObThis* from, SessionMode mode) : s(ob_mgr_init(from->system_library)) {

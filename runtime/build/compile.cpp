@@ -59,7 +59,7 @@ std::optional<std::u16string> ob_read_source_entry(const Library& library, std::
 
 namespace {
 
-// The libraries of a compile, opened when they are first read.
+// The libraries that a compilation reads. Each is opened when it is first needed.
 class Shelves {
  public:
   Library* open(const std::u16string& path) {
@@ -69,7 +69,7 @@ class Shelves {
     try {
       library = std::make_unique<Library>(native_path(path));
     } catch (const LibraryError&) {
-      // There is no such library yet. If there is one that can't be read, the error comes when it is to be written.
+      // There is no such library yet. If the library exists but can't be read, the error comes when it is written.
     }
     return open_.emplace_back(path, std::move(library)).second.get();
   }
@@ -103,8 +103,8 @@ class Compilation {
   void add(ObjectSource source, bool edited, bool changed);
   bool run();
   std::vector<LibraryObject> with_new_constants();
-  bool changes_globals();  // sqlca and the like have other classes than before
-  NameSet new_names();     // that every script can use
+  bool changes_globals();  // whether variables such as sqlca have other classes than before
+  NameSet new_names();     // new names that every script can use
   void save(std::span<const ObjectSource> definitions, const FinishLibrary& finish);
   bool create_proxies();
 
@@ -112,8 +112,8 @@ class Compilation {
   struct Object {
     ObjectSource source;
     bool edited;           // its text is new
-    bool changed;          // others may have to be compiled for what is new in it
-    std::u16string entry;  // of the compiled object
+    bool changed;          // other objects may have to be compiled because of this one
+    std::u16string entry;  // the name of the compiled object's entry
     std::vector<SourceBlock> blocks;
     uint16_t group = no_group;
     bool declared = false;
@@ -128,7 +128,8 @@ class Compilation {
   ObThis* const s_;
   const CompilerEntries& compiler_;
   std::vector<Object> objects_;
-  std::vector<std::shared_ptr<OB_GROUP_DATA>> outdated_;  // others may refer to them until they are compiled again
+  // Other groups may refer to these until they are compiled again.
+  std::vector<std::shared_ptr<OB_GROUP_DATA>> outdated_;
 };
 
 void Compilation::add(ObjectSource source, bool edited, bool changed) {
@@ -161,8 +162,8 @@ bool Compilation::compile(Object& object, CompilePass pass) {
   return false;
 }
 
-// An object can only be declared when its ancestors are, so those that couldn't be are tried again, as long as that
-// gets any further.
+// An object can only be declared when its ancestors are declared. So objects that couldn't be declared are tried again,
+// as long as each round declares some more.
 void Compilation::declare_ancestors_first() {
   std::span<Object> open = objects_;
   while (!open.empty()) {
@@ -172,11 +173,12 @@ void Compilation::declare_ancestors_first() {
     if (first_left == open.begin()) break;
     open = std::span(first_left, open.end());
   }
-  compiler_.free_error_list(s_);  // what is still wrong is found again when all is compiled in full
+  compiler_.free_error_list(s_);  // mistakes that remain are found again when everything is compiled in full
 }
 
-// Declares the members of all objects, now that all types are known. A constant can have its value from one of another
-// object, which may only be declared later. So all is declared again, as long as that leaves fewer errors.
+// Declares the members of all objects, now that all types are known. A constant can get its value from a constant of
+// another object, which may only be declared later. So all members are declared again, as long as each round leaves
+// fewer errors.
 void Compilation::declare_members() {
   size_t errors = SIZE_MAX;
   for (;;) {
@@ -189,7 +191,8 @@ void Compilation::declare_members() {
   }
 }
 
-// First what the objects declare for each other, then their scripts. False after errors, and the session is as before.
+// Compiles first the declarations that the objects need from each other, and then the scripts. False after errors; then
+// the session is as before.
 bool Compilation::run() {
   compiler_.free_error_list(s_);
   for (Object& object : objects_) begin_anew(object);
@@ -198,7 +201,8 @@ bool Compilation::run() {
   bool all = true;
   for (Object& object : objects_) {
     if (compile(object, CompilePass::full)) continue;
-    if (object.declared) compile(object, CompilePass::declarations);  // others may well be right about it
+    // Other objects can still be checked against the declarations.
+    if (object.declared) compile(object, CompilePass::declarations);
     all = false;
   }
   if (all) return true;
@@ -215,7 +219,7 @@ std::u16string constants_text(ObThis* s, const OB_GROUP_DATA& group) {
       if (!(entry.a & field_constant)) continue;
       const bool stored = entry.node.style() == style_constant;
       const OBDATA value = stored ? ot_resolve_const(s, group.constants, entry.node) : entry.node;
-      // What has no exact literal shows its bits.
+      // A value without an exact literal is shown by its bits.
       std::u16string shown;
       if (value.type != type_double) shown = source_literal(value);
       if (shown.empty()) shown = longlong_text(int64_t(value.u));
@@ -227,7 +231,8 @@ std::u16string constants_text(ObThis* s, const OB_GROUP_DATA& group) {
   return text;
 }
 
-// Objects whose text is as before, but that pass a change on: constants are compiled into whoever uses them.
+// Objects whose text hasn't changed, but whose constants have new values. Constants are compiled into the objects that
+// use them, so these must be compiled, too.
 std::vector<LibraryObject> Compilation::with_new_constants() {
   std::vector<LibraryObject> changed;
   Shelves shelves;
@@ -241,7 +246,8 @@ std::vector<LibraryObject> Compilation::with_new_constants() {
   return changed;
 }
 
-// The application's own classes for sqlca and the like, each as a hash; 0 where it has the usual one.
+// The classes that the application has given to variables such as sqlca, each as a hash; 0 where the variable has its
+// usual class.
 std::vector<uint32_t> classes_of_globals(const OB_GROUP_DATA& application) {
   std::vector<uint32_t> classes;
   for (const std::u16string_view name : globals_of_every_application) {
@@ -296,10 +302,10 @@ NameSet Compilation::new_names() {
   return names;
 }
 
-// An object that was only compiled again keeps the time of its last change. Times count in seconds: the new ones are
-// later than those of whatever used the old objects, however fast one compile follows the other. Each group also gets a
-// face, a hash of all that it declares, and notes the faces of the groups that it uses: so it can tell later whether
-// one of them has changed.
+// Gives the groups their times. An object that was only compiled again keeps the time of its last change. Times count
+// in seconds. The new times are always later than the times of the old compiled objects, even when one compilation
+// follows the other within a second. Each group also gets a face, a hash of all that it declares, and notes the faces
+// of the groups that it uses. So it is known later whether one of these groups has changed.
 void Compilation::stamp() {
   Shelves shelves;
   uint32_t now = uint32_t(std::time(nullptr));
@@ -318,15 +324,15 @@ void Compilation::stamp() {
   for (const Object& object : objects_) ob_note_known_faces(s_, *s_->group_table[object.group].data);
 }
 
-// Makes an empty library. Another compile may be making it, too.
+// Makes an empty library. Another compilation may be making the same library at this time.
 void create_if_missing(const std::string& path) try {
   if (!std::filesystem::exists(path)) Library::create(path);
 } catch (const LibraryError& error) {
   if (error.status != LibraryStatus::exists) throw;
 }
 
-// All libraries are written before the first one shows what is new. They are opened in the order of their names, so
-// that two compiles never wait for each other.
+// All libraries are written before the first one is committed. They are opened in the order of their names, so that two
+// compilations never wait for each other.
 void Compilation::save(std::span<const ObjectSource> definitions, const FinishLibrary& finish) {
   stamp();
   std::map<std::u16string, std::unique_ptr<Library>> libraries;
@@ -350,8 +356,8 @@ void Compilation::save(std::span<const ObjectSource> definitions, const FinishLi
   ob_liblist_free_cached_lists(s_);
 }
 
-// An object can name a proxy class, for calling it from another process. That is written anew whenever the object has a
-// new text.
+// An object can name a proxy class, by which it is called from another process. This proxy class is written anew
+// whenever the object has a new text.
 bool Compilation::create_proxies() {
   bool all = true;
   for (const Object& object : objects_) {
@@ -362,8 +368,8 @@ bool Compilation::create_proxies() {
   return all;
 }
 
-// The application whose global variables all objects know. A library without one serves any application, and may use
-// what all have.
+// The application whose global variables all objects know. A library without an application can serve any application,
+// and may use the global variables that all applications have.
 void choose_application(ObThis* s, std::span<const LibraryObject* const> objects) {
   for (const LibraryObject* object : objects) {
     if (same_name(entry_extension(object->source), u".sra"))
@@ -391,8 +397,9 @@ bool mentions(std::u16string_view source, const NameSet& names) {
   return false;
 }
 
-// Scripts that have used a name for something else, such as a field or a built-in function, must see that a new global
-// one hides it. No compiled object tells which names it has looked up, but its source does.
+// Scripts that have used a name for something else, such as a field or a built-in function, must be compiled again when
+// a new global name hides it. A compiled object doesn't say which names were looked up for it, but its source shows
+// them.
 std::vector<LibraryObject> objects_that_mention(ObThis* s, const NameSet& names) {
   std::vector<LibraryObject> found;
   if (names.empty()) return found;
@@ -404,15 +411,15 @@ std::vector<LibraryObject> objects_that_mention(ObThis* s, const NameSet& names)
           found.push_back({path, std::u16string(entry.name)});
       }
     } catch (const LibraryError&) {
-      // It doesn't exist yet, or has no sources.
+      // The library doesn't exist yet, or has no sources.
     }
   return found;
 }
 
 // Compiles the objects `edited`, with their new texts, and `stored`, whose sources are in their libraries. With
-// `follow`, also whatever the changes concern, in the library `only` or in all. `definitions` are those of pipelines
-// and data stores: no scripts, so they are only checked and written. `finish` may change each library before it is
-// committed.
+// `follow`, it also compiles all objects that the changes concern, in the library `only` or in all libraries.
+// `definitions` are the definitions of pipelines and data stores. They have no scripts, so they are only checked and
+// written. `finish` may change each library before it is committed.
 bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<LibraryObject> stored, bool follow,
                  std::span<const ObjectSource> definitions = {}, std::u16string_view only = {},
                  const FinishLibrary& finish = {}) {
@@ -428,8 +435,8 @@ bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<Li
   const auto add_users = [&](bool of_globals) {
     return add(ob_build_ordered_compile_list(s, CompileExtent::changed, changed, of_globals).entries);
   };
-  // Each round may find that more objects are concerned. Then all are compiled once more, with whatever uses them, even
-  // without `follow`.
+  // Each round may find that more objects are concerned. Then all are compiled once more, together with the objects
+  // that use them, even without `follow`.
   for (;; follow = true) {
     if (follow) add_users(/*of_globals=*/false);
     Compilation compilation(s);
@@ -458,7 +465,6 @@ bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<Li
 
 }  // namespace
 
-// Sources that the library already has in the same words aren't compiled.
 bool ob_compile_sources(ObThis* s, std::span<const ObjectSource> sources, std::u16string_view only,
                         const FinishLibrary& finish) {
   const CompilerEntries* compiler = ob_load_compiler();

@@ -1,5 +1,6 @@
-// From sources to the compiled objects of libraries. The compiler is a library of its own, loaded when it is first
-// needed. A compiled object's source lies beside it in the library, as it was given.
+// Compiles sources into the objects of libraries. The compiler is a separate shared library, which is loaded when it is
+// first needed. The source of a compiled object lies beside the object in its library, with the same text that was
+// compiled.
 #pragma once
 #include <cstdint>
 #include <functional>
@@ -18,7 +19,7 @@ class Library;  // platform/library
 // The compiler's entries, or null when its library isn't there.
 const CompilerEntries* ob_load_compiler();
 
-// "w_main.win" for "w_main.srw"; empty when it is no name of a source.
+// "w_main.win" for "w_main.srw"; empty when `source` isn't the name of a source.
 std::u16string ob_compiled_entry_name(std::u16string_view source);
 
 // The text of a source entry; nothing when there is none.
@@ -30,16 +31,16 @@ struct ObjectSource : LibraryObject {
 };
 
 // New or changed sources of objects, which may refer to each other and to whatever the session's libraries have. They
-// are compiled together with what depends on them; a source that its library already has in the same words changes
-// nothing. When all is well, the libraries have the new objects; otherwise they are as before, and the compiler's list
-// of errors tells why. Throws a LibraryError when a library can't be written, and a std::length_error when an object is
-// too large. With `only`, nothing outside of that library is compiled. `finish` may change each library that is
-// written, and what it does is seen together with the new objects.
+// are compiled together with all objects that depend on them. A source whose text is already in its library changes
+// nothing. If everything compiles, the libraries have the new objects; otherwise they stay as before, and the
+// compiler's list of errors tells why. Throws a LibraryError when a library can't be written, and a std::length_error
+// when an object is too large. With `only`, nothing outside of that library is compiled. `finish` may change each
+// library that is written, and these changes become visible together with the new objects.
 using FinishLibrary = std::function<void(std::u16string_view path, Library&)>;
 bool ob_compile_sources(ObThis*, std::span<const ObjectSource>, std::u16string_view only = {},
                         const FinishLibrary& finish = {});
 
-// The same for objects whose sources are in their libraries, such as those of a CompileList.
+// Compiles objects whose sources are in their libraries, such as the entries of a CompileList.
 bool ob_compile_lib_entries(ObThis*, std::span<const LibraryObject>);
 
 }  // namespace kx

@@ -45,14 +45,14 @@ class CompilePlanner {
     std::u16string entry;                  // the compiled one: "w_main.win"
     std::unique_ptr<OB_GROUP_DATA> group;  // the head of that entry; null: it has never been compiled
     CompileReason reason = CompileReason::up_to_date;
-    uint32_t stamp = 0;   // the last change of the object and of what it descends from, in seconds since 1970
+    uint32_t stamp = 0;   // when the object or one of its ancestors was last changed, in seconds since 1970
     bool seen = false;    // its ancestors have been looked at
     bool listed = false;  // it stands in order_
   };
   // A library with its objects.
   struct Shelf {
     std::u16string path;
-    std::unique_ptr<Library> file;                                           // null: there is none yet
+    std::unique_ptr<Library> file;                                           // null: there is no such library yet
     std::unordered_map<std::u16string, Node*, NameHash, NameEqual> objects;  // by name
   };
 
@@ -60,9 +60,9 @@ class CompilePlanner {
   Node& add_node(Shelf&, std::u16string_view entry);
   Node* find(std::u16string_view name);
   bool is_built_in(std::u16string_view name) const { return ob_is_a_system_class(s_, name); }
-  // Whether `user` has to be compiled for the sake of `used`, which it mentions or descends from.
+  // Whether `user` has to be compiled because of `used`, which it mentions or descends from.
   static bool calls_for(const Node& used, const Node& user) {
-    // What is compiled only because something that it mentions has changed goes on declaring the same.
+    // An object that is compiled only because something that it mentions has changed still declares the same as before.
     const bool declares_same = used.reason == CompileReason::up_to_date || used.reason == CompileReason::reference;
     if (!declares_same || used.stamp > user.group->compile_time) return true;
     return ob_has_changed_for(*used.group, *user.group);
@@ -102,7 +102,7 @@ CompilePlanner::Node& CompilePlanner::add_node(Shelf& shelf, std::u16string_view
 }
 
 CompilePlanner::Node* CompilePlanner::find(std::u16string_view name) {
-  name = name.substr(0, name.find(u'`'));  // what is within an object comes with it
+  name = name.substr(0, name.find(u'`'));  // classes within an object belong to the object
   for (Shelf& shelf : shelves_) {
     const auto found = shelf.objects.find(name);
     if (found != shelf.objects.end()) return found->second;
@@ -121,7 +121,7 @@ void CompilePlanner::edited(const LibraryObject& object) {
   }
 }
 
-// Looks at what the object descends from, and at what the objects within it descend from.
+// Looks at the ancestors of the object, and at the ancestors of the classes within it.
 void CompilePlanner::look_at_ancestors(Node& node) {
   if (node.seen) return;
   node.seen = true;
@@ -135,7 +135,7 @@ void CompilePlanner::look_at_ancestors(Node& node) {
   bool missing = false;
   for (const GlobalSymbol& symbol : node.group->globals) {
     if (symbol.kind() != GlobalSymbol::type || !symbol.is_reference()) continue;
-    constexpr int ancestor_level = 0;  // other levels are those of classes that are only used
+    constexpr int ancestor_level = 0;  // other levels stand for classes that are only used
     if (symbol.level() != ancestor_level) continue;
     const std::u16string_view name = node.group->constants.text(symbol.name);
     Node* const ancestor = find(name);
@@ -153,8 +153,8 @@ void CompilePlanner::look_at_ancestors(Node& node) {
   else if (everything_) node.reason = CompileReason::version;
 }
 
-// The application with whose variables the object was compiled. If that is edited or gone, the one whose variables
-// scripts mean now.
+// The application with whose variables the object was compiled. If this application is edited or gone, the answer is
+// the application whose variables scripts use now.
 CompilePlanner::Node* CompilePlanner::application_of(const Node& user) {
   for (Node& node : nodes_) {
     if (!node.entry.ends_with(u".apl") || !node.group) continue;
@@ -172,7 +172,7 @@ void CompilePlanner::look_at_references(Node& node) {
     const bool variable = symbol.kind() == GlobalSymbol::variable;
     if (variable && !with_globals_ && is_global_of_every_application(name)) continue;
     Node* used = find(name);                             // objects are variables, too
-    if (!used && variable) used = application_of(node);  // which declares all other global variables
+    if (!used && variable) used = application_of(node);  // the application declares all other global variables
     if (used == &node) continue;
     if (!used && is_built_in(name)) continue;
     if (used) {
@@ -180,13 +180,13 @@ void CompilePlanner::look_at_references(Node& node) {
       list(*used);
       if (!calls_for(*used, node)) continue;
     }
-    // What it mentions has changed, or is gone.
+    // Something that the object mentions has changed, or is gone.
     node.reason = CompileReason::reference;
     return;
   }
 }
 
-// Gives the object its place in the order: behind all that are listed already.
+// Gives the object its place in the order, behind all objects that are already listed.
 void CompilePlanner::list(Node& node) {
   if (node.listed) return;
   node.listed = true;
@@ -194,7 +194,7 @@ void CompilePlanner::list(Node& node) {
 }
 
 CompileList CompilePlanner::run() {
-  // Others refer to the application's variables, so it comes first.
+  // Other objects refer to the application's variables, so applications come first.
   for (const bool applications : {true, false}) {
     for (Node& node : nodes_) {
       if (same_name(entry_extension(node.entry), u".apl") != applications) continue;
@@ -248,7 +248,7 @@ CompileList ob_build_ordered_compile_list(ObThis* s, CompileExtent extent, std::
   return list;
 }
 
-// ---- Who descends from whom
+// ---- Which class descends from which
 
 namespace {
 
@@ -264,7 +264,8 @@ class Hierarchy {
   std::unordered_map<OB_CLASS_HNDL, uint32_t> places_;
 };
 
-// The place of the class in the list.
+// Adds the class, and before it its ancestors, if the list doesn't have them yet. Answers the place of the class in the
+// list.
 uint32_t Hierarchy::add(const ClassPlace& type) {
   if (!type || type.is_system()) return HierarchyEntry::no_parent;
   const OB_CLASS_HNDL handle = type.handle();

@@ -1,4 +1,4 @@
-// What has to be compiled again after a change, in which order, and who descends from whom.
+// Finds out what has to be compiled again after a change, in which order, and which class descends from which.
 #pragma once
 #include <span>
 #include <string>
@@ -16,9 +16,9 @@ struct LibraryObject {
 enum class CompileReason : uint8_t {
   up_to_date,
   inherited,       // an ancestor has changed
-  reference,       // something that it mentions has changed
-  version,         // it is new, changed, or compiled by an old version; or everything is wanted
-  partially_built  // something that it mentions was missing
+  reference,       // something that the object mentions has changed
+  version,         // the object is new, changed, or compiled by an old version, or everything is to be compiled
+  partially_built  // something that the object mentions was missing
 };
 
 struct CompileList {
@@ -27,16 +27,16 @@ struct CompileList {
   };
   std::vector<Entry> entries;    // ancestors first
   bool old_versions = false;     // an entry has the reason `version`
-  bool partially_built = false;  // an entry has that reason
+  bool partially_built = false;  // an entry has the reason `partially_built`
 };
 
-// `changed` is what has changed, with whatever has to be compiled for that. Data objects are the definitions of data
-// stores (.srd); `everything` has them, too.
+// Which objects a CompileList has. `changed`: the objects that have changed, and all objects that must be compiled
+// because of them. Data objects are the definitions of data stores (.srd), which `everything` includes, too.
 enum class CompileExtent : uint8_t { changed, everything, changed_and_data_objects };
 
-// Looks at the compiled entries of the session's libraries, except those that have no sources (.kxd). What `edited`
-// names counts as changed. `with_globals`: the application has given sqlca or the like another class, which concerns
-// all objects that use these variables.
+// Looks at the compiled entries of the session's libraries, except those that have no sources (.kxd). The objects in
+// `edited` count as changed. `with_globals`: the application has given a variable such as sqlca another class, so all
+// objects that use these variables must be compiled.
 CompileList ob_build_ordered_compile_list(ObThis*, CompileExtent, std::span<const LibraryObject> edited = {},
                                           bool with_globals = false);
 
@@ -46,7 +46,7 @@ struct HierarchyEntry {
   static constexpr uint32_t no_parent = 0xFFFF'FFFF;
   std::u16string name;
   OB_CLASS_HNDL type;
-  uint32_t parent;  // no_parent: it descends from a built-in class
+  uint32_t parent;  // no_parent: the object descends from a built-in class
 };
 std::vector<HierarchyEntry> ob_build_hierarchy_list(ObThis*, uint16_t kind);
 

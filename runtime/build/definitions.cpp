@@ -11,8 +11,8 @@
 namespace kx {
 namespace {
 
-// Answers whether the pipeline is right. The library that is going to read it says so; a fault goes to the compiler's
-// list.
+// Answers whether the pipeline is right. This is checked by the library that will read the pipeline. A mistake goes
+// into the compiler's list of errors.
 bool check_pipeline(ObThis* s, const ObjectSource& source) {
   const auto check =
       reinterpret_cast<decltype(&kx_check_pipeline)>(lasting_function(u"kxpipeline", "kx_check_pipeline"));
@@ -25,9 +25,10 @@ bool check_pipeline(ObThis* s, const ObjectSource& source) {
 
 bool is_data_object(std::u16string_view source) { return same_name(entry_extension(source), u".srd"); }
 
-// Answers whether the definition is right. A fault goes to the compiler's list, like one of a script.
+// Answers whether the definition is right. A mistake goes into the compiler's list of errors, like a mistake in a
+// script.
 bool check_data_object(ObThis* s, const ObjectSource& source) {
-  RavelinEngine* const engine = FN_ZQBindEngine();  // of data stores; loads their library
+  RavelinEngine* const engine = FN_ZQBindEngine();  // the engine of data stores; this loads its library
   if (!engine) {
     const std::u16string text = u"libkxzqe100.so, which reads definitions, can't be loaded";
     hooks.compiler->report(s, {.file = source.source, .line = 1, .text = text});
@@ -48,7 +49,6 @@ bool ob_is_definition(std::u16string_view source) {
   return same_name(extension, u".srp") || same_name(extension, u".srd");
 }
 
-// Data objects wait until the scripts have compiled, since their expressions can call global functions.
 bool ob_check_definitions(ObThis* s, std::span<const ObjectSource> sources, bool scripts_compiled) {
   bool all = true;
   for (const ObjectSource& source : sources) {
@@ -58,8 +58,8 @@ bool ob_check_definitions(ObThis* s, std::span<const ObjectSource> sources, bool
   return all;
 }
 
-// A pipeline has no compiled form: its source is read when it runs. The definition of a data store gets one, from the
-// engine that has checked it.
+// A pipeline has no compiled form: its source is read when it runs. The definition of a data store gets a compiled form
+// from the engine that has checked it.
 void ob_write_definition(Library& library, const ObjectSource& source) {
   library.write(to_lower(source.source), std::as_bytes(std::span(source.text)));
   if (!is_data_object(source.source)) return;

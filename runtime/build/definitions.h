@@ -1,5 +1,5 @@
-// Sources that are no scripts but definitions: pipelines (.srp) and those of data stores (.srd). The feature that reads
-// them checks them.
+// Sources that have no scripts, but a definition: pipelines (.srp) and the definitions of data stores (.srd). Each is
+// checked by the feature that reads it.
 #pragma once
 #include <span>
 

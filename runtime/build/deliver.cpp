@@ -1,4 +1,3 @@
-// Makes what the users of an application get: a program with its compiled objects, or libraries without sources.
 #include "runtime/build/deliver.h"
 
 #include <algorithm>
@@ -28,10 +27,10 @@
 namespace kx {
 namespace {
 
-// Whether the entry stays with the developers: sources (.srw and the like), and what lies beside them (.prp, .pra).
+// Whether the entry isn't delivered: sources (such as .srw), and the entries beside them (.prp, .pra).
 bool is_source(std::u16string_view entry) {
   const std::u16string extension = to_lower(entry_extension(entry));
-  if (extension == u".srp") return false;  // a pipeline, which runs from its source
+  if (extension == u".srp") return false;  // a pipeline runs from its source
   return extension.starts_with(u".pr") || extension.starts_with(u".sr");
 }
 
@@ -53,7 +52,7 @@ bool has_sources(const std::string& path) try {
   return false;
 }
 
-// Where the output goes. It never takes the place of a library with sources, nor of a device.
+// Where the output goes. The output never replaces a library with sources or a device.
 std::string output_path(const OB_BUILD_REQUEST& request) {
   const std::string path = native_path(request.output);
   std::error_code missing;
@@ -73,22 +72,24 @@ void trace_step(ObThis* s, const char16_t* step) {
   s->debug_trace.write(debug_build_times, u"%ld '%s'\n", int32_t(tick_count()), step);
 }
 
-// Tells whoever asked for the build what comes next; without names, that it begins. Throws when he cancels it.
+// Tells the caller of the build what comes next; without names, it tells that the build begins. Throws Cancelled when
+// the caller cancels the build.
 void tell(const OB_BUILD_REQUEST& request, std::u16string_view entry, std::u16string_view library) {
   if (request.progress && !request.progress(entry, library)) throw Cancelled();
 }
 
-// ---- What an application leads to
+// ---- The objects that an application refers to
 
-// Follows all references from the application on, in a session of its own, and writes what they lead to.
+// Follows all references, beginning with the application, in a session of its own, and writes the objects that it
+// finds.
 class LinkedApplication {
  public:
   LinkedApplication(ObThis* from, const OB_BUILD_REQUEST& request)
       : from_(from), build_(from, SessionMode::building), request_(request) {}
 
-  // The steps of a build. Those that can miss something answer whether all was found.
+  // The steps of a build. Steps that can miss something answer whether they have found everything.
   bool link(BuildResult&);                        // finds the objects
-  void take_all_definitions();                    // all data-presentation objects, whoever names them
+  void take_all_definitions();                    // takes all data-presentation objects, even if no field names them
   bool ob_build_collect_resources(BuildResult&);  // finds the files and data-presentation objects that fields name
   void write(Library&);                           // writes everything into the program
   void write_table(Library&);
@@ -108,10 +109,11 @@ class LinkedApplication {
     if (!s_->group_table[group].linked || is_built_in(group)) return false;
     return !is_separate(ob_get_group_lib(s_, group));
   }
-  // Whether the program refers to the group by its number: it carries the group, or that is the one of the built-in
-  // classes. What else comes with the runtime is found by name.
+  // Whether the program refers to the group by its number: it carries the group, or the group has the built-in classes.
+  // Other groups that come with the runtime are found by name.
   bool has_number(uint16_t group) { return group == s_->typedef_group_id || is_delivered(group); }
-  // Only windows, user objects and menus have fields that name files; menus have them for their buttons in toolbars.
+  // Only windows, user objects and menus have fields that name files; menus have such fields for their buttons in
+  // toolbars.
   static bool has_resources(std::u16string_view entry) {
     return can_have_binary(entry) || same_name(entry_extension(entry), u".men");
   }
@@ -130,7 +132,7 @@ class LinkedApplication {
   Resources resources_;
 };
 
-// References that lead nowhere stay in the program: they may find something when it runs.
+// Reports references that lead nowhere. They stay in the program, since they may find something when it runs.
 void LinkedApplication::tell_unresolved(BuildResult& result) {
   for (uint32_t id = 0; id < s_->group_table.size(); ++id) {
     if (!is_delivered(uint16_t(id))) continue;
@@ -147,7 +149,7 @@ void LinkedApplication::tell_unresolved(BuildResult& result) {
   }
 }
 
-// The number of the message about a name that no library has; 0 when one has it.
+// The number of the message about a name that no library has; 0 when a library has it.
 uint32_t LinkedApplication::missing(GlobalSymbol::Kind kind, std::u16string_view name) {
   if (kind == GlobalSymbol::type) {
     if (handle_class(ob_find_class_in_liblist(s_, name)) == no_class) return err_unresolved_class;
@@ -172,7 +174,7 @@ bool LinkedApplication::link(BuildResult& result) {
     if (s_->last_error == group_damaged) result.messages.push_back(s_->liblist->appl_entry + u" is damaged");
     return false;
   }
-  // Each of these names is that of an object, a data-presentation object or a file.
+  // Each of these names belongs to an object, a data-presentation object or a file.
   for (const std::u16string& name : request_.objects) {
     const OB_CLASS_HNDL type = ob_find_class_in_liblist(s_, name);
     if (handle_class(type) != no_class) {
@@ -191,7 +193,7 @@ bool LinkedApplication::link(BuildResult& result) {
   return all_found;
 }
 
-// Scripts mostly set `dataobject` themselves, which no walk through the objects can see.
+// Mostly scripts set `dataobject`, and the references between objects don't show this. So all definitions are taken.
 void LinkedApplication::take_all_definitions() {
   for (const std::u16string& name : ob_get_objnames_of_class(s_, kind_data_object))
     ob_collect_data_object(s_, name, resources_);
@@ -219,8 +221,8 @@ std::vector<std::u16string> LinkedApplication::entries_of(std::u16string_view li
 }
 
 // The entry that a program reads when it starts. Its objects refer to each other by the numbers of their groups, so the
-// names of all groups stand there in that order. In place of a group that the program doesn't carry there is a name
-// that nobody looks for.
+// names of all groups stand there in that order. A group that the program doesn't carry has a name there that nobody
+// looks for.
 void LinkedApplication::write_table(Library& out) {
   std::u16string table;
   const auto text = [&](const std::u16string& name) { table.append(name).push_back(0); };
@@ -237,11 +239,11 @@ void LinkedApplication::write_table(Library& out) {
   out.write(u"ob.exe", std::as_bytes(std::span(table)));
 }
 
-// The references of the group, as the program gets them. One that leads to what the program doesn't carry becomes
-// unresolved again, so that the run looks for the name.
+// The references of the group, as the program gets them. If a reference leads to a group that the program doesn't
+// carry, it becomes unresolved again, so that its name is looked up when the program runs.
 std::vector<GlobalSymbol> LinkedApplication::linked_symbols(uint16_t group) {
   std::vector<GlobalSymbol> symbols = s_->group_table[group].globals;
-  constexpr uint16_t resolution_bits = 0x60;  // 0: it isn't known what the reference stands for
+  constexpr uint16_t resolution_bits = 0x60;  // if these are 0, it isn't known what the reference stands for
   for (GlobalSymbol& symbol : symbols) {
     if (!symbol.is_reference()) continue;
     if (symbol.is_resolved() && has_number(symbol.group)) continue;
@@ -251,7 +253,8 @@ std::vector<GlobalSymbol> LinkedApplication::linked_symbols(uint16_t group) {
   return symbols;
 }
 
-// The table of names comes first, then the compiled objects, and what scripts and fields name besides.
+// The table of names comes first, then the compiled objects, and then the files and definitions that scripts and fields
+// name.
 void LinkedApplication::write(Library& out) {
   trace_step(from_, u"Before writing ob.exe");
   write_table(out);
@@ -301,7 +304,8 @@ void LinkedApplication::write_resources(Library& out) {
     const std::u16string names[] = {object.entry};
     out.copy(Library(native_path(object.library)), names);
   }
-  // Scripts mostly name their pipelines themselves, which no walk through the objects can see.
+  // Mostly only scripts name the pipelines, and the references between objects don't show this. So all pipelines are
+  // taken.
   for (const std::u16string& path : ob_get_liblist(s_)) {
     if (is_separate(path)) continue;
     const Library library(native_path(path));
@@ -311,14 +315,14 @@ void LinkedApplication::write_resources(Library& out) {
   }
 }
 
-// Carries out a build. What goes wrong on the way becomes a message, and the old output stays.
+// Carries out a build. If something goes wrong, it becomes a message, and the old output stays.
 template <class Work>
 BuildResult attempt(Work&& work) {
   BuildResult result;
   try {
     result.done = work(result);
   } catch (const Cancelled&) {
-    // whoever cancelled knows
+    // the caller has cancelled the build, so no message is needed
   } catch (const std::exception& error) {
     result.messages.push_back(to_utf16(error.what()));
   }
@@ -339,8 +343,8 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
     application.take_all_definitions();
     if (!application.ob_build_collect_resources(result)) return false;
 
-    // The program is written beside the old one (made_by_others: Library makes the file, not FileReplacement). Until it
-    // is whole, the last message is the one for a failure.
+    // The program is written beside the old one (made_by_others: Library makes the file, not FileReplacement). Until
+    // the program is complete, the last message is the one for a failure.
     result.messages.emplace_back(message_text(err_no_executable));
     FileReplacement draft = FileReplacement::made_by_others(output_path(request));
     Library::create(draft.path(), /*comment=*/{}, request.launcher);
@@ -365,8 +369,8 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
 
 namespace {
 
-// Copies objects of several libraries into one. Of those with the same name only the first is taken, and people are
-// told of the others.
+// Copies objects of several libraries into one. If several objects have the same name, only the first one is taken, and
+// a message names the others.
 class Consolidation {
  public:
   Consolidation(const OB_BUILD_REQUEST& request, Library& out) : request_(request), out_(out) {}
@@ -406,7 +410,7 @@ class LibraryCode {
     });
     code_.emplace(from, request, native_path(request.output));
   }
-  // `library` is the new one, as it has been written.
+  // `library` is the new library, which has already been written.
   void make(const std::string& library) {
     if (!code_) return;
     code_->add_library(library, others_);
@@ -443,8 +447,8 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
                                            std::span<const std::u16string> files) {
   return attempt([&](BuildResult& result) {
     using What = ConsolidatedInput::What;
-    // For the linked application, libraries that are taken as a whole count as separate: nothing of them is collected
-    // object by object.
+    // For the linked application, libraries that are taken as a whole count as separate, since their objects needn't be
+    // collected one by one.
     OB_BUILD_REQUEST link_request = request;
     for (const ConsolidatedInput& input : inputs) {
       const Library check(native_path(input.library));  // throws when it can't be read, before anything is written
@@ -465,8 +469,8 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
     if (links && !application.link(result)) return false;
     if (links && !application.ob_build_collect_resources(result)) return false;
 
-    // The library that has several in one. Whole libraries come first, since of two objects with one name the first
-    // counts.
+    // Writes the library that has several libraries in one. Whole libraries come first, since of two objects with the
+    // same name the first one counts.
     const bool copies = std::ranges::count(inputs, What::everything, &ConsolidatedInput::what) > 0;
     if (links || copies || !files.empty()) {
       FileReplacement draft = FileReplacement::made_by_others(output_path(request));
@@ -491,7 +495,7 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
       draft.commit();
     }
 
-    // The separate ones, each for itself. One that is a .kxd already stays as it is.
+    // Builds each separate library as a library of its own. A library that is already a .kxd stays as it is.
     for (const ConsolidatedInput& input : inputs) {
       if (input.what != What::separate) continue;
       OB_BUILD_REQUEST alone;

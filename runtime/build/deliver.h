@@ -1,5 +1,5 @@
-// What is given to the people who use an application: programs that carry its compiled objects, and libraries without
-// sources. Each is written beside the old one and takes its place when it is whole. A data-presentation object is the
+// Builds what the users of an application get: programs that carry its compiled objects, and libraries without sources.
+// Each new file is written beside the old one, and replaces it when it is complete. A data-presentation object is the
 // definition of a data store.
 #pragma once
 #include <functional>
@@ -13,12 +13,13 @@ namespace kx {
 
 struct OB_BUILD_REQUEST {
   std::u16string output;
-  // A program that starts the application at the end of its own file. A copy of it begins the output.
+  // A program that starts the application which stands at the end of the program's own file. The output begins with a
+  // copy of this program.
   std::string launcher;
   // Libraries of the session's list that are delivered beside the program, as .kxd, or as .dll if they belong to a
-  // module of machine code; their objects are found when it runs.
+  // module of machine code; their objects are found when the program runs.
   std::vector<std::u16string> separate;
-  // Objects, also data-presentation objects, and files that only scripts name.
+  // Names of objects, data-presentation objects and files that only scripts mention.
   std::vector<std::u16string> objects;
   // Called for each object with its entry and library; false cancels the build.
   std::function<bool(std::u16string_view entry, std::u16string_view library)> progress;
@@ -30,23 +31,24 @@ struct OB_BUILD_REQUEST {
 
 struct BuildResult {
   bool done = false;
-  std::vector<std::u16string> messages;  // also warnings of a build that is done
-  std::vector<std::u16string> separate;  // libraries that were built, too
+  std::vector<std::u16string> messages;  // errors, and also warnings of a build that has succeeded
+  std::vector<std::u16string> separate;  // further libraries that were built
   explicit operator bool() const { return done; }
 };
 
-// The session's default application with every object that it leads to, and the files that these name.
+// Builds a program from the session's default application, with all objects that it refers to, and the files that these
+// objects name.
 BuildResult ob_create_executable(ObThis*, const OB_BUILD_REQUEST&);
 
-// A copy of a library without the sources.
+// Builds a copy of a library without the sources.
 BuildResult ob_create_library(ObThis*, const OB_BUILD_REQUEST&, const std::u16string& source);
 
-// Several libraries in one.
+// A library that goes into a consolidated library, which has several libraries in one.
 struct ConsolidatedInput {
   enum What : uint8_t {
     separate,               // built as a library of its own: app.kxd for app.kxl
-    used,                   // the objects that the session's application leads to
-    used_and_data_objects,  // and all data-presentation objects
+    used,                   // the objects that the session's application refers to
+    used_and_data_objects,  // the same objects, and all data-presentation objects
     everything
   };
   std::u16string library;

@@ -16,8 +16,9 @@
 namespace kx {
 namespace {
 
-// The names of all entries that an object can have in its library; `entry` is the compiled one or the source. These two
-// come first, in this order. Empty when the name is neither.
+// The names of all entries that an object can have in its library; `entry` is the name of the compiled entry or of the
+// source. In the answer, the compiled entry and the source come first, in this order. The answer is empty when `entry`
+// is neither.
 //
 // The compiler writes the first three itself: the compiled entry, the source, and the properties (.prp).
 constexpr size_t compiler_writes = 3;
@@ -59,7 +60,7 @@ bool are_same_file(std::u16string_view a, std::u16string_view b) {
   return std::filesystem::equivalent(native_path(a), native_path(b), missing);
 }
 
-// What an object in a library was, in case that it has to come back.
+// Keeps the old entries of an object in a library, in case they have to be put back.
 class FormerObject {
  public:
   FormerObject(const Library& library, std::u16string_view entry) : entry_(entry) {
@@ -87,8 +88,8 @@ class FormerObject {
 
 std::u16string binary_entry(std::u16string_view entry) { return std::u16string(object_name(entry)) + u".bin"; }
 
-// The group's source and binary part. A copy that hasn't been saved yet has them with it; else they are in the group's
-// library.
+// The group's source and binary part. For a copy that hasn't been saved yet, the session has them; else they are in the
+// group's library.
 Belongings ob_load_group_source(ObThis* s, const OB_GROUP_DATA& group) {
   const auto own = s->liblist->belongings.find(group.id);
   if (own != s->liblist->belongings.end()) return own->second;
@@ -115,7 +116,7 @@ bool ob_copy_group_with_name(std::u16string_view entry, std::u16string_view from
     const std::vector<std::u16string> entries = find_object(source, entry);
     if (entries.empty()) return false;
     Library target(native_path(to), Library::read_write);
-    remove_object(target, entry);  // the old one may have had more entries
+    remove_object(target, entry);  // the old object may have had more entries
     target.copy(source, entries);
     target.commit();
     return true;
@@ -124,7 +125,8 @@ bool ob_copy_group_with_name(std::u16string_view entry, std::u16string_view from
   }
 }
 
-// The copy is safe before the old one goes. If that can't go, the other library gets back what it had.
+// The copy is complete before the old object is removed. If the old object can't be removed, the other library gets its
+// former entries back.
 bool ob_move_group_with_name(std::u16string_view entry, std::u16string_view from, std::u16string_view to) {
   if (are_same_file(from, to)) return false;
   try {
@@ -176,7 +178,7 @@ bool is_one_of(std::u16string_view token, std::initializer_list<std::u16string_v
   return std::ranges::any_of(words, [token](std::u16string_view word) { return same_name(word, token); });
 }
 
-// Behind these a text in quotes is the name of a class.
+// Behind these words, a text in quotes is the name of a class.
 bool takes_name(std::u16string_view token) {
   return is_one_of(token, {u"menuname", u"using", u"open", u"openwithparm", u"opensheet", u"opensheetwithparm",
                            u"openuserobject", u"openuserobjectwithparm", u"opentab", u"opentabwithparm",
@@ -191,8 +193,8 @@ bool begins_sql(std::u16string_view token, std::u16string_view rest) {
   return next == rest.npos || rest[next] != u'(';  // a function may have such a name
 }
 
-// The source with another name in place of the old one. Names in SQL are the database's, but for the variables behind a
-// colon.
+// The source with another name in place of the old one. Names in SQL belong to the database, except for variables
+// behind a colon.
 std::u16string with_other_name(std::u16string_view source, std::u16string_view old, std::u16string_view name) {
   std::u16string result;
   std::u16string_view before = u"\n";  // the last token that isn't blank
@@ -248,7 +250,8 @@ Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
   if (!data || same_name(old, name)) return Renaming::name_in_use;
   if (ob_find_class(s, name)) return Renaming::name_in_use;
 
-  // All sources that mention the object. One that has the new name already would mean something else by it.
+  // All sources that mention the object. If a source already uses the new name, it means something else, and the object
+  // can't get this name.
   std::vector<ObjectSource> sources;
   for (const std::u16string& path : ob_get_liblist(s)) {
     const Library file(native_path(path));
@@ -263,10 +266,10 @@ Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
       sources.push_back({{path, new_source}, std::move(changed)});
     }
   }
-  // This one comes last, since the first application among the sources is the one whose variables all objects know.
+  // The empty object comes last, since all objects use the variables of the first application among the sources.
   sources.push_back({{library, source}, empty_object(s, *data)});
 
-  // What lies beside the object in its library gets the new name, too; the rest of the old one goes.
+  // Other entries of the object in its library get the new name, too. Then all old entries are removed.
   const auto drop_old_one = [&](std::u16string_view path, Library& file) {
     if (path != library) return;
     const std::vector<std::u16string> before = entries_of_object(entry);
@@ -290,14 +293,14 @@ void ob_group_write_entries(ObThis* s, Library& library, OB_GROUP_DATA& group,
   if (source) library.write(ob_src_entry_name(group.entry_name), std::as_bytes(std::span(*source)), comment);
   const std::u16string name(object_name(group.entry_name));
   const std::u16string properties = name + u".prp";
-  const PropertyTable& table = ob_get_property_table(s, group);  // read now if nobody has asked for it yet
+  const PropertyTable& table = ob_get_property_table(s, group);  // the table is read now if nobody has needed it yet
   if (table.classes.empty()) {
     library.remove(properties);
   } else {
     const std::vector<uint8_t> bytes = table.Write(s->debug_trace, name);
     library.write(properties, std::as_bytes(std::span(bytes)));
   }
-  ob_dump_group(s, group, dump_when_written);  // into the debug trace, if it is to have that
+  ob_dump_group(s, group, dump_when_written);  // writes the group into the debug trace, if this is wanted there
 }
 
 bool ob_group_save(ObThis* s, uint16_t group, std::u16string_view library, std::u16string_view comment) {
@@ -316,7 +319,7 @@ bool ob_group_save(ObThis* s, uint16_t group, std::u16string_view library, std::
   } catch (const LibraryError&) {
     return false;
   }
-  if (data->modified) data->modified = false;  // never written without need: sessions share groups without changes
+  if (data->modified) data->modified = false;  // only written when it changes, since sessions share unchanged groups
   ob_liblist_free_cached_lists(s);
   return true;
 }
@@ -349,11 +352,12 @@ OB_GROUP_DATA* copy_to(ObThis* s, uint16_t group, std::u16string_view library, s
   std::shared_ptr<OB_GROUP_DATA> copy = ob_group_read(ob_group_write(*old), s->mode).group;
   if (!copy) return nullptr;
   copy->properties = std::make_shared<PropertyTable>(ob_get_property_table(s, *old));
-  if (renamed) {  // else it is no newer than the old one, and nobody who uses it has to be compiled
+  // A copy with the same name isn't newer than the old group, so the objects that use it needn't be compiled.
+  if (renamed) {
     rename_everywhere(*copy, name);
     ob_stamp_group_time(*copy);
   }
-  const OB_GROUP_DATA* empty = ob_new_group(s, library, entry);  // the copy takes its place
+  const OB_GROUP_DATA* empty = ob_new_group(s, library, entry);  // the copy replaces this empty group
   if (!empty) return nullptr;
   const uint16_t number = empty->id;
   ob_replace_group(s, number, copy);
@@ -361,7 +365,7 @@ OB_GROUP_DATA* copy_to(ObThis* s, uint16_t group, std::u16string_view library, s
   return s->group_table[number].data;
 }
 
-// As copy_to(), but the old group goes.
+// Does the same as copy_to(), and then removes the old group.
 OB_GROUP_DATA* copy_in_place(ObThis* s, uint16_t group, std::u16string_view library, std::u16string_view entry) {
   OB_GROUP_DATA* copy = copy_to(s, group, library, entry);
   if (copy && copy->id != group) ob_clear_group_slot(s, group);
@@ -382,7 +386,7 @@ OB_GROUP_DATA* ob_move_group(ObThis* s, uint16_t group, std::u16string_view libr
   return copy_in_place(s, group, library, entry);
 }
 
-// Stores it in a version of the session's own: others may share the one that was loaded.
+// The property is stored in the session's own copy of the group, since other sessions may share the loaded group.
 bool ob_add_property(ObThis* s, OB_CLASS_HNDL type, PropertyOwner owner, std::u16string_view name,
                      std::u16string_view value) {
   const std::u16string library = ob_get_group_lib(s, handle_group(type));
@@ -406,7 +410,7 @@ bool ob_add_property(ObThis* s, OB_CLASS_HNDL type, PropertyOwner owner, std::u1
 
 namespace {
 
-// Classes whose ancestor is gone, and what lies within them.
+// Classes whose ancestor is gone, and the classes within them.
 std::vector<std::u16string> orphans_of(ObThis* s, OB_GROUP_DATA& group) {
   constexpr int most_levels = 100;  // damaged menus may lie within each other
   const auto lacks_ancestor = [&](const ClassPlace& type) {
@@ -435,7 +439,7 @@ std::u16string without_types(std::u16string_view text, const std::vector<SourceB
 }
 
 // The menu of that entry, loaded although ancestors of its classes are missing, which otherwise isn't allowed. At the
-// end the session gives it up; whoever needs it then loads it with all checks.
+// end, the session drops the menu, so that it is loaded with all checks when it is needed again.
 class InheritedMenu {
  public:
   InheritedMenu(ObThis* s, std::u16string_view library, std::u16string_view entry)
@@ -469,7 +473,6 @@ Orphans ob_find_orphan_class(ObThis* s, std::u16string_view library, std::u16str
   return orphans_of(s, *ancestor.group).empty() ? Orphans::own : Orphans::of_ancestor;
 }
 
-// Cuts the orphans from the menu's source and compiles what is left.
 bool ob_nuke_orphan_class(ObThis* s, std::u16string_view library, std::u16string_view entry) {
   ObjectSource source{{std::u16string(library), ob_src_entry_name(entry)}, {}};
   std::vector<std::u16string> orphans;

@@ -1,4 +1,5 @@
-// Changing what libraries hold, one object with all its entries at a time: the compiled group, its source, properties.
+// Changes the objects in libraries, one object with all its entries at a time: the compiled group, its source,
+// properties.
 #pragma once
 #include <memory>
 #include <optional>
@@ -12,19 +13,20 @@ namespace kx {
 
 class Library;
 
-// ---- Objects that lie in libraries, named by their compiled entry or their source. An object that `to` has already is
-// replaced. False: there is no such object or a library can't be changed, and all is as before.
+// ---- Objects that lie in libraries, named by their compiled entry or their source. If the library `to` already has
+// the object, it is replaced. False when there is no such object or a library can't be changed; then everything is as
+// before.
 
 bool ob_copy_group_with_name(std::u16string_view entry, std::u16string_view from, std::u16string_view to);
 bool ob_move_group_with_name(std::u16string_view entry, std::u16string_view from, std::u16string_view to);
 bool ob_delete_group_with_name(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t kind);
 
-// After the object's entries have changed: the session gives up what it has loaded of them.
+// Is called after the object's entries have changed. The session drops what it has loaded of them.
 void ob_forget_object(ObThis*, std::u16string_view library, std::u16string_view entry);
 
-// Another name for an object, in its own source and in all others that mention it, also in quotes where `open`, `create
-// using` and the like take it so. Everything is compiled, and stays as before when that fails: the compiler's errors
-// tell why.
+// Gives an object another name, in its own source and in all other sources that mention it. This includes names in
+// quotes, as `open` and `create using` take them. Then everything is compiled. If that fails, all sources stay as
+// before, and the compiler's errors tell why.
 enum class Renaming { done, name_in_use, not_compiled };
 Renaming ob_rename_group(ObThis*, uint16_t group, std::u16string_view name);
 
@@ -33,18 +35,19 @@ Renaming ob_rename_group(ObThis*, uint16_t group, std::u16string_view name);
 // Writes the group with its properties and, when it is given, its source. The caller commits the library.
 void ob_group_write_entries(ObThis*, Library&, OB_GROUP_DATA&, std::optional<std::u16string_view> source = {},
                             std::u16string_view comment = {});
-// From then on the group belongs to that library.
+// Writes the group into that library, to which it belongs from then on.
 bool ob_group_save(ObThis*, uint16_t group, std::u16string_view library, std::u16string_view comment = {});
 
 // Stores another named text for the class or one of its members.
 bool ob_add_property(ObThis*, OB_CLASS_HNDL, PropertyOwner, std::u16string_view name, std::u16string_view value);
 
-// The same object under another name or in another library, in the making until it is saved; its source has the new
-// name, too. Null when it can't be loaded, when it uses a type of that name, or when there are too many groups.
+// Makes a copy of the object under another name or in another library. The copy exists only in the session until it is
+// saved. Its source has the new name, too. Null when it can't be loaded, when it uses a type of that name, or when
+// there are too many groups.
 OB_GROUP_DATA* ob_copy_group(ObThis*, uint16_t group, std::u16string_view name, std::u16string_view library);
-OB_GROUP_DATA* ob_move_group(ObThis*, uint16_t group, std::u16string_view library);  // in its place
+OB_GROUP_DATA* ob_move_group(ObThis*, uint16_t group, std::u16string_view library);  // the copy replaces the old group
 
-// Takes all changes of the group back: next time it is loaded from its library.
+// Drops all changes of the group. When it is needed next time, it is loaded from its library.
 inline void ob_restore_group(ObThis* s, uint16_t group) { ob_remove_group(s, group); }
 
 // ---- Menus whose ancestor has lost items that they changed. The classes of these items are orphans

@@ -1,5 +1,3 @@
-// Writes the source of classes that stand in for others, with all their public members. An interface has the name and
-// ancestor of its class; a proxy passes the calls on to an object elsewhere.
 #include "runtime/build/generate.h"
 
 #include <algorithm>
@@ -18,7 +16,8 @@
 namespace kx {
 namespace {
 
-// A string as sources write it: in quotes, with a "~" before each character that can't stand there itself.
+// A string as sources write it: in quotes, in which characters that can't stand there themselves are written with a
+// "~".
 std::u16string ob_src_string_literal(std::u16string_view text) {
   static constexpr std::pair<char16_t, char16_t> escapes[] = {{u'\b', u'b'}, {u'\t', u't'}, {u'\n', u'n'},
                                                               {u'\v', u'v'}, {u'\f', u'f'}, {u'\r', u'r'},
@@ -79,7 +78,7 @@ std::u16string first_value(ObThis* s, const FieldInfo& field) {
   return source_literal(value);
 }
 
-// Such as "   PrivateWrite long il_count".
+// The answer is, for example, "   PrivateWrite long il_count".
 std::u16string ob_src_variable_decl(ObThis* s, const FieldInfo& field) {
   static constexpr std::u16string_view reading[] = {u"", u"PrivateRead ", u"ProtectedRead ", u"SystemRead "};
   static constexpr std::u16string_view writing[] = {u"", u"PrivateWrite ", u"ProtectedWrite ", u"SystemWrite "};
@@ -94,7 +93,7 @@ std::u16string ob_src_variable_decl(ObThis* s, const FieldInfo& field) {
   return text + u"\r\n";
 }
 
-// Such as "   function long of_count (Ref string as_name)".
+// The answer is, for example, "   function long of_count (Ref string as_name)".
 std::u16string ob_src_prototype_decl(const PrototypeInfo& p) {
   static constexpr std::u16string_view modes[] = {u"", u"Ref ", u"...", u"ReadOnly "};
   const bool has_result = !p.return_type.empty();
@@ -123,8 +122,8 @@ bool names_inner_class(ObThis* s, OB_GROUP_DATA& group, const PrototypeInfo& p) 
   return false;
 }
 
-// The source of all public members that the class has and the ancestor hasn't: from "public:" to the last function.
-// `with_inner`: also members whose types are inner classes.
+// The source of all public members that the class has and the ancestor doesn't have: from "public:" to the last
+// function. With `with_inner`, it also has members whose types are inner classes.
 std::u16string public_face(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor,
                            std::u16string_view before_functions, bool with_inner) {
   std::u16string fields;
@@ -134,7 +133,7 @@ std::u16string public_face(ObThis* s, const ClassPlace& type, const ClassPlace& 
   }
   std::u16string events;
   std::u16string functions;
-  // A table of functions begins with those of the ancestor.
+  // A table of functions begins with the functions of the ancestor.
   for (size_t slot = ancestor.entry->vtable.size(); slot < type.entry->vtable.size(); ++slot) {
     const std::optional<PrototypeInfo> p = ob_get_proto_info(s, type, uint16_t(slot));
     if (!p) continue;
@@ -196,7 +195,8 @@ bool is_name(std::u16string_view name) {
   if (is_digit(name[0]) || name[0] == u'-') return false;
   return std::ranges::all_of(name, [](char16_t c) {
     const char16_t lower = c | 32;
-    const bool is_letter = c >= 128 || (lower >= u'a' && lower <= u'z');  // whatever isn't ASCII counts as one
+    // Any character outside of ASCII counts as a letter.
+    const bool is_letter = c >= 128 || (lower >= u'a' && lower <= u'z');
     if (is_letter || is_digit(c)) return true;
     return std::u16string_view(u"_#%$-").find(c) != std::u16string_view::npos;
   });
@@ -236,7 +236,8 @@ bool ob_create_interface_in_library(ObThis* s, std::span<const OB_CLASS_HNDL> ty
     sources.push_back({{library, name + u".srx"}, ob_src_interface_text(s, type)});
   }
   if (renew) delete_library(native_path(library));
-  // The interfaces stand in for the classes themselves, so their library comes first. The others stay as they are.
+  // The interfaces stand in for the classes themselves, so their library comes first in the list. The other libraries
+  // aren't changed.
   const std::vector<std::u16string> before = ob_get_liblist(s);
   std::vector<std::u16string> libraries{library};
   libraries.insert(libraries.end(), before.begin(), before.end());

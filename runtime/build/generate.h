@@ -10,11 +10,11 @@
 
 namespace kx {
 
-// A value as sources have it: 12, "a~tb", Date("2004-3-5"); empty for those that have no literal.
+// A value as sources have it: 12, "a~tb", Date("2004-3-5"); empty for a value that has no literal.
 std::u16string source_literal(const OBDATA& value);
 
-// The source of the interface or proxy for the class `type`. `name` is the proxy's own; `proxy_name` is the name by
-// which it asks the other side for an object, when that isn't the name of `type`.
+// The source of the interface or proxy for the class `type`. `name` is the name of the proxy. `proxy_name` is the name
+// by which the proxy asks the other side for an object, if this isn't the name of `type`.
 std::u16string ob_src_interface_text(ObThis*, OB_CLASS_HNDL type);
 std::u16string ob_src_proxy_text(ObThis*, OB_CLASS_HNDL type, std::u16string_view name,
                                  std::u16string_view proxy_name = {});
@@ -23,14 +23,14 @@ std::u16string ob_src_proxy_text(ObThis*, OB_CLASS_HNDL type, std::u16string_vie
 // errors.
 bool ob_create_interface_class(ObThis*, OB_CLASS_HNDL type, std::u16string_view name, const std::u16string& library,
                                std::u16string_view proxy_name = {});
-// Writes the interfaces of several classes into a library, with other sources that go with them. With `renew` all else
-// in the library is removed.
+// Writes the interfaces of several classes into a library, together with the other `sources`. With `renew`, everything
+// else in the library is removed.
 bool ob_create_interface_in_library(ObThis*, std::span<const OB_CLASS_HNDL> types, const std::u16string& library,
                                     bool renew, std::vector<ObjectSource> sources = {});
 
-// Each compile ends with these, for groups whose class has a value for the field `proxyname`. In a `nonvisualobject`
-// that is the name of its proxy, which is written. In a `remoteobject` it is what the other side knows the object by,
-// and the class is replaced by a proxy of its own name.
+// Each compilation ends with these functions, for groups whose class has a value for the field `proxyname`. For a
+// `nonvisualobject`, this value is the name of its proxy, which is written now. For a `remoteobject`, it is the name by
+// which the other side knows the object, and the class is replaced by a proxy with the name of the class.
 bool ob_create_nvo_proxy(ObThis*, uint16_t group, const std::u16string& library);
 bool ob_refresh_remote_proxy(ObThis*, uint16_t group, const std::u16string& library);
 

@@ -11,12 +11,12 @@
 namespace kx {
 
 // The launcher looks for the runtime in folders that are written into its file, separated by colons. One of them is
-// only room for another (hosts/CMakeLists.txt): there this runtime's folder goes, so that the program finds it without
-// an installation. Where that isn't possible, the launcher is taken as it is.
+// only a placeholder (hosts/CMakeLists.txt). It is replaced by the folder of this runtime, so that the program finds
+// the runtime without an installation. If that isn't possible, the launcher is taken as it is.
 LocalLauncher::LocalLauncher() : path_(runtime_folder() + "kxlauncher") {
   const std::string room = "/nonexistent" + std::string(512, '/');
   std::string here = std::filesystem::canonical(runtime_folder());
-  const bool has_special = here.find_first_of(":$") != here.npos;  // which mean something in such a list
+  const bool has_special = here.find_first_of(":$") != here.npos;  // these characters have a meaning in such a list
   if (here.size() > room.size() || has_special) return;
   std::optional<std::string> bytes = read_whole_file(path_);
   if (!bytes) return;
@@ -26,7 +26,7 @@ LocalLauncher::LocalLauncher() : path_(runtime_folder() + "kxlauncher") {
   copy_ = FileDescriptor(::memfd_create("kxlauncher", MFD_CLOEXEC));
   if (!copy_) throw std::system_error(errno, std::generic_category(), path_);
   write_at(copy_.get(), std::as_bytes(std::span(bytes->replace(at, room.size(), here))), 0);
-  // Everybody may run such a file, as the original. What is built with it gets the same permission.
+  // Everybody may run this file, like the original. A program that is built with it gets the same permission.
   path_ = "/proc/self/fd/" + std::to_string(copy_.get());
 }
 

@@ -1,4 +1,4 @@
-// The program that stands in front of what a build makes.
+// The program that stands at the beginning of a built program.
 #pragma once
 #include <string>
 
@@ -7,7 +7,8 @@
 namespace kx {
 
 // A copy of kxlauncher, in memory, that also looks for the runtime where this process has it (see
-// hosts/CMakeLists.txt); the original when that place can't be written into it. Only this process knows the path.
+// hosts/CMakeLists.txt); the original when that place can't be written into the copy. The path is only valid in this
+// process.
 class LocalLauncher {
  public:
   LocalLauncher();

@@ -1,5 +1,5 @@
-// When a program or library is built with machine code, its scripts are handed to the compiler object by object. It
-// writes them into a module of their own, a shared library that lies beside the program.
+// When a program or library is built with machine code, its scripts are handed to the compiler object by object. The
+// compiler writes them into a module, which is a shared library that lies beside the program.
 #include "runtime/build/machine_code.h"
 
 #include <filesystem>
@@ -54,7 +54,7 @@ MachineCode::~MachineCode() {
   if (is_unfinished) compiler_.gen_finish_up(session_, build_, /*failed=*/true);
 }
 
-// After each step of the compiler. A step that fails without an error was cancelled.
+// Is called after each step of the compiler. A step that fails without an error was cancelled.
 void MachineCode::check(bool succeeded) {
   if (succeeded) return;
   if (build_.error.empty()) throw Cancelled();
@@ -66,7 +66,7 @@ void MachineCode::add_groups(ObThis* s, const std::string& path) {
   const std::u16string name = to_utf16(path);
   const Library library(path);
   for (const LibraryEntry& entry : library.entries()) {
-    // Only the name of a compiled object is the same again when it is turned into that of its source and back.
+    // Only the name of a compiled object stays the same when it is turned into the name of its source and back.
     const bool is_object = same_name(ob_compiled_entry_name(ob_src_entry_name(entry.name)), entry.name);
     if (!is_object) continue;
     const OB_GROUP_DATA* const group = ob_loader_open_group(s, name, entry.name);

@@ -9,7 +9,7 @@
 namespace kx {
 namespace {
 
-// Lists what objects refer to; with `deep` also what those refer to, each of them once.
+// Lists what objects refer to; with `deep`, it also lists what these refer to, but each object only once.
 class Reporter {
  public:
   Reporter(ObThis* s, bool deep) : s_(s), deep_(deep), seen_(size_t(no_group) + 1) {}
@@ -21,7 +21,7 @@ class Reporter {
     seen_[group] = true;
     const OB_GROUP_DATA* data = ob_group_data_srch(s_, group);
     if (!data) return report;
-    std::vector<GlobalSymbol> symbols = data->globals;  // a copy, into which is written where each one leads
+    std::vector<GlobalSymbol> symbols = data->globals;  // a copy, in which each reference is resolved
     for (GlobalSymbol& symbol : symbols) {
       if (symbol.is_reference() && symbol.kind() != GlobalSymbol::variable) add_target(report, group, symbol);
     }
@@ -30,7 +30,7 @@ class Reporter {
   }
 
  private:
-  // The ObjectKind that the entry's extension tells.
+  // The ObjectKind that belongs to the entry's extension.
   static uint16_t kind_of(std::u16string_view entry) {
     for (const uint16_t kind :
          {kind_application, kind_data_object, kind_function, kind_menu, kind_structure, kind_user_object}) {
@@ -41,7 +41,8 @@ class Reporter {
   static bool has(const ReportEntry& parent, std::u16string_view name) {
     return std::ranges::any_of(parent.children, [&](const ReportEntry& child) { return same_name(child.name, name); });
   }
-  // Adds what the reference `symbol` of the group `from` stands for, unless `parent` has that already.
+  // Adds the object for which the reference `symbol` of the group `from` stands, unless `parent` already has this
+  // object.
   void add_target(ReportEntry& parent, uint16_t from, GlobalSymbol& symbol) {
     const OB_GROUP_DATA* data = ob_group_data_srch(s_, from);
     if (!data) return;

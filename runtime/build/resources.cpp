@@ -1,5 +1,5 @@
 // Finds the files and definitions of data stores that a program needs beside its objects: those that the fields of its
-// classes name, and those that these definitions name in turn.
+// classes name, and those that the definitions themselves name.
 #include "runtime/build/resources.h"
 
 #include <algorithm>
@@ -57,7 +57,7 @@ class Collector {
   void object(const ClassPlace& type) {
     for (const FieldInfo& field : ob_get_type_field_info(s_, type, /*slots_only=*/true)) {
       if (!field.owner.is_system() || field.slot >= type.entry->image.size()) continue;
-      const OBDATA& value = type.entry->image[field.slot];  // what the field begins with
+      const OBDATA& value = type.entry->image[field.slot];  // the first value of the field
       if (value.type != type_string || value.is_null()) continue;
       if (field.name == u"dataobject" && !value.is_array()) data_object(field, text_of(value));
       if (std::ranges::find(file_fields, field.name) == std::end(file_fields)) continue;
@@ -70,8 +70,8 @@ class Collector {
   }
 
  private:
-  // Pipelines have a field `dataobject`, too, with the name of their source. All pipelines go along with a program, so
-  // it is only looked whether there is one of that name.
+  // Pipelines have a field `dataobject`, too, with the name of their source. All pipelines are delivered with a
+  // program, so this only checks that there is a pipeline of that name.
   void data_object(const FieldInfo& field, std::u16string_view name) {
     if (field.owner.entry->descriptor.id != ids::type::pipeline) return ob_collect_data_object(s_, name, found_);
     if (!name.empty() && ob_find_lib_of_group(s_, std::u16string(name) + u".srp").empty())
@@ -97,14 +97,14 @@ std::string ob_resource_path(ObThis* s, std::u16string_view name) {
 }
 
 void ob_collect_file(ObThis* s, std::u16string_view name, Resources& found) {
-  const bool is_stock = name.ends_with(u'!');  // a picture or pointer of the runtime's
+  const bool is_stock = name.ends_with(u'!');  // a picture or pointer that belongs to the runtime
   if (name.empty() || is_stock) return;
   if (std::ranges::count(found.files, name)) return;
   if (ob_resource_path(s, name).empty()) found.messages.push_back(format_message(err_unresolved_file, name));
   else found.files.emplace_back(name);
 }
 
-// A name that ends in .vqr is a file's; any other is looked for along the library list.
+// A name that ends in .vqr is the name of a file. Any other name is searched for in the session's libraries.
 void ob_collect_data_object(ObThis* s, std::u16string_view name, Resources& found) {
   if (name.empty()) return;
   if (same_name(entry_extension(name), u".vqr")) return ob_collect_file(s, name, found);

@@ -13,17 +13,17 @@ struct Resources {
     std::u16string library;
     std::u16string entry;
   };
-  std::vector<std::u16string> files;  // as the objects name them
+  std::vector<std::u16string> files;  // the names as the objects have them
   std::vector<DataObject> data_objects;
   std::vector<std::u16string> messages;  // what is missing
 };
 
 // Adds what the fields of the group's classes name.
 void ob_collect_object_resources(ObThis*, OB_GROUP_DATA&, Resources&);
-// Names that end with ! are pictures and pointers of the system, and no files.
+// Names that end with ! stand for pictures and pointers of the system, and not for files.
 void ob_collect_file(ObThis*, std::u16string_view name, Resources&);
 void ob_collect_data_object(ObThis*, std::u16string_view name, Resources&);
-// Where such a file is: as it is named, or beside the application's library; empty: nowhere.
+// The path of such a file: as it is named, or beside the application's library. Empty when there is no such file.
 std::string ob_resource_path(ObThis*, std::u16string_view name);
 
 }  // namespace kx

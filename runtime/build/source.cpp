@@ -14,17 +14,17 @@ namespace {
 
 bool blank(char16_t c) { return c == u' ' || c == u'\t'; }
 
-// Names can have letters of all alphabets, and a few signs. A ` joins the name of an inner type to the outer one's.
+// Names can have letters of all alphabets, and a few signs. A ` joins the names of an outer and an inner type.
 bool part_of_name(char16_t c) {
   if (c >= 128 || is_digit(c)) return true;
-  const char16_t small = c | 32;  // of a letter, the small one
+  const char16_t small = c | 32;  // if `c` is a letter, this is the small letter
   if (small >= u'a' && small <= u'z') return true;
   return std::u16string_view(u"_#%$-`").find(c) != std::u16string_view::npos;
 }
 
 std::u16string_view line_end_of(std::u16string_view text) { return text.find(u"\r\n") == text.npos ? u"\n" : u"\r\n"; }
 
-// Where the text begins that is neither blank nor a comment.
+// Where the first text begins that is neither blank nor a comment.
 size_t skip_comments(std::u16string_view text) {
   size_t at = 0;
   for (;;) {
@@ -40,7 +40,8 @@ size_t skip_comments(std::u16string_view text) {
   }
 }
 
-// Where the bracket is that opens the parameters, not that of a result such as decimal(2).
+// The place of the bracket that opens the parameters. A bracket in the type of the result, such as decimal(2), isn't
+// meant.
 size_t parameters_begin(std::u16string_view line) {
   const size_t open = line.find(u'(');
   if (open == line.npos) return open;
@@ -119,14 +120,16 @@ void ObjectText::replace(size_t start, size_t length, std::u16string_view piece)
   const std::u16string_view line_end = line_end_of(text_);
   std::u16string lines(piece);
   if (!lines.empty() && lines.back() != u'\n') lines += line_end;
-  const bool continues_line = !length && start > 0 && text_[start - 1] != u'\n';  // behind a last line without an end
+  // The last line of the text may have no end, and new lines after it then need one in front.
+  const bool continues_line = !length && start > 0 && text_[start - 1] != u'\n';
   if (continues_line) lines.insert(0, line_end);
   text_.replace(start, length, lines);
   blocks_ = ob_load_compiler()->source_blocks(text_);
 }
 
 // Where a new piece goes. Forward declarations begin the text, and a new type ends it. Anything else comes behind the
-// last piece of its type, but declarations come before the first script. Without an owner the whole text counts.
+// last piece of its type, but declarations come before the first script. Without an owner, the pieces of all types
+// count.
 size_t ObjectText::place_for(const SourceKey& key) const {
   if (key.kind == SourceKind::forward) return 0;
   size_t place = text_.size();
@@ -165,7 +168,8 @@ void ObjectText::ob_build_forward_prototypes(std::u16string_view owner,
   std::u16string lines;
   std::u16string_view rest = text_of(*old);
   while (!rest.empty()) {
-    const size_t last = std::min(rest.find(u'\n'), rest.size() - 1);  // of the line, its end included
+    // The last character of the line, which is its end.
+    const size_t last = std::min(rest.find(u'\n'), rest.size() - 1);
     const std::u16string_view line = rest.substr(0, last + 1);
     rest.remove_prefix(line.size());
     const std::u16string_view name = declared_name(line);

@@ -1,4 +1,5 @@
-// The source of an object piece by piece, for programs that edit it. What isn't touched stays as it was written.
+// Gives access to the pieces of an object's source, for programs that edit it. Pieces that aren't changed stay as they
+// were written.
 #pragma once
 #include <optional>
 #include <string>
@@ -9,16 +10,18 @@
 
 namespace kx {
 
-// Which piece: the kind; the type that it belongs to; for scripts the name, and the number among those that share it.
+// Says which piece is meant: by its kind, by the type to which it belongs, and for scripts by the name and the number
+// among scripts of the same name.
 struct SourceKey {
   SourceKind kind;
-  std::u16string_view owner = {};  // of scripts, prototypes and instance variables
-  std::u16string_view name = {};   // of a type or script; "global" or "shared" for variables
+  std::u16string_view owner = {};  // the type that owns a script, prototypes or instance variables
+  std::u16string_view name = {};   // the name of a type or script; "global" or "shared" for variables
   bool is_event = false;
   uint32_t overload = 0;
 };
 
-// The length of what a source begins with: a word, a text in quotes, a comment or a single other character.
+// The length of the first token of a source: a word, a text in quotes, a comment or a single other character. Defined
+// in source_fields.cpp, like is_identifier.
 size_t token_length(std::u16string_view text);
 bool is_identifier(std::u16string_view);
 
@@ -33,8 +36,8 @@ class ObjectText {
   }
   const SourceBlock* find(const SourceKey&) const;
 
-  // Puts the piece in place of the one with this key. If there is none, it is added where pieces of its kind stand. An
-  // empty text takes the old piece out.
+  // Puts the piece in place of the one with this key. If there is no such piece, the new one is added where pieces of
+  // its kind stand. An empty text takes the old piece out.
   void store(const SourceKey&, std::u16string_view piece);
   // These change the declaration of a field, but no script that uses it. False when the type declares no such field.
   bool rename_field(std::u16string_view type, std::u16string_view field, std::u16string_view name);
@@ -52,10 +55,10 @@ class ObjectText {
   std::vector<SourceBlock> blocks_;
 };
 
-// A script without the comments in front of it. The numbers of its lines count from there.
+// A script without the comments in front of it. The compiler counts the lines of a script from there.
 std::u16string_view from_its_heading(std::u16string_view script);
 
-// ---- Questions about a compiled entry that need no more than its head
+// ---- Questions about a compiled entry that can be answered from its head
 
 // `partially_built`: something that the object mentions was missing when it was compiled.
 enum class EntryFormat : uint8_t { unreadable, old, partially_built, current, newer };
@@ -64,8 +67,8 @@ EntryFormat ob_is_vers2_obj(const std::u16string& library, std::u16string_view e
 bool ob_entryInheritsFromClass(ObThis*, const std::u16string& library, std::u16string_view class_name,
                                std::u16string_view entry);
 
-// The source of a global function in one of the first formats gets the "forward prototypes" that later ones have. True
-// also for an entry that needs no such change.
+// The source of a global function in one of the first formats gets the "forward prototypes" that later ones have. The
+// answer is also true for an entry that needs no such change.
 bool ob_convert_to_ver2_source(const std::u16string& library, std::u16string_view entry);
 
 }  // namespace kx

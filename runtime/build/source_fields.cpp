@@ -17,7 +17,7 @@ using Tokens = std::vector<std::u16string_view>;
 // The words of a statement, cut at its commas: `private long a = 1`, `b[2, 3]`. A blank line is one empty part.
 using Statement = std::vector<Tokens>;
 
-// A statement ends with its line, unless `&` leads it on, or with a semicolon.
+// A statement ends with its line or with a semicolon. After a `&` it goes on in the next line.
 std::vector<Statement> statements_of(std::u16string_view text) {
   std::vector<Statement> all{Statement(1)};
   bool goes_on = false;  // behind a `&`
@@ -28,7 +28,7 @@ std::vector<Statement> statements_of(std::u16string_view text) {
     const char16_t c = token[0];
     if (std::u16string_view(u"([{").find(c) != text.npos) ++depth;
     if (std::u16string_view(u")]}").find(c) != text.npos) --depth;
-    const bool ends_line = c == u'\n' || token.starts_with(u"//");  // such a comment has the line's end in it
+    const bool ends_line = c == u'\n' || token.starts_with(u"//");  // such a comment includes the end of the line
     if (c == u'&') {
       goes_on = true;
       continue;
@@ -50,7 +50,8 @@ bool is_any_word_of(std::u16string_view word, std::initializer_list<std::u16stri
   return std::ranges::any_of(words, [&](std::u16string_view one) { return same_name(word, one); });
 }
 
-// Which word is the name of the field: that behind access and type. Past the end when the statement declares no field.
+// The place of the word that is the field's name: it comes behind access and type. If the statement declares no field,
+// the answer lies behind the last word.
 size_t first_name(const Tokens& words) {
   size_t at = 0;
   while (at < words.size() &&
@@ -69,13 +70,13 @@ size_t first_name(const Tokens& words) {
 // Where a statement declares one of its fields.
 struct Declarator {
   std::u16string_view name;
-  const char16_t* begin;  // what goes when it is deleted
+  const char16_t* begin;  // the text from `begin` to `end` is removed when the field is deleted
   const char16_t* end;
 };
 
 const char16_t* end_of(const Tokens& words) { return words.back().data() + words.back().size(); }
 
-// A statement can declare several fields: "long a, b = 2". What is deleted with one leaves the others as they were.
+// A statement can declare several fields: "long a, b = 2". When one of them is deleted, the others stay as they were.
 std::optional<Declarator> declarator_in(const Statement& parts, std::u16string_view field) {
   if (std::ranges::any_of(parts, &Tokens::empty)) return {};  // a blank line, or a comma too many
   const size_t first = first_name(parts[0]);
@@ -85,8 +86,8 @@ std::optional<Declarator> declarator_in(const Statement& parts, std::u16string_v
     if (!same_name(name, field)) continue;
     const bool is_alone = parts.size() == 1;
     if (is_alone) return Declarator{name, parts[0][0].data(), end_of(parts[0])};
-    if (i == 0) return Declarator{name, name.data(), parts[1][0].data()};  // the type stays, the comma goes
-    return Declarator{name, end_of(parts[i - 1]), end_of(parts[i])};       // with the comma in front
+    if (i == 0) return Declarator{name, name.data(), parts[1][0].data()};  // the type stays, and the comma is removed
+    return Declarator{name, end_of(parts[i - 1]), end_of(parts[i])};       // the comma in front is removed, too
   }
   return {};
 }
@@ -105,7 +106,7 @@ std::optional<Declarator> find_field(const ObjectText& text, std::u16string_view
 }  // namespace
 
 size_t token_length(std::u16string_view text) {
-  // To the end of a comment, or of the text when nothing closes it.
+  // The length up to the end of the comment, or up to the end of the text if the comment isn't closed.
   const auto through = [&](std::u16string_view end) {
     return std::min(text.find(end, 2), text.size() - end.size()) + end.size();
   };
@@ -139,7 +140,7 @@ bool ObjectText::rename_field(std::u16string_view type, std::u16string_view fiel
   return true;
 }
 
-// If the line has nothing but the field, the whole line goes.
+// If the line has nothing but the field, the whole line is removed.
 bool ObjectText::delete_field(std::u16string_view type, std::u16string_view field) {
   const std::optional<Declarator> found = find_field(*this, type, field);
   if (!found) return false;

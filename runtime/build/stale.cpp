@@ -1,7 +1,7 @@
-// Finds stale objects, and has them compiled before they are built into anything.
+// Finds stale objects, and compiles them before they are built into a program or library.
 //
 // Each compiled object has a face, a hash of all that it declares, and notes the faces that the objects it uses had
-// when it was compiled (runtime/classes/faces.h). It is stale when one of them has another face now.
+// when it was compiled (runtime/classes/faces.h). It is stale when one of these objects has another face now.
 #include "runtime/build/stale.h"
 
 #include <algorithm>
@@ -30,8 +30,8 @@ struct StaleObject : CompiledObject {
   std::u16string changed;  // the entry of an object that it uses, which has another face now
 };
 
-// The objects of the session's libraries that have a face. Of several with one name only the first counts. A library
-// that can't be read is passed over here: the build itself reports it.
+// The objects of the session's libraries that have a face. If several objects have the same name, only the first one
+// counts. A library that can't be read is passed over here: the build itself reports it.
 std::vector<CompiledObject> compiled_objects(ObThis* s) {
   std::vector<CompiledObject> objects;
   std::unordered_set<uint64_t> seen;
@@ -89,8 +89,8 @@ bool compile(ObThis* s, const std::vector<LibraryObject>& objects, BuildResult& 
 
 }  // namespace
 
-// An object that is compiled again may get another face itself, which makes its users stale: so there are rounds.
-// Objects of `separate` libraries, which are delivered beside the program, are left as they are, with a warning.
+// An object that is compiled again may get another face itself, which makes the objects that use it stale. So this is
+// repeated until no object is stale.
 bool ob_renew_stale_objects(ObThis* s, std::span<const std::u16string> separate, BuildResult& result) {
   constexpr int most_rounds = 100;  // in case objects make each other stale for ever
   for (int round = 0; round < most_rounds; ++round) {

@@ -37,13 +37,13 @@ std::optional<Symbol> field(ObThis* s, const ClassPlace& type, std::u16string_vi
   return Symbol{scope, f.owner, is_private, is_object_type(s, f.owner.group, f.entry->node.type)};
 }
 
-// Not if the routine's code is in a library, in this machine or in a database.
+// Whether the routine can have a script. It can't if its code is in a library, in this machine or in a database.
 bool can_have_script(const OB_PROTOTYPE& p) {
   return p.kind() != OB_PROTOTYPE::external && p.kind() != OB_PROTOTYPE::native && p.kind() != OB_PROTOTYPE::procedure;
 }
 
-// The class's events, or its functions, also inherited ones. `all`: also those that can't have a script, apart from
-// stored procedures.
+// The slots of the class's events, or of its functions, with the inherited ones. With `all`, the list also has
+// functions that can't have a script, but no stored procedures.
 std::vector<uint16_t> slots_in_table(ObThis* s, const ClassPlace& type, bool events, bool all) {
   std::vector<uint16_t> slots;
   for (uint16_t slot = 0; slot < type.entry->vtable.size(); ++slot) {
@@ -71,7 +71,7 @@ std::optional<Symbol> ob_symbol_search_extended(ObThis* s, const ClassPlace& typ
   const ClassPlace first = from_ancestor ? ob_get_parent_class(s, type) : type;
   if (const auto own = field(s, first, name, Symbol::field)) return own;
   ClassPlace around = ob_get_within_class(s, type);
-  // A damaged group may have classes that lie within each other, so there is an end to this.
+  // A damaged group may have classes that lie within each other, so the number of steps is limited.
   for (size_t left = type.group->types.classes.size(); left > 0 && around; --left) {
     if (const auto outer = field(s, around, name, Symbol::enclosing_field)) return outer;
     around = ob_get_within_class(s, around);
@@ -81,7 +81,7 @@ std::optional<Symbol> ob_symbol_search_extended(ObThis* s, const ClassPlace& typ
 
 std::vector<uint16_t> slots_of(const std::vector<PrototypePlace>& places) {
   std::vector<uint16_t> slots;
-  std::unordered_set<uint16_t> seen{no_entry};  // which stands for no slot, and isn't listed
+  std::unordered_set<uint16_t> seen{no_entry};  // no_entry stands for no slot, and isn't listed
   for (const PrototypePlace& place : places) {
     const bool is_new = seen.insert(place.slot).second;
     if (is_new) slots.push_back(place.slot);
@@ -100,14 +100,15 @@ std::vector<uint16_t> ob_get_event_vtable_ids(ObThis* s, const ClassPlace& type,
   return slots_in_table(s, type, /*events=*/true, all);
 }
 
-// Scripts of one name are told apart by how many of them stand before the wanted one. The compiler numbers a class's
-// routines in the order of the source, so those with a lower number are counted.
+// If several scripts have the same name, the key says how many of them stand before the wanted one. The compiler
+// numbers a class's routines in the order of the source, so the scripts of this name with a lower number are counted.
 std::optional<SourceKey> ob_script_key(ObThis* s, const ClassPlace& type, uint16_t slot) {
   const PrototypePlace found = ob_type_vtable_module_srch(s, type, slot);
   if (!found) return {};
   const OB_PROTOTYPE& wanted = *found.prototype;
   const std::u16string_view name = prototype_name(*found.owner.group, wanted);
-  // A class that has only inherited the routine would get its script behind all others: no_entry is above any number.
+  // If the class has only inherited the routine, its own script would stand behind all others. So `routine` is
+  // no_entry, which is higher than any number.
   const uint16_t routine = found.owner == type ? wanted.routine : no_entry;
   const auto stands_before = [&](const OB_PROTOTYPE& p) {
     if (p.routine >= routine || p.is_event() != wanted.is_event()) return false;

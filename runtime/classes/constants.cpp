@@ -1,5 +1,5 @@
-// Values in the constant pools of libraries: reading them, so that nodes can borrow their payloads, and writing live
-// values as constants.
+// Reads the values in the constant pools of libraries, so that nodes can borrow their payloads, and writes live values
+// as constants.
 #include <cstring>
 #include <mutex>
 #include <unordered_map>
@@ -50,8 +50,8 @@ PooledPayloads::~PooledPayloads() {
 }
 
 void* payload_constant(const ConstPool& pool, uint32_t reference, uint16_t type) {
-  static std::mutex mutex;                                      // asked once for each constant of a routine
-  static SubPool& memory = *new SubPool(0, "constants", true);  // outlives every group
+  static std::mutex mutex;                                      // locked only once for each constant of a routine
+  static SubPool& memory = *new SubPool(0, "constants", true);  // this memory outlives every group
   std::lock_guard lock(mutex);
   const uint64_t key = uint64_t(type) << 32 | ConstPool::offset(reference);
   PooledPayloads::Blocks*& blocks = pool.payloads.blocks;
@@ -122,7 +122,7 @@ struct StoredArray {
   uint32_t count;
   uint16_t item_size;
   uint16_t dimensions;
-  uint32_t addresses[3];  // of the array's time in memory
+  uint32_t addresses[3];  // addresses that the array had in memory
   uint16_t owns_items;
   uint16_t unused;
 };
@@ -155,8 +155,8 @@ std::optional<ArrayConstant> get_array_constant(const ConstPool& pool, uint32_t 
 
 namespace {
 
-// A node like `value` that leads to the constant at that place. `selector`, which is pool_of_group or 0, goes
-// into the offset and says which pool it is. Nothing when there was no room there.
+// A node like `value` that refers to the constant at `offset` in the pool. `selector`, which is pool_of_group or 0, is
+// added to the offset and says which pool is meant. Nothing when the pool had no room.
 std::optional<OBDATA> constant(const OBDATA& value, uint32_t selector, uint32_t offset) {
   if (offset == no_offset) return {};
   OBDATA node = value;
@@ -197,7 +197,7 @@ std::optional<OBDATA> array_constant(ConstPool& pool, uint32_t selector, const O
   return constant(value, selector, ob_add_const_data(pool, bytes.data(), pool_array, 1, bytes.size()));
 }
 
-// An empty node like `value`, for what needs no constant and for objects, which can't be stored.
+// An empty node like `value`, for values that need no constant, and for objects, which can't be stored.
 OBDATA empty_place(const OBDATA& value) {
   OBDATA node = value;
   node.u = 0;
@@ -208,7 +208,8 @@ OBDATA empty_place(const OBDATA& value) {
 }  // namespace
 
 std::optional<OBDATA> constant_node(ConstPool& pool, uint32_t selector, const OBDATA& value) {
-  if (value.style() != style_heap || value.is_reference()) return value;  // such as a number, which the node itself has
+  // For example a number, which lies in the node itself.
+  if (value.style() != style_heap || value.is_reference()) return value;
   if (!value.u || value.is_null()) return empty_place(value);
   if (value.is_array()) return array_constant(pool, selector, value);
   auto add = [&](PoolKind kind, const void* data, size_t size) {
@@ -229,7 +230,8 @@ std::optional<OBDATA> constant_node(ConstPool& pool, uint32_t selector, const OB
   }
 }
 
-// For a variable of type any: a node that leads to a second one, which has the value with its own type.
+// For a variable of type any. The answer is a node that refers to a second node, and this one has the value with its
+// own type.
 std::optional<OBDATA> any_constant(ConstPool& pool, uint32_t selector, const OBDATA& value) {
   const std::optional<OBDATA> held = constant_node(pool, selector, value);
   if (!held) return {};

@@ -1,4 +1,4 @@
-// Texts: comparing, cutting, searching, measuring. Dates, decimals. Values of type any, as far as they are numbers.
+// The functions that compute.h describes. They work on texts, dates, reals, decimals and values of type any.
 #include "runtime/engine/compute.h"
 
 #include <cfloat>
@@ -25,7 +25,7 @@ namespace {
 struct Operands {
   const Ins* ip;
   Slot* base;
-  const OBDATA* operator[](size_t i) const {  // null for one that isn't there
+  const OBDATA* operator[](size_t i) const {  // null for an operand that isn't there
     if (!i) return &slot_at(base, ip->b).node;
     const uint16_t at = i == 1 ? ip->c0 : ip->c1;
     if (!at) return nullptr;
@@ -48,7 +48,8 @@ void release_operand(ObThis* s, Slot& slot) {
   if (!(staying & 4)) release_operand(s, slot_at(base, ip->c1));
 }
 
-// What the instruction COMPUTE runs for a function of this file. The next instruction's place says what to release.
+// What the instruction COMPUTE runs for a function of this file. The word behind the instruction says which operands to
+// release.
 template <auto function>
 void step(ObThis* s, const Ins* ip, Slot* base) {
   const OBDATA result = function(s, Operands{ip, base});
@@ -67,7 +68,7 @@ bool is_missing(const OBDATA* n) { return n && n->is_null(); }
 template <Relation relation>
 bool are_related(std::u16string_view a, std::u16string_view b) {
   if constexpr (relation == Relation::eq || relation == Relation::ne) {
-    const Equality known = equality(a, b);  // looks only at the units, which settles it for most texts
+    const Equality known = equality(a, b);  // compares only code units, which is enough for most texts
     const bool equal = known == Equality::undecided ? equal_text(a, b) : known == Equality::equal;
     return equal == (relation == Relation::eq);
   }
@@ -102,7 +103,8 @@ OBDATA first_unit(ObThis*, const Operands& o) {
   return node_integer(text.empty() ? 0 : int16_t(text[0]));
 }
 
-// What `part` leaves of the first operand. If that is all of it, the text isn't copied but gets a further owner.
+// What `part` leaves of the first operand. If `part` leaves the whole text, the text isn't copied but gets a further
+// owner.
 template <class Part>
 OBDATA cut(ObThis* s, const Operands& o, Part&& part) {
   if (!is_text(*o[0]) || is_missing(o[1]) || is_missing(o[2])) return node_null(type_string);
@@ -165,7 +167,8 @@ OBDATA pos(ObThis*, const Operands& o) {
 OBDATA digits(ObThis* s, const Operands& o) {
   if (o[0]->is_null()) return node_null(type_string);
   const int32_t value = number(*o[0]);
-  uint32_t left = value < 0 ? 0 - uint32_t(value) : uint32_t(value);  // unsigned: the lowest long has no positive one
+  // Unsigned: the lowest long has no positive counterpart.
+  uint32_t left = value < 0 ? 0 - uint32_t(value) : uint32_t(value);
   size_t size = value < 0 ? 2 : 1;
   for (uint64_t limit = 10; left >= limit; limit *= 10) ++size;
   auto* const text = static_cast<char16_t*>(s->lvalue_subpool->alloc((size + 1) * sizeof(char16_t)));
@@ -248,7 +251,8 @@ OBDATA make_time(ObThis* s, const Operands& o) {
 
 // ---- Reals
 
-// std::fmod works bit by bit. A small quotient by a whole number has an exact product, and so an exact rest.
+// std::fmod works bit by bit. If the quotient is small and y is a whole number, their product is exact, and so is the
+// rest.
 double rest_of(double x, double y) {
   const double quotient = x / y;
   const double size = std::fabs(y);
@@ -285,7 +289,7 @@ OBDATA change_places(ObThis*, const Operands& o) {
   if (!done) *room = {};
   OBDATA result = node_decimal(room, mark_borrowed);
   static_assert(flag_null == 1);
-  result.flags |= !done;  // null, without a jump
+  result.flags |= !done;  // sets flag_null without a jump
   return result;
 }
 
@@ -303,7 +307,7 @@ bool is_real(const OBDATA& n) { return (n.type == type_double && is_plain(n)) ||
 int64_t whole(const OBDATA& n) { return n.type == type_long ? int32_t(n.u) : int16_t(n.u); }
 double real(const OBDATA& n) { return n.type == type_double ? n.d : double(whole(n)); }
 
-// Whole numbers stay longs; with a real among them, both are computed as doubles.
+// Two whole numbers give a long. If one of the operands is a real, both are computed as doubles.
 template <class Operation>
 bool calculate(const OBDATA& x, const OBDATA& y, OBDATA& result) {
   if (is_long(x) && is_long(y)) {
@@ -325,7 +329,8 @@ bool divide(const OBDATA& x, const OBDATA& y, OBDATA& result) {
   return true;
 }
 
-// Whether the operand can be left as it is: a variable, which lies below all temporaries, or one that owns nothing.
+// Whether the operand needn't be released: either it is a variable, which lies below all temporaries, or it owns
+// nothing.
 bool stays(const OBDATA& operand, const OBDATA& result) { return &operand < &result || !owns_something(operand); }
 
 template <Relation relation>
@@ -393,7 +398,7 @@ bool convert(const OBDATA& x, const OBDATA&, OBDATA& result) {
 
 // Here and below, the table of instructions becomes a `switch` with a case for each row. The row of SM_CNV_ANY_TO_LONG,
 // for example, has ANY(convert<type_long>) in its column `how`, so here the answer is that function. Rows without the
-// word that is defined here give an empty answer.
+// word ANY (COMPUTE in the function below) give an empty answer.
 AnyFunction any_function_of(uint16_t opcode) {
   switch (opcode) {
 #define OP(number, name, operands, takes, leaves, family, how, ...) \

@@ -14,26 +14,28 @@ struct Computation {
   ComputeFunction function = nullptr;
   uint16_t result = 0;  // the type of the result
 };
-Computation computation_of(uint16_t opcode);  // without a function for most
-// For a built-in function of that name. `type`: what is known of its first argument (decode/known_type.h).
+Computation computation_of(uint16_t opcode);  // most opcodes have no function
+// The computation for a built-in function of that name. `type` is what is known of the function's first argument
+// (decode/known_type.h).
 Computation computation_of(std::u16string_view function, uint32_t arguments, uint16_t type);
 
 enum class Relation;
 // Compares two dates, two times or two datetimes, neither of them null. The answer is negative when the first is
-// earlier, 0 when they are equal, else positive. Of times, fractions of a second count only for the relation "not
-// equal".
+// earlier, 0 when they are equal, else positive. When times are compared, fractions of a second count only for the
+// relation "not equal". Defined in handlers/compare.cpp.
 int compare_moments(const OBDATA&, const OBDATA&, Relation);
 
 // Does the instruction COMPUTE_ANY: an operator on values of type any, or a conversion of one, which doesn't look at
 // `right`. False: the values aren't of the usual types, and nothing has been done. With the usual types the operands
 // own nothing that would have to be released.
 using AnyFunction = bool (*)(const OBDATA& left, const OBDATA& right, OBDATA& result);
-AnyFunction any_function_of(uint16_t opcode);  // null for most
+AnyFunction any_function_of(uint16_t opcode);  // null for most opcodes
 
 // Behind the instruction COMPUTE is a word with the function. That word's `a` has a bit for each operand that the
-// function needn't release, since a variable keeps it or it owns nothing; here all bits are set.
+// function needn't release, since a variable keeps the operand or the operand owns nothing. In this constant all bits
+// are set.
 constexpr uint16_t nothing_to_release = (1 << most_computed) - 1;
-// Always true: other instructions answer false after an error.
+// Always answers true. The functions of other instructions answer false after an error.
 inline bool compute(ObThis* s, const Ins* ip, Slot* base) {
   reinterpret_cast<ComputeFunction>(const_cast<void*>(ip[1].label))(s, ip, base);
   return true;

@@ -15,7 +15,7 @@ DeclaredType type_of_value(const OBDATA& n) {
   return type;
 }
 
-// Whether the value may be assigned to such an item; an error if not.
+// Whether the value may be assigned to an item such as `target`; raises an error if not.
 bool fits_item(ObThis* s, const OBDATA& target, const OBDATA& value) {
   const bool fits = ot_check_types(s, DeclaredType(target), type_of_value(value)) == 0;
   if (fits) return true;
@@ -23,15 +23,15 @@ bool fits_item(ObThis* s, const OBDATA& target, const OBDATA& value) {
   return false;
 }
 
-// ot_check_types also lets classes through that are above that of the place. So the object itself is looked at here: it
-// must be of the place's class; an error if not.
+// ot_check_types also accepts a value whose declared class is an ancestor of the place's class. So the object itself is
+// checked here: it must be of the place's class. Raises an error if it isn't.
 bool is_of_class(ObThis* s, const OBDATA& place, const OBDATA& value) {
   if (!place.is_object() || !value.is_object() || !value.object) return true;
   return ot_check_obinst_assign(s, value.object, class_handle(place.group, place.type));
 }
 
-// Whether all items of an array may go to places such as `target`; an error if not. Each item is only looked at if the
-// type of the array doesn't tell enough.
+// Whether all items of an array may go to places such as `target`; raises an error if not. Each item is only looked at
+// if the type of the array doesn't tell enough.
 bool items_fit(ObThis* s, const OBDATA& target, const ScriptArray& source) {
   if (target.type == type_any) return true;
   const bool is_mixed = source.item_type() == type_any;
@@ -76,9 +76,9 @@ bool fill_field(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, OBDATA value)
   return array && object->setField(field, array_node(array)) >= 0;
 }
 
-// Makes the items the fields of the object. Those that it has from a built-in class aren't counted.
+// Stores the items in the fields of the object. Fields that the object has from a built-in class aren't counted.
 bool fill_structure(ObThis* s, OB_OBJECT_BASE* object, const ScriptArray& items) {
-  const KeptValue kept(s, object);  // scripts may run, and perhaps nothing else holds it
+  const KeptValue kept(s, object);  // scripts may run, and perhaps nothing else holds the object
   const uint32_t first = object->getFirstUserField();
   bool done = object->getClassInfo() && object->getNumFields() >= first + items.count;
   for (uint32_t i = 0; done && i < items.count; ++i) {
@@ -88,7 +88,7 @@ bool fill_structure(ObThis* s, OB_OBJECT_BASE* object, const ScriptArray& items)
   return done;
 }
 
-// Makes the items of `source`, which are arrays themselves, the fields of the structures in `target`.
+// Stores the items of `source`, which are arrays themselves, in the fields of the structures in `target`.
 bool fill_structures(ObThis* s, ScriptArray& target, const ScriptArray& source) {
   const KeptValue kept(s, array_node(&target));
   for (uint32_t i = 0; i < std::min(target.count, source.count); ++i) {

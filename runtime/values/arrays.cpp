@@ -10,7 +10,7 @@ namespace kx {
 namespace {
 
 constexpr uint32_t smallest_chunk = 8;  // items
-// Each further chunk doubles the array, so this many lead from the smallest one to the largest array.
+// Each further chunk doubles the array, so this many chunks lead from the smallest chunk to the largest array.
 constexpr int most_chunks = std::bit_width(ScriptArray::max_items) - std::bit_width(smallest_chunk) + 1;
 
 // Whether items may own something, such as a text or an object, that is copied and freed with them.
@@ -74,7 +74,7 @@ void free_memory(ScriptArray* array) {
   pool_free(array);
 }
 
-// Frees what the items own. Only inner arrays are put into the list, for the caller to free.
+// Frees what the items own. Inner arrays are only put into the list, and the caller frees them.
 void free_items(ObThis* s, ScriptArray& array, std::vector<ScriptArray*>& inner) {
   for (uint32_t i = 0; i < array.count; ++i) {
     OBDATA& item = *array.at(i);
@@ -112,7 +112,7 @@ uint32_t count_items(std::span<const ArrayBound> bounds) {
   return uint32_t(count);
 }
 
-// The caller fills the first `filled` items, so no objects are made for these.
+// No objects are made for the items that are left to the caller.
 ScriptArray* make_array(ObThis* s, const OBDATA& empty, std::span<const ArrayBound> bounds, uint32_t count,
                         uint32_t left_to_caller) {
   if (count > ScriptArray::max_items) {
@@ -209,8 +209,8 @@ ScriptArray* ot_copy_array(ObThis* s, const ScriptArray& source) {
     const uint32_t shared = can_own(*array) ? array->count : 0;  // items that may share something with the source
     for (uint32_t i = 0; i < shared; ++i) {
       OBDATA& item = *array->at(i);
-      // In a list of arguments, an item can be a variable that was passed by reference. That is lent to one call only,
-      // so the copy has a null instead.
+      // In a list of arguments, an item can be a variable that was passed by reference. Such a variable is lent to one
+      // call only, so the copy has a null instead.
       if (item.is_reference()) item = node_null(type_any);
       if (!item.is_array() || !item.array) {
         ot_copy_data_node(s, item);
@@ -226,7 +226,6 @@ ScriptArray* ot_copy_array(ObThis* s, const ScriptArray& source) {
   }
 }
 
-// An array that has the items of another one, but doesn't own them.
 ScriptArray* ot_lend_items(ObThis* s, ScriptArray& source) {
   ScriptArray* const view = new_array(*s->lvalue_subpool, source.empty, {}, 0);
   view->items = source.items;

@@ -1,5 +1,5 @@
 // Assignment: storing a value in a variable, field or array item. The value that was there ends, and with it perhaps an
-// object, whose destructor is a script. That may do anything, such as ending the place itself.
+// object, whose destructor is a script. The destructor may do anything, even end the place itself.
 //
 // Functions that answer a number say whether the script goes on: 1, or 0 after an error that ends the run.
 #include <algorithm>
@@ -13,7 +13,8 @@ namespace {
 
 constexpr uint16_t heap_style = style_heap << style_shift;
 
-// Marks the target as null if the value is, and as stored in that style. All other flags stay as they were declared.
+// Marks the target as null if the value is null, and as stored in the given style. All other flags stay as they were
+// declared.
 void set_flags(OBDATA& target, const OBDATA& value, uint16_t style) {
   target.flags = uint16_t((target.flags & ~(flag_null | style_mask | mode_mask)) | style | (value.flags & flag_null));
 }
@@ -39,7 +40,7 @@ void set_null(ObThis* s, OBDATA& target) {
 }
 
 // Releases the old value before `value` is stored. If the object in `value` is destroyed meanwhile, `value` refers to
-// none any more. False when the place itself has ended: then `value` has been freed.
+// no object any more. False when the place itself has ended: then `value` has been freed.
 bool vacate_for(ObThis* s, OBDATA& target, OBDATA& value) {
   const bool may_run_scripts = target.u && (target.is_object() || target.is_array());
   if (!may_run_scripts) {
@@ -86,8 +87,8 @@ void take_payload(ObThis* s, OBDATA& target, OBDATA value) {
   if (old.p && owns_payload(old)) pool_free(old.p);
 }
 
-// The 16 bytes in which a place for a decimal keeps its value. Slots of the value stack have them behind the node; all
-// other places get a block.
+// The 16 bytes in which a place for a decimal keeps its value. A slot of the value stack has these bytes behind its
+// node; any other place gets a block of memory.
 Decimal* decimal_room(ObThis* s, OBDATA& place) {
   auto* behind = reinterpret_cast<Decimal*>(&place + 1);
   const bool has_own = place.dec && (place.flags & style_mask) == heap_style;
@@ -103,8 +104,8 @@ Decimal* decimal_room(ObThis* s, OBDATA& place) {
   return place.dec;
 }
 
-// `value` stays in registers, which is why it is copied to be rounded: in memory, a copy of its 16 bytes would have to
-// wait for both halves.
+// A copy of `value` is rounded, so that `value` itself stays in registers. If it lay in memory, copying its 16 bytes
+// would have to wait until both halves are written.
 void store_decimal(ObThis* s, OBDATA& target, Decimal value) {
   if (has_fixed_places(target)) {
     Decimal rounded;
@@ -228,7 +229,7 @@ void ot_assign_lvalue_array(ObThis* s, OBDATA& target, OBDATA value) {
   target.flags = uint16_t((target.flags & ~(flag_null | mode_mask | style_mask)) | flag_array | heap_style |
                           (value.flags & flag_null));
   round_items(s, target);
-  ot_free_out_node(s, old);  // last, since scripts may run when its items end
+  ot_free_out_node(s, old);  // last, since scripts may run when the old items end
 }
 
 void ot_fit_argument(ObThis* s, OBDATA& argument, const OBDATA& parameter) {
@@ -257,7 +258,7 @@ int32_t ot_assign_obinst_checked(ObThis* s, OBDATA& target, OB_OBJECT_BASE* obje
   return 1;
 }
 
-// For a place of type any, which has the type of its value. flag_any says that it can get another one.
+// For a place of type any, which has the type of its value. flag_any says that it can get another type.
 void ot_assign_lvalue_any(ObThis* s, OBDATA& target, OBDATA value) {
   constexpr uint16_t taken = flag_null | places_mask | style_mask | flag_array;  // the flags that come from the value
   const bool are_plain = !ot_type_loc(target) && !ot_type_loc(value) && !value.is_reference();
@@ -268,7 +269,7 @@ void ot_assign_lvalue_any(ObThis* s, OBDATA& target, OBDATA value) {
     return;
   }
 
-  // A decimal is copied at once, as the old value may be what it is borrowed from.
+  // A decimal is copied at once, since it may be borrowed from the old value.
   const bool is_decimal = value.type == type_decimal && !value.is_array();
   const Decimal number = is_decimal ? decimal_of(value) : Decimal{};
   if (!is_decimal) value = ot_own_value(s, value);

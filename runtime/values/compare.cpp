@@ -24,7 +24,7 @@ enum class Outcome { equal, different, null };
 
 Outcome outcome_of(bool equal) { return equal ? Outcome::equal : Outcome::different; }
 
-// Compares two values. Arrays and structures get a level in the list, and count as equal until that is compared.
+// Compares two values. Arrays and structures get a level in the list, and count as equal until that level is compared.
 Outcome compare(const OBDATA& a, const OBDATA& b, std::vector<Level>& levels);
 
 Outcome enter(const ScriptArray* a, const ScriptArray* b, std::vector<Level>& levels) {

@@ -10,7 +10,7 @@
 namespace kx {
 namespace {
 
-// Towards zero; what lies outside of 64 bits has no low bits worth keeping.
+// Rounds towards zero. A value that doesn't fit into 64 bits has no low bits worth keeping.
 int64_t whole_part(double value) {
   constexpr double limit = 9223372036854775808.0;  // 2 to the power of 63
   if (value >= -limit && value < limit) return int64_t(value);
@@ -114,7 +114,7 @@ bool convert_text(ObThis* s, OBDATA& value, uint16_t type, bool array) {
     return false;
   }
   const OwnedOperand old(s, value);
-  const bool null = value.is_null();  // which the new value is, too
+  const bool null = value.is_null();  // then the new value is null, too
   if (array) {
     value = null ? node_array(nullptr, type_character) : ot_create_chararray_from_string(s, text_of(value));
   } else if (type == type_character) {
@@ -138,7 +138,7 @@ bool ot_convert_value(ObThis* s, OT_EXPR_STACK_SLOT& slot, uint16_t type, bool a
   return true;
 }
 
-// The items become the fields of a new structure.
+// Makes a new structure, whose fields get the items of the array.
 static int32_t array_to_structure(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) {
   const OBDATA& value = slot.node;
   if (!value.array) return rt_error(s, err_null_array);
@@ -150,8 +150,8 @@ static int32_t array_to_structure(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_
   return 1;
 }
 
-// Arrays first, then objects, enumerated values, and at last the simple types. A `return 1` means that the value fits
-// now. Whatever gets to the end doesn't.
+// Looks at arrays first, then at objects, enumerated values, and at last at the simple types. A `return 1` means that
+// the value fits now. A value that gets to the end doesn't fit.
 int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) {
   const OBDATA& value = slot.node;
   const uint16_t id = handle_class(type);
@@ -213,7 +213,7 @@ double number_or_zero(std::u16string_view text) {
   return parse_double(text);
 }
 
-// The number that the first bytes of a blob are; 0 if it has too few.
+// Reads the first bytes of a blob as a number; 0 if the blob has too few bytes.
 template <class T>
 T from_bytes(const OBDATA& blob) {
   T value{};

@@ -28,8 +28,8 @@ struct sigaction previous[NSIG];  // how each signal was handled before
 // Where a guarded call began, and where its thread goes on after a fault.
 struct Guard {
   sigjmp_buf back;
-  const ObThis* caller;  // null: our own code follows a foreign address
-  const Frame* frame;    // while the caller has another, the function has called a script back
+  const ObThis* caller;  // null: our own code reads at a foreign address
+  const Frame* frame;    // while the caller has another frame, the function has called a script back
 };
 struct ThreadGuards {
   Guard* volatile innermost = nullptr;  // volatile, since a signal handler reads it
@@ -46,7 +46,8 @@ bool in_own_code(const void* context) {
   return at >= uintptr_t(__ehdr_start) && at < uintptr_t(etext);
 }
 
-// Whether the fault is the guarded code's own, and not one of this library or of a script that the code has called.
+// Whether the fault has happened in the guarded code itself, and not in this library or in a script that the code has
+// called.
 bool is_foreign(const Guard& guard, const void* context) {
   if (!guard.caller) return true;
   const bool in_script = guard.caller->engine.frame != guard.frame;
@@ -61,8 +62,8 @@ uintptr_t stack_pointer(const void* context) {
 #endif
 }
 
-// The stack grows downwards. From the guard, which lies there, to a little below the last frame, all addresses can be
-// reached; a fault between them means that the stack is used up.
+// The stack grows downwards. The guard lies on the stack. From there to a little below the last frame, all addresses
+// belong to the stack. A fault at one of them means that the stack is used up.
 GuardedEnd kind_of_fault(const Guard& guard, const siginfo_t& info, const void* context) {
   constexpr uintptr_t below_last_frame = 64 << 10;
   const auto address = uintptr_t(info.si_addr);
@@ -79,11 +80,12 @@ void on_fault(int signal, siginfo_t* info, void* context) {
   const struct sigaction& old = previous[signal];
   if (old.sa_flags & SA_SIGINFO) return old.sa_sigaction(signal, info, context);
   if (old.sa_handler != SIG_DFL && old.sa_handler != SIG_IGN) return old.sa_handler(signal);
-  ::signal(signal, SIG_DFL);           // a fault happens again, and ends the program as ever
-  if (!by_processor) ::raise(signal);  // one that was sent has to be sent again
+  ::signal(signal, SIG_DFL);           // the fault happens again, and ends the program as usual
+  if (!by_processor) ::raise(signal);  // a signal that was sent has to be sent again
 }
 
-// For the whole process, which may have handlers of its own: those are called for all other faults.
+// Installs on_fault for the whole process. The process may already have handlers, which are called for all other
+// faults.
 void install_handlers() {
   static std::once_flag once;
   std::call_once(once, [] {
@@ -98,8 +100,8 @@ void install_handlers() {
   });
 }
 
-// A second stack for the thread, where the handler runs when a function has used up the first one. Not needed if the
-// host has given the thread one.
+// A second stack for the thread, where the handler runs when a function has used up the first stack. None is made if
+// the host program has already given the thread a second stack.
 class SpareStack {
  public:
   SpareStack() {
@@ -132,7 +134,7 @@ class SpareStack {
 // nothing that would be lost then.
 template <class Run>
 [[gnu::noinline]] GuardedEnd guarded(const ObThis* caller, const Run& run) {
-  ThreadGuards* const volatile thread = &guards;  // found once, since that is the dearest part of a guard
+  ThreadGuards* const volatile thread = &guards;  // looked up only once, since this takes most of a guard's time
   if (!thread->prepared) {
     thread->prepared = true;
     prepare_thread();
@@ -141,7 +143,7 @@ template <class Run>
   Guard here;
   here.caller = caller;
   here.frame = caller ? caller->engine.frame : nullptr;
-  if (const int fault = sigsetjmp(here.back, /*savemask=*/0)) {  // 0 now; a fault comes back here with its GuardedEnd
+  if (const int fault = sigsetjmp(here.back, /*savemask=*/0)) {  // 0 at first; a GuardedEnd after a fault
     thread->innermost = outer;
     return GuardedEnd(fault);
   }
@@ -156,7 +158,7 @@ template <class Run>
   return GuardedEnd::returned;
 }
 
-// The text from there up to its zero, if all of it can be read.
+// The text at this address, up to its zero, if all of it can be read.
 template <class Char>
 std::optional<std::basic_string_view<Char>> text_at(const Char* text) {
   volatile size_t length = 0;

@@ -1,5 +1,5 @@
 // Runs code that isn't ours, such as that of extensions: a processor fault or stack overflow in it ends the call, not
-// the program. foreign.h has the same for functions that scripts declare.
+// the program. foreign.h does the same for functions that scripts declare.
 #pragma once
 
 namespace kx {
@@ -9,6 +9,7 @@ struct ObThis;
 enum class GuardedEnd { returned, fault, stack_overflow };
 
 // A fault skips all destructors on the way. Exceptions come through. Scripts that the code calls back aren't guarded.
+// Defined in foreign.cpp.
 GuardedEnd run_guarded(const ObThis*, void (*run)(void*), void* argument);
 
 }  // namespace kx

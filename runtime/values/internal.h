@@ -6,13 +6,14 @@
 
 namespace kx {
 
-// Whether a blob is declared with a length. Its node says so where that of a decimal has the number of places.
+// Whether a blob is declared with a length. The node says so in the bits in which the node of a decimal has its number
+// of places.
 inline bool has_fixed_length(const OBDATA& n) { return n.type == type_blob && n.places() == 1; }
 
-// Puts the object into an empty place and counts the place as its holder.
+// Puts the object into an empty place and counts the place as its holder. Defined in storage.cpp, like free_value.
 void hold_object(ObThis*, OBDATA& place, OB_OBJECT_BASE* object);
-// Frees what a value on its way owns, which nobody wants. Such a value doesn't hold its object, but if nobody else does
-// so, the object ends.
+// Frees what a value owns that was to be handed on, but isn't needed any more. Such a value doesn't hold its object,
+// but if nobody else holds the object, the object ends.
 void free_value(ObThis*, OBDATA value);
 
 // -1, 0 or 1, as the first value is less than, equal to or greater than the second.
@@ -46,9 +47,9 @@ class OwnedOperand {
 // A blob begins with its length, and a zero byte follows its own bytes.
 constexpr size_t length_bytes = sizeof(uint32_t);
 
-// ---- Arrays
+// ---- arrays.cpp
 
-// What a new item begins as; flags 0 stand for those of the declared type.
+// What a new item begins as. If `flags` is 0, the item has the flags of the declared type.
 OBDATA empty_item(ObThis*, OB_CLASS_HNDL item, uint16_t flags = 0);
 uint32_t count_items(std::span<const ArrayBound>);  // at most UINT32_MAX
 // The first `left_to_caller` items are for the caller to fill; the others get their first values. Null after an error.
@@ -60,11 +61,11 @@ OBDATA array_node(ScriptArray*);  // a value of the array's own type
 // when the run is ending.
 inline int32_t after_error(const ObThis* s) { return !s->engine.halt_flag(); }
 
-// A number in another numeric type. If that is decimal, the result is borrowed from `room`, which may have the old
-// number.
+// A number in another numeric type. A decimal result is borrowed from `room`, where the old number may lie. Defined in
+// convert.cpp.
 OBDATA convert_number(const OBDATA&, uint16_t type, Decimal& room);
 
-// The value in a field's declared type, to be handed to setField.
+// The value in a field's declared type, to be handed to setField. Defined in places.cpp.
 OBDATA value_for_field(ObThis*, const OBDATA& declared, OBDATA value);
 
 }  // namespace kx

@@ -1,5 +1,5 @@
 // Natives for scripts that look for memory which they forget to free. A script begins a generation and does its work.
-// Then it has the debug trace tell how much more memory the session takes than at the beginning.
+// Then it writes into the debug trace how much more memory the session takes than at the beginning.
 #include <map>
 
 #include "platform/trace/levels.h"
@@ -47,7 +47,8 @@ int32_t ot_mem_dbg_nextGeneration(ObThis* s, uint32_t) {
   return 1;
 }
 
-// Writes what has been added since that generation began, or if there is none of that number, since the session began.
+// Writes how much memory has been added since the generation of that number began. If there is no such generation, it
+// is what has been added since the session began.
 int32_t ot_mem_dbg_dumpLeaks(ObThis* s, uint32_t) {
   bool null;
   const auto number = size_t(ot_get_longarg(s, null));

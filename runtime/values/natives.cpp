@@ -1,5 +1,5 @@
-// The contract between scripts and built-in functions: reading arguments and setting the result. And the functions of
-// this folder that scripts call.
+// The contract between scripts and built-in functions: reading arguments and setting the result. This file also has the
+// functions of this folder that scripts call.
 #include <algorithm>
 #include <random>
 
@@ -174,13 +174,15 @@ int32_t ot_cause_gpf(ObThis* s, uint32_t) {
   return 1;
 }
 
-// Hosts once gave a session a function of theirs by this name. Events reach them in other ways now.
+// By this name, host programs once gave a session a function for events. Now events reach them in other ways, and this
+// does nothing.
 int32_t ot_SetExternalEventHandler(ObThis* s, uint32_t) {
   ot_no_return_val(s);
   return 1;
 }
 
-// Bytes that the session has from the system, that values use, and the rest.
+// Stores up to three numbers of bytes in the script's variables: what the session has from the system, what is in use,
+// and the rest.
 int32_t ot_system_memory(ObThis* s, uint32_t count) {
   const PoolStats stats = s->pool->stats();
   const uint64_t figures[] = {stats.total, stats.allocated, stats.total - std::min(stats.total, stats.allocated)};

@@ -27,7 +27,7 @@ OBDATA null_if(bool is_null, OBDATA value) {
   return value;
 }
 
-// Stores the result, unless an error has ended the run. `answer` is that of the error, if there was one.
+// Stores the result, unless an error has ended the run. `answer` is what rt_error has answered, if there was an error.
 Answer give(OT_EXPR_STACK_SLOT& result, OBDATA value, Answer answer = 1) {
   if (!answer) return no_result(result, answer);
   result.set(value);
@@ -43,11 +43,11 @@ Answer illegal(ObThis* s, OT_EXPR_STACK_SLOT& result, const OBDATA& a) {
   return no_result(result, rt_error(s, err_any_illegal, name_of(s, a)));
 }
 
-// A decimal lies outside its node: in `room`, if the type is decimal.
+// The number 0 in the given type. A decimal lies outside its node, in `room`.
 OBDATA zero(uint16_t type, Decimal& room) { return convert_number(node_long(0), type, room); }
 
-// An operand as a number of `type`, which is long, ulong or longlong. All are computed with 64 bits: what the narrower
-// types keep of the result is the same.
+// An operand as a number of `type`, which is long, ulong or longlong. All three types are computed with 64 bits: the
+// low bits, which the narrower types keep, are the same.
 int64_t whole_operand(const OBDATA& n, uint16_t type) {
   const int64_t value = ot_get_longlong_value(n);
   if (type == type_long) return int32_t(value);
@@ -90,7 +90,7 @@ Answer whole_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, uint16_t type,
   return give(result, convert_number(node_longlong(value), type, unused));
 }
 
-// Where there is no result, or one that is too large, the script gets an error and a number all the same.
+// If there is no result, or the result is too large, the script gets an error, and a number all the same.
 Answer floating_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, uint16_t type, double x, double y) {
   const bool real = type == type_real;
   double value = 0;
@@ -291,7 +291,7 @@ int32_t ot_decr_any(ObThis* s, OBDATA& place) { return step(s, place, -1); }
 
 namespace {
 
-// Equal or not: what can be asked of values that have no order.
+// Whether the relation is "equal" or "not equal". Only these work for values that have no order.
 bool is_equality(Relation r) { return r == Relation::eq || r == Relation::ne; }
 
 // Compares two numbers in the type in which they would be added.
@@ -340,7 +340,7 @@ bool compare_texts(Relation r, std::u16string_view a, std::u16string_view b) {
   return holds(r, compare_text(a, b));
 }
 
-// Numbers with numbers, texts with characters, and values of one type; only some of these have an order.
+// Compares numbers with numbers, texts with characters, and values of one type. Only some types have an order.
 Answer compare(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, OBDATA first, OBDATA second) {
   const OwnedOperand a(s, first);
   const OwnedOperand b(s, second);

@@ -15,7 +15,7 @@ namespace kx {
 template <class C>
 using View = std::basic_string_view<C>;
 
-// A count from a script, moved between 0 and the most that the text allows.
+// A count from a script, limited to the range from 0 to the most that the text allows.
 inline size_t within(int64_t count, size_t most) { return size_t(std::clamp<int64_t>(count, 0, int64_t(most))); }
 
 template <class C>
@@ -45,8 +45,9 @@ void fill_with(std::span<C> room, View<C> pattern) {
     std::copy_n(pattern.data(), std::min(pattern.size(), room.size() - done), room.data() + done);
 }
 
-// The first place from `at` on where the text has what is sought, or npos. Sixteen bytes at once are looked through for
-// the first character of what is sought, and as many for the last one. Only where both stand, the rest is compared.
+// The first place from `at` on where the text has `sought`, or npos. Sixteen bytes at once are searched for the first
+// character of `sought`, and the sixteen bytes where its last character would be are searched for that one. Only where
+// both characters are found, the rest is compared.
 template <class C>
 size_t find_from(View<C> text, View<C> sought, size_t at) {
   using Chunk [[gnu::vector_size(16)]] = C;
@@ -55,7 +56,7 @@ size_t find_from(View<C> text, View<C> sought, size_t at) {
   const size_t last = sought.size() - 1;   // from its first character to its last one
   const bool is_short = text.size() < last + step;
   if (is_short || at + last >= text.size()) return text.find(sought, at);
-  const auto look = [&](size_t from) {  // at the `step` places that begin there
+  const auto look = [&](size_t from) {  // looks at `step` places, from `from` on
     Chunk firsts;
     Chunk lasts;
     std::memcpy(&firsts, text.data() + from, sizeof firsts);
@@ -78,7 +79,7 @@ size_t find_from(View<C> text, View<C> sought, size_t at) {
   return look(last_look);
 }
 
-// As the built-in function `pos` answers: from 1, or 0 when there is none.
+// Where the text has `sought`, as the built-in function `pos` answers: counted from 1, or 0 if it isn't there.
 template <class C>
 int32_t position(View<C> text, View<C> sought, int32_t start) {
   if (text.empty() || sought.empty()) return 0;

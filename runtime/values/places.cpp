@@ -9,7 +9,7 @@
 namespace kx {
 namespace {
 
-// An empty package. Its maker says where the place is.
+// Makes an empty package. The caller enters where the place is.
 [[gnu::always_inline]] inline RefPackage* new_package(ObThis* s, RefPackage::Kind kind, uint32_t item) {
   auto* r = new (s->lvalue_subpool->alloc(sizeof(RefPackage))) RefPackage;
   r->kind = kind;
@@ -17,8 +17,8 @@ namespace {
   return r;
 }
 
-// The node that a field is declared with. Most objects of this session know it at once. For others the
-// class is asked, and for a field that the class doesn't have, the object itself.
+// The node that a field is declared with. Most objects of this session know it at once. For other objects the class is
+// asked, and for a field that the class doesn't have, the object itself.
 inline OBDATA declared_field(OB_OBJECT_BASE* object, uint32_t field) {
   if (field < object->type->fields) return object->type->shared->image()[field];
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
@@ -26,8 +26,8 @@ inline OBDATA declared_field(OB_OBJECT_BASE* object, uint32_t field) {
   return type->image()[field];
 }
 
-// For fields of objects that live elsewhere. They have no control to tell, but must be set through setField; and only
-// for packages with a `notify` does the interpreter call ot_assign_ref_any, which does that.
+// The `notify` for fields of objects that live elsewhere. Such a field has no control that must be told, but has to be
+// set through setField. ot_assign_ref_any does so, and the interpreter calls it only for packages with a `notify`.
 int32_t nothing_to_tell(ObThis*, OB_OBJECT_BASE*, uint32_t, uint32_t) { return 0; }
 
 [[gnu::always_inline]] inline RefPackage* new_field_package(ObThis* s, RefPackage::Kind kind, OB_OBJECT_BASE* object,
@@ -40,7 +40,7 @@ int32_t nothing_to_tell(ObThis*, OB_OBJECT_BASE*, uint32_t, uint32_t) { return 0
   r->flags = declared.flags;
   r->target = node_object(object, declared.type, declared.group);
   r->in_slot = in_slot;
-  if (in_slot) ++object->holder_count;  // as for a local variable; all others are listed with the object
+  if (in_slot) ++object->holder_count;  // as for a local variable; all other packages are listed with the object
   else object->addHolder(&r->target, /*counted=*/true, /*inside=*/false);
   return r;
 }
@@ -61,7 +61,7 @@ int32_t store(ObThis* s, const RefPackage& r, OBDATA& place, OBDATA value) {
 }  // namespace
 
 OBDATA value_for_field(ObThis* s, const OBDATA& declared, OBDATA value) {
-  // Such a field has an object of its own, so it gets a copy.
+  // A field for structures has an object of its own, so it gets a copy.
   if (value.is_object() && declared.flags & flag_autoinstantiate) value.object = ob_copy_rtinst(s, value.object);
   if (value.is_object() || declared.type == type_any) return ot_own_value(s, value);
   OBDATA converted = make_node(0, declared.flags & ~flag_null, declared.type, declared.group);
@@ -152,7 +152,8 @@ OBDATA* ot_ref_place(ObThis* s, RefPackage& r) {
   return nullptr;
 }
 
-// Fields are set through their object, as those of other sessions need it; all other places are stored into.
+// Fields are set through their object, since fields of objects in other sessions need that. In all other places the
+// value is stored directly.
 int32_t ot_assign_ref_any(ObThis* s, RefPackage* r, OBDATA value) {
   if (names_field(*r) && !r->target.object) {
     free_value(s, value);

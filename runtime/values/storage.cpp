@@ -47,7 +47,6 @@ OBDATA node_date(ObThis* s, const DateTime& value, uint16_t type) {
   return node_date(static_cast<DateTime*>(s->lvalue_subpool->dup(&value, sizeof value)), type);
 }
 
-// Puts the object into a value, which keeps it alive from now on.
 void hold_object(ObThis*, OBDATA& place, OB_OBJECT_BASE* object) {
   place.object = object;
   if (object) object->addHolder(&place, /*counted=*/true, /*inside=*/true);
@@ -63,8 +62,8 @@ void free_value(ObThis* s, OBDATA value) {
   else if (!value.object->holder_count) ob_clear_instance_ref(s, &value);
 }
 
-// A value that nobody else has is returned as it is. Of others, texts and blobs are shared, objects stay the same, and
-// all else is copied.
+// A value that nobody else has is returned as it is. Of other values, texts and blobs are shared, objects stay the
+// same, and everything else is copied.
 OBDATA ot_own_value(ObThis* s, OBDATA value) {
   if (is_view(value) && value.mark == mark_owned) {
     // The items of a view belong to another array, so they are copied before the view is freed.
@@ -80,7 +79,7 @@ OBDATA ot_own_value(ObThis* s, OBDATA value) {
   value.mark = mark_owned;
   value.flags &= ~mode_mask;
   if (!value.u || !ot_type_loc(value) || value.is_object()) return value;
-  if (shared) --value.array->further_owners;  // this value leaves the array to the others
+  if (shared) --value.array->further_owners;  // this value leaves the array to its other owners
   if (value.is_array()) value.array = ot_copy_array(s, *value.array);
   else if (value.type == type_string || value.type == type_blob) value.p = s->lvalue_subpool->share(value.p);
   else value.p = s->lvalue_subpool->dup(value.p, value.type == type_decimal ? sizeof(Decimal) : sizeof(DateTime));
@@ -96,7 +95,6 @@ void ot_free_out_node_slow(ObThis* s, OBDATA& n) {
   if (is_own_array && old.style() != style_constant) ob_array_free(s, old.array);
 }
 
-// The node of the copy becomes one more holder of an object. A structure is copied itself.
 void ot_copy_data_node(ObThis* s, OBDATA& n) {
   if (!n.u || !ot_type_loc(n) || n.is_reference()) return;
   if (!n.is_object()) {
@@ -122,7 +120,7 @@ void ot_init_var_node(ObThis* s, OBDATA& n) {
     return;
   }
 
-  // A blob of fixed length, which stands in place of the address
+  // A blob of fixed length: the length stands in place of the address
   if (n.type == type_blob && n.style() == style_long) {
     const size_t length = uint32_t(n.u);
     n.blob = ob_alloc_blob(s, length);
@@ -134,7 +132,7 @@ void ot_init_var_node(ObThis* s, OBDATA& n) {
   // A variable that makes its object. The object's scripts may already have put another one there, or have ended what
   // the variable belongs to.
   if (!is_structure(n) || n.object) return;
-  if (s->mode == SessionMode::extension_import) return;  // which makes first values only, and no objects
+  if (s->mode == SessionMode::extension_import) return;  // in this mode only first values are made, and no objects
   const WatchedPlace place(s, n);
   OB_OBJECT_BASE* const object = ob_create_object(s, class_handle(n.group, n.type));
   if (place.exists() && !n.object) {
@@ -170,7 +168,7 @@ ScriptArray* live_array(ObThis* s, const ConstPool& pool, const OBDATA& stored, 
   return array;
 }
 
-// Makes a value that variables can hold of one as libraries store it.
+// Turns a value as libraries store it into a value that variables can hold.
 OBDATA live_value(ObThis* s, const ConstPool& pool, const OBDATA& stored, int depth) {
   const bool is_declaration = stored.type == type_cursor || stored.type == type_dbproc;  // it stays in the constants
   if (stored.style() != style_constant || is_declaration) return stored;

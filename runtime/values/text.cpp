@@ -13,7 +13,7 @@ namespace {
 // Puts more bytes at the end of an owned block, and some zeros behind them. The bytes may be a part of the block
 // itself, which can move while it grows.
 void* grow(void* block, size_t end, std::span<const std::byte> tail, size_t zeros) {
-  // Where the bytes lie in the block. In front of it, this is a huge number.
+  // Where the new bytes lie in the block. If they lie in front of the block, this is a huge number.
   const size_t from = reinterpret_cast<uintptr_t>(tail.data()) - reinterpret_cast<uintptr_t>(block);
   const bool is_part = from < end;
   auto* grown = static_cast<std::byte*>(pool_resize(block, end + tail.size() + zeros));
@@ -61,8 +61,8 @@ bool too_long(ObThis* s, std::u16string_view a, std::u16string_view b) {
 
 OBDATA ot_get_string_from_char(ObThis* s, char16_t c) { return node_string(s, {&c, size_t(c != 0)}); }
 
-// Joining takes over both operands: an OwnedOperand frees at its end what its value owns, unless take() has handed that
-// on. The sum of a text and an empty one is the text itself, or a copy if that belongs to somebody else.
+// Joining takes over both operands: an OwnedOperand frees at its end what its value owns, unless take() has handed the
+// value on. The sum of a text and an empty one is the text itself, or a copy if the text belongs to somebody else.
 OBDATA ot_string_cat(ObThis* s, OBDATA first, OBDATA second) {
   OwnedOperand a(s, first);
   OwnedOperand b(s, second);
@@ -83,7 +83,7 @@ OBDATA ot_binary_cat(ObThis* s, OBDATA first, OBDATA second) {
   if (a->is_null() || b->is_null()) return node_null(type_blob);
   const auto head = bytes_of(*a);
   const auto tail = bytes_of(*b);
-  // The bytes always get a new node, as that of an operand may say that the blob has a fixed length.
+  // The result always gets a new node, since an operand's node may say that the blob has a fixed length.
   const bool adds_nothing = tail.empty() && !head.empty();
   if (adds_nothing && !has_fixed_length(*a)) return node_blob(ot_own_value(s, a.take()).blob);
   if (head.empty() || tail.empty() || !owns_payload(*a)) return node_blob(join(s, head, tail));
@@ -91,7 +91,6 @@ OBDATA ot_binary_cat(ObThis* s, OBDATA first, OBDATA second) {
   return node_blob(a.take().blob);
 }
 
-// For `place = place + second`, where `first` is what the place holds. False when the caller has to join and assign.
 bool ot_append(ObThis* s, OBDATA& place, OBDATA first, OBDATA second) {
   const bool is_its_own = place.p && place.p == first.p;
   if (!is_its_own || !owns_payload(place) || has_fixed_length(place)) return false;

@@ -11,11 +11,11 @@ namespace kx {
 OBDATA filled_text(ObThis*, std::u16string_view pattern, int32_t count);
 // The text with another one in place of `count` characters, the first of which is number `start`, counted from 1.
 OBDATA replaced_text(ObThis*, std::u16string_view text, int32_t start, int32_t count, std::u16string_view by);
-// A copy of the text that `change` has gone over, such as one in capitals.
+// A copy of the text that `change` has changed, for example into capitals.
 OBDATA changed_text(ObThis*, std::u16string_view text, void (*change)(std::span<char16_t>));
 
-// Any value as a number, as the functions `integer`, `long` and so on of the script language answer it. A text is 0
-// unless all of it is a number.
+// Any value as a number, as the functions `integer`, `long` and so on of the script language answer it. Defined in
+// convert.cpp. A text is 0 unless all of it is a number.
 OBDATA to_integer(const OBDATA&);
 OBDATA to_long(const OBDATA&);
 OBDATA to_longlong(const OBDATA&);

@@ -23,7 +23,7 @@ constexpr Keyword keywords[] = {
     {u"vartype", type_any}};
 // clang-format on
 
-// By type code.
+// The name of each type, by type code.
 constexpr std::u16string_view type_names[type_code_count] = {
     u"\1void",   u"integer",         u"long",         u"real",      u"double",  u"decimal", u"string",   u"boolean",
     u"any",      u"unsignedinteger", u"unsignedlong", u"blob",      u"date",    u"time",    u"datetime", u"\1cursor",
@@ -31,7 +31,7 @@ constexpr std::u16string_view type_names[type_code_count] = {
 
 constexpr uint16_t style_flags(StorageStyle style) { return uint16_t(style << style_shift); }
 
-// A string and a character, in either order.
+// Whether one type is string and the other one character.
 bool are_texts(uint16_t a, uint16_t b) {
   if (a == type_string) return b == type_character;
   return a == type_character && b == type_string;
@@ -67,7 +67,7 @@ uint16_t ot_type_srch(std::u16string_view keyword) {
 }
 
 bool object_is_a(ObThis* s, OB_OBJECT_BASE* object, OB_CLASS_HNDL type) {
-  if (class_kind(handle_class(type)) == ClassKind::system) {  // these have one number everywhere
+  if (class_kind(handle_class(type)) == ClassKind::system) {  // built-in classes have one number everywhere
     const OB_RUNTIME_CLASS* own = object->getClassInfo();
     while (own && own->id != handle_class(type)) own = own->parent;
     return own;
@@ -122,7 +122,8 @@ bool ot_is_same_type(ObThis* s, const DeclaredType& a, const DeclaredType& b) {
   return ot_class_compare(s, class_handle(a.group, a.type), class_handle(b.group, b.type));
 }
 
-// Each case has the types beside which `a` decides: it stays as it is, or becomes a long or ulong. Else `b` decides.
+// Each case lists the types `b` for which `a` decides the result: `a` itself, or long or ulong. For all other types `b`
+// is the result.
 uint16_t ot_math_type_convert(uint16_t a, uint16_t b) {
   if (!ot_type_attr(a)) return b;  // any, or another type that says nothing of its values
   if (!ot_type_attr(b)) return a;

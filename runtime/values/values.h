@@ -1,8 +1,9 @@
 // Values: payloads, conversion, assignment, arrays, comparison, and the operators on type any.
 //
-// Who owns what: a function that takes an OBDATA by value takes over what the node owns (mark_owned) and copies what it
-// has to keep of a borrowed one; const OBDATA& only looks. Functions that can raise a runtime error answer 1 when the
-// script goes on, an exception perhaps pending, and 0 when the run is ending.
+// A function that takes an OBDATA by value takes over what the node owns (mark_owned). If the node is borrowed, the
+// function copies what it has to keep. A function that takes a const OBDATA& only looks at the value. Functions that
+// can raise a runtime error answer 1 when the script goes on, perhaps with a pending exception, and 0 when the run is
+// ending.
 #pragma once
 #include "platform/text/text.h"
 #include "runtime/h/array.h"
@@ -14,12 +15,12 @@ namespace kx {
 
 struct ArrayBounds;  // runtime/classes/groups.h
 
-// ---- Payloads: what values such as texts have outside their node, in the session's memory for values
+// ---- storage.cpp. Payloads: what values such as texts have outside their node, in the session's memory for values
 
 // Room for a text of this length; the terminator is set.
 char16_t* ob_alloc_string(ObThis*, size_t length);
 char16_t* ob_dup_string(ObThis*, std::u16string_view text);
-// Length, room for the bytes, and the zero byte behind them.
+// Room for a blob: its length, its bytes, and the zero byte behind them.
 uint8_t* ob_alloc_blob(ObThis*, size_t length);
 uint8_t* ob_dup_blob(ObThis*, std::span<const uint8_t> bytes);
 
@@ -28,16 +29,16 @@ OBDATA node_blob(ObThis*, std::span<const uint8_t> bytes);
 OBDATA node_decimal(ObThis*, const Decimal& value);
 OBDATA node_date(ObThis*, const DateTime& value, uint16_t type);
 
-// ---- Types
+// ---- types.cpp
 
 uint16_t ot_type_srch(std::u16string_view keyword);  // 0xFFFF: no simple type
 std::u16string_view ot_get_class_name(ObThis*, uint16_t type, uint16_t group = no_group);
 std::u16string_view ot_get_class_name(ObThis*, const OBDATA&);  // of an object: its own class
-OBDATA ot_class_name_text(ObThis*, const OBDATA&);              // as scripts get it: also of nulls and missing objects
+OBDATA ot_class_name_text(ObThis*, const OBDATA&);              // the class name as a script gets it; null for a null
 // Flag word and empty value of a variable, field or item of a declared type.
 uint16_t ot_type_node_flags(ObThis*, OB_CLASS_HNDL type);
 OBDATA ot_init_node_for_type(ObThis*, OB_CLASS_HNDL type);
-bool ot_class_compare(ObThis*, OB_CLASS_HNDL a, OB_CLASS_HNDL b);  // one type, however it is referred to
+bool ot_class_compare(ObThis*, OB_CLASS_HNDL a, OB_CLASS_HNDL b);  // whether both handles mean the same class
 
 struct DeclaredType {
   uint16_t type;
@@ -46,23 +47,25 @@ struct DeclaredType {
   DeclaredType(uint16_t type, uint16_t group = no_group, bool array = false) : type(type), group(group), array(array) {}
   explicit DeclaredType(const OBDATA& n) : type(n.type), group(n.group), array(n.is_array()) {}
 };
-// Whether a value of type b may be passed or assigned to a place of type a: 0 yes, 1 other item types, 2 other types,
-// 3 an array against a single value, 4 no type. A place for objects also takes a value that is declared with an
-// ancestor of the place's class, since its object may fit all the same. So the object itself has to be checked, too.
+// Whether a value of type b may be passed or assigned to a place of type a. The answer is 0 if it may; 1 for arrays
+// with other item types, 2 for other types, 3 for an array and a single value, 4 if one of them is no type. A place for
+// objects also takes a value that is declared with an ancestor of the place's class, since its object may fit all the
+// same. So the object itself has to be checked, too.
 int ot_check_types(ObThis*, const DeclaredType& a, const DeclaredType& b);
 bool ot_is_same_type(ObThis*, const DeclaredType& a, const DeclaredType& b);
 uint16_t ot_math_type_convert(uint16_t a, uint16_t b);  // the type in which a and b are combined
 
-// ---- Storage
+// ---- storage.cpp. What nodes own
 
 inline bool is_structure(const OBDATA& n) { return n.is_object() && n.flags & flag_autoinstantiate; }
 // Whether the node has a text, blob, decimal or date of its own.
 inline bool owns_payload(const OBDATA& n) {
-  // One comparison tells that it is stored outside the node, is no array, and no argument that belongs to the caller.
+  // One comparison tells that the value is stored outside the node, is no array, and is no argument that belongs to the
+  // caller.
   constexpr uint16_t telling = style_mask | flag_array | mode_mask;
   return n.mark == mark_owned && (n.flags & telling) == style_heap << style_shift && held_by_pointer(n.type);
 }
-// Frees such a payload and empties the node.
+// Empties the node, and frees its text, blob, decimal or date if the node owns it.
 inline void ot_free_val_ptr(OBDATA& n) {
   if (owns_payload(n)) pool_free(n.p);
   n.u = 0;
@@ -72,20 +75,22 @@ void ot_free_out_node_slow(ObThis*, OBDATA&);
 inline void ot_free_out_node(ObThis* s, OBDATA& n) {
   if (n.u && ot_type_loc(n)) ot_free_out_node_slow(s, n);
 }
-// Makes a bit copy of another node independent: payload and array are copied, an object is held (a structure copied).
-// The node must be the place where the value stays.
+// Makes a bit copy of another node independent: its payload or array is copied, its object is held, and a structure is
+// copied. The node must be the place where the value stays.
 void ot_copy_data_node(ObThis*, OBDATA&);
-// The same value with a payload of its own, for a value on its way: what isn't borrowed is handed through, an object is
-// only passed on.
+// Gives a value that is handed on a payload of its own. A value that isn't borrowed is answered as it is, and an object
+// is passed on without being held.
 OBDATA ot_own_value(ObThis*, OBDATA value);
 // Gives a variable, field or item its first value: an autoinstantiated object, a blob of declared length. All other
 // types begin with what ot_init_node_for_type says.
 void ot_init_var_node(ObThis*, OBDATA&);
-// Makes a value of a node as libraries store it, which has an offset in the pool as its value (style_constant). Texts,
-// blobs, decimals and dates are borrowed from the pool, so that bit copies of the node will do; an array is made anew.
+// Turns a node as libraries store it (style_constant), which has an offset in the pool as its value, into a usual
+// value. Texts, blobs, decimals and dates are borrowed from the pool, so that bit copies of the node will do; an array
+// is made anew.
 OBDATA ot_resolve_const(ObThis*, const ConstPool&, const OBDATA& stored);
 
-// ---- Numbers from any numeric node. Too large ones keep their low bits; null and other types read as 0.
+// ---- convert.cpp. Numbers from any numeric node. Numbers that are too large keep their low bits; null and other types
+// read as 0.
 
 int64_t ot_get_longlong_value(const OBDATA&);
 inline int16_t ot_get_int_value(const OBDATA& n) { return int16_t(ot_get_longlong_value(n)); }
@@ -99,28 +104,29 @@ char16_t ot_get_char_value(const OBDATA&);  // a character, or the first one of 
 // A string, a character or an array of characters.
 std::u16string ot_get_string_value(const OBDATA&);
 
-// Turns the value into another type, as it is done for arguments and for values of type any. That works between
-// numbers, between string and character, and between string and array of characters; else it answers false. A null
-// stays null.
+// Turns the value into another type, as it is done for arguments and for values of type any. This works between
+// numbers, between string and character, and between string and array of characters. For all other types the answer is
+// false. A null stays null.
 bool ot_convert_value(ObThis*, OT_EXPR_STACK_SLOT& value, uint16_t type, bool array = false);
 
-// ---- Text and blobs
+// ---- text.cpp
 
 OBDATA ot_get_string_from_char(ObThis*, char16_t c);  // character 0 gives the empty string
-// Both operands are taken over, and an owned `a` grows in place. Null if one is null.
+// Joins two texts or blobs. Both operands are taken over, and an owned `a` grows in place. The result is null if an
+// operand is null.
 OBDATA ot_string_cat(ObThis*, OBDATA a, OBDATA b);
 OBDATA ot_binary_cat(ObThis*, OBDATA a, OBDATA b);
-// place = first + second, two strings or two blobs, when `first` is what the place holds and that can grow where it is.
-// Otherwise false, and the operands are still the caller's.
+// Does place = first + second for two strings or two blobs, if `first` is what the place holds and can grow where it
+// is. Otherwise the answer is false, and the operands still belong to the caller.
 bool ot_append(ObThis*, OBDATA& place, OBDATA first, OBDATA second);
 
-// Whether the object is of the class or descends from it.
+// Whether the object is of the class or descends from it. Defined in types.cpp.
 bool object_is_a(ObThis*, OB_OBJECT_BASE*, OB_CLASS_HNDL type);
 
-// ---- Assignment. The target is a variable, field or item; its flags and declared type stay.
+// ---- assign.cpp. The target of an assignment is a variable, field or item, which keeps its flags and declared type.
 
 int32_t ot_set_lvalue(ObThis*, OBDATA& target, OBDATA source, bool check_class = false);
-// Whether the object is of that class or of one below it; error 23 if not.
+// Whether the object is of that class or descends from it; raises error 23 if not.
 bool ot_check_obinst_assign(ObThis*, OB_OBJECT_BASE*, OB_CLASS_HNDL type);
 
 void ot_assign_lvalue_dec(ObThis*, OBDATA& target, const Decimal& value, bool null = false);
@@ -130,22 +136,23 @@ void ot_assign_lvalue_array(ObThis*, OBDATA& target, OBDATA value);
 void ot_assign_lvalue_any(ObThis*, OBDATA& target, OBDATA value);
 // Rounds a decimal argument, or the items of an array, to the places of its parameter. A blob loses its fixed length.
 void ot_fit_argument(ObThis*, OBDATA& argument, const OBDATA& parameter);
-// Holds the object in place of the old one, which may die of it.
+// Stores the object in place of the old one, which may die then.
 void ot_assign_lvalue_obinst(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
 // Assigns the object after checking its class (error 23); a structure is copied.
 int32_t ot_assign_obinst_checked(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
 
-// ---- Places passed by reference. The package says where the place is. `notify`: a live control is told when its field
-// has changed. `in_slot`: the package never leaves the value stack, unless ot_take_out_refpak is called first.
+// ---- places.cpp. Places passed by reference. A package (RefPackage) says where the place is. `notify`: a live control
+// is told when its field has changed. `in_slot`: the package never leaves the value stack, unless ot_take_out_refpak is
+// called first.
 
-// `declared_type` is type_any for a variable declared so, whatever it holds.
+// `declared_type` is type_any for a variable that is declared as any, whatever it holds.
 RefPackage* ot_build_simple_refpak(ObThis*, OBDATA& place, uint16_t declared_type);
 RefPackage* ot_build_field_refpak(ObThis*, OB_OBJECT_BASE* object, uint32_t field, bool notify, bool in_slot = false);
 RefPackage* ot_build_field_item_refpak(ObThis*, OB_OBJECT_BASE* object, uint32_t field, uint32_t item,
                                        bool in_slot = false);
 void ot_take_out_refpak(RefPackage&);
 RefPackage* ot_build_item_refpak(ObThis*, OBDATA& array_place, uint32_t item);
-// A package for an item of an array that has come by reference itself; null when there is no array behind that.
+// A package for an item of an array that has come by reference itself; null when the package `array` leads to no array.
 RefPackage* ot_build_item_refpak(ObThis*, RefPackage& array, uint32_t item);
 void ot_free_refpak(ObThis*, RefPackage*);
 // The node to read or to store into; null after an error: the object is gone, the item out of bounds.
@@ -178,11 +185,12 @@ int32_t ot_assign_ref_null(ObThis*, RefPackage*);
 // A field as an argument passed by reference; storing into it reaches a live control. To be freed with ot_free_refpak.
 OBDATA ob_instance_fldupdate_refpkt(ObThis*, OB_OBJECT_BASE*, uint32_t field);
 
-// What the statements CREATE and CREATE USING do, straight into a place; null after an error.
+// These do what the statements CREATE and CREATE USING do: they make an object and store it in the package's place.
+// Null after an error.
 OB_OBJECT_BASE* ot_create_obinst_at_lval(ObThis*, RefPackage*);
 OB_OBJECT_BASE* ot_create_obinst_with_name(ObThis*, RefPackage*, std::u16string_view class_name);
 
-// ---- Fields of objects by index. A field that doesn't exist reads as 0.
+// ---- places.cpp. Fields of objects by index. A field that doesn't exist reads as 0.
 
 OBDATA ob_get_field(OB_OBJECT_BASE*, uint32_t field);  // borrowed
 int32_t ob_set_field(OB_OBJECT_BASE*, uint32_t field, const OBDATA& value);
@@ -209,52 +217,55 @@ int32_t ob_set_array_field(OB_OBJECT_BASE*, uint32_t field, ScriptArray*);
 int32_t ob_set_obinst_field(OB_OBJECT_BASE*, uint32_t field, OB_OBJECT_BASE* value);
 inline OB_OBJECT_BASE* ob_get_parent_obinst(OB_OBJECT_BASE* o) { return o ? o->getParent() : nullptr; }
 
-// ---- Arrays
+// ---- arrays.cpp
 
 ScriptArray* ot_array_create_bounded(ObThis*, OB_CLASS_HNDL item, uint16_t item_flags, std::span<const ArrayBound>);
 ScriptArray* ot_array_create_unbounded(ObThis*, OB_CLASS_HNDL item, uint16_t item_flags, uint32_t count = 0);
 OBDATA ob_init_array(ObThis*, const ArrayBounds&, OB_CLASS_HNDL item);  // a declared array's first value
 void ob_array_free(ObThis*, ScriptArray*);
 ScriptArray* ot_copy_array(ObThis*, const ScriptArray&);
-// The same items without bounds, for a script to look at: they still belong to the array, which must outlast the view
-// and stay as it is. Whoever keeps a view gets a copy.
+// A view of the array's items without its bounds, for a script to look at. The items still belong to the array, which
+// must outlast the view and stay as it is. Whoever keeps a view gets a copy.
 ScriptArray* ot_lend_items(ObThis*, ScriptArray&);
 inline bool is_view(const OBDATA& n) { return n.is_array() && !n.is_reference() && n.array && !n.array->owns_items; }
 
 // Makes an unbounded array at least this long; false after an error (bounded, or too long).
 bool ot_array_grow(ObThis*, ScriptArray&, uint64_t count);
-// The item at a place counted from 0 for storing; an unbounded array grows. Null after an error.
+// Item `i`, counted from 0, to store something there. An unbounded array grows for it. Null after an error.
 inline OBDATA* ot_array_index(ObThis* s, ScriptArray& a, uint32_t i) {
   if (i >= a.count && !ot_array_grow(s, a, uint64_t(i) + 1)) [[unlikely]]
     return nullptr;
   return a.at(i);
 }
 void ot_reset_array(ObThis*, OBDATA& node, uint32_t count);  // a new unbounded array with items of the old type
-// Subscripts to the place from 0, the first subscript varying fastest; -1 out of bounds.
+// The number of the item at these subscripts, counted from 0; the first subscript varies fastest. -1 if a subscript is
+// out of bounds.
 int64_t ob_array_get_index_from_subs(const ScriptArray&, std::span<const int32_t> subscripts);
-std::vector<ArrayBound> ob_get_array_info(const ScriptArray&);  // an unbounded array is one from 1 to its last item
+std::vector<ArrayBound> ob_get_array_info(const ScriptArray&);  // an unbounded array has one, from 1 to its last item
 std::u16string ob_format_array_bounds(const ArrayBounds&);      // "[10]", "[0 TO 9]", "[]"
 
 OBDATA ot_create_chararray_from_string(ObThis*, std::u16string_view text);
 OBDATA ot_create_bounded_chararray_from_string(ObThis*, std::u16string_view text, ArrayBound bound);
 std::u16string ot_get_string_from_chararray(const ScriptArray&);  // up to the first character 0
 
-// An array of another shape and item type for a variable of that type. Bounds make a bounded array, none an unbounded
-// one. The source (an array, or a string for an array of characters) is taken over. Null after an error.
+// Makes an array with other bounds and another item type, for a variable that is declared with these. Without bounds,
+// the new array is unbounded. The source (an array, or a string for an array of characters) is taken over. Null after
+// an error.
 ScriptArray* ot_convert_array(ObThis*, OBDATA source, OB_CLASS_HNDL item, std::span<const ArrayBound> bounds);
 // A new structure whose fields take the items in order. Null after an error.
 OB_OBJECT_BASE* ot_convert_array_to_object(ObThis*, const ScriptArray&, OB_CLASS_HNDL type);
 
-// ---- Comparison. `null` is set as soon as a null takes part.
+// ---- compare.cpp. `null` is set as soon as a null takes part.
 
-// The comparison of one simple type's values, neither null: negative, 0, positive. Times count in whole seconds.
+// Compares two values of one simple type, neither of them null. The answer is negative, 0 or positive. Times are
+// compared in whole seconds.
 int ot_compare_values(const OBDATA& a, const OBDATA& b);
 bool ot_is_value_eq(ObThis*, const OBDATA& a, const OBDATA& b, bool& null);
 bool ot_is_array_eq(ObThis*, const ScriptArray* a, const ScriptArray* b, bool& null);
 bool ot_is_struct_eq(ObThis*, OB_OBJECT_BASE* a, OB_OBJECT_BASE* b, bool& null);
 
-// ---- Operators on type any. They take their operands over; the result may be an operand's own slot. After an error
-// that leaves no result the slot holds a null any.
+// ---- operators.cpp. Operators on type any. They take their operands over, and `result` may be the slot of an operand.
+// After an error that leaves no result, `result` holds a null of type any.
 
 int32_t ot_add_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b);
 int32_t ot_sub_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b);
@@ -279,11 +290,11 @@ int32_t ot_ceiling_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a);
 int32_t ot_incr_any(ObThis*, OBDATA& place);
 int32_t ot_decr_any(ObThis*, OBDATA& place);
 
-// Turns what an any variable held into the expected type. After an error (29, 63, 19 or 91; 48, 49 or 61 for an array
-// that should become a structure) the value stays as it was.
+// Turns the value of a variable of type any into the expected type. After an error (29, 63, 19 or 91; 48, 49 or 61 for
+// an array that should become a structure) the value stays as it was. Defined in convert.cpp.
 int32_t ot_convert_any(ObThis*, OT_EXPR_STACK_SLOT& value, OB_CLASS_HNDL type);
 
-// ---- The rest
+// ---- natives.cpp
 
 void ot_randomize(ObThis*, uint32_t seed);
 int32_t ot_rand(ObThis*, int32_t n);  // 1 to n, at most 32768; 0 when n is below 1

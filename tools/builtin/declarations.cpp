@@ -49,7 +49,7 @@ class Tokens {
     if (!skip(word)) fail("expected '" + word + "' instead of '" + peek() + "'");
   }
   std::string name() {
-    const char first = peek()[0];  // of an empty word a 0
+    const char first = peek()[0];  // 0 if the word is empty
     if (!std::isalnum(uint8_t(first)) && first != '_') fail("expected a name instead of '" + peek() + "'");
     return take();
   }
@@ -118,7 +118,8 @@ void add_forms(const FunctionLine& function, const std::vector<Choice>& choices,
       form.parameters.push_back(choices[i].parameter);
       if (!choices[i].types.empty()) form.parameters.back().type = choices[i].types[chosen[i]];
     }
-    // Counts on, the last parameter first; one that has had all its types begins anew.
+    // Goes on to the next combination. The last parameter gets its next type; a parameter that has had all its types
+    // begins anew, and the one in front of it gets its next type.
     size_t i = choices.size();
     for (; i > 0; --i) {
       ++chosen[i - 1];
@@ -233,7 +234,7 @@ void add_event(Tokens& tokens, TypeLines& type, const Line& line) {
   event.name = tokens.name();
   const std::string next = tokens.peek();
   const bool was_name = tokens.done() || next == "(" || next == "=" || next == ":";
-  if (!was_name) {  // but the type of the result
+  if (!was_name) {  // the word was the type of the result
     event.result = event.name;
     event.name = tokens.name();
   }
@@ -300,7 +301,7 @@ void add_values(Tokens& tokens, TypeLines& type) {
   }
 }
 
-// Gives new values, which have no number yet, those after all others, wherever they stand.
+// Numbers the values that have no number yet. They get numbers above all others, wherever they stand.
 void number_values(TypeLines& type) {
   int next = 0;
   for (const auto& [name, value] : type.values)
@@ -344,7 +345,7 @@ void begin_type(Tokens& tokens, TypeLines& type, const Declarations& known) {
   }
 }
 
-// A text by which functions are compared: two with the same one are the same function for scripts.
+// A text by which functions are compared: functions with the same text are the same function for scripts.
 std::string form_text(const FunctionLine& f) {
   std::string text = (f.event ? "+" : "") + f.name + "(" + f.system_event;
   for (const ParameterLine& p : f.parameters)
@@ -360,8 +361,8 @@ const FunctionLine* find_inherited(const TypeLines& type, const std::string& tex
   return nullptr;
 }
 
-// Numbers the slots and fields of a class behind those of its ancestor. Only a function that an ancestor has in the
-// same form takes the slot there, so that it runs in its place.
+// Numbers the slots and fields of a class behind those of its ancestor. But a function that an ancestor has in the same
+// form gets the slot of the ancestor's function, so that it runs in place of that one.
 void number_members(TypeLines& type) {
   if (type.ancestor) {
     type.slots = type.ancestor->slots;
@@ -401,14 +402,15 @@ void check_types(const Declarations& d) {
   }
 }
 
-// Notes where the native of a line lives. All lines that share it must have it in one place.
+// Notes where the native of a line lives. All lines with the same native must name the same place.
 void settle_home(Declarations& d, const FunctionLine& f, const std::string& feature) {
   const NativeHome& home = d.natives.emplace(f.alias, NativeHome{f.library, feature}).first->second;
   if (home.feature != feature || home.library != f.library)
     throw std::runtime_error(f.place + ": another line has " + f.alias + " in '" + home.feature + "'");
 }
 
-// A line that says where its native lives holds for all that share it. Without one, their classes must agree.
+// If a line says where its native lives, that holds for all lines with the same native. If none of them says so, their
+// classes must name the same place.
 void find_homes(Declarations& d) {
   std::set<std::string> settled;
   for (const TypeLines& type : d.types) {
@@ -429,8 +431,8 @@ void find_homes(Declarations& d) {
   }
 }
 
-// What an error calls a function that a restricted session can't call. Without a name of its own for that, it is called
-// as its native, whose prefix is left out: the same name as in scripts, but with capitals.
+// The name that an error gives to a function that a restricted session can't call. If the line has no name for this, it
+// is the name of the native without its prefix: the same name as in scripts, but with capitals.
 std::string refused_name(const FunctionLine& f) {
   if (f.right == "safe") return "";
   if (!f.refused_as.empty()) return f.refused_as;
@@ -442,7 +444,8 @@ std::string refused_name(const FunctionLine& f) {
   return f.name;
 }
 
-// Notes who can call each native. All lines that share one must say the same, so that each can be read alone.
+// Notes who can call each native. All lines with the same native must say the same, so that each line can be read
+// alone.
 void find_rights(Declarations& d) {
   for (const TypeLines& type : d.types)
     for (const FunctionLine& f : type.functions) {
@@ -481,7 +484,8 @@ void add_to_text(std::string& text, const std::string& line) {
   text += line;
 }
 
-// Cuts a file into its types. Its first line has the title of the area, and `///` the text for the declaration below.
+// Cuts a file into its types. The file's first line has the title of the area, and lines with `///` have the text for
+// the declaration below them.
 void read_file(const std::filesystem::path& path, std::multimap<int, TypeBlock>& blocks) {
   std::ifstream file(path);
   if (!file) throw std::runtime_error(path.string() + ": can't be read");
@@ -502,7 +506,7 @@ void read_file(const std::filesystem::path& path, std::multimap<int, TypeBlock>&
       if (number == 1) area = words.substr(3);  // behind "// "
       continue;
     }
-    if (indent >= 4 && block) {  // carries the line above on
+    if (indent >= 4 && block) {  // this line continues the one above
       block->lines.back().words += " " + words.substr(indent);
       continue;
     }

@@ -1,4 +1,5 @@
-// What runtime/typedef/builtin declares, with a number for every type, slot and field. The README there has the form.
+// What runtime/typedef/builtin declares, with a number for every type, slot and field. The README there describes the
+// form of the declarations.
 #pragma once
 #include <cstdint>
 #include <map>
@@ -23,7 +24,7 @@ struct ParameterLine {
 // One form of a function, or an event. Functions with several forms have a line for each.
 struct FunctionLine {
   std::string place;    // file and line
-  std::string written;  // the line up to the "=" or ":", behind which stands what it does
+  std::string written;  // the line up to the "=" or ":", behind which stands what the function does
   std::string text;     // what users read about it in the reference
   std::string name;
   std::string result = "void";
@@ -31,14 +32,14 @@ struct FunctionLine {
   bool event = false;
   bool obsolete = false;
   bool is_private = false;
-  std::string system_event;    // of an event: the one that runs it, if the line names one
-  std::string library, alias;  // of a native: the name of its library to compiled groups, and its own in C++
+  std::string system_event;    // of an event: the system event that runs it, if any
+  std::string library, alias;  // of a native: its library's name in compiled groups, and its own name in C++
   std::string feature;         // where the native lives, if this line says so
   bool quick = false;          // it has a quick form
   std::string right = "any";   // which a session needs to call it, as in NativeHome
   std::string refused_as;      // its name in the runtime error, if this line says so
-  std::string script;          // of the few that are no natives
-  uint16_t slot = 0;           // where objects find it; overriding functions share it
+  std::string script;          // of the few functions that aren't natives
+  uint16_t slot = 0;           // where objects find it; an overriding function has the same slot
 };
 
 // The statements of a function's script, one by one.

@@ -1,6 +1,6 @@
-// Makes the library of compiled groups that is part of the machine. One group has all built-in classes. They are
-// declared by the same functions as any class, as runtime/typedef/builtin/ says. Each further group is an object with a
-// source.
+// Makes the library of compiled groups that is part of the machine. One group has all built-in classes. These classes
+// are declared by the same functions as any class, and runtime/typedef/builtin/ says what they have. Each further group
+// has one object, which is compiled from its source.
 //
 //   kx_groups LIBRARY DECLARATIONS SOURCE...
 #include <algorithm>
@@ -27,7 +27,8 @@ std::span<const std::byte> kx::builtin_library_image() { return {}; }
 namespace kx::typedefs {
 namespace {
 
-// The time that all entries have, 2000-01-01 in seconds from 1970. So they tell nobody when this machine was built.
+// The time that all entries have, 2000-01-01 in seconds from 1970. So the entries don't tell when this machine was
+// built.
 constexpr int64_t library_time = 946684800;
 
 [[noreturn]] void fail(const std::string& what) { throw std::runtime_error("built-in classes: " + what); }
@@ -90,7 +91,7 @@ class BuiltinGroup {
     flags = uint16_t(flags & ~is_structure);
     if (type.structure) flags |= is_structure;
     if (!type.is_enum) return;
-    std::vector<std::u16string> names;  // to which the items refer
+    std::vector<std::u16string> names;  // `items` refers to these names
     for (const auto& [name, value] : type.values) names.push_back(to_utf16(name));
     std::vector<EnumItem> items;
     for (size_t i = 0; i < names.size(); ++i) items.push_back({names[i], int16_t(type.values[i].second)});
@@ -99,7 +100,7 @@ class BuiltinGroup {
 
   // Fields and properties are declared in the order of their lines, which the lists of a type keep apart.
   void declare_members(const TypeLines& type) {
-    size_t next = 0;  // field
+    size_t next = 0;  // the next field to declare
     for (const PropertyLine& p : type.properties) {
       for (; next < p.fields_before; ++next) declare_field(type, type.fields[next]);
       declare_property(type, p);
@@ -252,7 +253,7 @@ bool holds(const std::string& path, const Entries& entries) {
   });
 }
 
-// A library that stays the same keeps its time, so nothing is made again for it.
+// A library that stays the same keeps its file's time, so the build makes nothing again because of it.
 void write_library(const std::string& path, const Entries& entries) {
   if (holds(path, entries)) return;
   const std::string fresh = path + ".new";
@@ -291,14 +292,14 @@ int main(int count, char** arguments) try {
   const Declarations declarations = read_declarations(arguments[2]);
   Entries entries = {{std::u16string(kx::builtin_group), BuiltinGroup(declarations).make()}};
 
-  // The objects are compiled with the built-in classes, so these get a library of their own meanwhile.
+  // The objects are compiled with the built-in classes, so these classes get a library of their own meanwhile.
   const std::string library = arguments[1];
   const std::string classes = library + ".classes";
   write_library(classes, entries);
   for (int i = 3; i < count; ++i) add_object(entries, kx::to_utf16(classes), arguments[i]);
   std::filesystem::remove(classes);
 
-  // A second entry has the lengths of the classes, so that a session can pass over those that it doesn't use.
+  // A second entry has the lengths of the classes, so that a session can pass over classes that it doesn't use.
   const std::u16string group(kx::builtin_group);
   entries[group + std::u16string(kx::class_sizes_suffix)] = kx::ob_class_sizes(entries[group]);
   write_library(library, entries);

@@ -1,5 +1,6 @@
 // Writes what C++ code needs of the built-in types: headers with the numbers of types, fields and slots, the list of
-// native functions, the tables of machine code, and which slot an event has as a value of trigevent. And the reference.
+// native functions, the tables of machine code, and which slot an event has as a value of trigevent. It also writes the
+// reference.
 //
 //   kx_numbers DECLARATIONS FOLDER
 #include <algorithm>
@@ -29,7 +30,7 @@ void write(const std::string& name, const std::string& text) {
   if (!(file << text).flush()) throw std::runtime_error(path.string() + ": can't be written");
 }
 
-// A name of the script language in C++. Those that C++ or these headers use otherwise get a "_" behind them.
+// A name of the script language in C++. Names that C++ or these headers use for something else get a "_" behind them.
 std::string identifier(const std::string& name) {
   static const std::set<std::string> taken = {
       "and",      "asm",       "auto",     "bool",     "break",     "case",     "catch",  "char",     "class",
@@ -69,8 +70,8 @@ std::string enum_header(const Declarations& d) {
   return text + "}\n";
 }
 
-// ids/CLASS.h: the numbers of the fields, events and functions of a class. Inherited ones are found there, too, such as
-// ids::window::visible.
+// ids/CLASS.h: the numbers of the fields, events and functions of a class. Inherited members are found there, too, such
+// as ids::window::visible.
 std::string class_header(const TypeLines& c) {
   std::string text = heading;
   std::string above;
@@ -92,14 +93,14 @@ std::string class_header(const TypeLines& c) {
   return text + "}\n";
 }
 
-// The library of a feature. Two have names of their own, since applications declare them.
+// The library of a feature. Two libraries have names of their own, since applications declare them.
 std::string library_of(const std::string& feature) {
   if (feature == "ravelin") return "kxzqe100";
   if (feature == "richtext") return "kxrtc100";
   return "kx" + feature;
 }
 
-// The row by which the library that has a native declares it.
+// The row by which a library declares a native that it has.
 std::string row_of(const std::string& native, const NativeHome& home) {
   return (home.quick ? "QUICK(" : "NATIVE(") + native + ")\n";
 }
@@ -112,7 +113,7 @@ std::string refusal_of(const NativeHome& home) {
   return restrictions + ", u\"" + home.refused_as + "\"";
 }
 
-// natives.inc: the natives of the runtime, and those for which it has to load a feature or ask for a right.
+// natives.inc: the natives of the runtime, and all natives for which it has to load a feature or ask for a right.
 std::string native_list(const Declarations& d) {
   std::string text;
   for (const auto& [name, home] : d.natives) {
@@ -128,7 +129,7 @@ std::string native_list(const Declarations& d) {
   return text;
 }
 
-// feature_natives.inc: the natives of each feature, which includes only its own part.
+// feature_natives.inc: the natives of all features. Each feature includes only its own part of the file.
 std::string feature_natives(const Declarations& d) {
   std::map<std::string, std::string> lists;
   for (const auto& [name, home] : d.natives)

@@ -21,8 +21,8 @@ std::string link(const TypeLines& type) {
 
 std::string type_text(const TypeName& type) { return type.name + (type.array ? "[]" : ""); }
 
-// The text of a member in the class, or else in the class that it is said to be like, or in an ancestor. `list` is the
-// list of the members to look through, and `fits` tells which of them are meant.
+// The text of a member in the class, or else in the class that this class is said to be like, or in an ancestor. `list`
+// is the list of the members to look through, and `fits` tells which of them are meant.
 template <class Member, class Fits>
 std::string text_of(const Declarations& d, const TypeLines& type, std::vector<Member> TypeLines::*list, Fits fits) {
   for (const Member& m : type.*list)
@@ -61,8 +61,8 @@ class ClassPage {
     return "## " + title + "\n\n" + body;
   }
 
-  // The functions by what they are about, for readers who don't know the name. Only classes with many functions have
-  // groups, and then each function must be in one.
+  // The functions, grouped by what they are about, for readers who don't know the name. Only classes with many
+  // functions have groups, and then each function must be in one.
   std::string groups() const {
     std::string text;
     for (const FunctionGroup& group : type_.groups) {
@@ -113,7 +113,7 @@ class ClassPage {
     return "";
   }
 
-  // The table of fields and properties. Those that follow each other and differ only in their names share a row.
+  // The table of fields and properties. Fields that follow each other and differ only in their names share a row.
   std::string fields() const {
     std::vector<std::pair<std::string, std::string>> rows;
     const auto add = [&](const std::string& name, const std::string& rest) {
@@ -137,7 +137,7 @@ class ClassPage {
     for (const FunctionLine& f : type_.functions) {
       if (f.event != events || f.is_private || is_hidden(f.name)) continue;
       const bool makes_or_ends = f.name == "create" || f.name == "destroy";
-      if (f.event && type_.ancestor && makes_or_ends) continue;  // which the compiler writes
+      if (f.event && type_.ancestor && makes_or_ends) continue;  // the compiler writes these events
       const std::string form = f.system_event.empty() ? f.written : event_form(f);
       if (std::ranges::count(forms[f.name], form) == 0) forms[f.name].push_back(form);
     }
@@ -151,7 +151,8 @@ class ClassPage {
     return text;
   }
 
-  // The sentence that plug-ins can't call a function, or some of its forms. They have the right to print, and no other.
+  // A sentence which says that plug-ins can't call a function, or some of its forms. Plug-ins have the right to print,
+  // and no other.
   template <class Fits>
   std::string refusal(Fits fits) const {
     std::string refused;
@@ -172,7 +173,8 @@ class ClassPage {
     return "[Plug-ins](../embedding.md#plug-ins) can't call " + refused + ".\n\n";
   }
 
-  // The texts of a function, whose lines can each have one. If none has, a text is looked for elsewhere.
+  // The texts of a function. Each of its lines can have a text. If none of them has one, a text is looked for
+  // elsewhere.
   template <class Fits>
   std::string paragraphs(Fits fits) const {
     std::string text;
@@ -227,7 +229,7 @@ class ClassPage {
   const TypeLines& type_;
 };
 
-// The page of runtime errors. Those that scripts can't meet are left out.
+// The page of runtime errors. Errors that scripts can't meet are left out.
 std::string error_page() {
   static const std::pair<uint32_t, const char*> errors[] = {
 #define ERROR(id, name, type, text) {id, text},
@@ -249,7 +251,7 @@ std::string error_page() {
   return page;
 }
 
-// The page of system events. Those with parameters have a row each, the others one line together.
+// The page of system events. Events with parameters have a row each, and all others share one line.
 std::string event_page() {
   struct Event {
     std::string name;
@@ -283,7 +285,8 @@ std::string event_page() {
 
 }  // namespace
 
-// A page for each class, one for all enumerations, errors and events each, and one that leads to them.
+// Makes a page for each class, one page for all enumerations, one for errors, one for events, and one that leads to all
+// these pages.
 std::map<std::string, std::string> reference_pages(const Declarations& d) {
   std::map<std::string, std::string> pages;
   std::map<std::string, std::string> areas;

@@ -13,8 +13,8 @@ namespace kx::typedefs {
 
 using namespace compiler;
 
-// The compiler's usual way begins with a whole source file, which the built-in classes don't have. So its parts are put
-// together here for a single script.
+// The compiler's usual way begins with a whole source file, which the built-in classes don't have. So the compiler's
+// parts are put together here for a single script.
 void compile_script(ObThis* s, const ClassPlace& type, uint16_t prototype, const std::u16string& text) {
   NameTable names;
   Errors errors;

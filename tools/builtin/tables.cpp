@@ -1,5 +1,5 @@
 // Writes the text that runtime/typedef/tables.cpp includes: for each function of the built-in classes what runs when it
-// is called. That is a native, or one of the few scripts among them, turned into C++.
+// is called. This is a native, or a C++ function that is made from one of the few scripts.
 #include "tools/builtin/tables.h"
 #include <algorithm>
 #include <sstream>
@@ -89,8 +89,8 @@ class ScriptWriter {
 // "own" one; functions of other libraries are reached through forwarders. `alias` is a native's name in C++.
 class TableWriter {
  public:
-  // Adds a row for each function that has a script or a native. The exports of all forwarders, which are
-  // forwarder_count in the end, will stand in front of the machine's own.
+  // Adds a row for each function that has a script or a native. In the end, the exports of all forwarders stand in
+  // front of the machine's own exports; `forwarder_count` says how many they will be.
   void add_class(const TypeLines& type, size_t forwarder_count) {
     const size_t first = rows_;
     for (const FunctionLine& f : type.functions) {
@@ -136,7 +136,7 @@ class TableWriter {
     return list.size() - 1;
   }
 
-  // Where a name stands in the common text; each is there once.
+  // Where a name stands in the common text, which has each name once.
   std::string name(const std::string& text) {
     const auto [known, fresh] = offsets_.emplace(text, names_size_);
     if (fresh) {

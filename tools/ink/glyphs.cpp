@@ -13,7 +13,7 @@
 namespace kx::ink {
 namespace {
 
-constexpr float units_of_pixel = 64;  // FreeType measures in these
+constexpr float units_of_pixel = 64;  // FreeType measures in such parts of a pixel
 constexpr int margin = 2;             // pixels around a painted letter, which thinning it needs
 
 // A font of outlines, drawn large enough that its lines can be thinned.
@@ -82,7 +82,8 @@ std::vector<Glyph> glyphs_of(const std::string& path) {
 // Each letter is painted, and the painting thinned to strokes.
 std::vector<Glyph> read_outlines(const std::string& path) {
   Face face(path);
-  // Lengths are in heights of an x. In a font that has capitals in place of small letters, that is a part of a capital.
+  // Lengths are in heights of an x. In a font that has capitals in place of small letters, this height is worked out
+  // from that of a capital.
   float unit = face.height('x');
   const bool has_only_capitals = unit > face.height('H') * 0.85f;
   if (has_only_capitals) unit = face.height('H') / 1.4f;
@@ -103,8 +104,8 @@ std::vector<Glyph> read_outlines(const std::string& path) {
   return result;
 }
 
-// Each line is a character from the blank on: its number, the count of pairs, the margins, then points as letters
-// around R. A blank lifts the pen.
+// Each line is a character, and the first one is the blank. A line has a number, the count of pairs, the margins, and
+// then points as letters around R. A blank lifts the pen.
 std::vector<Glyph> read_hershey(const std::string& path) {
   std::ifstream in(path);
   if (!in) throw std::runtime_error("There is no font " + path);

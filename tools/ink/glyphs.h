@@ -15,7 +15,7 @@ struct Glyph {
   float advance;    // from the left of this letter to that of the next one
 };
 
-// Reads all letters of a font, by one of the functions below, which the end of the file's name tells.
+// Reads all letters of a font. The end of the file's name decides which of the functions below is used.
 std::vector<Glyph> glyphs_of(const std::string& path);
 std::vector<Glyph> read_hershey(const std::string& path);   // .jhf: letters that consist of strokes already
 std::vector<Glyph> read_forms(const std::string& path);     // .txt: strokes, too, written down as in forms.txt
@@ -25,10 +25,10 @@ std::vector<Glyph> read_outlines(const std::string& path);  // any usual font
 struct Bitmap {
   int width = 0;
   int height = 0;
-  std::vector<uint8_t> dots;  // row by row, 1 where there is ink; two free ones at each edge
+  std::vector<uint8_t> dots;  // row by row, 1 where there is ink; two empty dots at each edge
   uint8_t& at(int x, int y) { return dots[size_t(y) * size_t(width) + size_t(x)]; }
 };
-// The middle lines of a shape, parted and ordered about as a hand would draw them.
+// The middle lines of a shape, parted and ordered about as a hand would draw them. Defined in skeleton.cpp.
 Strokes skeleton_of(Bitmap shape);
 
 // One writer's way of distorting letters, made at random; `shake` adds what differs from letter to letter.

@@ -1,5 +1,5 @@
-// Tells how well a model reads fonts that taught it nothing: measure MODEL FONT...
-// With SHOW set, prints each line as it was read.
+// Tells how well a model reads fonts that it wasn't trained with: measure MODEL FONT... If the environment variable
+// SHOW is set, it also prints each line as it was read.
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -39,8 +39,9 @@ constexpr std::string_view numbers[] = {"0171 496 0825", "20461", "1,385.70", "2
 constexpr std::string_view digits = "0123456789";
 constexpr float distortion = 0.7f;  // how much a hand changes the font's letters; 0: not at all
 
-// How many characters have to be changed, added or taken away to make the wanted text of what was found. After the
-// first n characters of the wanted text, row[k] is that number for them and the first k characters of what was found.
+// How many characters have to be changed, added or taken away to turn the found text into the wanted text. When the
+// loop has done n characters of the wanted text, row[k] is this number for these n characters and the first k
+// characters of the found text.
 int faults(std::string_view wanted, std::string_view found) {
   std::vector<int> row(found.size() + 1);
   std::iota(row.begin(), row.end(), 0);
@@ -109,7 +110,7 @@ class Writer {
   std::vector<Glyph> glyphs_;
 };
 
-// Each character by itself.
+// Reads each character by itself.
 void read_characters(Figures& figures, const Model& model, const Writer& writer, std::mt19937& random) {
   for (int round = 0; round < 10; round++) {
     const Hand hand(random, distortion);
@@ -126,7 +127,7 @@ void read_characters(Figures& figures, const Model& model, const Writer& writer,
   }
 }
 
-// Whole lines, and numbers, which are easier when only digits are allowed.
+// Reads whole lines, and also numbers, which are easier when only the characters of numbers are allowed.
 void read_lines(Figures& figures, const Model& model, const Writer& writer, std::mt19937& random) {
   for (const std::string_view text : lines) {
     for (int round = 0; round < 2; round++) {

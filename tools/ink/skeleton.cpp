@@ -13,7 +13,8 @@ struct Dot {
   int y;
   Point point() const { return {float(x), float(y)}; }
 };
-// The way to each of the dots beside one, clockwise from the one above. Those at odd places are the corners.
+// The ways from a dot to the eight dots around it, clockwise from the dot above. The ways at odd places lead to the
+// corners.
 constexpr Dot around[8] = {{0, -1}, {1, -1}, {1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}, {-1, -1}};
 
 // Divides a shape into the parts that hang together, each as a list of its dots.
@@ -239,10 +240,10 @@ Strokes skeleton_of(Bitmap shape) {
   const auto count = [&] { return std::accumulate(shape.dots.begin(), shape.dots.end(), 0); };
   const int full = count();
   thin(shape);
-  const float pen = float(full) / float(std::max(count(), 1));  // how wide its lines were, in dots
+  const float pen = float(full) / float(std::max(count(), 1));  // how wide the shape's lines were, in dots
   Bitmap undrawn = shape;
   Strokes strokes;
-  // First the lines that have a free end are drawn from there, then those that have none, such as rings.
+  // First lines with a free end are drawn from that end, and then lines without one, such as rings.
   for (const bool from_ends : {true, false}) {
     for (int y = 1; y + 1 < shape.height; y++) {
       for (int x = 1; x + 1 < shape.width; x++) {

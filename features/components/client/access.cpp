@@ -16,8 +16,8 @@ namespace {
 constexpr char manager_id[] = "IDL:SessionManager/Manager:1.0";
 constexpr char factory_id[] = "IDL:SessionManager/Factory:1.0";
 
-// Calls an operation that takes texts and answers with an object. Null after a failure, or when the answer is none.
-// `why` gets the status of the call.
+// Calls an operation that takes texts and answers with an object. Null after a failure, or when the answer has no
+// object. `why` gets the status of the call.
 orb::Ref ask(const orb::Ref& target, const std::string& operation, std::initializer_list<std::u16string_view> texts,
              uint32_t* why = nullptr) {
   orb::Stream stream;
@@ -62,7 +62,7 @@ std::vector<std::string> home_interfaces(std::u16string_view component, std::u16
   return ids;
 }
 
-// Makes a proxy of the script's class `class_name` for the reference. Answers smi_done, or why there is none.
+// Makes a proxy of the script's class `class_name` for the reference. Answers smi_done, or why there is no proxy.
 uint32_t make_component_proxy(ObThis* s, VekSession& link, orb::Ref reference, std::u16string_view component,
                               std::u16string_view class_name, OB_OBJECT_BASE*& made) {
   const ClassPlace type = ob_find_class(s, to_lower(class_name));
@@ -71,7 +71,7 @@ uint32_t make_component_proxy(ObThis* s, VekSession& link, orb::Ref reference, s
     const ClassPlace remote = ob_find_class(s, class_handle(s->typedef_group_id, ids::type::corbaobject));
     // Built-in classes must descend from corbaobject, or corbaobject from them.
     const bool can_be_remote = ob_is_an_ancestor(s, type, remote) || ob_is_an_ancestor(s, remote, type);
-    if (!can_be_remote) return smi_no_object;  // a data store, say, is none of the server's objects
+    if (!can_be_remote) return smi_no_object;  // such as a data store, which can't be an object of the server
   }
   made = link.make_proxy(s, {std::move(reference), std::u16string(component)},
                          *ob_get_runtime_class(s, type.group, type.id()));

@@ -21,7 +21,7 @@ class VEK_MARSHALING final : public OB_MARSHALING {
   int32_t receiveReply(ObThis*, int32_t status, const RequestPtr&, std::span<const OBDATA> arguments,
                        OBDATA& result) override;
 
-  // Sends the request. The caller's thread does that, and waits here; a failure is in the stream then.
+  // Sends the request. This runs on the caller's thread, which waits here. After a failure, the stream has its status.
   int32_t send() {
     if (const std::shared_ptr<CallOwner> owner = link_->owner.lock()) owner->forgetError();
     if (!local_) {
@@ -33,7 +33,7 @@ class VEK_MARSHALING final : public OB_MARSHALING {
     return caller_->addRequest(std::make_shared<ObDataRequest>(sequence));
   }
 
-  // These are for the side that is called, which this never is.
+  // These functions are for the side that is called. This class is only used on the side of the caller.
   bool beginServing() override { return false; }
   OB_OBJECT_BASE* getTarget(ObThis*) override { return nullptr; }
   CallArguments* getArguments(ObThis*) override { return nullptr; }
@@ -57,7 +57,7 @@ class VEK_MARSHALING final : public OB_MARSHALING {
   std::shared_ptr<const ComponentRoutine> routine_;  // null: a field is meant
   ValueType result_{node_null(type_void), {}};       // the type that the answer has to have
   bool local_ = false;                               // the call is answered here, without a request
-  OBDATA local_result_;                              // that answer
+  OBDATA local_result_;                              // the answer, if `local_` is set
 };
 
 // "Bank/Account" and "IDL:Bank/Account:1.0" name the same interface.
@@ -149,7 +149,7 @@ bool VEK_MARSHALING::answer_here(ObThis* s, std::span<const OBDATA> arguments) {
 bool VEK_MARSHALING::writePropertyRequest(ObThis* s, const ClassPlace& type, std::span<const OBDATA> arguments) {
   for (const FieldInfo& field : ob_get_type_field_info(s, type, true)) {
     if (field.slot != call.number) continue;
-    const ValueType declared = type_of_place(type.entry->image[field.slot]);  // of the field's first value
+    const ValueType declared = type_of_place(type.entry->image[field.slot]);  // the type of the field's first value
     const bool reads = call.kind == RemoteCall::get_field;
     operation_ = (reads ? "_get_" : "_set_") + to_utf8(field.name);
     const char16_t* const line =
@@ -191,7 +191,8 @@ bool VEK_MARSHALING::readInvokeReply(ObThis* s, Arrivals& arrivals, std::span<co
   std::vector<std::pair<size_t, OBDATA>> changed;
   std::vector<bool> null_marks;
   bool done = reader.read(result_, result);
-  // Behind the result come those arguments that are passed by reference, and perhaps which of all are null.
+  // Behind the result come those arguments that are passed by reference, and perhaps marks that tell which of all these
+  // values are null.
   for (size_t i = 0; i < arguments.size() && done; ++i) {
     if (!routine_ || routine_->arguments[i].mode != Parameter::by_reference) continue;
     OBDATA value;
@@ -217,8 +218,8 @@ bool VEK_MARSHALING::readInvokeReply(ObThis* s, Arrivals& arrivals, std::span<co
   return true;
 }
 
-// Converts what the event `error` gives in place of an answer. Scripts count on the function's type, whatever the event
-// has put into its variable.
+// Converts the value that the event `error` gives in place of an answer. Scripts rely on the type that the function
+// declares, but the event can answer a value of any type.
 void VEK_MARSHALING::take_declared_type(ObThis* s, OBDATA& result) const {
   if (result_.array || result_.node.type == type_void) return;
   OT_EXPR_STACK_SLOT value;
@@ -230,7 +231,8 @@ void VEK_MARSHALING::take_declared_type(ObThis* s, OBDATA& result) const {
   result = converted;
 }
 
-// The event `error` of the connection or orb decides what a failed call comes to; without one it raises an exception.
+// The event `error` of the connection or orb decides what happens after a failed call. Without such an event, the call
+// raises an exception.
 int32_t VEK_MARSHALING::failed(ObThis* s, Arrivals& arrivals, OBDATA& result) {
   const std::shared_ptr<CallOwner> owner = link_->owner.lock();
   const auto is_script_component = [&] {

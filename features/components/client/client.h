@@ -29,7 +29,8 @@ class VekSession final : public ComponentLink {
   ~VekSession() override { endLogin(); }
 
   // Makes this session end the login when it ends itself, if endLogin() hasn't been called before. Then `kx host` also
-  // ends the login's objects. Other servers know no such call, and keep everything until they are tired of waiting.
+  // ends the login's objects. Other servers don't know this call, and keep the objects until they have waited long
+  // enough.
   void ownLogin() { owns_login_ = server != nullptr; }
   void endLogin();
 
@@ -38,7 +39,7 @@ class VekSession final : public ComponentLink {
 
   const orb::Ref server;
   const std::weak_ptr<CallOwner> owner;
-  uint32_t transaction = 0;  // that the next calls belong to; the host knows it by this number
+  uint32_t transaction = 0;  // the transaction to which the next calls belong; the host knows it by this number
 
  private:
   bool owns_login_ = false;
@@ -51,8 +52,8 @@ std::shared_ptr<VekSession> vek_session_of(ObConnection&);  // null unless it le
 // that name. Answers smi_done, or why there is no object.
 uint32_t vek_create_component(ObThis*, const std::shared_ptr<VekSession>&, std::u16string_view component,
                               std::u16string_view class_name, OB_OBJECT_BASE*& made);
-// Finds the home of a component, the object that makes its others. The interface is "Package.Name"; without one it
-// follows from the names.
+// Finds the home of a component: the object that makes the component's other objects. The interface is "Package.Name";
+// without one it follows from the names.
 uint32_t vek_lookup_component(ObThis*, const std::shared_ptr<VekSession>&, std::u16string_view component,
                               std::u16string_view class_name, std::u16string_view interface, OB_OBJECT_BASE*& made);
 
@@ -70,7 +71,7 @@ orb::Ref vek_log_in(const orb::Ref& manager, std::u16string_view user, std::u16s
 // Starts the ORB with the options that are for clients: pairs of "-ORBName" and a value.
 bool vek_start_orb(const std::vector<std::u16string>& options);
 
-// What the error event of `script` makes of a failure; fail when there is none.
+// What the event `error` of `script` decides about a failure; fail when there is no such event.
 enum class ErrorAction { fail, ignore, retry, substitute };
 ErrorAction ask_error_event(ObThis*, OB_OBJECT_BASE* script, const ErrorStruct&, OBDATA& substitute);
 

@@ -75,7 +75,8 @@ SmiError VekConnection::connect(ObThis*) {
   return {};
 }
 
-// What has gone wrong is told as exactly as the ORB lets us see it: a script may try another server, or ask a person.
+// Logs in at the server. The error is as exact as the ORB allows, since a script may then try another server, or ask
+// the user.
 SmiError VekConnection::log_in(const std::u16string& location, const std::u16string& user, orb::Ref& server) const {
   if (!vek_start_orb(properties_->getOrbArguments())) return smi_error(smi_not_connected);
   orb::take_opened_connections();  // forgets those of earlier calls
@@ -103,7 +104,7 @@ SmiError VekConnection::disconnect(ObThis* s) {
   return {};
 }
 
-// The whole name of a component. One without a package belongs to that which the application's name says.
+// The whole name of a component. If the name has no package, the package is the property ApplicationName.
 std::u16string VekConnection::with_package(std::u16string_view name) const {
   const bool has_package = name.find(u'/') != name.npos;
   const std::optional<std::u16string> package = find(u"__ApplicationName");
@@ -111,7 +112,7 @@ std::u16string VekConnection::with_package(std::u16string_view name) const {
   return *package + u"/" + std::u16string(name);
 }
 
-// Without a name, the component is called like the class of its proxy.
+// Without a name, the component has the name of its proxy's class.
 SmiError VekConnection::createInstance(ObThis* s, std::optional<std::u16string_view> name, std::u16string_view proxy,
                                        OB_OBJECT_BASE*& made) {
   if (!session_) return smi_error(smi_not_connected);
@@ -133,7 +134,8 @@ SmiError VekConnection::lookup(ObThis* s, std::optional<std::u16string_view> nam
   return code ? smi_error(smi_no_object, component) : SmiError();
 }
 
-// Whether the component is written in scripts, as the server's repository tells. True when that can't be asked.
+// Whether the component is written in scripts, as the server's repository tells. True when the repository can't be
+// asked.
 bool VekConnection::isScriptComponent(std::u16string_view component) const {
   if (find(u"EJBHome")) return false;  // a component with such a home counts as one of another kind
   const bool has_package = component.find(u'/') != component.npos;

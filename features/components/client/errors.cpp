@@ -1,4 +1,4 @@
-// What scripts make of calls that have failed.
+// Lets scripts decide what happens after a failed call.
 #include "features/components/client/client.h"
 #include "runtime/objmgr/sessions/errors.h"
 #include "runtime/typedef/ids/connection.h"

@@ -16,7 +16,7 @@ constexpr int32_t no_orb = -1;
 constexpr int32_t no_proxy = -3;
 constexpr int32_t no_reference = -6;
 
-// What a script's object of these classes stands for.
+// What belongs to a script's object of these classes.
 class TamrixOrbObject final : public CallOwner {
  public:
   explicit TamrixOrbObject(OB_OBJECT_BASE* script) : script_(script) {}
@@ -36,7 +36,7 @@ struct Orbs : FeatureState {
   uint32_t last = 0;
 };
 
-// What belongs to the object whose function runs; null when nobody has made it as DKXORB_Create does.
+// The TamrixOrbObject of the object whose function runs; null when DKXORB_Create hasn't made one for it.
 std::shared_ptr<TamrixOrbObject> orb_object(ObThis* s) {
   OB_OBJECT_BASE* const script = ot_get_curr_obinst_expr(s);
   const auto& all = state_of<Orbs>(s).all;
@@ -45,7 +45,8 @@ std::shared_ptr<TamrixOrbObject> orb_object(ObThis* s) {
   return found->second;
 }
 
-// Stores a proxy for the reference in the variable, of the variable's own class. Answers what the function answers.
+// Makes a proxy for the reference, of the variable's class, and stores it in the variable. Answers the result of the
+// script's call.
 int32_t make_proxy(ObThis* s, const std::shared_ptr<TamrixOrbObject>& object, orb::Ref reference,
                    RefPackage* variable) {
   if (!reference) return no_reference;
@@ -60,7 +61,7 @@ int32_t make_proxy(ObThis* s, const std::shared_ptr<TamrixOrbObject>& object, or
 }
 
 // Carries out a function with the arguments (text, variable): `find` makes a reference of the text, and the variable
-// gets a proxy for that.
+// gets a proxy for this reference.
 template <class Find>
 int32_t answer_with_proxy(ObThis* s, Find&& find) {
   const auto object = orb_object(s);

@@ -20,8 +20,8 @@
 namespace kx::components {
 namespace {
 
-// Clients may write an operation's name in any case. No two names of scripts, nor letters of signatures, differ in that
-// alone.
+// Clients may write an operation's name in any case. This is unambiguous, since no two names of scripts and no two
+// letters of signatures differ only in their case.
 std::string lower_case(std::string_view name) { return to_utf8(to_lower(to_utf16(name))); }
 
 // Clients may not call built-in functions, which every object inherits and some of which lead to the server's files and
@@ -30,9 +30,9 @@ bool is_for_clients(const PrototypePlace& p) { return !p.owner.is_system() && dk
 
 }  // namespace
 
-// "f__LS" is the function f with this signature; "f" and "f__N" suffice when there is only one of that name, and "f__"
-// is the first one. With "f__N" the client also says which arguments are null. Events have "KXEVT_" in front. Fields
-// are called "_get_NAME" and "_set_NAME".
+// "f__LS" is the function f with this signature; "f" and "f__N" suffice when there is only one function of that name,
+// and "f__" is the first function of that name. With "f__N" the client also says which arguments are null. Events have
+// "KXEVT_" in front. Fields are called "_get_NAME" and "_set_NAME".
 void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& methods) {
   OB_RUNTIME_CLASS& type = *object.getClassInfo();
   const ClassPlace place{type.group, type.entry};
@@ -150,7 +150,7 @@ class ClientArguments {
     value.object = ob_create_object(s_, handle);
     return value.object;
   }
-  // Frees the value and makes it null. The node goes on telling how the argument is passed.
+  // Frees the value and makes it null. The node still says how the argument is passed.
   void make_null(OBDATA& node) {
     const uint16_t mode = node.flags & mode_mask;
     node.flags &= uint16_t(~mode_mask);
@@ -183,7 +183,7 @@ void Instance::call(orb::Stream& stream, const Method& method, std::u16string_vi
       break;
     }
     case Method::get_field: {
-      OBDATA value;  // a bit copy: what it points to stays the field's
+      OBDATA value;  // a copy of the bits: the field still owns what they point to
       done = object_.object->getField(method.place, value) >= 0;
       if (done && !s_->engine.pending_exception) done = writer.write(value, type_of_place(value));
       break;
@@ -200,8 +200,8 @@ void Instance::call(orb::Stream& stream, const Method& method, std::u16string_vi
   answer_failure(stream, done, operation);
 }
 
-// False when it has failed; the reason is an exception, an error that was raised without one (`signalled_`), or the
-// stream's status.
+// Runs a script for the client. False after a failure; the reason is an exception, an error that was raised without one
+// (`signalled_`), or the stream's status.
 bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, ComponentValueWriter& writer,
                             uint16_t slot, bool null_marks) {
   const auto routine = component_routine(s_, *object_.object->getClassInfo(), slot);
@@ -292,9 +292,9 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
   // An object that can serve one client after the other keeps nothing for this one, so its work for him is done.
   if (find_event(u"kxm_component_canbepooled")) work_is_done_ = true;
 
-  // The client may try again if the database has only failed for a time and nothing remains of the work: that goes with
-  // its transaction, or with the object if this is done. If nobody knows whether the work was kept, the client hears
-  // that the connection has failed.
+  // The client may try again if the database has only failed for a time and nothing remains of the work. The work is
+  // undone with its transaction, or with the object if the object's work is done. If nobody knows whether the work was
+  // kept, the client hears that the connection has failed.
   const WorkFate fate = rtdb_fate(s_);
   bool is_undone = fate == WorkFate::undone;
   if (fate == WorkFate::later && component->has_had_database()) is_undone = current_transaction() || work_is_done_;

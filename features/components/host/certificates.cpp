@@ -47,10 +47,10 @@ struct Callback : FeatureState {
   std::u16string class_name;
 };
 
-std::mutex mutex;  // guards the next three
+std::mutex mutex;  // guards the next three variables
 std::map<std::u16string, std::u16string> properties;
 orb::Tls tls;
-Callback* callback = nullptr;  // of all sessions, the one that has registered last; null: none
+Callback* callback = nullptr;  // the one that was registered last by any session; null: none
 
 Callback::~Callback() {
   const std::lock_guard lock(mutex);
@@ -62,13 +62,12 @@ void set_property(std::u16string_view name, std::u16string_view value) {
   properties[std::u16string(name)] = value;
 }
 
-// A registered class declares only those functions of `sslcallback` that it cares for. Where it has none, ask() runs
-// the inherited one, which has nothing to say: it fails and sets this, so that ask() can tell it from an error in a
-// script.
+// A registered class needn't declare all functions of `sslcallback`. If one is missing, ask() runs the inherited
+// function, which fails and sets this variable, so that ask() can tell this failure from an error in a script.
 thread_local bool has_no_opinion = false;
 
-// Makes an object of the registered class and asks this function of it. Nothing if no class is registered, or after an
-// exception. Otherwise the answer is the caller's to free.
+// Makes an object of the registered class and calls this function of the object. Nothing if no class is registered, or
+// after an exception. Otherwise the answer is the caller's to free.
 std::optional<OBDATA> ask(std::u16string_view function, CallArguments arguments) {
   ObThis* s = nullptr;
   std::u16string class_name;
@@ -128,8 +127,8 @@ int32_t set_callback(ObThis* s, std::u16string_view name) {
   return accepted;
 }
 
-// Sets the key that this process uses. If `value` is a folder, the callback chooses one of the keys there. It is also
-// asked for the password if the key is encrypted.
+// Sets the key that this process uses. If `value` is a folder, the callback chooses one of the keys there. The callback
+// is also asked for the password if the key is encrypted.
 int32_t set_key(ObThis* s, const std::u16string& value) {
   namespace fs = std::filesystem;
   std::error_code error;

@@ -38,8 +38,8 @@ void ClientTransactions::serve(orb::Stream& stream, std::string_view operation) 
   stream.put(int16_t(outcome));
 }
 
-// Rolls back the transactions whose time is over. They keep their numbers until the client ends them, and then hears
-// that they have failed. Rolling back waits for databases, so the lock isn't held meanwhile.
+// Rolls back the transactions whose time is over. The transactions keep their numbers until the client ends them. The
+// client then hears that they have failed. Rolling back waits for databases, so the lock isn't held meanwhile.
 void ClientTransactions::end_late() {
   std::map<uint32_t, std::shared_ptr<Transaction>> all;
   {

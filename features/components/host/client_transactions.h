@@ -24,11 +24,11 @@ class ClientTransactions {
   // For a number without a transaction the call fails with invalid_transaction.
   void serve(orb::Stream&, std::string_view operation);
   std::shared_ptr<Transaction> find(uint32_t number) const;  // null: there is none
-  void end_late();                                           // rolls back those that are past their time
+  void end_late();                                           // rolls back the transactions whose time is over
   void end_all();                                            // rolls back all: the client has gone
 
  private:
-  mutable std::mutex mutex_;  // guards the others
+  mutable std::mutex mutex_;  // guards the other members
   std::map<uint32_t, std::shared_ptr<Transaction>> all_;
   uint32_t last_ = 0;    // the newest number
   bool closed_ = false;  // by end_all(): no further transaction can begin

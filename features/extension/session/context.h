@@ -1,10 +1,10 @@
 // What extensions and hosts have of one session: handles, values, frames and the calls in progress.
 //
 // Foreign code (extensions and hosts) never gets an address of the machine's data. A handle is a number that is looked
-// up at each use, and value objects (Value) are used again but never freed, so that whatever foreign code keeps for too
-// long leads to an error, not a crash. A frame is a set of value objects that end together: each call of an extension
-// has one, and may push further ones. Texts are UTF-16 ("wide") or multibyte; each module and host has one of these
-// text modes.
+// up at each use. Value objects (Value) are never freed, but used again. So if foreign code keeps a handle or a value
+// object for too long, it gets an error, and nothing crashes. A frame is a set of value objects that end together: each
+// call of an extension has a frame, and may push further frames. Texts are UTF-16 ("wide") or multibyte; each module
+// and host has one of these text modes.
 #pragma once
 #include <deque>
 #include <map>
@@ -30,7 +30,8 @@ Handle* as(Token token) {
   return reinterpret_cast<Handle*>(token);
 }
 
-// A field of an object, a variable of a group, or an item of an array: the handle of the whole, and the number in it.
+// A field of an object, a variable of a group, or an item of an array: the handle of the whole thing, and the part's
+// number in it.
 struct Part {
   Token whole = 0;
   uint32_t index = 0;
@@ -39,10 +40,11 @@ struct Part {
 
 // Where a value lies; good until a script runs.
 struct Place {
-  OBDATA* node = nullptr;  // null: there is none
-  Value* value = nullptr;  // the value object through which it is reached; without one, `part` says where it lies
+  OBDATA* node = nullptr;  // null: there is no such place
+  // The value object through which the place is reached; without one, `part` says where the place lies.
+  Value* value = nullptr;
   Part part = {};
-  RefPackage* ref = nullptr;  // the caller's variable, if that is the place; assigning goes through it
+  RefPackage* ref = nullptr;  // the caller's variable, if that is the place; values are assigned through `ref`
   bool readonly = false;
   explicit operator bool() const { return node; }
 };
@@ -50,14 +52,16 @@ struct Place {
 // An argument, a result, or what an extension keeps of a script's values. Extensions know it as an IKX_Value.
 class Value final : public IKX_Value {
  public:
-  // Who ends it: the frame, the list of arguments, the extension that has acquired it, or the reference to an object.
-  // Without an owner it waits to be used again, and foreign code that still has it is refused.
+  // Who ends the value object: the frame, the list of arguments, the extension that has acquired it, or the reference
+  // to an object. Without an owner, a value object waits to be used again, and foreign code that still uses it gets an
+  // error.
   enum Owner : uint8_t { nobody, frame, list, extension, reference };
 
   explicit Value(Context& context) : context_(context) {}
   ~Value() override = default;
 
-  // It stands for the caller's variable `ref` if there is one, else for `part` if that has a whole, else for `own`.
+  // The value object stands for the caller's variable `ref` if there is one, else for `part` if that has a whole, else
+  // for `own`.
   OBDATA own;
   RefPackage* ref = nullptr;
   Part part;
@@ -65,7 +69,7 @@ class Value final : public IKX_Value {
   Owner owner = nobody;
   bool readonly = false;
   bool by_reference = false;  // the argument of a `ref` parameter
-  Token handle = 0;           // made when somebody asks for its string, array and so on
+  Token handle = 0;           // made when somebody asks for the string, array or the like in the value object
 
   Place place();
   void take(OBDATA);  // `own` becomes a copy, of the same type; an object is shared and held
@@ -97,7 +101,7 @@ class Value final : public IKX_Value {
 
  private:
   void clear_slowly();
-  bool is_plain() const { return owner && !ref && !part.whole; }  // `own` is what it stands for
+  bool is_plain() const { return owner && !ref && !part.whole; }  // whether the value object stands for `own`
   int32_t set(std::optional<OBDATA>);
   template <uint16_t type, class T>
   T get_as();
@@ -139,7 +143,7 @@ class ValueList final : public IKX_ValueList {
  private:
   void grow();
   Context& context_;
-  std::vector<Value*> all_;  // those beyond the count wait for the next call
+  std::vector<Value*> all_;  // value objects beyond the count wait for the next call
   uint32_t count_ = 0;
 };
 
@@ -148,14 +152,14 @@ struct NativeObject {
   IKX_Object* object = nullptr;
   OBExtensionModule* module = nullptr;
   uint32_t calls = 0;   // calls of the object that haven't returned; until then it isn't destroyed
-  bool doomed = false;  // it is to be destroyed when the last of them returns
+  bool doomed = false;  // the object is to be destroyed when the last of these calls returns
 };
 
-// ---- Handles
+// ---- handles.cpp
 
 // The numbers that foreign code has for objects, values and their parts. Each says which entry of a table it means, and
-// for which use of that entry it was made: a handle whose object has gone finds nothing, also when another has its
-// place.
+// for which use of that entry it was made: a handle whose object has gone finds nothing, even if another object has its
+// entry now.
 class Handles {
  public:
   // The lowest two bits of a handle say what it is. Groups and classes need no entry: their numbers stay the same.
@@ -187,7 +191,8 @@ class Handles {
   Token of(Value&);
   void drop(Entry&);
 
-  // Native objects whose script objects have gone without their event `destroy`; with `all`, the others too.
+  // Takes the native objects whose script objects have gone without their event `destroy`; with `all`, it takes all
+  // other native objects, too.
   std::vector<NativeObject> take_orphans(bool all);
 
  private:
@@ -203,13 +208,13 @@ class Handles {
   std::unordered_map<const OB_OBJECT_BASE*, Token> objects_;
   std::unordered_map<Part, Token, HashPart> parts_;
   std::vector<NativeObject> orphans_;
-  size_t sweep_at_ = 64;  // with so many entries, those of objects that have died are looked for
+  size_t sweep_at_ = 64;  // when there are so many entries, those of dead objects are searched for
   uint32_t generation_;   // the upper half of the last token
 };
 
 // ---- Calls into extensions
 
-// By the handle of the object: the value that holds it, and how often the extension has asked for that.
+// For each object, by its handle: the value object that holds it, and how often the extension has asked for this.
 using References = std::map<Token, std::pair<Value*, uint32_t>>;
 
 // A call into foreign code. While this object lives, that code runs, and has a frame of its own.
@@ -220,16 +225,16 @@ class NativeCall {
   NativeCall(const NativeCall&) = delete;
   NativeCall& operator=(const NativeCall&) = delete;
 
-  // False after a fault or a C++ exception. The code to be run goes on as a plain function with its argument.
+  // False after a fault or a C++ exception. The code to be run is handed on as a plain function with its argument.
   template <class Run>
   bool run(Run&& foreign) {
     return guarded([](void* p) { (*static_cast<std::remove_reference_t<Run>*>(p))(); }, &foreign);
   }
-  IKX_Session* session() const;  // as code of this text mode knows it
-  void release();                // ends its frames and local references
+  IKX_Session* session() const;  // the session object for this text mode
+  void release();                // ends the call's frames and local references
 
-  const bool wide;             // its texts have 16-bit characters, not bytes
-  OB_GROUP_DATA* const group;  // of the class whose method is called; null: the call is about something else
+  const bool wide;             // the called code has texts with 16-bit characters, not bytes
+  OB_GROUP_DATA* const group;  // the group of the class whose method is called; null: the call is about something else
   std::u16string mistake;      // the first thing that the foreign code has done wrong, or what it has thrown
 
  private:
@@ -238,9 +243,9 @@ class NativeCall {
 
   Context& context_;
   NativeCall* const outer_;
-  const size_t first_framed_;               // where its values begin in Context::framed_
-  const size_t first_frame_;                // and its frames in Context::frames_
-  std::unique_ptr<References> references_;  // the local ones, as soon as there are any
+  const size_t first_framed_;               // where the call's values begin in Context::framed_
+  const size_t first_frame_;                // where the call's frames begin in Context::frames_
+  std::unique_ptr<References> references_;  // the local references, as soon as there are any
 };
 
 // ---- The session
@@ -260,14 +265,15 @@ class Context final : public FeatureState {
   bool host_is_wide = true;  // the text mode of that host
   Handles handles;
 
-  NativeCall* call() const { return call_; }  // the innermost; null while a host works
+  NativeCall* call() const { return call_; }  // the innermost call; null while a host works
   bool wide() const { return call_ ? call_->wide : host_is_wide; }
   // Foreign code has broken a rule. The operation does nothing, and the script that called the extension gets an error.
   void refuse(const char16_t* mistake) {
     if (call_ && call_->mistake.empty()) call_->mistake = mistake;
   }
 
-  // ---- To handles and back. A null handle gives nothing; a stale one is refused, too.
+  // ---- handles.cpp. These make handles, and find what a handle stands for. For a null handle they answer nothing. For
+  // a stale handle they also answer nothing, and call refuse().
 
   KXObject* handle(OB_OBJECT_BASE* object) { return object ? as<KXObject>(handles.of(*object).token) : nullptr; }
   static KXGroup* handle(const OB_GROUP_DATA*);
@@ -289,9 +295,9 @@ class Context final : public FeatureState {
 
   // ---- Values and frames
 
-  Value& new_value(Value::Owner);  // for Value::frame, that is the innermost one
+  Value& new_value(Value::Owner);  // with Value::frame, the innermost frame owns the value
   void end_value(Value&);
-  // Gives the innermost frame a value or an object, which lives at least as long as that.
+  // Gives a value or an object to the innermost frame. It lives at least as long as this frame.
   Value& give_to_frame(OBDATA);
   KXObject* give_to_frame(OB_OBJECT_BASE*);
   ValueList& new_list(ValueList::Use);
@@ -299,11 +305,11 @@ class Context final : public FeatureState {
 
   int32_t push_frame();
   void pop_frame();
-  void renew_frame();  // ends the values of the innermost frame, which itself stays
+  void renew_frame();  // ends the values of the innermost frame, but not the frame itself
   // A local reference ends with the call in which it was made, a global one with the session.
   void add_reference(KXObject*, bool global);
   void remove_reference(KXObject*, bool global);
-  void settle();  // outside of all calls: an exception that is still pending ends the run
+  void settle();  // called outside of all calls: an exception that is still pending ends the run
 
   // ---- What is kept until the session ends
 
@@ -311,19 +317,21 @@ class Context final : public FeatureState {
   // Texts whose address an extension has got: of classes, fields and the like, and in multibyte also of strings.
   std::unordered_set<std::string> multibyte_texts;
   std::unordered_set<std::u16string> names;
-  std::unordered_map<const void*, std::unique_ptr<std::byte[]>> lent;  // unless the extension gives it back earlier
+  // What lend() has lent, until the extension gives it back.
+  std::unordered_map<const void*, std::unique_ptr<std::byte[]>> lent;
   void* lend(const void* data, size_t size);
   void give_back(const void*);
 
   struct ModuleInUse {
     std::shared_ptr<OBExtensionModule> module;
-    bool told = false;  // that the session has begun
+    bool told = false;  // whether the module was told that the session has begun
   };
   std::map<std::u16string, ModuleInUse, NameLess> modules;
-  // The groups of routines that have run: the collector doesn't see such a call, and might unload its class meanwhile.
+  // The groups of routines that have run. The garbage collector doesn't see that such a routine runs, and might
+  // otherwise unload its class.
   std::unordered_set<std::shared_ptr<OB_GROUP_DATA>> groups;
   std::vector<std::shared_ptr<OB_OBJECT_PROXY>> proxies;
-  std::vector<OB_OBJECT_PROXY*> spare_proxies;  // those that have ended, for the next ones
+  std::vector<OB_OBJECT_PROXY*> spare_proxies;  // proxies that have ended, to be used again
 
  private:
   friend class NativeCall;
@@ -332,7 +340,8 @@ class Context final : public FeatureState {
   void release(References&);
 
   std::deque<Value> values_;
-  std::deque<Value*> spare_values_;  // the oldest is used first, so that a stale one stays stale for a while
+  // The oldest value object is used first, so that a stale one stays stale for a while.
+  std::deque<Value*> spare_values_;
   std::unordered_set<const IKX_Value*> all_values_;
   std::unordered_map<const IKX_ValueList*, std::unique_ptr<ValueList>> lists_;
   std::vector<ValueList*> spare_lists_;
@@ -343,7 +352,7 @@ class Context final : public FeatureState {
   NativeCall* call_ = nullptr;
 };
 
-// ---- Texts of both modes. Characters without a form in the other become "?" or U+FFFD.
+// ---- Texts of both modes. Characters that the other mode doesn't have become "?" or U+FFFD.
 
 inline std::u16string_view wide_text(const char16_t* text) { return text ? text : u""; }
 std::u16string wide_text(const char* text);
@@ -371,7 +380,7 @@ class ModuleText {
 IKX_Session* new_wide_session(Context&);
 IKX_SessionAnsi* new_ansi_session(Context&);
 void end_sessions(Context&);
-Context& context_of(IKX_Session*);  // also that of an IKX_SessionAnsi
+Context& context_of(IKX_Session*);  // works for an IKX_SessionAnsi, too
 
 // ---- ended.cpp
 

@@ -13,8 +13,8 @@ int32_t set_date(Context& context, const void* handle, uint16_t type, int year, 
   const Place place = typed_place(context, handle, type);
   const bool is_second = second >= 0 && second < 60;
   if (!place || !is_second) return KXR_INVALID_ARGUMENT;
-  // A double may be slightly less than the 15.000001 that was meant. A thousandth of a microsecond more keeps that from
-  // losing its last digit.
+  // A double may be slightly less than the 15.000001 that was meant. Adding a thousandth of a microsecond keeps the
+  // last digit right.
   const int microseconds = std::min(999'999, int((second - std::floor(second)) * 1e6 + 1e-3));
   DateTime record;
   if (!datetime_set(record, year, month, day, hour, minute, int(second), microseconds)) return KXR_INVALID_ARGUMENT;
@@ -46,7 +46,8 @@ std::optional<std::u16string> date_text(Context& context, const void* handle, ui
   if (init_call(context, Context::handle(functions), method, &info) != KXR_OK) return {};
   ValueList& list = *context.list(&info);
 
-  // No script runs while an exception is pending, but its handler may want to tell the time.
+  // No script runs while an exception is pending, but the code that handles the exception may want the text of a date.
+  // So the exception is set aside.
   OB_OBJECT_BASE* const waiting = context.s->engine.pending_exception;
   set_exception(context, /*exception=*/nullptr);
   int32_t status = store(context, list.values()[0]->place(), given_handle(context, handle, type));

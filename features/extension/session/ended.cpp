@@ -1,5 +1,5 @@
-// What a host or extension has in its hands when its session has ended: in the same place in memory, an object that
-// refuses everything. So a late call gets an error, and doesn't crash.
+// A host or extension may still use its session when the session has ended. So an object that refuses everything is
+// left in the same place in memory, and a late call gets an error instead of a crash.
 #include <deque>
 #include <mutex>
 
@@ -164,8 +164,8 @@ class EndedSession final : public KXSessionOf<Char> {
 #undef KX_SET_ITEM
 };
 
-// The places of sessions that have ended. The oldest is used again when there are many, so that a late call finds an
-// ended session and not a new one.
+// The places of sessions that have ended. The oldest place is used again only when there are many, so that a late call
+// finds an ended session and not a new one.
 struct EndedPlaces {
   std::mutex mutex;
   std::deque<void*> all;

@@ -1,4 +1,4 @@
-// The table behind handles, and the way from a handle to what it stands for. A handle (Token) has two halves. For an
+// The table of handles, and the functions that find what a handle stands for. A handle (Token) has two halves. For an
 // entry of the table they are its generation, which no other handle of the session has, and the entry's number; for a
 // group or class the upper half is its own number. The lowest two bits are a Tag, which tells these apart.
 //
@@ -40,7 +40,7 @@ Handles::Entry& Handles::add(Entry::Kind kind) {
   return entry;
 }
 
-// Ends the handle, and leaves its entry to another.
+// Ends the handle, and frees its entry for another handle.
 void Handles::drop(Entry& entry) {
   // What an extension has made for the object is ended later, by destroy_orphans().
   if (entry.native.object) orphans_.push_back(entry.native);
@@ -78,7 +78,7 @@ Token Handles::of(Value& value) {
   return entry.token;
 }
 
-// Whether what the handle stands for is still there.
+// Whether the thing that the handle stands for is still there.
 bool Handles::exists(Token token) {
   const Entry* entry = find(token);
   // A part exists as long as its whole, which may be a part itself.
@@ -91,8 +91,8 @@ bool Handles::exists(Token token) {
   return entry->watcher.object || entry->native.calls;  // a native object stays until its calls have returned
 }
 
-// Ends the handles whose objects have died, which nobody tells the table. It looks for them only when it has twice as
-// many entries in use as after the last time.
+// Ends the handles whose objects have died, since nobody tells the table when an object dies. This is done only when
+// twice as many entries are in use as after the last time.
 void Handles::sweep() {
   for (Entry& entry : entries_)
     if (entry.kind != Entry::unused && !exists(entry.token)) drop(entry);
@@ -113,7 +113,8 @@ std::vector<NativeObject> Handles::take_orphans(bool all) {
   return std::exchange(orphans_, {});
 }
 
-// ---- From the machine's data to handles, and back. A mistake of the foreign code is noted by Context::refuse.
+// ---- These functions make handles for the machine's data, and find the data for a handle. A mistake of the foreign
+// code is noted by Context::refuse.
 
 KXGroup* Context::handle(const OB_GROUP_DATA* group) {
   if (!group) return nullptr;
@@ -184,7 +185,8 @@ Place Context::place(const Part& part) {
   return {.node = array->at(part.index), .part = part, .readonly = whole.readonly};
 }
 
-// Foreign code may give any address here. It is only compared, until it is known to be that of a value.
+// Foreign code may give any address here. The address is only compared until it is known to be the address of a value
+// object.
 Value* Context::value(IKX_Value* given) {
   if (all_values_.contains(given)) {
     Value* const value = static_cast<Value*>(given);

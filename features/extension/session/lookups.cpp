@@ -1,4 +1,4 @@
-// From names to groups, classes, methods and enumerated values.
+// Finds groups, classes, methods and enumerated values by their names.
 #include <algorithm>
 
 #include "features/extension/session/operations.h"
@@ -15,7 +15,7 @@ class TypeList {
  public:
   TypeList(ObThis* s, OB_GROUP_DATA& group, std::u16string_view text) : s_(s), group_(group), rest_(text) {}
 
-  // Nothing when the text is no such list, or names an unknown type.
+  // Nothing when the text isn't such a list, or names an unknown type.
   std::optional<std::vector<CallArgument>> read() {
     std::vector<CallArgument> all;
     if (at_end()) return all;
@@ -59,7 +59,7 @@ class TypeList {
     argument.assignable = name == u"ref";
     if (argument.assignable || name == u"readonly") name = take_word();
     argument.type = ot_type_srch(name);
-    if (argument.type == no_entry) {  // no simple type, so it should be a class
+    if (argument.type == no_entry) {  // the name is no simple type, so it should be a class
       const ClassPlace type = name.empty() ? ClassPlace() : ob_find_class(s_, group_, name);
       if (!type) return false;
       argument.type = type.id();
@@ -107,7 +107,6 @@ OB_CLASS_HNDL find_enumeration(Context& context, std::u16string_view name) {
 
 }  // namespace
 
-// The first method of that name; with a signature, the one that has the same.
 KXId find_method(Context& context, KXClass* handle, std::u16string_view name, bool event, std::u16string_view signature,
                  bool public_only) {
   const ClassPlace type = context.type(handle);
@@ -127,15 +126,16 @@ KXId find_method_by_types(Context& context, KXClass* handle, std::u16string_view
   const ClassPlace type = context.type(handle);
   if (!type) return KX_NO_ID;
   const std::u16string text = to_lower(types);
-  TypeList list(context.s, *type.group, text);  // has the bounds of the arguments, so it must outlive them
+  // The list has the bounds of the arguments, so it must outlive the arguments.
+  TypeList list(context.s, *type.group, text);
   const auto arguments = list.read();
   if (!arguments) return KX_NO_ID;
-  CallMatch match;  // why there is none, which extensions don't ask
+  CallMatch match;  // says why there is no such method, but extensions don't ask for that
   return ob_type_proto_search(context.s, type, to_lower(name), event, MemberAccess::open, *arguments, match).slot;
 }
 
-// The slot of the event that the system's event runs. The class's own table has those with a script. An event without
-// one is found as well, since a descendant may have a script for it.
+// The slot of the event that the system's event runs. The class's own table has the events with a script. An event
+// without a script is found as well, since a descendant may have a script for it.
 KXId find_event(Context& context, KXClass* handle, std::u16string_view system_event) {
   const ClassPlace type = context.type(handle);
   const uint16_t event_id = FN_SysEvtSrch(system_event);
@@ -148,7 +148,8 @@ KXId find_event(Context& context, KXClass* handle, std::u16string_view system_ev
   return KX_NO_ID;
 }
 
-// Extensions give the kind as a number from 0, in this order; a higher number is the machine's own.
+// Extensions give the kind as a number from 0, in this order; a higher number is a kind as the machine itself numbers
+// it.
 KXGroup* find_group(Context& context, std::u16string_view name, int32_t kind) {
   constexpr uint16_t kinds[] = {kind_application, kind_data_object, kind_function,    kind_menu,
                                 kind_proxy,       kind_structure,   kind_user_object, kind_window};

@@ -1,20 +1,20 @@
-// The operations of a session (IKX_Session in kx/extension.h) that are more than a line, by topic. session.cpp has the
-// others, and turns the texts of multibyte modules into UTF-16 for these.
+// The operations of a session (IKX_Session in kx/extension.h) that take more than a line of code, by topic. session.cpp
+// has all shorter operations, and converts the texts of multibyte modules to UTF-16 before it calls the functions here.
 //
-// Where a value is an `optional`, nothing means that the extension has given the handle of something that is gone. A
-// null value is a value.
+// Where a value is an `optional`, it is empty if the extension has given the handle of something that is gone. A null
+// value isn't empty.
 #pragma once
 #include "features/extension/session/places.h"
 
 namespace kx::extension {
 
-// ---- lookups.cpp: what isn't found is KX_NO_ID, null, -1 or an empty text
+// ---- lookups.cpp. When nothing is found, the answer is KX_NO_ID, null, -1 or an empty text
 
-// `signature` has the letters of the types, as the compiler makes them: "SA" answers a string and takes an any. An
-// empty one takes the first method of that name.
+// `signature` has the letters of the types, as the compiler makes them: "SA" answers a string and takes an any. With an
+// empty signature, the first method of that name is found.
 KXId find_method(Context&, KXClass*, std::u16string_view name, bool event, std::u16string_view signature,
                  bool public_only);
-// `types` names those of the arguments, as in "long, ref string[]".
+// `types` has the types of the arguments, as in "long, ref string[]".
 KXId find_method_by_types(Context&, KXClass*, std::u16string_view name, bool event, std::u16string_view types);
 KXId find_event(Context&, KXClass*, std::u16string_view system_event);
 KXGroup* find_group(Context&, std::u16string_view name, int32_t kind);
@@ -24,7 +24,7 @@ std::u16string_view enum_name(Context&, std::u16string_view enumeration, int32_t
 
 // ---- variables.cpp
 
-// In the id of a field: it is an indirect one, which functions of its class get and set.
+// This bit in the id of a field means that the field is indirect: functions of its class get and set it.
 constexpr KXId indirect_field = 0x8000;
 KXId find_field(Context&, KXClass*, std::u16string_view name);
 // The field as it is declared; type_void when there is no such field.
@@ -34,7 +34,8 @@ std::u16string_view field_name(Context&, KXClass*, KXId);
 Place field_place(Context&, KXObject*, KXId);
 int32_t store_field(Context&, KXObject*, KXId, std::optional<OBDATA>);
 void clear_field(Context&, KXObject*, KXId);
-void update_field(Context&, KXObject*, KXId);  // has a control show the field's new value, which storing it doesn't
+// Makes a control show the field's new value; storing the value doesn't do that.
+void update_field(Context&, KXObject*, KXId);
 
 KXGroup* application_group(Context&);
 KXId find_variable(Context&, KXGroup*, std::u16string_view name);
@@ -54,21 +55,21 @@ int32_t store_item(Context&, KXArray*, const int32_t* index, std::optional<OBDAT
 
 // ---- calls.cpp
 
-// First init_call makes the arguments, then the extension or host fills them in, `invoke` calls, and free_call ends
-// them.
+// First init_call makes the arguments, then the extension or host fills them in, `invoke` calls the method, and
+// free_call frees the arguments.
 int32_t init_call(Context&, KXClass*, KXId method, KXCallInfo*);
 void free_call(Context&, KXCallInfo*);
 int32_t add_argument(Context&, KXCallInfo*, std::optional<OBDATA>, bool null);
 int32_t invoke(Context&, const ClassPlace&, OB_OBJECT_BASE*, KXId method, ValueList*);
 KXObject* new_object(Context&, KXClass*);
-void set_exception(Context&, OB_OBJECT_BASE*);  // null: none any more
+void set_exception(Context&, OB_OBJECT_BASE*);  // null takes the pending exception away
 bool process_message(Context&);                 // runs one request that waits for the session; false: there was none
 
 // ---- dates.cpp
 
 int32_t set_date(Context&, const void* handle, uint16_t type, int year, int month, int day, int hour, int minute,
                  double second);
-struct DateParts {  // where the parts are wanted; null for those that aren't
+struct DateParts {  // where each part is to be stored; null for parts that aren't wanted
   int16_t *year, *month, *day, *hour, *minute;
   double* second;
 };

@@ -1,6 +1,6 @@
-// Extensions read and write the variables, fields and items of scripts. They name one by a handle (a Token, which is a
-// number), or reach it through a value object, an IKX_Value. Both lead to a Place: its `node` is the value there. What
-// an extension does wrong is noted by Context::refuse, as the end of a sentence about it.
+// Extensions read and write the variables, fields and items of scripts. They name such a place by a handle (a Token,
+// which is a number), or reach it through a value object, an IKX_Value. Both lead to a Place: its `node` is the value
+// there. Context::refuse notes the mistakes of an extension; each text is the end of a sentence about the extension.
 #include <algorithm>
 
 #include "features/extension/session/operations.h"
@@ -12,12 +12,13 @@ namespace {
 
 constexpr char16_t other_type[] = u"it has read a value as one of another type";
 
-// Flags that say how a place was declared or passed. A value that is copied from there leaves them behind.
+// Flags that say how a place was declared or passed. A value that is copied from such a place doesn't take these flags
+// along.
 constexpr uint16_t flags_of_place = flag_any | mode_mask;
 
 bool is_date(uint16_t type) { return type >= type_date && type <= type_datetime; }
 
-// The three kinds of dates are one record, which extensions may take for each other.
+// Dates, times and datetimes are stored in the same way, and extensions may use one in place of another.
 bool has_type(const OBDATA& value, uint16_t type) {
   if (type == code::Array) return value.is_array();
   if (value.is_array()) return false;
@@ -38,8 +39,8 @@ bool same_shape(const ScriptArray& a, const ScriptArray& b) {
                             [](ArrayBound x, ArrayBound y) { return x.lower == y.lower && x.upper == y.upper; });
 }
 
-// An array variable keeps its bounds and the type of its items, so `value` is converted to an array that has both.
-// False after a runtime error.
+// An array variable keeps its bounds and the type of its items, so `value` is converted to an array with these bounds
+// and items. False after a runtime error.
 bool reshape(ObThis* s, const OBDATA& target, OBDATA& value) {
   if (!target.array || !value.array) return true;
   if (same_shape(*target.array, *value.array) && ot_is_same_type(s, DeclaredType(target), DeclaredType(value)))
@@ -70,10 +71,10 @@ Place typed_place(Context& context, const void* handle, uint16_t type) {
   return {};
 }
 
-// Values that don't fit into a number go out as handles, through which extensions read and change them.
+// Values that aren't numbers are given to extensions as handles, through which extensions read and change them.
 Token read_handle(Context& context, const Place& place, uint16_t type) {
   if (!has_type(*place.node, type)) {
-    // A variable of type any that holds nothing has no handle to give. Asking for one is no mistake.
+    // A variable of type any that holds nothing has no handle. Asking for its handle is no mistake.
     const bool is_empty_any = place.node->type == type_any && !place.node->is_array();
     if (!is_empty_any) context.refuse(other_type);
     return 0;
@@ -82,10 +83,10 @@ Token read_handle(Context& context, const Place& place, uint16_t type) {
   return context.handle(place);
 }
 
-// Booleans and characters count as the numbers that they are stored as.
+// Booleans and characters are read as the numbers that are stored for them.
 int64_t read_whole(Context& context, const OBDATA& value) {
   if (!value.is_array() && is_numeric(value.type)) return ot_get_longlong_value(value);
-  const bool is_elsewhere = ot_type_loc(value);  // a text, an object and so on, of which the node has the address
+  const bool is_elsewhere = ot_type_loc(value);  // a text, an object and so on: the node has only its address
   if (is_elsewhere) {
     context.refuse(other_type);
     return 0;
@@ -107,9 +108,9 @@ OBDATA node_of(OB_OBJECT_BASE* object) {
   return node_object(object, type->id, type->group->id);
 }
 
-// The value behind a handle, not yet copied: `store` does that, except for objects, which several variables can share.
+// The value isn't copied yet. `store` copies it, except for objects, which several variables can share.
 std::optional<OBDATA> given_handle(Context& context, const void* handle, uint16_t type) {
-  // No handle at all is a null value.
+  // A null handle stands for a null value.
   if (!handle) {
     OBDATA null = type == code::Array ? node_array(nullptr, type_any) : node_null(type);
     null.flags |= flag_null;
@@ -130,7 +131,7 @@ std::optional<OBDATA> given_handle(Context& context, const void* handle, uint16_
   return node_date(context.s, date_as(value, type), type);
 }
 
-// The value owns its text, array and so on, but only refers to an object, which stays.
+// The value owns its text, array or the like, which is freed. But it only refers to an object, which stays.
 void drop(Context& context, OBDATA value) {
   if (!value.is_object()) ot_free_out_node(context.s, value);
 }
@@ -148,7 +149,7 @@ bool fits(Context& context, const OBDATA& target, const OBDATA& value) {
   return !value.object || object_is_a(context.s, value.object, class_handle(target.group, target.type));
 }
 
-// The value goes to its place, or is dropped. Each refusal has its own result, which extensions ask for.
+// Each reason for not storing the value has its own result, since extensions ask for the reason.
 int32_t store(Context& context, const Place& place, std::optional<OBDATA> given) {
   if (!given) return KXR_INVALID_ARGUMENT;
   OBDATA value = *given;
@@ -173,7 +174,7 @@ int32_t store(Context& context, const Place& place, std::optional<OBDATA> given)
   const WatchedPlace watched(context.s, target);
   const bool had_exception = context.s->engine.pending_exception;
   if (keeps_type && target.is_array() && !reshape(context.s, target, value)) {
-    // The extension learns of the error from the result, so the exception that came with it is dropped.
+    // The extension learns of the error from the result, so the exception for this error is dropped.
     if (!had_exception) set_exception(context, /*exception=*/nullptr);
     return KXR_TYPE_MISMATCH;
   }
@@ -195,8 +196,8 @@ int32_t store(Context& context, const Place& place, std::optional<OBDATA> given)
   return KXR_OK;
 }
 
-// Scripts take for granted that an array variable has its array, and a structure its fields. Such a variable doesn't
-// become null, but begins anew.
+// Scripts rely on an array variable having its array, and on a structure having its fields. Such a variable doesn't
+// become null, but gets its first value again.
 int32_t store_null(Context& context, const Place& place) {
   if (!place) return KXR_INVALID_ARGUMENT;
   if (place.readonly) return KXR_READ_ONLY;
@@ -218,19 +219,21 @@ int32_t store_null(Context& context, const Place& place) {
 
   OBDATA null = node_null(target.is_array() ? uint16_t(type_any) : target.type, target.group);
   if (target.is_enumerated()) null.flags = flags_enumerated | flag_null;
-  if (begins_anew) target.flags |= flag_null;  // without an array or object so far, there is nothing to make anew
+  // The variable has had no array or object, so there is nothing to make anew.
+  if (begins_anew) target.flags |= flag_null;
   else if (place.ref) ot_assign_ref_any(context.s, place.ref, null);
   else ot_set_lvalue(context.s, target, null);
   return KXR_OK;
 }
 
-// The value object is the extension's until it releases it, whatever becomes of the place.
+// The new value object belongs to the extension until the extension releases it, whatever happens to the place.
 IKX_Value* acquire(Context& context, const Place& place) {
   if (!place) return nullptr;
   Value& value = context.new_value(/*owner=*/Value::extension);
   OBDATA& source = *place.node;
-  // What another value object owns moves to the new one: an array as it is, all else as a copy, after which the
-  // original ends. What belongs to a script stays there, and is copied.
+  // If another value object owns the value, the value moves to the new value object: an array is handed over as it is,
+  // and anything else is copied, and then the original is freed. A value that belongs to a script stays there, and is
+  // copied.
   const bool belongs_to_value = place.value && &source == &place.value->own;
   const bool moves = belongs_to_value && !place.readonly;
   if (moves && source.is_array()) {
@@ -250,14 +253,15 @@ void copy_value(Context& context, const Place& to, const Place& from) {
   if (!to || !from || to.node == from.node) return;
   OBDATA value = node_borrowed(*from.node);
   value.flags &= uint16_t(~flags_of_place);
-  const bool plain_null = value.is_null() && !takes_any(to);  // fits into any variable, whatever the type of `from`
+  // A plain null fits into any variable, whatever the type of `from`.
+  const bool plain_null = value.is_null() && !takes_any(to);
   const int32_t status = plain_null ? store_null(context, to) : store(context, to, value);
   if (status == KXR_READ_ONLY) context.refuse(u"it has written to a readonly argument");
   else if (status != KXR_OK) context.refuse(u"it has stored a value of another type");
 }
 
-// A value object for a place of type any, which tells what the place holds; places of other types have none. `null`
-// says whether there is nothing to be had from it.
+// The value object tells what the place holds. Places of other types than any have no such value object. `null` becomes
+// true if there is no value object, or if the value is null.
 IKX_Value* value_over(Context& context, const Place& place, KXBool* null) {
   const bool any = place && is_declared_any(*place.node);
   if (null) *null = !any || place.node->is_null();
@@ -277,7 +281,7 @@ OBDATA empty_value(ObThis* s, const OB_GROUP_DATA& group, uint16_t type) {
 
 // ---- Value objects
 
-// Looked up at each use, since a script may have moved or ended the variable.
+// The place is looked up at each use, since a script may have moved or ended the variable.
 Place Value::place() {
   if (!owner) {
     context_.refuse(u"it has used a value that doesn't exist");
@@ -288,8 +292,8 @@ Place Value::place() {
   return {.node = &own, .value = this, .readonly = readonly};
 }
 
-// The new value is copied before the old one goes: the two may be the same, and the end of the old one may run a
-// script.
+// The new value is copied before the old one is freed, since both may be the same, and since freeing the old one may
+// run a script.
 void Value::take(OBDATA value) {
   const KeptValue kept(context_.s, ot_own_value(context_.s, value));
   ot_free_out_node(context_.s, own);
@@ -300,7 +304,6 @@ void Value::take(OBDATA value) {
   if (is_object && own.object) own.object->addHolder(&own, /*counted=*/true, /*inside=*/true);
 }
 
-// For values that have a handle, or own something.
 void Value::clear_slowly() {
   if (handle) {
     context_.handles.drop(*context_.handles.find(handle));
@@ -367,7 +370,7 @@ int32_t Value::SetStringText(const char16_t* text) {
   return set(given(context_, reinterpret_cast<const char*>(text), type_string));
 }
 
-// Numbers that have the type already are the common case, and take the short way.
+// Most values are numbers that already have this type, and these are read directly.
 template <uint16_t type, class T>
 T Value::get_as() {
   if constexpr (std::is_integral_v<T>) {

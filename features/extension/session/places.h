@@ -1,5 +1,5 @@
-// Extensions read and write script values by many functions, one for each type and kind of place. Here is what all of
-// them do: read a place as a type, and store a value there.
+// Extensions read and write script values by many functions, one for each type and kind of place. The functions here do
+// the common work: they read the value of a place as a type, and store a value in a place.
 #pragma once
 #include "features/extension/session/context.h"
 #include "runtime/typedef/ids/types.h"
@@ -19,7 +19,7 @@ constexpr uint16_t Int = type_integer, Long = type_long, Real = type_real, Doubl
 
 // The place behind a handle, if it has a value of that type.
 Place typed_place(Context&, const void* handle, uint16_t type);
-// For read() below, by what it answers: a handle, a whole number or a real one.
+// These three are for read() below: they read a handle, a whole number or a real number.
 Token read_handle(Context&, const Place&, uint16_t type);
 int64_t read_whole(Context&, const OBDATA&);
 double read_real(Context&, const OBDATA&);
@@ -30,7 +30,7 @@ T read(Context& context, const Place& place, uint16_t type, KXBool* null = nullp
   const bool absent = !place || place.node->is_null();
   if (null) *null = absent;
   const bool has_type = place && place.node->type == type && !place.node->is_array();
-  // A null string or blob has a handle all the same, through which it gets a value.
+  // Even a null string or blob has a handle, through which the extension can give it a value.
   constexpr bool has_text = std::is_same_v<T, KXString*> || std::is_same_v<T, KXBlob*>;
   const bool can_be_given = has_text && has_type;
   if (absent && !can_be_given) return T();
@@ -46,7 +46,7 @@ T read(Context& context, const Place& place, uint16_t type, KXBool* null = nullp
 std::optional<OBDATA> given_handle(Context&, const void* handle, uint16_t type);
 OBDATA node_of(OB_OBJECT_BASE*);
 
-// A whole number goes into the value word without its sign, which would fill the upper bits.
+// A whole number goes into the value word as an unsigned number, since a sign would fill the upper bits.
 template <class T>
 OBDATA number_node(T value, uint16_t type) {
   if constexpr (std::is_same_v<T, float>) return node_real(value);
@@ -73,9 +73,9 @@ std::optional<OBDATA> given(Context& context, T value, uint16_t type) {
 int32_t store(Context&, const Place&, std::optional<OBDATA>);
 int32_t store_null(Context&, const Place&);
 bool fits(Context&, const OBDATA& target, const OBDATA& value);
-void drop(Context&, OBDATA);  // a value that isn't stored after all
+void drop(Context&, OBDATA);  // frees a value that isn't stored after all
 
-// Whether the variable is of type any, whatever is in it now.
+// Whether the variable is of type any, whatever value it has now.
 inline bool is_declared_any(const OBDATA& variable) {
   if (variable.flags & flag_any) return true;
   return variable.type == type_any && !variable.is_array();
@@ -88,7 +88,7 @@ void copy_value(Context&, const Place& to, const Place& from);
 // A value object for a variable, field or item of type any. It ends with the extension's innermost frame.
 IKX_Value* value_over(Context&, const Place&, KXBool* null);
 
-// An empty value of a declared type, as variables begin; a structure isn't made.
+// An empty value of a declared type, as the first value of a variable; a structure isn't made.
 OBDATA empty_value(ObThis*, const OB_GROUP_DATA&, uint16_t type);
 
 }  // namespace kx::extension

@@ -1,5 +1,5 @@
-// The machine's result sets for extensions, and theirs for the machine. Rows and columns count from 1. For column 0 the
-// unsigned `column - 1` is the largest number, which is beyond the end, too.
+// Gives the machine's result sets to extensions, and the result sets of extensions to the machine. Rows and columns
+// count from 1. For column 0 the unsigned `column - 1` is the largest number, which is beyond the end, too.
 #include <algorithm>
 #include <cstring>
 
@@ -18,7 +18,7 @@ void deliver(IKX_ItemDataReceiver& to, const T& value, uint32_t size = sizeof(T)
   to.SetData(size, &value);
 }
 
-// Result sets have all their numbers as doubles; the extension gets one in the type of the column.
+// Result sets have all their numbers as doubles; the extension gets a number in the type of the column.
 void deliver_number(IKX_ItemDataReceiver& to, uint16_t type, double number) {
   if (type == type_double) return deliver(to, number);
   if (type == type_real) return deliver(to, float(number));
@@ -41,7 +41,7 @@ void deliver_date(IKX_ItemDataReceiver& to, uint16_t type, const DateTime& given
   else deliver(to, KXItemDateTime{date, time});
 }
 
-// Texts and decimals go as texts, whose size is in characters. False for a cell that has no form for extensions.
+// Texts and decimals go as texts, whose size is in characters. False for a cell that can't be given to an extension.
 bool deliver_cell(IKX_ItemDataReceiver& to, uint16_t type, const ResultCell& cell) {
   std::u16string text;
   if (std::holds_alternative<std::monostate>(cell)) {
@@ -59,7 +59,7 @@ bool deliver_cell(IKX_ItemDataReceiver& to, uint16_t type, const ResultCell& cel
   if (const Decimal* const decimal = std::get_if<Decimal>(&cell)) text = dec_to_string(*decimal);
   else if (const std::u16string* const plain = std::get_if<std::u16string>(&cell)) text = *plain;
   else return false;
-  to.SetData(uint32_t(text.size() + 1), text.c_str());  // with the zero behind it
+  to.SetData(uint32_t(text.size() + 1), text.c_str());  // the size includes the zero at the end
   return true;
 }
 
@@ -86,7 +86,7 @@ class CKX_ResultSetAccessor final : public IKX_ResultSetAccessor {
 
   bool GetItemData(uint32_t row, uint32_t column, IKX_ItemDataReceiver* receiver) override {
     const uint16_t type = column - 1 < columns_.size() ? columns_[column - 1].type : uint16_t(type_void);
-    // Types behind datetime came later, and extensions know no form for their data.
+    // Types with a higher number than datetime came later, and can't be given to extensions.
     const bool has_form = type != type_void && type != type_any && type <= type_datetime;
     if (!receiver || !has_form) return false;
     if (type == type_blob) return true;  // succeeds, but the receiver gets nothing: blobs aren't delivered
@@ -97,7 +97,8 @@ class CKX_ResultSetAccessor final : public IKX_ResultSetAccessor {
  private:
   const std::shared_ptr<IKX_NativeResultSet> rows_;
   std::vector<ResultColumn> columns_;
-  std::atomic<uint32_t> count_{1};  // references; the first is that of the extension which asked for the rows
+  // How many references there are; the extension that asked for the rows has the first.
+  std::atomic<uint32_t> count_{1};
 };
 
 // ---- An extension's rows
@@ -148,7 +149,7 @@ class Receiver final : public IKX_ItemDataReceiver {
     std::memcpy(&value, data_, sizeof value);
     return true;
   }
-  // The next three make the cell, or its text, of the data.
+  // The next three functions make the cell, or its text, from the data.
   template <class T>
   void number() {
     T value;
@@ -158,7 +159,8 @@ class Receiver final : public IKX_ItemDataReceiver {
     const auto* const first = static_cast<const char16_t*>(data_);
     return std::u16string(first, std::find(first, first + size_, 0));
   }
-  // For a date column only the date is given, and for a time column only the time. The other part is as it is here.
+  // For a date column only the date is given, and for a time column only the time. The other part has the value that is
+  // set here.
   void date() {
     KXItemDateTime both{.date = {.year = 1900, .month = 1, .day = 1, .unused = 0}, .time = {}};
     bool has_size = false;
@@ -192,7 +194,7 @@ class CKX_AccessorResultSet final : public IKX_NativeResultSet {
       uint32_t type = 0;
       uint32_t size = 0;
       source.GetColumnMetaData(i + 1, name.data(), &type, &size);
-      name.back() = 0;  // if the extension has filled it all
+      name.back() = 0;  // in case the extension has filled the whole text
       columns_.push_back({.name = name.c_str(), .label = {}, .type = uint16_t(type), .size = size});
     }
     source.AddRef();
@@ -218,7 +220,7 @@ class CKX_AccessorResultSet final : public IKX_NativeResultSet {
     bool delivered = false;
     run_without_session([&] { delivered = source_.GetItemData(row, column, &receiver); });
     if (!delivered) return {};
-    if (!receiver.cell && type == type_blob) return ResultCell();  // null: not everybody delivers blobs
+    if (!receiver.cell && type == type_blob) return ResultCell();  // a null, since not all extensions deliver blobs
     return std::move(receiver.cell);
   }
 
@@ -229,7 +231,7 @@ class CKX_AccessorResultSet final : public IKX_NativeResultSet {
   }
 
   IKX_ResultSetAccessor& source_;
-  const std::shared_ptr<OBExtensionModule> module_;  // null for the rows of a host
+  const std::shared_ptr<OBExtensionModule> module_;  // null if the rows come from a host
   std::vector<ResultColumn> columns_;
 };
 

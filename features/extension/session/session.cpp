@@ -1,5 +1,5 @@
-// The session as extensions see it, once for UTF-16 and once for multibyte text. It only converts texts and hands on:
-// operations.h and places.h have the functions that do the work.
+// The session as extensions see it, once for UTF-16 and once for multibyte text. This file only converts texts and
+// calls the functions in operations.h and places.h, which do the work.
 #include "features/extension/modules/module.h"
 #include "features/extension/session/operations.h"
 #include "runtime/engine/engine.h"
@@ -14,9 +14,10 @@ template <class Char>
 class CKX_Session final : public KXSessionOf<Char> {
  public:
   explicit CKX_Session(Context& context) : c(context) {}
-  Context& c;  // what nearly every function here hands on, which is why its name is so short
+  Context& c;  // nearly every function here hands this on, so its name is short
 
-  // Only the host ends the session, and not while its scripts run. Others give back what they have of the frame.
+  // Only the host ends the session, and not while scripts of the session run. For all other callers, this only ends the
+  // values of the frame.
   void Release() override {
     const bool scripts_run = c.s->engine.frame != c.s->engine.frames;
     if (!c.of_host || c.call() || scripts_run) return c.renew_frame();
@@ -118,8 +119,8 @@ class CKX_Session final : public KXSessionOf<Char> {
   }
   KXBool ProcessMessage() override { return process_message(c); }
 
-  // ---- The typed families: a function for each type of value, which differ in nothing else. given() makes a script's
-  // value of what the extension has passed.
+  // ---- The typed families: a function for each type of value. These functions differ only in the type. given() turns
+  // what the extension has passed into a script's value.
 
 #define KX_GET(Name, Type)                                                    \
   Type Get##Name##Field(KXObject* object, KXId id, KXBool* null) override {   \
@@ -169,7 +170,8 @@ class CKX_Session final : public KXSessionOf<Char> {
     return uint32_t(type.entry->image.size());
   }
   const Char* GetFieldName(KXClass* type, KXId id) override { return lasting(field_name(c, type, id)); }
-  // Functions of the class get and set an indirect field. They aren't called for this: the field counts as never null.
+  // An indirect field counts as never null, since the functions that get and set such a field aren't called for this
+  // question.
   KXBool IsFieldNull(KXObject* object, KXId id) override {
     const bool is_indirect = id != KX_NO_ID && id & indirect_field;
     return !is_indirect && is_null(field_place(c, object, id));
@@ -177,7 +179,7 @@ class CKX_Session final : public KXSessionOf<Char> {
   void SetFieldToNull(KXObject* object, KXId id) override { clear_field(c, object, id); }
   KXBool IsFieldArray(KXClass* type, KXId id) override { return declared_field(c, type, id).is_array(); }
   KXBool IsFieldObject(KXClass* type, KXId id) override { return declared_field(c, type, id).is_class(); }
-  // Has a control show the new value of its field, which storing it doesn't.
+  // Makes a control show the new value of its field; storing the value doesn't do that.
   int32_t UpdateField(KXObject* object, KXId id) override {
     update_field(c, object, id);
     return KXR_OK;
@@ -388,7 +390,8 @@ class CKX_Session final : public KXSessionOf<Char> {
   Handle* made(OBDATA value) {
     return as<Handle>(c.handles.of(c.give_to_frame(value)));
   }
-  // What the handle stands for: an empty value for null, and type_void when there is nothing of that type.
+  // The value behind a handle. For a null it is an empty value, and type_void says that the handle has no value of that
+  // type.
   OBDATA content(const void* handle, uint16_t type) {
     const Place place = typed_place(c, handle, type);
     if (!place) return {};
@@ -399,7 +402,7 @@ class CKX_Session final : public KXSessionOf<Char> {
     return store(c, typed_place(c, handle, type), value);
   }
   OBDATA first_day(uint16_t type) { return node_date(c.s, DateTime{.day = 1}, type); }  // midnight on 1 January 1900
-  // A blob of this length. An extension that gives no bytes gets one of zeros, to write into.
+  // A blob of this length. If the extension gives no bytes, the blob has zeros, and the extension can write into it.
   OBDATA blob(const void* bytes, int32_t length) {
     if (bytes) return node_blob(c.s, {static_cast<const uint8_t*>(bytes), size_t(length)});
     const std::vector<uint8_t> zeros(length);
@@ -432,7 +435,7 @@ static KXSessionOf<Char>* new_session(Context& c) {
 IKX_Session* new_wide_session(Context& c) { return new_session<char16_t>(c); }
 IKX_SessionAnsi* new_ansi_session(Context& c) { return new_session<char>(c); }
 
-// An extension may go on using its session. It then finds an object in the same place that refuses everything.
+// An extension may go on using its session. In the same place, it then finds an object that refuses everything.
 template <class Char>
 static void end_session(KXSessionOf<Char>* session) {
   auto* const own = static_cast<CKX_Session<Char>*>(session);
@@ -445,7 +448,8 @@ void end_sessions(Context& c) {
 }
 
 [[gnu::no_sanitize("undefined")]] Context& context_of(IKX_Session* session) {
-  // `session` may be the one for multibyte texts. Both have the same members, so the context is found all the same.
+  // `session` may be the one for multibyte texts. Both kinds of session have the same members, so the context is found
+  // in both.
   return static_cast<CKX_Session<char16_t>*>(session)->c;
 }
 

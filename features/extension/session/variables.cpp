@@ -1,5 +1,5 @@
-// Fields, shared variables and global variables by their ids. An indirect field has no place in its object: functions
-// of the class get and set it, so that reading or writing one runs a script.
+// Finds, reads and stores fields, shared variables and global variables by their ids. An indirect field has no place in
+// its object: functions of the class get and set it, so that reading or writing one runs a script.
 #include <algorithm>
 
 #include "features/extension/session/operations.h"
@@ -18,7 +18,8 @@ ClassPlace class_of(const OB_OBJECT_BASE& object) {
   return {type->group, type->entry};
 }
 
-// The indirect fields of a class, the ancestors' first. The place in this list is the number in a field's id.
+// The indirect fields of a class; those of its ancestors come first. The id of an indirect field has the field's place
+// in this list.
 std::vector<FieldInfo> indirect_fields(ObThis* s, const ClassPlace& type) {
   std::vector<FieldInfo> all = ob_get_type_field_info(s, type);
   std::erase_if(all, [](const FieldInfo& field) { return !field.indirect(); });
@@ -39,7 +40,7 @@ KXId accessor(Context& context, const FieldInfo& field, FieldFunction::Kind kind
   return ob_find_field_function(context.s, ob_type_field_ref(context.s, field.owner, field.name), kind).slot;
 }
 
-// Calls the function that gets the field. What it answers lives at least as long as the extension's innermost frame.
+// Calls the function that gets the field. The value lives at least as long as the extension's innermost frame.
 Place read_indirect(Context& context, OB_OBJECT_BASE& object, KXId id) {
   const ClassPlace type = class_of(object);
   const std::optional<FieldInfo> field = find_indirect(context, type, id);
@@ -51,8 +52,9 @@ Place read_indirect(Context& context, OB_OBJECT_BASE& object, KXId id) {
   const int32_t status = invoke(context, type, &object, get, list);
   Value* value = nullptr;
   if (status == KXR_OK && !context.s->engine.pending_exception) {
-    value = &context.give_to_frame(node_borrowed(list->result.own));          // a copy: the list is freed below
-    if (handle_class(field->type) == type_any) value->own.flags |= flag_any;  // what it holds isn't its declared type
+    value = &context.give_to_frame(node_borrowed(list->result.own));  // a copy: the list is freed below
+    // A field that is declared as any stays so, whatever type its present value has.
+    if (handle_class(field->type) == type_any) value->own.flags |= flag_any;
   }
   free_call(context, &info);
   return place_of(value);
@@ -70,7 +72,7 @@ int32_t write_indirect(Context& context, OB_OBJECT_BASE& object, KXId id, OBDATA
   KXCallInfo info;
   if (init_call(context, Context::handle(type), set, &info) != KXR_OK) {
     drop(context, value);
-    return KXR_READ_ONLY;  // nothing sets it
+    return KXR_READ_ONLY;  // there is no function that sets the field
   }
   ValueList* const list = context.list(&info);
   int32_t status = store(context, list->values()[0]->place(), value);
@@ -97,18 +99,19 @@ int32_t write_elsewhere(Context& context, OB_OBJECT_BASE& object, KXId id, OBDAT
 
 // ---- Fields
 
-// An ordinary field's id is its place in the object. Indirect ones have a mark and a number of their own.
+// The id of an ordinary field is its place in the object. The id of an indirect field has the mark `indirect_field` and
+// a number.
 KXId find_field(Context& context, KXClass* handle, std::u16string_view name) {
   const ClassPlace type = context.type(handle);
   const FieldPlace field = type ? ob_type_field_ref(context.s, type, to_lower(name)) : FieldPlace();
   if (!field || field.slot != KX_NO_ID) return field.slot;
   const std::vector<FieldInfo> all = indirect_fields(context.s, type);
   const auto found = std::ranges::find(all, field.entry, &FieldInfo::entry);
-  if (found == all.end()) return KX_NO_ID;  // a constant
+  if (found == all.end()) return KX_NO_ID;  // the name belongs to a constant
   return KXId(indirect_field | (found - all.begin()));
 }
 
-// The value with which the field of a new object begins. Of an indirect field only the type counts.
+// The value with which the field of a new object begins. For an indirect field, the answer has only the type.
 OBDATA declared_field(Context& context, KXClass* handle, KXId id) {
   const ClassPlace type = context.type(handle);
   if (!type) return {};
@@ -134,7 +137,7 @@ std::u16string_view field_name(Context& context, KXClass* handle, KXId id) {
   return {};
 }
 
-// A field of this session's objects is read and written in place, any other in a copy.
+// A field of an object in this session is read and written in place. Any other field is read and written in a copy.
 Place field_place(Context& context, KXObject* handle, KXId id) {
   OB_OBJECT_BASE* const object = context.object(handle);
   if (!object) return {};
@@ -147,7 +150,7 @@ Place field_place(Context& context, KXObject* handle, KXId id) {
   // An object that lives elsewhere is asked each time.
   const OBDATA fetched = ob_get_field(object, id);
   Value& copy = context.give_to_frame(fetched);
-  copy.own.flags |= fetched.flags & flag_any;  // which give_to_frame() takes away: the field is declared as any
+  copy.own.flags |= fetched.flags & flag_any;  // give_to_frame() takes this flag away, but the field is declared as any
   return copy.place();
 }
 
@@ -168,7 +171,6 @@ void clear_field(Context& context, KXObject* handle, KXId id) {
   else if (id < object->getNumFields()) object->setField(id, node_null(object->getClassInfo()->image()[id].type));
 }
 
-// Makes what the object stands for take over the field's new value, for example a control its text. Storing it doesn't.
 void update_field(Context& context, KXObject* handle, KXId id) {
   OB_OBJECT_BASE* const object = context.object(handle);
   if (!object || object->isNonLocal() || id & indirect_field) return;
@@ -191,8 +193,8 @@ KXId find_variable(Context& context, KXGroup* handle, std::u16string_view name) 
   return ob_looksym_reference(group->shared, name);
 }
 
-// The application's global variables. Those that are named after windows and other objects lie in the groups of these,
-// and have no id here.
+// The application's global variables. Global variables that are named after windows and other objects lie in the groups
+// of these objects, and have no id here.
 KXId find_global_variable(Context& context, std::u16string_view name) {
   const OB_GROUP_DATA* const group = context.group(application_group(context));
   const bool global = group && ob_glbsym_decl_search(*group, to_lower(name), GlobalSymbol::variable);
@@ -208,7 +210,8 @@ Place variable_place(Context& context, KXGroup* handle, KXId id) {
   return place;
 }
 
-// The variable's value as it is now, for its type; of a variable of type any no value.
+// The variable's present value, from which callers take the type. For a variable of type any, the answer is an empty
+// value.
 OBDATA declared_variable(Context& context, KXGroup* handle, KXId id) {
   const Place place = variable_place(context, handle, id);
   if (!place) return {};

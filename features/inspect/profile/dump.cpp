@@ -1,4 +1,4 @@
-// A trace file as text.
+// Writes a trace file as text.
 #include <cinttypes>
 #include <span>
 
@@ -39,7 +39,8 @@ void print_tables(const TraceFile& file, std::FILE* to) {
   std::fputs("\n\n", to);
 }
 
-// Such as "Routine Entry"; these texts stand at the numbers of the activities and categories.
+// The title of an activity, such as "Routine Entry". The texts below stand in the order of the activities and
+// categories.
 std::string title_of(const TraceActivity& a) {
   constexpr const char* kinds[] = {"INVALID",        "Routine", "Line",  "Pcode", "ESQL",           "Object Create",
                                    "Object Destroy", "User",    "Error", "Begin", "Garbage Collect"};
@@ -47,7 +48,8 @@ std::string title_of(const TraceActivity& a) {
   return std::string(name_in(kinds, uint32_t(a.kind))) + " " + name_in(categories, uint32_t(a.category));
 }
 
-// The kind, the time, the words as hexadecimal numbers, then the text. A title also has its length before it.
+// Prints the kind, the time, the words as hexadecimal numbers, and then the text. A trace's title has its length in
+// front of it.
 void print_activity(const TraceActivity& a, bool timed, std::FILE* to) {
   std::fprintf(to, "%-14s ", title_of(a).c_str());
   if (timed) std::fprintf(to, "%016" PRIX64, uint64_t(a.time));
@@ -58,7 +60,8 @@ void print_activity(const TraceActivity& a, bool timed, std::FILE* to) {
   std::fprintf(to, "%s\n", to_utf8(a.text).c_str());
 }
 
-// The words as what they mean for each kind of activity, with the class split into its group and its type.
+// The words of an activity in readable form, which depends on the kind of activity. A class is split into its group and
+// its type.
 std::u16string details_of(const TraceActivity& a) {
   const auto [first, second, third] = a.words;
   const uint32_t group = first & 0xFFFF;
@@ -91,7 +94,7 @@ TraceResult dump_trace(TraceFile& file, std::FILE* to) {
   const bool timed = header.timer != OB_TIMER_NONE;
   for (TraceActivity a; !std::ferror(to) && file.next(a);) print_activity(a, timed, to);
   const bool is_trace = header_text(header.magic) == header_text(TraceHeader().magic);
-  const bool lacks_tables = header.group_table && !file.has_whole_tables();  // a trace that wasn't closed has none
+  const bool lacks_tables = header.group_table && !file.has_whole_tables();  // a trace that wasn't closed has no tables
   if (!is_trace || lacks_tables || file.damaged()) return TraceResult::read_error;
   const bool written = std::fflush(to) == 0 && !std::ferror(to);
   return written ? TraceResult::success : TraceResult::write_error;

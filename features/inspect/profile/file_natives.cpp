@@ -17,7 +17,8 @@ using namespace inspect;
 
 namespace {
 
-// Behind a script object of the class tracefile: the trace that it reads, and how its last call has ended.
+// The native object behind a script object of the class tracefile. It has the trace that is read, and the result of the
+// last call.
 struct Reader : TraceSource {
   TraceResult last_error = TraceResult::success;
 };
@@ -36,7 +37,8 @@ uint16_t class_of(Activity kind) {
   }
 }
 
-// Each kind of activity has fields beyond those that all share. What the words of each kind are, TraceActivity tells.
+// Each kind of activity has fields of its own, besides the fields that all kinds have. TraceActivity says what the
+// words of each kind mean.
 void fill_own_fields(OB_OBJECT_BASE* object, const TraceActivity& activity, TraceGroupMap& names) {
   const auto [first, second, third] = activity.words;
   switch (activity.kind) {
@@ -72,7 +74,8 @@ OB_OBJECT_BASE* next_activity(ObThis* s, Reader& reader) {
   TraceActivity activity;
   bool found = reader.names && reader.file.next(activity);
 
-  // Scripts have no class for activities of p-code. Our traces have none, but the format knows them.
+  // Scripts have no class for activities of p-code. The traces of this system have no such activities, but the format
+  // allows them.
   while (found && activity.kind == Activity::pcode) found = reader.file.next(activity);
   if (!found) {
     reader.last_error = reader.file.damaged() ? TraceResult::invalid_format : TraceResult::no_more_nodes;
@@ -95,8 +98,8 @@ bool is_same_file(const std::string& a, const std::string& b) {
   return a_status.st_dev == b_status.st_dev && a_status.st_ino == b_status.st_ino;
 }
 
-// Lists a trace as text. Refuses while the session is being traced. When both reading and writing fail, the answer
-// tells of the reading.
+// Lists a trace as text. Refuses while the session is being traced. When both reading and writing fail, the answer is
+// the error of the reading.
 TraceResult ob_dump_trace(ObThis* s, std::u16string_view from, std::u16string_view to) {
   if (s->trace) return TraceResult::already_open;
   const std::string input = native_path(from);
@@ -106,7 +109,8 @@ TraceResult ob_dump_trace(ObThis* s, std::u16string_view from, std::u16string_vi
   const TraceResult opened = file.open_unchecked(input);  // a damaged trace is listed as far as it goes
   if (opened == TraceResult::open_error) return opened;
   if (opened != TraceResult::success) return TraceResult::read_error;
-  std::FILE* const text = std::fopen(output.c_str(), "we");  // "e": programs that we start don't get it
+  // "e": programs that this process starts don't inherit the file.
+  std::FILE* const text = std::fopen(output.c_str(), "we");
   if (!text) return TraceResult::open_error;
   const TraceResult result = dump_trace(file, text);
   const bool written = std::fclose(text) == 0;

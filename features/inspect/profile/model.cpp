@@ -27,7 +27,7 @@ class Progress {
   }
   ~Progress() { ob_clear_instance_ref(session_, &listener_); }
 
-  // The event takes two longs, what is done and how much there is, and answers whether to go on.
+  // The event takes two longs, how many activities are done and how many there are, and answers whether to go on.
   TraceResult find_event(std::u16string_view name) {
     const PrototypePlace event = ob_find_first_event(session_, ob_get_obinst_class_hndl(listener_.object), name);
     if (!event) return TraceResult::no_event;
@@ -39,12 +39,12 @@ class Progress {
     return TraceResult::success;
   }
 
-  // To be called after each activity. False when the event has answered that the script wants no more.
+  // Is called after each activity. False when the event has answered that the script wants no more.
   bool reach(uint32_t done) {
     if (!listener_.object || !is_due(done)) return true;
     CallArguments arguments(session_, {node_long(int32_t(done)), node_long(int32_t(total_))});
     const CallOutcome told = rtRoutineExec(session_, {listener_.object, {}}, slot_, arguments, {.is_event = true});
-    if (told.status != call_done) return told.status == call_no_script;  // without a script nobody objects
+    if (told.status != call_done) return told.status == call_no_script;  // an event without a script counts as a yes
     return told.value().is_null() || uint16_t(told.value().u);  // what the event has answered; a null counts as yes
   }
 
@@ -65,7 +65,7 @@ class Progress {
   OBDATA listener_;  // keeps the object alive
   const uint32_t total_;
   const int32_t percent_;
-  const uint32_t step_;  // `percent_` as a number of activities; 0 in a very short trace
+  const uint32_t step_;  // how many activities `percent_` percent are; 0 in a very short trace
   uint16_t slot_ = 0xFFFF;
 };
 
@@ -88,8 +88,8 @@ OBDATA TraceSource::seconds(ObThis* s, int64_t ticks) const {
 
 // ---- Models
 
-// Entries and exits that don't pair don't stop the building: the debug trace tells of them, and the model goes on with
-// the next activity. Only a record that can't be read leaves the model empty.
+// If an exit doesn't match its entry, the building goes on with the next activity, and the debug trace tells of the
+// mistake. Only a record that can't be read leaves the model empty.
 TraceResult TraceModel::build(ObThis* s, const std::function<bool(uint32_t)>& go_on) {
   TraceResult result = open(name);
   if (result == TraceResult::success) result = find_names(s);
@@ -137,7 +137,7 @@ void TraceModel::unbound(ObThis* s) {
 
 // ---- Natives
 
-// What tracing itself has taken, which the header calls skew.
+// The time that tracing itself has taken, which the header calls skew.
 int32_t source_collection_time(ObThis* s) {
   const auto self = native_of_this<TraceSource>(s);
   if (!self) return answer(s, node_null(type_decimal));
@@ -157,7 +157,7 @@ int32_t source_text(ObThis* s, TraceText wanted, WithoutTrace otherwise) {
   return answer(s, node_string(s, header_text(self->file.header().application)));
 }
 
-// The file is opened for its header and tables, which stay; building the model opens it again.
+// The file is opened only to read its header and tables, which stay in memory. Building the model opens it again.
 int32_t model_set_file(ObThis* s, std::shared_ptr<TraceModel> (*make)()) {
   Arguments in(s);
   const std::u16string_view name = in.text();
@@ -173,8 +173,8 @@ int32_t model_set_file(ObThis* s, std::shared_ptr<TraceModel> (*make)()) {
   return answer_result(s, result);
 }
 
-// Without arguments nobody is told of the progress. Otherwise they are an object, the name of its event, and how many
-// percent of the trace lie between two events.
+// Without arguments nobody is told of the progress. Otherwise the arguments are an object, the name of its event, and
+// how many percent of the trace lie between two runs of the event.
 int32_t model_build(ObThis* s, uint32_t count) {
   Arguments in(s, count);
   OBDATA listener;

@@ -1,6 +1,6 @@
-// What the script classes tracefile, profiling and tracetree have in common: each reads a trace file, which tells what
-// an application did and when (docs/tracing.md). Profiling and tracetree build a model of the whole trace. It consists
-// of nodes, such as a routine with its times; a node gets a script object when a script first asks for it.
+// What the script classes tracefile, profiling and tracetree have in common. Each of them reads a trace file, which
+// says what an application did and when (docs/tracing.md). Profiling and tracetree build a model of the whole trace. It
+// consists of nodes, such as a routine with its times; a node gets a script object when a script first asks for it.
 #pragma once
 #include <functional>
 #include <unordered_map>
@@ -11,46 +11,49 @@
 
 namespace kx::inspect {
 
-// Behind a script's object of one of the three classes: the trace file that the script has named.
+// The native object behind a script object of one of these three classes. It has the trace file that the script has
+// named.
 class TraceSource : public ObNativeObject {
  public:
   TraceResult open(std::u16string_view file_name);
-  TraceResult find_names(ObThis*);               // of the open file
-  OBDATA seconds(ObThis*, int64_t ticks) const;  // ticks of this trace's timer, as a decimal
+  TraceResult find_names(ObThis*);               // finds the names of the open file
+  OBDATA seconds(ObThis*, int64_t ticks) const;  // converts ticks of this trace's timer to seconds, as a decimal
 
   std::u16string name;
   TraceFile file;
   std::unique_ptr<TraceGroupMap> names;
 };
 
-// Behind a script's object of the class profiling or tracetree.
+// The native object behind a script object of the class profiling or tracetree.
 class TraceModel : public TraceSource, public std::enable_shared_from_this<TraceModel> {
  public:
   enum State { empty, building, built } state = empty;
 
-  // Reads the whole trace. After each activity `go_on` gets their number so far, and ends the reading with false.
+  // Reads the whole trace. After each activity, `go_on` gets the number of activities so far, and ends the reading if
+  // it answers false.
   TraceResult build(ObThis*, const std::function<bool(uint32_t)>& go_on);
-  void unbound(ObThis*) override;  // the script object has let go of the model
+  void unbound(ObThis*) override;  // called when the script object no longer has the model
   // The script object of a node, whose C++ type only the derived class knows. Null for no node.
   OB_OBJECT_BASE* instance_of(ObThis*, void* node, uint16_t script_class);
 
   virtual bool can_be_cancelled() const = 0;
 
  private:
-  virtual void begin() = 0;                    // with an empty model
+  virtual void begin() = 0;                    // starts with an empty model
   virtual bool add(const TraceActivity&) = 0;  // false: it is the exit of something else than the last entry
   virtual bool finish() = 0;                   // false: entries had no exits
 
-  std::unordered_map<void*, OBDATA> instances_;  // the script objects of nodes, which these places keep alive
+  // The script objects of the nodes; they stay alive as long as they are here.
+  std::unordered_map<void*, OBDATA> instances_;
 };
 
-// Behind the script object of a node. The class of the script object tells the C++ type of `node`.
+// The native object behind the script object of a node. The class of the script object tells the C++ type of `node`.
 struct ModelNode : ObNativeObject {
   std::weak_ptr<TraceModel> model;
   void* node = nullptr;
 };
 
-// The node whose script object runs one of its functions.
+// The node for whose script object a native is running.
 template <class Model, class Node>
 struct NodeOfThis {
   explicit NodeOfThis(ObThis* s) {
@@ -63,7 +66,7 @@ struct NodeOfThis {
   Node* node = nullptr;  // null: the model has ended, or the object never had a node
 };
 
-// Ends a native whose argument `variable` is to get an array with the script objects of these nodes.
+// Stores an array with the script objects of these nodes in the script's variable, and gives the native's result.
 template <class Node, class ClassOf>
 int32_t answer_list(ObThis* s, RefPackage* variable, TraceModel& model, uint16_t item_class,
                     const std::vector<Node*>& nodes, ClassOf class_of) {

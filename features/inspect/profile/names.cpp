@@ -34,7 +34,7 @@ uint16_t TraceGroupMap::GetGroupId(Group& group) {
   return *group.id;
 }
 
-// The trace's numbers of groups mean nothing in the private session, so the group is found by its name there.
+// The trace's numbers of groups mean nothing in the private session, so the group is found there by its name.
 ClassPlace TraceGroupMap::find_class(OB_CLASS_HNDL type) {
   if (!session_.get() || handle_group(type) == no_group) return {};
   const auto group = groups_.find(handle_group(type));
@@ -55,7 +55,6 @@ std::u16string TraceGroupMap::library_name(OB_CLASS_HNDL type) {
   return ob_get_group_lib(session_.get(), found.group->id);
 }
 
-// A class within another's file is called OUTER`INNER.
 std::u16string TraceGroupMap::class_name(OB_CLASS_HNDL type) {
   const ClassPlace found = find_class(type);
   if (!found) return {};
@@ -69,7 +68,7 @@ bool TraceGroupMap::is_event(OB_CLASS_HNDL type, uint32_t slot) {
   return found && found.prototype->is_event();
 }
 
-// Such as "of_find(Ref string, long) boolean".
+// The answer has a form such as "of_find(Ref string, long) boolean".
 std::u16string TraceGroupMap::routine_signature(OB_CLASS_HNDL type, uint32_t slot) {
   const PrototypePlace found = find_routine(type, slot);
   if (!found) return std::u16string(unknown_routine);

@@ -5,20 +5,21 @@
 namespace kx::inspect {
 namespace {
 
-// The `first` times have no earlier ones, with which their least could be compared.
+// Adds times. With `first`, there are no earlier times yet with which the least one could be compared.
 void add_times(Times& to, const Times& more, bool first) {
   to.sum += more.sum;
   to.least = first ? more.least : std::min(to.least, more.least);
   to.most = std::max(to.most, more.most);
 }
 
-// `to` minus `from`. 0 if that is negative, since a clock can go backwards.
+// `to` minus `from`; 0 if the result is negative, since a clock can go backwards.
 uint64_t between(uint64_t from, uint64_t to) {
   const uint64_t time = to - from;
   return int64_t(time) < 0 ? 0 : time;
 }
 
-// The key of the root, a routine that doesn't exist: traces have it around all others (see key_of() and add()).
+// The key of the root. The root isn't a real routine, but traces have its entry and exit around all other routines (see
+// key_of() and add()).
 constexpr uint64_t root_key = ~uint64_t(0);
 
 // Whether the first word of an activity is a class. For a statement of SQL it is the statement's code.
@@ -92,13 +93,13 @@ ProfileRoutine* Profile::routine_of(const TraceActivity& a, uint64_t key) {
   ProfileRoutine& routine = routines_.emplace_back();
   by_key_[key] = &routine;
   routine.line(0);                       // for the time before its first traced line
-  if (key == root_key) return &routine;  // not listed: system_routine() stands for the root there
+  if (key == root_key) return &routine;  // the root isn't listed here, since system_routine() stands for it in the list
   listed_.push_back(&routine);
   routine.kind = kind_of_routine(a.kind);
   if (a.kind == Activity::collect) return &routine;
 
-  // The classes are to be in the order of their groups. A handle has its group in the lower half, so the halves change
-  // places. The statements of SQL come first: for their handle, root_class, the sum is 0.
+  // The classes are to be in the order of their groups. A handle has its group in the lower half, so both halves are
+  // swapped. The statements of SQL come first: their handle is root_class, and with 1 added it becomes 0.
   const uint32_t handle = a.kind == Activity::esql ? root_class : a.words[0];
   routine.type = &classes_[std::rotl(handle, 16) + 1];
   routine.type->handle = handle;
@@ -121,7 +122,7 @@ ProfileCall& Profile::call(ProfileLine& from, ProfileRoutine& called) {
   return *edge;
 }
 
-// The innermost routine comes to a line, so the time of its last line ends. If both are the same line, that goes on.
+// The innermost routine comes to a line, so the time of its last line ends. If it is the same line, nothing changes.
 void Profile::reach_line(uint32_t number, uint64_t time) {
   if (running_.empty() || running_.back().line->number == number) return;
   Running& now = running_.back();
@@ -136,7 +137,7 @@ void Profile::leave(uint64_t time) {
   const Running ended = running_.back();
   running_.pop_back();
   ended.line->add_hit(between(ended.line_began, time), ended.line_children);
-  // Never less than its children took, even when the clock went backwards.
+  // The total is never less than the time of the children, even when the clock went backwards.
   const uint64_t total = std::max(between(ended.began, time), ended.children);
   --ended.routine->depth;
   if (ended.key != root_key) {
@@ -155,8 +156,8 @@ void Profile::leave(uint64_t time) {
   }
 }
 
-// Gives up the calls that are running, since their exits won't come. They count for nothing, unlike those within them
-// that have ended.
+// Gives up the calls that are running, since their exits won't come. These calls aren't counted, but calls within them
+// that have ended are.
 void Profile::abandon() {
   for (const Running& one : running_) one.routine->depth = 0;
   running_.clear();
@@ -194,13 +195,13 @@ bool Profile::add(const TraceActivity& a) {
     leave(time);
     return true;
   }
-  if (!knows_group_of(a)) return true;  // its entry was left out, too
+  if (!knows_group_of(a)) return true;  // the entry that belongs to this exit was left out, too
   abandon();
   return false;
 }
 
-// A routine's figures are the sum of all calls that lead to it. Its total time leaves out what a recursive routine has
-// called of itself, since the outermost call has that time already.
+// A routine's figures are the sum of all calls that lead to it. In the total time of a recursive routine, only its
+// outermost calls count, since their time already includes the inner calls.
 bool Profile::finish() {
   const bool whole = running_.empty();
   abandon();
@@ -248,7 +249,7 @@ const std::vector<ProfileCall*>& Profile::outgoing_by_routine(ProfileRoutine& ro
   return list;
 }
 
-// These are the sums that the callers have in their own lists.
+// The answer has the sums from the callers' own lists.
 std::vector<ProfileCall*> Profile::incoming_by_routine(ProfileRoutine& routine) {
   std::vector<ProfileCall*> list;
   std::unordered_set<ProfileRoutine*> callers;

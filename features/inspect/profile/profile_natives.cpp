@@ -9,7 +9,7 @@ using namespace inspect;
 
 namespace {
 
-// Behind a script object of the class profiling. A listener can end the building early.
+// The native object behind a script object of the class profiling. A listener can end the building early.
 struct Profiling : TraceModel {
   std::optional<Profile> profile;
 
@@ -24,7 +24,8 @@ constexpr uint16_t class_of(const ProfileRoutine*) { return ids::type::profilero
 constexpr uint16_t class_of(const ProfileLine*) { return ids::type::profileline; }
 constexpr uint16_t class_of(const ProfileCall*) { return ids::type::profilecall; }
 
-// ---- What nodes tell, as a script's values. Without a model, only the type of the value counts: it becomes a null.
+// ---- These functions turn the facts of a node into a script's values. Without a model, only the type of the value
+// matters, since the value becomes null.
 
 struct Ticks {  // a time, which scripts get in seconds; a plain number is a count
   uint64_t count = 0;
@@ -46,7 +47,8 @@ OBDATA value_of(ObThis* s, Profiling* model, Node* node) {
   return object_value(s, class_of(node), object);
 }
 
-// Ends a native with what `get` finds in the script object's node. Without a node that is a null of the same type.
+// Gives the script the value that `get` finds in the script object's node. Without a node, the value is a null of the
+// same type.
 template <class Node, class Get>
 int32_t tell(ObThis* s, Get get) {
   const NodeOfThis<Profiling, Node> self(s);
@@ -55,14 +57,15 @@ int32_t tell(ObThis* s, Get get) {
   return answer(s, value_of(s, self.model.get(), get(*self.model, *self.node)));
 }
 
-// Ends a native with a list of nodes, all of one script class.
+// Gives the script a list of nodes, which all have the same script class.
 template <class Item>
 int32_t give_list(ObThis* s, RefPackage* variable, Profiling& model, const std::vector<Item*>& items) {
   const uint16_t type = class_of(static_cast<Item*>(nullptr));
   return answer_list(s, variable, model, type, items, [type](const Item&) { return type; });
 }
 
-// Ends a native whose first argument is an array for the nodes that `get` finds. It may read further arguments.
+// Gives the script the nodes that `get` finds, in the array that is the native's first argument. `get` may read further
+// arguments.
 template <class Node, class Get>
 int32_t tell_list(ObThis* s, Get get) {
   Arguments in(s);
@@ -115,7 +118,7 @@ int32_t prof_GetTraceApplicationName(ObThis* s, uint32_t) {
   return source_text(s, TraceText::application_name, WithoutTrace::null);
 }
 int32_t prof_BuildModel(ObThis* s, uint32_t count) { return model_build(s, count); }
-// Answers an error without a finished model, which DeleteModel doesn't mind.
+// Without a finished model, DestroyModel answers an error, but DeleteModel doesn't.
 int32_t prof_DestroyModel(ObThis* s, uint32_t) { return model_destroy(s, WhichModel::only_built); }
 int32_t prof_DeleteModel(ObThis* s, uint32_t) { return model_destroy(s, WhichModel::any); }
 

@@ -11,7 +11,7 @@
 
 namespace kx::inspect {
 
-// The numbers of 32 bits that a record holds after its time. Their order is that of the activities, from 1.
+// The numbers of 32 bits that a record holds after its time. They stand in the order of the activities, from 1 on.
 size_t word_count(Activity kind) {
   constexpr uint8_t counts[] = {0, 3, 1, 2, 1, 2, 2, 1, 1, 0, 0};
   return counts[size_t(kind)];
@@ -34,7 +34,8 @@ void TraceFile::limit_to(uint64_t from, uint64_t to) {
   filled_ = 0;
 }
 
-// Makes sure that the buffer has at least so many unread bytes: moves those that it has to its start, and fills it up.
+// Makes sure that the buffer has at least so many unread bytes: it moves the unread bytes to the start of the buffer,
+// and reads more behind them.
 bool TraceFile::fill(size_t least) {
   std::memmove(buffer_.data(), buffer_.data() + used_, filled_ - used_);
   filled_ -= used_;
@@ -50,7 +51,7 @@ bool TraceFile::fill(size_t least) {
   return true;
 }
 
-// Takes no more than the buffer holds.
+// `size` must not be larger than the buffer.
 inline bool TraceFile::read(void* to, size_t size) {
   if (filled_ - used_ < size && !fill(size)) return false;
   std::memcpy(to, buffer_.data() + used_, size);
@@ -58,8 +59,8 @@ inline bool TraceFile::read(void* to, size_t size) {
   return true;
 }
 
-// A text is its length in characters, then those. The length is compared with what is left of the file before memory is
-// taken for it.
+// A text begins with its length in characters, and then the characters follow. The length is compared with the rest of
+// the file before memory is taken for the text.
 bool TraceFile::read_text(std::u16string& text) {
   uint32_t length = 0;
   if (!read(&length, sizeof length) || length > left() / sizeof(char16_t)) return false;
@@ -75,7 +76,8 @@ bool TraceFile::read_text(std::u16string& text) {
 
 // ---- The file
 
-// The groups come first, the names of the libraries after them. False leaves what could be read up to there.
+// The groups come first, the names of the libraries after them. If the answer is false, everything that could be read
+// until then stays.
 bool TraceFile::read_tables() {
   if (header_.group_table < sizeof header_ || header_.library_list < header_.group_table) return false;
   limit_to(header_.group_table, header_.library_list);
@@ -127,7 +129,7 @@ TraceResult TraceFile::open(const std::string& path) {
   const bool has_groups = header_.groups && whole_tables_;
   if (is_trace && same_version && has_groups) return TraceResult::success;
   close();
-  header_ = {};  // scripts can ask for it, and must find nothing of a refused file
+  header_ = {};  // scripts can ask for the header, and must find nothing of a refused file there
   return TraceResult::invalid_format;
 }
 
@@ -146,7 +148,7 @@ void TraceFile::rewind() {
 // A record has its kind, its category, the time unless the trace has none, its words, and for some kinds a text.
 bool TraceFile::next(TraceActivity& a) {
   if (damaged_ || !left()) return false;
-  damaged_ = true;  // until the record has been read
+  damaged_ = true;  // stays true until the record has been read
   uint8_t head[2];
   if (!read(head, sizeof head)) return false;
   const auto [kind, category] = head;

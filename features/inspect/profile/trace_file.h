@@ -1,4 +1,5 @@
-// Reads a trace file, in memory that doesn't depend on its length. Nothing in it is trusted.
+// Reads a trace file. The memory that this takes doesn't depend on the file's length. The reader trusts nothing in the
+// file.
 #pragma once
 #include <cstdio>
 #include <string>
@@ -12,14 +13,16 @@ namespace kx::inspect {
 struct TraceActivity {
   Activity kind = Activity::routine;
   TraceCategory category = TraceCategory::atomic;
-  int64_t time = 0;  // in ticks, of which the header tells how many make a second; 0 in a trace without times
-  // What the words are depends on the kind. Routine: class, slot, object. Creation and destruction: class, object. Else
-  // a line, the code of an SQL statement, or the value that a script has given.
+  int64_t time = 0;  // in ticks; the header says how many ticks a second has; 0 in a trace without times
+  // The meaning of the words depends on the kind. For a routine, they are its class, slot and object. For a creation or
+  // destruction, they are the class and the object. For other kinds, the first word is the line, the code of an SQL
+  // statement, or the value that a script has given.
   uint32_t words[3] = {};
   std::u16string text;
 };
 
-// A group of the traced application. Activities know it only by its id; a table behind them has the names.
+// A group of the traced application. Activities name a group only by its id; a table behind the activities has the
+// names.
 struct TraceGroup {
   uint16_t id = 0;
   uint32_t edit_time = 0;  // when its source was last changed, in seconds since 1970
@@ -36,7 +39,7 @@ class TraceFile {
   TraceFile(const TraceFile&) = delete;
   TraceFile& operator=(const TraceFile&) = delete;
 
-  // Opens a trace that was closed in order. One that was cut short, or isn't of our version, is refused.
+  // Opens a trace that was closed in order. A trace that was cut short, or has another version, is refused.
   TraceResult open(const std::string& path);
   // Opens whatever is long enough for a header, and reads its tables as far as they go.
   TraceResult open_unchecked(const std::string& path);
@@ -45,9 +48,9 @@ class TraceFile {
 
   void rewind();
   bool next(TraceActivity&);                 // false at the end, or at something that is no record
-  bool damaged() const { return damaged_; }  // next() has met something that is no record
+  bool damaged() const { return damaged_; }  // whether next() has come to something that is no record
 
-  // What the file says of itself stays here when it is closed.
+  // The header and the tables stay here when the file is closed.
   const TraceHeader& header() const { return header_; }
   const std::vector<TraceGroup>& groups() const { return groups_; }
   const std::vector<std::u16string>& libraries() const { return libraries_; }
@@ -67,8 +70,8 @@ class TraceFile {
   uint64_t filled_to_ = 0;  // up to this place of the file, its bytes have come into the buffer
   uint64_t end_ = 0;        // where the part ends that is read now
   std::vector<uint8_t> buffer_;
-  size_t used_ = 0;    // so many bytes of the buffer were read
-  size_t filled_ = 0;  // so many it has
+  size_t used_ = 0;    // how many bytes of the buffer were read
+  size_t filled_ = 0;  // how many bytes the buffer has
   bool damaged_ = false;
   bool whole_tables_ = false;
   TraceHeader header_;

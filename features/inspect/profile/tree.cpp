@@ -6,8 +6,8 @@
 namespace kx::inspect {
 namespace {
 
-// The words of a routine are its class, its slot and its object. The root is a routine that doesn't exist: a trace has
-// it around all others. Its class has the group 0xFFFF, which is the lower half of the word.
+// The words of a routine are its class, its slot and its object. The root isn't a real routine, but a trace has its
+// entry and exit around all other routines. Its class has the group 0xFFFF, which is the lower half of the word.
 bool is_root(const uint32_t (&words)[3]) { return uint16_t(words[0]) == uint16_t(root_class); }
 
 // Whether an exit belongs to that entry. The root's entry pairs with the exit of `tracebegin`, within which it is
@@ -22,7 +22,7 @@ bool matches(const TraceTreeNode& node, const TraceActivity& exit) {
 }  // namespace
 
 bool TraceTree::leave(const TraceActivity& exit) {
-  if (open_.empty()) return true;  // its entry was dropped after a fault
+  if (open_.empty()) return true;  // the entry was dropped after a fault
   TraceTreeNode& node = *open_.back();
   if (!matches(node, exit)) {
     open_.clear();
@@ -37,7 +37,7 @@ bool TraceTree::leave(const TraceActivity& exit) {
 
 bool TraceTree::add(const TraceActivity& a) {
   if (a.category == TraceCategory::exit) return leave(a);
-  // `begin` tells of the trace as a whole, for which the tree has its root. No trace of ours has `pcode`.
+  // `begin` is about the trace as a whole, for which the tree has its root. The traces of this system have no `pcode`.
   if (a.kind == Activity::begin || a.kind == Activity::pcode) return true;
   TraceTreeNode& node = nodes_.emplace_back();
   node.kind = a.kind;

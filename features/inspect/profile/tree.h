@@ -1,5 +1,6 @@
-// A trace as a tree: every activity is a node, and what happened between an entry and its exit lies below that node.
-// All nodes are in one list and only point at each other, so that neither building nor freeing depends on the depth.
+// A trace as a tree: every activity is a node, and everything that happened between an entry and its exit lies below
+// the node of the entry. All nodes are in one list and only point at each other, so that neither building nor freeing
+// depends on the depth.
 #pragma once
 #include <deque>
 
@@ -9,7 +10,7 @@ namespace kx::inspect {
 
 struct TraceTreeNode {
   Activity kind = Activity::begin;  // only the root is of this kind
-  uint32_t words[3] = {};           // as in the entry; of a message, the last is the number of its text
+  uint32_t words[3] = {};           // as in the entry; for a message, the last word is the number of its text
   int64_t enter_time = 0;           // both times in ticks
   int64_t exit_time = 0;
   TraceTreeNode* parent = nullptr;
@@ -23,8 +24,8 @@ class TraceTree {
   TraceTree(const TraceTree&) = delete;
   TraceTree& operator=(const TraceTree&) = delete;
 
-  bool add(const TraceActivity&);  // false: it is the exit of something else than the last entry
-  bool finish();                   // false: entries had no exits
+  bool add(const TraceActivity&);  // false: the activity is an exit that doesn't match the last entry
+  bool finish();                   // false: some entries had no exits
 
   TraceTreeNode& root() { return root_; }
   static std::vector<TraceTreeNode*> children(const TraceTreeNode&);  // in the order of the trace

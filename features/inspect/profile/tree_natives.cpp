@@ -85,8 +85,8 @@ int32_t treeNode_GetParentNode(ObThis* s, uint32_t) {
   return answer(s, object_value(s, ids::type::tracetreenode, object));
 }
 
-// Natives that tell one thing of a node. In the last column `n` is the node, `model` its model; what the words of a
-// node are, depends on its kind: TraceActivity has the list.
+// Natives that answer one fact about a node. In the last column, `n` is the node and `model` is its model. The meaning
+// of a node's words depends on its kind, as TraceActivity says.
 // clang-format off
 #define TELLS(native, type, value)                     \
   int32_t native(ObThis* s, uint32_t) {                \

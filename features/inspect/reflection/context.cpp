@@ -1,5 +1,5 @@
-// Contexts, in which types are described; how a definition stays tied to its class and to its script object; and
-// finding definitions by name.
+// Contexts, in which types are described. This file also ties a definition to its class and to its script object, and
+// finds definitions by name.
 #include "features/inspect/reflection/context.h"
 
 #include "platform/text/errors.h"
@@ -55,7 +55,7 @@ std::shared_ptr<TypeInfoContext> OBGetTypeInfoContext(ObThis* s, Libraries libra
 }
 
 void TypeInfoContext::close() {
-  // Taken out first, since the definitions that end here may come back to this context.
+  // The lists are taken out first, since the definitions that end here may use this context again.
   const auto described = std::exchange(classes_, {});
   for (const auto& [entry, lists] : described) *lists = {};
   session_ = nullptr;
@@ -83,7 +83,7 @@ std::shared_ptr<TypeDefinition> TypeInfoContext::describe_type(const ClassPlace&
 }
 
 std::shared_ptr<TypeDefinition> TypeInfoContext::describe_declared(OB_GROUP_DATA& group, uint16_t type) {
-  if (type >= no_class) type = type_void;  // the lack of a type has a description, too
+  if (type >= no_class) type = type_void;  // a missing type has a description, too
   if (class_kind(type) == ClassKind::simple) return std::make_shared<SimpleTypeDefinition>(session_, type, group.id);
   const QuietErrors quiet(session_);
   return describe_type(ob_find_class(session_, &group, type));
@@ -96,7 +96,7 @@ bool descends_from(ObThis* s, const ClassPlace& type, uint16_t system_class) {
 Access access_of(int code) {
   if (code == access_public) return Access::is_public;
   if (code == access_private) return Access::is_private;
-  return Access(code);  // the others have the same numbers
+  return Access(code);  // all other codes have the same numbers
 }
 
 // ---- The class of a definition
@@ -107,7 +107,8 @@ ClassReference::ClassReference(std::shared_ptr<TypeInfoContext> context, const C
     : context_(std::move(context)), place_(place) {
   const std::vector<GroupSlot>& groups = session()->group_table;
   if (place.group->id < groups.size()) share_ = groups[place.group->id].share;
-  if (share_.get() != place.group && place.group != session()->typedef_group) place_ = {};  // nothing would keep it
+  // Without a share of its group, nothing would keep the class in memory.
+  if (share_.get() != place.group && place.group != session()->typedef_group) place_ = {};
 }
 
 ObThis* ClassReference::session() const { return context_ ? context_->session() : nullptr; }
@@ -151,7 +152,7 @@ OB_OBJECT_BASE* ClassDefinitionObject::getInstance(ObThis* s) {
   return instance_;
 }
 
-// Forgets the script object, and unlocks the file.
+// Forgets the script object, and unlocks the file of the class.
 void ClassDefinitionObject::unbound(ObThis*) {
   instance_ = nullptr;
   const uint16_t group = std::exchange(locked_group_, no_group);
@@ -166,7 +167,7 @@ std::shared_ptr<ClassDefinition> find_class_definition(ObThis* s, std::u16string
   return context->describe_class(find_named(context->session(), name));
 }
 
-// Simple types belong to no library; they are described as the running group knows them.
+// Simple types belong to no library; they are described for the running group.
 std::shared_ptr<TypeDefinition> find_type_definition(ObThis* s, std::u16string_view name, Libraries libraries) {
   const auto context = OBGetTypeInfoContext(s, libraries);
   if (!context) return {};

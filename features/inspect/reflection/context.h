@@ -1,6 +1,6 @@
 // Scripts can ask what a class or type looks like. The answer depends on the list of libraries in which names are
-// looked up: a context describes types by the session's own list, or by another one, for which it has a private
-// session.
+// looked up: a context describes types by the session's own list, or by another list, for which the context has a
+// private session.
 #pragma once
 #include <map>
 
@@ -8,9 +8,11 @@
 
 namespace kx::inspect {
 
-// What all definitions of one class share. Classes belong to all sessions, so this can't be kept with them.
+// What all definitions of one class share. Classes belong to all sessions, so these lists can't be kept in the class
+// itself.
 struct ClassLists {
-  ClassReference type;  // keeps the class, so that no other one gets its address, by which these lists are found
+  // Keeps the class in memory, so that no other class gets its address, by which these lists are found.
+  ClassReference type;
   std::shared_ptr<ClassDefinition> ancestor;
   std::shared_ptr<ClassDefinition> parent;
   std::optional<List<VariableDefinition>> variables;
@@ -23,12 +25,14 @@ class TypeInfoContext : public std::enable_shared_from_this<TypeInfoContext> {
  public:
   TypeInfoContext(ObThis* owner, Libraries);
 
-  ObThis* session() const { return session_; }  // which has the classes; null when there is none, or after close()
+  // The session that has the classes; null if it couldn't be made, and after close()
+  ObThis* session() const { return session_; }
   std::shared_ptr<ClassLists> lists_of(const ClassPlace&);
   std::shared_ptr<ClassDefinition> describe_class(const ClassPlace&);  // null unless it is a class or structure
   std::shared_ptr<TypeDefinition> describe_type(const ClassPlace&);
-  std::shared_ptr<TypeDefinition> describe_declared(OB_GROUP_DATA&, uint16_t type);  // by its number in the group
-  // Definitions refer to each other in rings, which this breaks.
+  // Describes a type by its number in the group.
+  std::shared_ptr<TypeDefinition> describe_declared(OB_GROUP_DATA&, uint16_t type);
+  // Definitions refer to each other in rings. This function breaks these rings.
   void close();
 
  private:

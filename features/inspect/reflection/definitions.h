@@ -37,8 +37,9 @@ class ClassReference {
   ClassReference() = default;
   ClassReference(std::shared_ptr<TypeInfoContext>, const ClassPlace&);
 
-  ObThis* session() const;   // null when the run has ended
-  ClassPlace place() const;  // none when the run has ended, or the session has another version of the class by now
+  ObThis* session() const;  // null when the run has ended
+  // Empty when the run has ended, or when the session has another version of the class by now.
+  ClassPlace place() const;
   const std::shared_ptr<TypeInfoContext>& context() const { return context_; }
   PropertySet properties(PropertyOwner) const;  // texts that tools have attached: see runtime/classes/properties.h
 
@@ -51,8 +52,8 @@ class ClassReference {
 // What all definitions have in common: the class that they describe or belong to, and their script object.
 class ClassDefinitionObject : public ObNativeObject, public std::enable_shared_from_this<ClassDefinitionObject> {
  public:
-  // The script object that stands for this definition, made when there is none; null after an error. As long as that
-  // object lives, nobody can change the file of the class.
+  // The script object that stands for this definition, which is made when there is none. Null after an error. As long
+  // as that object lives, nobody can change the file of the class.
   OB_OBJECT_BASE* getInstance(ObThis*);
   void unbound(ObThis*) override;
 
@@ -64,7 +65,7 @@ class ClassDefinitionObject : public ObNativeObject, public std::enable_shared_f
  private:
   const uint16_t script_class_;
   OB_OBJECT_BASE* instance_ = nullptr;
-  uint16_t locked_group_ = no_group;  // whose file is locked as long as `instance_` lives
+  uint16_t locked_group_ = no_group;  // the group whose file is locked as long as `instance_` lives
 };
 
 // ---- Types
@@ -72,16 +73,18 @@ class ClassDefinitionObject : public ObNativeObject, public std::enable_shared_f
 // What is known of any type: a simple one, an enumeration, a class or a structure.
 class TypeDefinition : public ClassDefinitionObject {
  public:
-  std::u16string name;                         // OUTER`INNER for a class within another one's file
-  std::optional<std::u16string> library_name;  // none: this stands for the lack of a type, such as a missing result
-  std::u16string data_type;                    // of a class: its first built-in ancestor
+  std::u16string name;  // OUTER`INNER for a class in the file of another class
+  // Empty: this stands for a missing type, for example of a function without a result.
+  std::optional<std::u16string> library_name;
+  std::u16string data_type;  // of a class: its first built-in ancestor
   TypeCategory category = TypeCategory::simple;
   bool is_variable_length = false;
   bool is_visual = false;
   bool is_structure = false;
-  std::optional<bool> is_system;  // a built-in class or enumeration; none when `library_name` is
+  std::optional<bool> is_system;  // whether it is a built-in class or enumeration; empty when `library_name` is
 
-  std::shared_ptr<ClassDefinition> data_type_class() const;  // of `data_type`; null unless the type is a class
+  // The class that `data_type` names; null unless the type is a class.
+  std::shared_ptr<ClassDefinition> data_type_class() const;
 
  protected:
   TypeDefinition(uint16_t script_class, ClassReference);
@@ -119,7 +122,7 @@ class ClassDefinition final : public TypeDefinition {
   // Arguments are written as "ref string", "long[2 to 5, 3]".
   std::shared_ptr<ScriptDefinition> FindMatchingFunction(std::u16string_view name,
                                                          std::span<const std::u16string> arguments) const;
-  std::u16string binary_text() const;  // what the library has in the entry NAME.bin beside the class
+  std::u16string binary_text() const;  // the text of the entry NAME.bin, which the library has beside the class
   PropertySet properties() const { return where_.properties({}); }
 
  private:
@@ -135,13 +138,13 @@ class ScriptDefinition final : public ClassDefinitionObject {
   ScriptDefinition(const std::shared_ptr<TypeInfoContext>&, const PrototypePlace&, const ClassPlace& inspected);
 
   std::u16string name;
-  std::u16string alias;  // of an external function or a native: what it is called in its library
+  std::u16string alias;  // for an external function or a native: its name in its library
   std::u16string event_id_name;
   std::u16string signature;
   std::u16string external_library;  // of an external function
   std::u16string system_library;    // of a native
   Access access = Access::is_public;
-  int32_t event_id = -1;  // of the system event that runs it; -1: none
+  int32_t event_id = -1;  // the number of the system event that runs this event; -1: none
   uint16_t slot = 0xFFFF;
   uint8_t exception_count = 0;
   bool is_event = false;
@@ -161,7 +164,7 @@ class ScriptDefinition final : public ClassDefinitionObject {
   const OB_PROTOTYPE* prototype() const;  // null when the class is gone
   const Routine* routine() const;
 
-  const uint16_t index_;  // of its prototype in the class
+  const uint16_t index_;  // the number of the prototype in the class
   std::shared_ptr<TypeDefinition> return_type_;
   std::optional<List<VariableDefinition>> arguments_;
   std::optional<List<VariableDefinition>> locals_;
@@ -190,7 +193,8 @@ class VariableDefinition final : public ClassDefinitionObject {
   VariableDefinition(ClassReference, VariableKind, const SymbolTable&, const LookupEntry&);
   // An argument of the class's routine in that slot.
   VariableDefinition(ClassReference, std::u16string_view name, const Parameter&, uint16_t slot, uint32_t index);
-  void redeclare(ClassReference by, const LookupEntry&);  // the descendant `by` gives it another first value
+  // Is called when the descendant `by` gives the variable another first value.
+  void redeclare(ClassReference by, const LookupEntry&);
 
   std::u16string name;
   VariableKind kind;
@@ -204,9 +208,10 @@ class VariableDefinition final : public ClassDefinitionObject {
   bool has_application_class = false;  // the type of this field is a class of the application, not a built-in one
   std::optional<ArrayBounds> declared_bounds;
 
-  std::shared_ptr<TypeDefinition> type();  // null when its class can't be had
+  std::shared_ptr<TypeDefinition> type();  // null when its class can't be found
   std::shared_ptr<VariableCardinalityDefinition> cardinality();
-  // A value of the given session, which owns it. A null any for arguments, local variables, arrays and properties.
+  // A value that belongs to the given session. For arguments, local variables, arrays and properties it is a null of
+  // type any.
   OBDATA initial_value(ObThis*) const;
   PropertySet properties() const { return property_owner_ ? where_.properties(*property_owner_) : PropertySet(); }
   // Whether the variable has that class; without a class, whether it has that simple type.
@@ -222,7 +227,7 @@ class VariableDefinition final : public ClassDefinitionObject {
 };
 
 // ---- Finding definitions by name: along the session's own library list, or along the given one. Null when there is no
-// such thing.
+// such definition.
 
 using Libraries = std::span<const std::u16string>;
 std::shared_ptr<ClassDefinition> find_class_definition(ObThis*, std::u16string_view name, Libraries = {});

@@ -10,13 +10,14 @@ namespace {
 
 constexpr Text formula_prefix = u"formula.";
 
-// The attribute, which must exist.
+// The attribute with this path, which must exist.
 const Attribute& attribute_of(Kind kind, Text path) {
   if (const Attribute* found = find_attribute(kind, path)) return *found;
   throw std::logic_error(to_utf8(format_text(u"%s has no attribute %s", word_of(kind), path)));
 }
 
-// The attribute, or null; and whether the path asks for its formula, as in "formula.visible".
+// The attribute with this path, or null; and whether the path asks for the attribute's formula, as in
+// "formula.visible".
 std::pair<const Attribute*, bool> attribute_or_formula(Kind kind, Text path) {
   const bool computed = same_name(path.substr(0, formula_prefix.size()), formula_prefix);
   if (!computed) return {find_attribute(kind, path), false};
@@ -83,7 +84,7 @@ Block& Block::own_child(Kind wanted) {
   return found == children.end() ? children.emplace_back(Block{wanted}) : *found;
 }
 
-// Only what has been checked gets into a block, so nobody needs to check a setting again.
+// Each setting is checked before it gets into the block, so nobody needs to check it again.
 void Block::set(Text path, std::u16string value, size_t value_at) {
   const auto [attribute, computed] = attribute_or_formula(kind, path);
   if (!attribute) mistake(value_at, u"%s has no attribute '%s'", word_of(kind), path);
@@ -112,15 +113,15 @@ void Block::set(Text path, std::u16string value, size_t value_at) {
 
 namespace {
 
-// Takes the part up to the next point off a path.
+// Removes the part up to the next point from a path, and answers it.
 Text take_step(Text& path) {
   const Text step = path.substr(0, path.find(u'.'));
   path.remove_prefix(std::min(step.size() + 1, path.size()));
   return step;
 }
 
-// Whether the next step of a path leads into a block within the head or a group, such as "footer". There is one of each
-// kind at most, so these need no names.
+// Whether the next step of a path leads into a block within the head or a group, such as "footer". There is at most one
+// such block of each kind, so these blocks need no names.
 std::optional<Kind> inner_kind(Kind outer, Text path) {
   const std::optional<Kind> kind = kind_of(take_step(path));
   if (!kind) return {};
@@ -138,7 +139,7 @@ struct Found {
   Block* block = nullptr;
 };
 
-// The first block below `parent` that is wanted.
+// The first block below `parent` for which `wanted` is true.
 template <class Wanted>
 Found search(Block& parent, Wanted&& wanted) {
   for (Block& child : parent.children) {
@@ -148,8 +149,8 @@ Found search(Block& parent, Wanted&& wanted) {
   return {};
 }
 
-// The column or formula that "#3" stands for: formulas are counted behind the columns. `left` says how many are still
-// to be passed, and each block that search() asks about counts it down.
+// The column or formula that "#3" stands for: formulas are counted behind the columns. `left` counts down with each
+// column or formula that search() comes to, and is 0 at the wanted one.
 Found search_number(Block& root, Text number) {
   size_t used = 0;
   int64_t left = parse_longlong(number, &used);
@@ -176,7 +177,8 @@ Found search_name(Block& root, Text name, size_t at) {
   return found;
 }
 
-// The block to which a path leads, made if it is a band that isn't there. Leaves the attribute in `path`.
+// The block to which a path leads. If the path names a band that isn't there, the band is made. The rest of the path,
+// which names the attribute, stays in `path`.
 Block& own_block(Block& root, Text& path, size_t at) {
   const Text first = take_step(path);
   Block& block = same_name(first, u"ravelin") ? root : *search_name(root, first, at).block;
@@ -231,11 +233,11 @@ void add_block(Block& parent, Block child) {
   if (merged.at == nowhere) merged.at = child.at;
   for (Setting& setting : child.settings) merged.set(setting.attribute->path, std::move(setting.text), setting.at);
   const bool has_new_arguments = child.kind == Kind::retrieve && !child.children.empty();
-  if (has_new_arguments) merged.children.clear();  // they replace the old ones
+  if (has_new_arguments) merged.children.clear();  // new arguments replace the old ones
   for (Block& inner : child.children) add_block(merged, std::move(inner));
 }
 
-// `band` is "footer", or "NAME.footer" for that of a group; empty: the element stays in its band.
+// `band` is "footer", or "NAME.footer" for the footer of a group. If `band` is empty, the element stays in its band.
 void move_element(Block& root, Text name, Text band, bool to_front) {
   const Found found = search_name(root, name, nowhere);
   const bool to_detail = band.empty() || same_name(band, u"detail");
@@ -251,7 +253,7 @@ void move_element(Block& root, Text name, Text band, bool to_front) {
     target = &own_block(root, rest, nowhere);
     if (!is_band(target->kind) || !rest.empty()) mistake(nowhere, u"there is no band '%s'", band);
   }
-  // What comes last is painted last, and so lies in front.
+  // The last element is painted last, and so lies in front.
   target->children.insert(to_front ? target->children.end() : target->children.begin(), std::move(element));
 }
 

@@ -6,7 +6,7 @@
 
 namespace kx::ravelin {
 
-// Completes a definition of which only the blocks are there.
+// Completes a definition that has only its blocks yet.
 class Completion {
  public:
   Completion(ObThis* s, Definition& definition)
@@ -17,7 +17,7 @@ class Completion {
   void run();
 
  private:
-  void add_name(const Block&, int field);  // the number of its field, from 1; 0: it has none
+  void add_name(const Block&, int field);  // `field` is the number of the block's field, from 1; 0: it has none
   void add_column(const Block&);
   void add_arguments();
   void add_elements(const Block&);
@@ -30,7 +30,7 @@ class Completion {
 
   Definition& definition_;
   const Scope scope_;               // what names mean in the expressions
-  std::vector<int> open_formulas_;  // each is compiled because the one before needs it
+  std::vector<int> open_formulas_;  // each of these formulas is compiled because the one before it needs it
 };
 
 namespace {
@@ -48,14 +48,14 @@ MaskType mask_type(uint16_t type) {
   }
 }
 
-// Where a mistake in that attribute lies, as exactly as it is known.
+// Where a mistake in that attribute lies: at its value, or at least in the block.
 size_t place_of(const Block& block, Text path) {
   const Setting* const setting = block.find(path);
   if (setting && setting->at != nowhere) return setting->at;
   return block.at;
 }
 
-// Takes size and places from the type that a database has told, such as "decimal(10,2)".
+// Takes size and places from the type that the database has given the column, such as "decimal(10,2)".
 void read_dbtype(Text dbtype, Field& field) {
   const size_t open = dbtype.find(u'(');
   const size_t comma = dbtype.find(u',');
@@ -67,7 +67,7 @@ void read_dbtype(Text dbtype, Field& field) {
   if (field.size) field.places = comma == Text::npos ? 0 : number_after(comma);
 }
 
-// An attribute as a value of the column. An empty text is null, unless it was set for a column of texts.
+// The value of an attribute, in the type of the column. An empty text is null, unless it was set for a column of texts.
 Kept typed_value(const Block& block, Text path, const Field& field) {
   const Text text = block.text(path);
   const bool is_empty_text = field.type == type_string && block.find(path);
@@ -96,8 +96,8 @@ std::optional<DisplayFormat> compile_format(Text format, uint16_t type) {
   }
 }
 
-// Names come first, since expressions can use what stands further down. Formulas are compiled before all other
-// expressions, which need to know their types.
+// Names are collected first, since an expression can use names that stand further down. Formulas are compiled before
+// all other expressions, which need to know the types of the formulas.
 void Completion::run() {
   for (const Block& column : definition_.part(Kind::source).children) add_column(column);
   definition_.column_count_ = int(definition_.fields_.size());
@@ -109,7 +109,7 @@ void Completion::run() {
     compile_formula(index, nowhere);
   for (Field& field : definition_.fields_) finish_field(field);
   compile_settings(definition_.root_);
-  // These were compiled with the other settings.
+  // The formulas for initial values were compiled with the other settings.
   for (Field& field : definition_.fields_) field.initial_formula = field.block->formula(u"initial_value");
 }
 
@@ -118,7 +118,7 @@ void Completion::run() {
 // Expressions find a block by its name, so each name stands for one block only.
 void Completion::add_name(const Block& block, int field) {
   if (block.name().empty()) return;
-  bool is_free = !same_name(block.name(), u"ravelin");  // which stands for the definition in paths
+  bool is_free = !same_name(block.name(), u"ravelin");  // in paths, `ravelin` stands for the definition
   if (is_free) is_free = definition_.names_.emplace(block.name(), Definition::Named{&block, field}).second;
   if (!is_free) mistake(place_of(block, u"name"), u"the name '%s' is taken", block.name());
 }
@@ -137,13 +137,13 @@ void Completion::add_column(const Block& block) {
   field.nullable = block.on(u"nulls_allowed");
   field.automatic = block.on(u"automatic");
   field.written = block.on(u"write");
-  // In an expression, these words mean something else than the column.
+  // In an expression, these words have another meaning, and can't be the name of a column.
   field.is_word = word_number(u"if not true false", field.name).has_value();
   if (field.key && field.type == type_blob) mistake(place_of(block, u"key"), u"a blob can't be a key");
   field.initial = typed_value(block, u"initial_value", field);
   for (const Block& choice : block.children) {
     const Text label =
-        choice.text(choice.find(u"label") ? u"label" : u"value");  // without a label, people see the value
+        choice.text(choice.find(u"label") ? u"label" : u"value");  // if there is no label, people see the value
     field.choices.emplace_back(typed_value(choice, u"value", field), label);
   }
   add_name(block, int(definition_.fields_.size()));
@@ -168,7 +168,7 @@ void Completion::add_arguments() {
   }
 }
 
-// Groups and elements, wherever they stand. Formulas are fields behind the columns.
+// Collects groups and elements, wherever they stand. Formulas become fields behind the columns.
 void Completion::add_elements(const Block& parent) {
   for (const Block& block : parent.children) {
     if (block.kind == Kind::formula) {
@@ -185,21 +185,22 @@ void Completion::add_elements(const Block& parent) {
 
 // ---- Compiling
 
-// Compiles a formula, and first those that it uses: each asks for them by way of the scope. `at` is where it is used.
+// Compiles a formula, and before it the formulas that it uses: for these, the parser calls this function again, through
+// Scope::need_formula. `at` is the place where the formula is used.
 void Completion::compile_formula(int index, size_t at) {
   Field& field = definition_.fields_[size_t(index)];
   if (field.formula) return;
   if (std::ranges::count(open_formulas_, index)) mistake(at, u"the formula '%s' needs itself", field.name);
-  constexpr size_t most_waiting = 30;  // each is a call of this function that hasn't returned
+  constexpr size_t most_waiting = 30;  // each waiting formula is a call of this function that hasn't returned
   if (open_formulas_.size() > most_waiting) mistake(at, u"too many formulas wait for later ones");
-  auto* value = const_cast<Setting*>(field.block->find(u"value"));  // the definition is still in the making
+  auto* value = const_cast<Setting*>(field.block->find(u"value"));  // the definition is still being made
   if (!value) mistake(field.block->at, u"a formula needs a value");
   open_formulas_.push_back(index);
   compile(*field.block, *value);
   open_formulas_.pop_back();
   field.formula = value->expression.get();
   field.type = field.formula->type;
-  if (field.type == type_boolean) field.type = type_long;  // no field is a truth value; it becomes 1 or 0
+  if (field.type == type_boolean) field.type = type_long;  // no field is a truth value; the formula gives 1 or 0
 }
 
 // The format and the mask of a field.
@@ -226,7 +227,7 @@ void Completion::compile_settings(Block& block) {
   for (Block& child : block.children) compile_settings(child);
 }
 
-// What an expression may use, and what it must give, depends on its attribute.
+// Compiles the expression of a setting. What the expression may use, and what it must give, depends on the attribute.
 void Completion::compile(const Block& block, Setting& setting) {
   const Attribute& attribute = *setting.attribute;
   Scope scope = scope_;
@@ -242,20 +243,20 @@ void Completion::compile(const Block& block, Setting& setting) {
   // Sums and pages exist only once the rows are sorted and filtered.
   const bool needs_rows = uses & (Expression::uses_sums | Expression::uses_pages);
   if (decides_on_rows && needs_rows) mistake(setting.at, u"sums and pages can't stand in a filter or sort");
-  // Of a graph or cross table: what it shows.
+  // `values.from` says which values a graph or cross table shows.
   if (attribute.path == u"values.from") require(*setting.expression, type_double, setting.at);
   if (setting.computed) check_formula_type(block, setting);
 }
 
 // A formula for an attribute gives a number or a text, as the attribute needs it. Switches also take a truth value, and
-// those with words also a word.
+// attributes with words also take a word.
 void Completion::check_formula_type(const Block& block, const Setting& setting) {
   const Expression& formula = *setting.expression;
   const Attribute& attribute = *setting.attribute;
   uint16_t wanted = attribute.is_numeric() ? type_double : type_string;
   if (attribute.form == Attribute::yes_no && !is_numeric(formula.type)) wanted = type_boolean;
   if (attribute.form == Attribute::word && formula.type == type_string) wanted = type_string;
-  if (attribute.path == u"initial_value") {  // has to suit the items of its column
+  if (attribute.path == u"initial_value") {  // an initial value has to suit the items of its column
     wanted = definition_.field(definition_.field_number(block) - 1).type;
     if (is_numeric(wanted)) wanted = formula.type == type_boolean ? type_boolean : type_double;
     else if (is_moment(wanted) && is_moment(formula.type)) wanted = formula.type;
@@ -263,7 +264,7 @@ void Completion::check_formula_type(const Block& block, const Setting& setting) 
   require(formula, wanted, setting.at);
 }
 
-// What an attribute asks of the others in its block.
+// Checks what an attribute needs from the other attributes of its block.
 void Completion::check(const Block& block) {
   const auto needs = [&](Text path) {
     if (block.text(path).empty()) mistake(block.at, u"this %s needs %s", word_of(block.kind), path);

@@ -1,4 +1,4 @@
-// Making definitions, and what they answer.
+// Makes definitions, and answers questions about them.
 #include "features/ravelin/definition/definition.h"
 
 #include <algorithm>
@@ -7,8 +7,8 @@
 namespace kx::ravelin {
 namespace {
 
-// Prepares the copy of a block for another definition, where it is compiled anew. Its places in the old text mean
-// nothing there.
+// Prepares the copy of a block for another definition, where the block is compiled anew. Its places in the old text
+// mean nothing in the new definition.
 void forget_source(Block& block) {
   block.at = nowhere;
   for (Setting& setting : block.settings) {
@@ -18,7 +18,8 @@ void forget_source(Block& block) {
   for (Block& child : block.children) forget_source(child);
 }
 
-// The files of pictures, and the definitions by which lookups get their rows: a text file or an entry of a library.
+// Adds the files of pictures, and the definitions by which lookups get their rows. Such a definition is a text file or
+// an entry of a library.
 void add_files(const Block& block, std::vector<std::u16string>& names) {
   const Setting* const file = block.find(u"file");
   if (file && !file->text.empty()) names.push_back(file->text);
@@ -96,7 +97,7 @@ const Block* Definition::named(Text name) const {
   return found == names_.end() ? nullptr : found->second.block;
 }
 
-// The files and global functions that the definition needs, as a library would have to hold them.
+// The files and global functions that the definition needs, by the names that their entries in a library would have.
 std::vector<std::u16string> Definition::names_used() const {
   std::vector<std::u16string> names;
   add_files(root_, names);
@@ -116,8 +117,8 @@ double Definition::pixels_per_unit() const {
   }
 }
 
-// Asks from the general to the particular: bands and pages, then what all elements have, then what follows from a
-// column.
+// Looks first at attributes of bands and pages, then at attributes that all elements have, and last at those that
+// follow from a column.
 std::u16string Definition::standard_text(const Block& block, const Attribute& attribute) const {
   const Text path = attribute.path;
   const auto in_units = [&](double pixels) { return double_text(std::round(pixels / pixels_per_unit())); };
@@ -129,13 +130,13 @@ std::u16string Definition::standard_text(const Block& block, const Attribute& at
   if (path == u"label" || path == u"origin") return std::u16string(block.name());
   if (path == u"font") return std::u16string(root_.text(u"font"));
   if (path == u"lookup.label") return std::u16string(block.text(u"lookup.value"));
-  if (path == u"background.mode") {  // a colour that was chosen is also seen
+  if (path == u"background.mode") {  // a background with a chosen colour is also shown
     const bool has_color = block.find(u"background.color") || block.formula(u"background.color");
     if (has_color) return u"0";
   }
 
-  // An element follows the column or element above it, that is, the one named by `under`. An element above must have
-  // none above itself, or two that stand under each other would ask for ever.
+  // An element takes these attributes from the column or element that its attribute `under` names. That element must
+  // have no `under` itself, or two elements that name each other would ask for ever.
   const bool follows = path == u"width" || path == u"alignment" || path == u"format";
   if (follows && block.kind != Kind::column) {
     const Block* const above = named(block.text(u"under"));
@@ -147,7 +148,7 @@ std::u16string Definition::standard_text(const Block& block, const Attribute& at
   if (!number) return std::u16string(attribute.standard);
   const Field& own = field(number - 1);
   const Editor editor = block.kind == Kind::column ? block.choice<Editor>(u"editor") : Editor::text;
-  const bool is_typed = editor < Editor::check;  // into a text, lines or a mask
+  const bool is_typed = editor < Editor::check;  // people type the value into a text, lines or a mask
   if (path == u"width" && editor > Editor::check) return in_units(140);
   if (path == u"width") return in_units(width_in_pixels(own));
   if (path == u"alignment" && is_numeric(own.type) && is_typed) return u"right";

@@ -1,4 +1,4 @@
-// Reading the text of a definition, and the items of modify.
+// Reads the text of a definition, and the text of modifications for `modify`.
 #include <algorithm>
 
 #include "features/ravelin/definition/definition.h"
@@ -30,7 +30,7 @@ class Reader {
   struct Item {
     Text path;
     size_t at;
-    bool opens;  // a block, else a value follows
+    bool opens;  // true: a block follows, else a value
   };
 
   char16_t peek(size_t at) const { return at < text_.size() ? text_[at] : u'\0'; }
@@ -71,7 +71,7 @@ void Reader::skip_space() {
   }
 }
 
-// Whether the block ends here; then its parenthesis is taken.
+// Whether the block ends here. If so, the reader goes behind its closing parenthesis.
 bool Reader::closes(const Item& block) {
   if (at_end()) mistake(block.at, u"this %s has no closing )", block.path);
   if (text_[at_] != u')') return false;
@@ -114,7 +114,7 @@ std::u16string Reader::value(size_t& value_at) {
   while (is_blank(peek(at_)) && !value_ends()) ++at_;
   value_at = peek(at_) == u'"' ? at_ + 1 : at_;
   std::u16string value;
-  size_t kept = 0;         // white space at the end goes, unless it is quoted
+  size_t kept = 0;         // how much of the value stays: white space at its end is dropped, unless it is quoted
   size_t quote = nowhere;  // where the quote that is still open stands
   while (quote != nowhere || !value_ends()) {
     if (at_ == text_.size()) mistake(quote, u"this quote isn't closed");
@@ -209,7 +209,7 @@ void Reader::remove(Block& root, const Item& opening) {
   }
 }
 
-// The items of modify: attributes by their paths, further blocks, and blocks to be removed.
+// Reads modifications: attributes by their paths, further blocks, and blocks to be removed.
 void Reader::modifications(Block& root) {
   while (!at_end()) {
     const Item next = item();
@@ -234,7 +234,7 @@ void read_modifications(Block& root, Text text) { Reader(text).modifications(roo
 
 RavelinProblem problem_in(Text text, const Mistake& mistake) {
   const Text before = text.substr(0, mistake.at == nowhere ? 0 : mistake.at);
-  const size_t line_start = before.rfind(u'\n') + 1;  // 0 in the first line, where none is found
+  const size_t line_start = before.rfind(u'\n') + 1;  // 0 in the first line, which has no line feed before it
   const auto line = uint32_t(std::ranges::count(before, u'\n') + 1);
   const auto column = uint32_t(before.size() - line_start + 1);
   return {line, column, mistake.reason};

@@ -1,4 +1,4 @@
-// Writing a definition as text, and in the form that libraries hold.
+// Writes a definition as text, and in the form in which libraries have it.
 #include <algorithm>
 #include <cstring>
 
@@ -49,7 +49,8 @@ std::u16string write_blocks(const Block& root) {
   return text + u'\n';
 }
 
-// A value as definitions have it: plain where that can be read again, else in quotes, with a "~" before " and ~.
+// A value as definitions have it: without quotes if it can be read again so, else in quotes, with a "~" before each "
+// and ~.
 std::u16string quoted(Text value) {
   const auto plain = [](char16_t c) { return is_name_character(c) || c == u'.' || c == u'-'; };
   if (!value.empty() && std::ranges::all_of(value, plain)) return std::u16string(value);

@@ -1,4 +1,4 @@
-// Calculating with numbers of one type, and comparing values. The result is null where the same calculation in a script
+// Calculates with numbers of one type, and compares values. The result is null where the same calculation in a script
 // would raise an error or lose high bits.
 #include <algorithm>
 #include <cfloat>
@@ -11,7 +11,7 @@ namespace {
 
 using std::get;
 
-// A whole number as a value of that type; null when it has no room there.
+// A whole number as a value of that type; null when it doesn't fit into that type.
 Value whole(__int128 number, uint16_t type) {
   int64_t lowest = INT64_MIN;
   int64_t highest = INT64_MAX;
@@ -26,7 +26,7 @@ Value whole(__int128 number, uint16_t type) {
   return int64_t(number);
 }
 
-// A floating number as a value of that type; null when it has no room there, and for NAN.
+// A floating number as a value of that type; null when it doesn't fit into that type, and for NAN.
 Value floating(double number, uint16_t type) {
   const double limit = type == type_real ? FLT_MAX : DBL_MAX;
   const bool has_room = std::fabs(number) < limit;
@@ -34,12 +34,12 @@ Value floating(double number, uint16_t type) {
   return type == type_real ? double(float(number)) : number;
 }
 
-// Null where the result has no room in the type, and for 0 to a negative power.
+// The result is null when it doesn't fit into the type, and for 0 to a negative power.
 Value whole_power(int64_t base, int64_t exponent, uint16_t type) {
   if (exponent == 0) return whole(1, type);
   if (base == 0 && exponent < 0) return {};
-  // The powers of -1, 0 and 1 alternate or stay the same, however large the exponent is. Those of all other numbers
-  // soon leave the range, so the loop below is short.
+  // The powers of -1, 0 and 1 alternate or stay the same, however large the exponent is. The powers of all other
+  // numbers soon leave the range, so the loop below is short.
   if (base >= -1 && base <= 1) {
     const bool is_odd = exponent % 2 != 0;
     return whole(is_odd ? base : base * base, type);
@@ -59,7 +59,7 @@ Value whole_math(Op op, uint16_t type, __int128 a, __int128 b) {
     case Op::multiply: return whole(a * b, type);
     case Op::mod:
       if (!b) return {};
-      return whole(b == -1 ? 0 : int64_t(a) % int64_t(b), type);  // the lowest number by -1 would overflow
+      return whole(b == -1 ? 0 : int64_t(a) % int64_t(b), type);  // dividing the lowest number by -1 would overflow
     default: return whole_power(int64_t(a), int64_t(b), type);
   }
 }
@@ -87,7 +87,7 @@ bool decimal_math(Op op, Decimal& result, const Decimal& a, const Decimal& b) {
   }
 }
 
-// The whole part of a decimal or floating number, rounded down or cut off; null when a longlong has no room for it.
+// The whole part of a decimal or floating number, rounded down or cut off; null when it doesn't fit into a longlong.
 Value whole_part(Op op, const Value& number) {
   const auto* const decimal = std::get_if<Decimal>(&number);
   if (!decimal) {
@@ -118,7 +118,8 @@ Value calculate(Op op, uint16_t type, const Value& a, const Value& b) {
   Decimal result;
   bool done = false;
   if (op == Op::round || op == Op::truncate) {
-    const int places = int(std::clamp<int64_t>(get<int64_t>(b), -1, 100));  // -1 and 100 are refused, as all beyond
+    // -1 and 100 are refused, as are all numbers beyond them.
+    const int places = int(std::clamp<int64_t>(get<int64_t>(b), -1, 100));
     if (op == Op::round) done = dec_round(result, get<Decimal>(a), places);
     else done = dec_truncate(result, get<Decimal>(a), places);
   } else {
@@ -161,7 +162,7 @@ int compare_operands(const Value& a, const Value& b, bool only_equality) {
   return compare(a, b);
 }
 
-// `sign` is how the operands compare: below 0, 0 or above.
+// `sign` is what compare_operands has answered.
 bool comparison_holds(Op op, int sign) {
   switch (op) {
     case Op::equal: return sign == 0;

@@ -6,15 +6,15 @@
 
 namespace kx::ravelin {
 
-// What a node of an expression does. The order matters: types.cpp and others ask for ranges, and the parser finds @row
-// and those behind it, and the sums, by counting.
+// What a node of an expression does. The order matters: types.cpp and other files ask for ranges, and the parser finds
+// @row and the operators behind it, and also the sums, by counting.
 enum class Op : uint8_t {
   constant,
-  column,  // these four by `index`
+  column,  // a column and the next three are known by their `index`
   formula,
   argument,
   variable,
-  row,  // @row and so on: what is known of a row besides its items
+  row,  // @row; from here to `is_changed`: what is known of a row besides its items
   rows,
   page,
   pages,
@@ -29,7 +29,7 @@ enum class Op : uint8_t {
   multiply,
   divide,
   power,
-  join,  // of two texts
+  join,  // joins two texts
   equal,
   unequal,
   less,
@@ -60,28 +60,28 @@ enum class Op : uint8_t {
   average,
   lowest,
   highest,
-  running,  // the sum up to a row; the last of the sums
-  sort      // the operands are the keys
+  running,  // the sum of all rows up to this one; the last of the sums
+  sort      // its operands are the keys of the order
 };
-// Of a sum, Expression::index is the level of the group that is summed: 0 for all rows, or per_page.
+// For a sum, Expression::index is the level of the group that is summed: 0 for all rows, or `per_page`.
 constexpr int per_page = -1;
 
 // A node of the tree, with the nodes below it.
 struct Expression {
-  // What the expression, or anything that it needs, looks at besides the items of its row.
+  // What the expression looks at besides the items of its row, either itself or through formulas and operands.
   enum Use : uint8_t { uses_order = 1, uses_sums = 2, uses_pages = 4, uses_selection = 8, uses_variables = 16 };
 
   Op op = Op::constant;
   uint16_t type = type_void;
   std::vector<Expression> operands;
   int index = 0;
-  bool descending = false;  // as an operand of a sort
+  bool descending = false;  // for an operand of a sort
   uint8_t uses = 0;
   int depth = 1;  // of the tree below; leaves have 1
   Kept constant;
-  uint64_t serial = 0;  // of a sum or the like, whose results are remembered by this number
+  uint64_t serial = 0;  // for a sum: the number by which its results are remembered
   NativeFunction native = nullptr;
-  OB_CLASS_HNDL function_class{};  // of a global function, whose slot is `index`
+  OB_CLASS_HNDL function_class{};  // for a global function, whose slot is `index`
 };
 
 // The columns whose items decide what expressions give.
@@ -89,7 +89,8 @@ class ColumnsRead {
  public:
   void add(const Definition&, const Expression&);
   void add(const ColumnsRead&);
-  // Whether a change of that column may change what the expressions give. Columns count from 1; 0 stands for any.
+  // Whether a change of that column may change the results of the expressions. Columns count from 1; 0 stands for any
+  // column.
   bool has(int column) const {
     if (all_ || !column) return true;
     return size_t(column) <= fields_.size() && fields_[size_t(column - 1)];
@@ -111,7 +112,7 @@ struct Scope {
   ObThis* session;
   const Definition& definition;
   std::span<const Variable> variables = {};
-  // While the definition is being made: compiles the formula with this index if that is still to be done.
+  // Set while the definition is being made: compiles the formula with this index, if that hasn't been done yet.
   std::function<void(int formula, size_t at)> need_formula = {};
   std::vector<std::u16string>* functions = nullptr;  // gets the names of global functions
 };
@@ -121,7 +122,7 @@ Expression compile_expression(const Scope&, Text text, size_t at = 0);
 Expression compile_condition(const Scope&, Text text, size_t at = 0);
 Expression compile_sort(const Scope&, Text text, size_t at = 0);
 
-// What a `displayexpression` sees, in this order.
+// The variables that a `displayexpression` can use, in this order.
 inline constexpr Variable graph_variables[] = {{u"text", type_string},
                                                {u"series", type_string},
                                                {u"category", type_string},
@@ -132,11 +133,12 @@ inline constexpr Variable graph_variables[] = {{u"text", type_string},
 // a Mistake tells.
 
 Expression make_constant(const Value&, uint16_t type);
-Expression make_node(Op, uint16_t type, std::vector<Expression> operands, size_t at);  // a constant if it comes to one
+// Makes a node, or a constant if the result is always the same.
+Expression make_node(Op, uint16_t type, std::vector<Expression> operands, size_t at);
 bool are_constant(std::span<const Expression>);
 Expression converted(Expression, uint16_t type);
 void require(const Expression&, uint16_t type, size_t at);  // type_double stands for any number
-// Converts all operands to the one type in which they can be combined, and answers which that is.
+// Converts all operands to the one type in which they can be combined, and answers this type.
 uint16_t unify(std::span<Expression>, size_t at);
 Expression make_binary(Op, Expression left, Expression right, size_t at);
 Expression make_sum(Op, std::vector<Expression> operands, int level, size_t at);
@@ -150,13 +152,13 @@ std::vector<Expression> list_of(Operands&&... operands) {
   return list;
 }
 
-// ---- Calculating (arithmetic.cpp). Operands are never null; a result that can't be calculated is.
+// ---- Calculating (arithmetic.cpp). Operands are never null. A result that can't be calculated is null.
 
 Value convert_number(const Value&, uint16_t type);
 Value calculate(Op, uint16_t type, const Value& a, const Value& b);
 Value calculate(Op, uint16_t type, const Value& a);
 // Compares values of one type as scripts do: times count in whole seconds. The answer is below, at or above 0; with
-// `only_equality` it is 0 or anything else.
+// `only_equality` it is 0 for equal values, and any other number for different ones.
 int compare_operands(const Value&, const Value&, bool only_equality);
 bool comparison_holds(Op, int sign);
 

@@ -17,17 +17,17 @@ namespace {
 struct BuiltIn {
   enum Care : uint8_t {
     none,
-    reads_date,     // in a text, so that must mean the same to everybody
-    runs_each_time  // even if all its arguments are constants
+    reads_date,     // reads a date in a text, which must mean the same to everybody
+    runs_each_time  // runs for each row, even if all its arguments are constants
   };
 
   Text name;
-  // A letter for each: n number, s string, d date, t time, b blob, a anything but a blob, N number or string. Of a
-  // number, the native takes the whole part with 16 bits (i) or 32 (l).
+  // A letter for each parameter: n number, s string, d date, t time, b blob, a anything but a blob, N number or string.
+  // For i and l, the native takes the whole part of a number, with 16 bits (i) or 32 bits (l).
   Text parameters;
   uint16_t result;
   Text native;
-  Care care = none;  // what a call has to heed
+  Care care = none;  // what a call must pay attention to
 };
 constexpr BuiltIn built_ins[] = {{u"ceiling", u"n", type_double, u"fnCeiling"},
                                  {u"date", u"a", type_date, u"fnDate", BuiltIn::reads_date},
@@ -98,7 +98,8 @@ bool takes(Text parameters, std::span<const Expression> arguments) {
   return std::ranges::equal(parameters, arguments, goes_with, {}, &Expression::type);
 }
 
-// Whether the native gets the number as it is: what has no room would lose its high bits, and 40,000 be -25,536.
+// Whether the number fits into the parameter of the native. If not, it would lose its high bits: 40,000 would become
+// -25,536.
 bool has_room(const BuiltIn& function, size_t parameter, const Value& argument) {
   if (is_null(argument)) return true;
   const auto is_within = [&](int32_t lowest, int32_t highest) {
@@ -116,10 +117,10 @@ bool has_room(const BuiltIn& function, size_t parameter, const Value& argument) 
 
 [[noreturn]] void wrong_arguments(Text name, size_t at) { mistake(at, u"%s() doesn't take these arguments", name); }
 
-// A call of a function that no native computes, but an operator of its own (Op). Its result has the type of the
-// arguments, or is null where a script would get an error. Nothing if the name isn't one of these.
+// A call of a function that isn't computed by a native, but by an operator of expressions (Op). Its result has the type
+// of the arguments, or is null where a script would get an error. Nothing if the name isn't one of these.
 std::optional<Expression> make_own(Text name, std::vector<Expression>& arguments, size_t at) {
-  // With type_void, the arguments decide about the type.
+  // With type_void, the arguments decide about the type of the result.
   const auto made = [&](Text parameters, Op op, uint16_t type) {
     if (!takes(parameters, arguments)) wrong_arguments(name, at);
     if (type == type_void) type = unify(arguments, at);
@@ -156,7 +157,8 @@ std::optional<Expression> make_own(Text name, std::vector<Expression>& arguments
   return make_node(Op::shown, type_string, std::move(arguments), at);
 }
 
-// What a function of that return type gives to expressions, which know fewer types; type_void: nothing of use.
+// The type that expressions, which know fewer types, use for a result of that return type; type_void if they can't use
+// it.
 uint16_t result_type(uint16_t declared) {
   switch (declared) {
     case type_integer:
@@ -171,14 +173,14 @@ uint16_t result_type(uint16_t declared) {
   return simple ? declared : uint16_t(type_void);
 }
 
-// A call of a global function, which is looked for as a script would find it.
+// A call of a global function. The function is searched for in the same way as for a script.
 Expression make_global(const Scope& scope, Text name, std::vector<Expression> arguments, size_t at) {
   ObThis* const s = scope.session;
   const std::u16string lower = to_lower(name);
   const GlobalDeclaration declared = ob_global_func_decl_search(s, lower);
   const OB_CLASS_HNDL handle = class_handle(declared.group, declared.class_id);
   const ClassPlace type = declared.group == no_group ? ClassPlace() : ob_find_class(s, handle);
-  // Of the natives, expressions can only call those in the table above.
+  // Expressions can only call the natives in the table above.
   const bool is_native = declared.group == s->typedef_group_id;
   if (!type || is_native) mistake(at, u"there is no function '%s' for expressions", name);
   std::vector<CallArgument> given;
@@ -216,8 +218,8 @@ Value take_result(const OBDATA& node, uint16_t type, std::u16string& text) {
   return db::Bytes(copy, std::ranges::copy(*bytes, copy).out);
 }
 
-// Calls a native. Another native may be running, such as one of a store that needs the expression: it gets its own
-// arguments and result back afterwards.
+// Calls a native. Another native may be running at this time, such as one of a store that needs the expression. That
+// native gets its own arguments and result back afterwards.
 Value call_native(ObThis* s, const Expression& call, std::span<OBDATA> nodes, std::u16string& text) {
   // What belongs to the other native, to be put back at the end.
   struct Outer {
@@ -241,17 +243,17 @@ Value call_native(ObThis* s, const Expression& call, std::span<OBDATA> nodes, st
   return take_result(s->call.result.node, call.type, text);
 }
 
-// A date in a text, as a native reads it whatever the user's settings are. In a script, 1/2/2020 depends on who runs
-// it; but a formula belongs to a definition, which must mean the same to everybody.
+// Rewrites a date in a text, so that a native reads it correctly whatever the user's settings are. In a script,
+// 1/2/2020 depends on who runs it; but a formula belongs to a definition, which must mean the same to everybody.
 std::u16string alike_for_everybody(Text text) {
   DateTime moment;
   if (!datetime_parse(moment, text, DateKind::datetime, DateOrder::anybody)) return {};
   return plain_text(moment, type_datetime);
 }
 
-// Runs a script of the application, as any other call from outside does.
+// Runs a global function of the application, like any other call from outside the interpreter.
 Value call_global(ObThis* s, const Expression& call, std::span<const Value> values, std::u16string& text) {
-  constexpr int calls = 30;  // the level of the trace that tells of them
+  constexpr int calls = 30;  // the level at which the trace writes calls
   if (s->debug_trace.on(calls)) {
     const ClassPlace type = ob_find_class(s, call.function_class);
     if (type) s->debug_trace.write(calls, u"Executing ZQ function %s\n", to_upper(type.name()));
@@ -264,8 +266,8 @@ Value call_global(ObThis* s, const Expression& call, std::span<const Value> valu
   return take_result(called.value(), call.type, text);
 }
 
-// Whether a call gives the same for every row and at any time. What string() gives follows the user's settings, and
-// fill() may give more than anybody will ask for.
+// Whether a call has the same result for every row and at any time. The result of string() depends on the user's
+// settings, and fill() may make a long text that nobody asks for.
 bool is_settled(const BuiltIn& function, std::span<const Expression> arguments) {
   return !arguments.empty() && are_constant(arguments) && function.care != BuiltIn::runs_each_time;
 }
@@ -281,13 +283,13 @@ Expression call_once(ObThis* s, const Expression& call) {
 
 }  // namespace
 
-// Looks for an operator of that name first, then for a native, and last for a global function.
+// Looks for an operator (Op) of that name first, then for a native, and last for a global function.
 Expression make_call(const Scope& scope, Text name, std::vector<Expression> arguments, size_t at) {
-  // A text becomes a number on its way to long().
+  // For long(), a text first becomes a decimal.
   if (same_name(name, u"long") && takes(u"s", arguments))
     arguments = list_of(make_call(scope, u"dec", std::move(arguments), at));
   if (auto own = make_own(name, arguments, at)) return std::move(*own);
-  bool known = false;  // there are built-in functions of the name, which may take other arguments
+  bool known = false;  // there are built-in functions of this name, which may take other arguments
   for (const BuiltIn& function : built_ins) {
     if (!same_name(function.name, name)) continue;
     known = true;

@@ -1,5 +1,5 @@
-// From the text of an expression to its tree. Each function reads one kind of expression and, by way of the next one,
-// all that binds tighter: `or`, `and`, `not`, comparisons, sums, products, powers, values.
+// Makes the tree of an expression from its text. Each function reads one kind of operator, and calls the next function
+// for everything that binds tighter. The order is: `or`, `and`, `not`, comparisons, sums, products, powers, values.
 #include <algorithm>
 #include <cmath>
 
@@ -17,8 +17,8 @@ constexpr Operator comparisons[] = {{u"=", Op::equal},     {u"<>", Op::unequal},
 constexpr Operator sums[] = {{u"+", Op::add}, {u"-", Op::subtract}};
 constexpr Operator products[] = {{u"*", Op::multiply}, {u"/", Op::divide}};
 
-// Reads one text from its start to its end. `at` is always a place in the definition, for a Mistake; `at_` is the place
-// in the text that comes next.
+// Reads one text from its start to its end. `at` is always a place in the definition, for a Mistake. `at_` is the place
+// in the text from which the parser reads next.
 class Parser {
  public:
   Parser(const Scope& scope, Text text, size_t start) : scope_(scope), text_(text), start_(start) {}
@@ -42,7 +42,7 @@ class Parser {
   size_t here();  // passes over white space, and answers the place behind it in the definition
   Text word_ahead();
   Text take_word();
-  bool take(Text word_or_sign);  // if it comes next
+  bool take(Text word_or_sign);  // takes the word or sign, if it comes next
   void expect(Text word_or_sign);
   [[noreturn]] void unexpected(Text wanted);
   std::optional<Op> take_one_of(std::span<const Operator>);
@@ -72,7 +72,7 @@ class Parser {
 
   const Scope& scope_;
   const Text text_;
-  const size_t start_;  // of the text in the definition, or `nowhere`
+  const size_t start_;  // where the text begins in the definition, or `nowhere`
   size_t at_ = 0;
   int levels_ = 0;
 };
@@ -194,7 +194,8 @@ Expression Parser::comparison() {
   }
 }
 
-// X in (A, B), or X in (:array). An argument that is no array begins an ordinary list, which is read from its start.
+// X in (A, B), or X in (:array). If the argument is no array, it begins an ordinary list, which is then read from its
+// start.
 Expression Parser::among(Expression value, size_t at) {
   expect(u"(");
   const size_t list_start = at_;
@@ -239,8 +240,8 @@ Expression Parser::product() {
   }
 }
 
-// A value with signs in front. A sign holds for the whole power behind it, so -2^2 is -4. An exponent can have signs,
-// too, but is read without powers: 2^-1^2 is (2^-1)^2.
+// A value with signs in front. A sign holds for the whole power behind it, so -2^2 is -4. An exponent can also have
+// signs, but no power belongs to it: 2^-1^2 is (2^-1)^2.
 Expression Parser::signed_value(bool with_powers) {
   const size_t at = here();
   const auto sign = take_one_of(sums);
@@ -289,9 +290,9 @@ Expression Parser::primary() {
 }
 
 // Most numbers are just a few digits, and most texts have nothing escaped in them. plain_number() and plain_string()
-// read these quickly. For all others they answer nothing and take nothing.
+// read these quickly. For all other numbers and texts, they answer nothing and read nothing.
 std::optional<int64_t> Parser::plain_number() {
-  constexpr size_t most_digits = 18;  // that always fit into 64 bits
+  constexpr size_t most_digits = 18;  // numbers with so many digits always fit into 64 bits
   int64_t number = 0;
   size_t end = at_;
   for (; end < text_.size() && is_digit(text_[end]); ++end) {
@@ -349,7 +350,8 @@ Expression Parser::number() {
   return make_constant(int64_t(exact.digits()), exact.digits() > INT32_MAX ? type_longlong : type_long);
 }
 
-// A text in quotes of either kind. A "~" takes away the meaning of a quote behind it, or gives one to a letter.
+// A text in quotes of either kind. Behind a "~", a quote is an ordinary character, and some letters stand for a control
+// character.
 Expression Parser::string() {
   constexpr Text letters = u"nrtbfv";
   constexpr Text meanings = u"\n\r\t\b\f\v";
@@ -407,7 +409,7 @@ int Parser::argument_index(size_t at) {
   return int(found - all.begin());
 }
 
-// What begins with a name: a choice, a truth value, a variable, a column or formula, or a call.
+// Reads what begins with a name: a choice, a truth value, a variable, a column or formula, or a call.
 Expression Parser::named(Text name, size_t at) {
   if (same_name(name, u"if")) return choice(at);
   if (const auto truth = word_number(u"false true", name)) return make_constant(int64_t(*truth), type_boolean);
@@ -424,7 +426,8 @@ Expression Parser::named(Text name, size_t at) {
   return make_call(scope_, name, list(), at);
 }
 
-// A column or a formula. While a definition is made, a formula that is used is compiled first, as its type is needed.
+// A column or a formula. While a definition is made, a formula that is used here is compiled first, since its type is
+// needed.
 Expression Parser::field(Text name, size_t at) {
   const int index = scope_.definition.field_number(name) - 1;
   if (index < 0) mistake(at, u"there is no column or formula '%s'", name);
@@ -435,7 +438,7 @@ Expression Parser::field(Text name, size_t at) {
   return {.op = Op::formula, .type = formula.type, .index = index, .uses = formula.uses, .depth = formula.depth + 1};
 }
 
-// sum(VALUE per GROUP) and its like, from behind the first parenthesis. Without a group, all rows count.
+// Reads sum(VALUE per GROUP) and similar calls, from behind the opening parenthesis. Without a group, all rows count.
 Expression Parser::aggregate(Op op, size_t at) {
   std::vector<Expression> operands;
   here();  // peek() doesn't pass over white space

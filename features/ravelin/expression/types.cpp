@@ -1,4 +1,4 @@
-// The types of expressions: which operands go together, and what comes of them. The rules are those of scripts.
+// The types of expressions: which operands go together, and which type the result has. The rules are those of scripts.
 #include <algorithm>
 #include <atomic>
 
@@ -9,7 +9,7 @@ namespace {
 
 constexpr int deepest = 300;  // trees are walked by recursion
 
-// Of the types of two numbers, an operation works in the one that comes later in this order.
+// An operation with two numbers works in the type that comes later in this order.
 int rank(uint16_t type) {
   static constexpr uint16_t order[] = {type_long, type_ulong, type_longlong, type_decimal, type_real, type_double};
   return int(std::ranges::find(order, type) - order);
@@ -47,7 +47,7 @@ Expression make_node(Op op, uint16_t type, std::vector<Expression> operands, siz
     std::u16string text;
     return make_constant(calculate_constant(node, text), type);
   }
-  // What the operands look at, the whole expression looks at.
+  // The whole expression also looks at what its operands look at.
   for (const Expression& operand : node.operands) {
     node.uses |= operand.uses;
     node.depth = std::max(node.depth, operand.depth + 1);
@@ -84,7 +84,8 @@ uint16_t unify(std::span<Expression> all, size_t at) {
   return type;
 }
 
-// The node of an operator with two operands. What it gives depends on them: two texts are joined by a "+".
+// The node of an operator with two operands. The result depends on the types of the operands: for two texts, "+" joins
+// them.
 Expression make_binary(Op op, Expression left, Expression right, size_t at) {
   std::vector<Expression> both = list_of(left, right);
   uint16_t type = unify(both, at);
@@ -107,7 +108,8 @@ Expression make_binary(Op op, Expression left, Expression right, size_t at) {
   return make_node(op, type, std::move(both), at);
 }
 
-// The node of what is calculated over many rows: those of a group by its level, of all with 0, or `per_page`.
+// The node of a value that is calculated over many rows. `level` is the level of a group, 0 for all rows, or
+// `per_page`.
 Expression make_sum(Op op, std::vector<Expression> operands, int level, size_t at) {
   if (operands.empty() && op != Op::count) mistake(at, u"a value to work on is missing");
   uint16_t type = op == Op::count ? uint16_t(type_long) : operands[0].type;
@@ -120,8 +122,8 @@ Expression make_sum(Op op, std::vector<Expression> operands, int level, size_t a
     operands[0] = converted(std::move(operands[0]), type);
   }
   Expression sum = make_node(op, type, std::move(operands), at);
-  static std::atomic<uint64_t> made;  // sums so far, in all sessions
-  sum.serial = ++made;                // by which a store remembers its results
+  static std::atomic<uint64_t> made;  // how many sums were made so far, in all sessions
+  sum.serial = ++made;                // a store remembers the results of the sum by this number
   sum.index = level;
   sum.uses |= Expression::uses_sums;
   if (level == per_page) sum.uses |= Expression::uses_pages;
@@ -137,7 +139,7 @@ void ColumnsRead::add(const ColumnsRead& others) {
     if (others.fields_[i]) fields_[i] = true;
 }
 
-// Adds the columns that an expression reads itself, and those behind its formulas and groups.
+// Adds the columns that an expression reads itself, and the columns that its formulas and groups read.
 void ColumnsRead::add(const Definition& definition, const Expression& e) {
   if (e.op == Op::column || e.op == Op::formula) {
     const size_t index = size_t(e.index);
@@ -153,7 +155,7 @@ void ColumnsRead::add(const Definition& definition, const Expression& e) {
     case Op::shown:
     case Op::global:
     case Op::page:
-    case Op::pages: all_ = true; break;  // any change may be seen in these
+    case Op::pages: all_ = true; break;  // the results of these may change with any column
     case Op::built_in:
       if (e.operands.empty()) all_ = true;  // today() and now()
       break;

@@ -20,7 +20,7 @@ struct Layout {
   size_t head;
   size_t descriptor;  // of a field
   size_t width_at;    // where the descriptor has the field's width
-  size_t places_at;   // and how many of its digits stand behind the point
+  size_t places_at;   // where the descriptor says how many digits stand behind the point
   size_t most_fields;
   size_t longest_record;
   int64_t most_records;
@@ -39,18 +39,18 @@ constexpr Layout layout_3{.head = 32,
                           .most_fields = 255,
                           .longest_record = 65535,
                           .most_records = INT32_MAX};
-constexpr size_t kind_at = 11;  // within the descriptor of both versions
+constexpr size_t kind_at = 11;  // the place of the field's kind in the descriptors of both versions
 // In version II the descriptors always have the same room, with the mark `fields_end` behind the last one.
 constexpr size_t whole_head_2 = layout_2.head + layout_2.most_fields * layout_2.descriptor + 1;
 constexpr size_t name_length = 10;
-constexpr char fields_end = '\r';  // in place of a further descriptor
+constexpr char fields_end = '\r';  // stands in place of a further descriptor
 constexpr char file_end = '\x1A';
 
 struct DbaseField {
   std::string name;
   char kind = 'C';    // C text, N number, D date, L truth value, M memo
   size_t width = 1;   // in bytes
-  size_t places = 0;  // so many of them stand behind the point
+  size_t places = 0;  // how many digits stand behind the point
 };
 
 // Numbers begin with their lowest byte. `count` is how many bytes they have.
@@ -64,11 +64,12 @@ size_t get_number(std::string_view bytes, size_t at, size_t count) {
   return number;
 }
 
-// The numbers by which dBASE III and its successors know code pages. A file of ours gets the first one for its page.
+// The numbers by which dBASE III and its successors know code pages. A file that is written here gets the first number
+// in the table for its page.
 struct CodePage {
   uint8_t mark;
   int page;
-  std::string_view label;  // as the settings call it
+  std::string_view label;  // the page's name, as in ansi_code_page_label()
 };
 // clang-format off
 constexpr CodePage code_pages[] = {
@@ -80,7 +81,7 @@ constexpr CodePage code_pages[] = {
     {0x7C, 874, "TIS-620"},       {0x7C, 874, "windows-874"},   {0x7D, 1255, "windows-1255"},
     {0x7E, 1256, "windows-1256"}, {0xC8, 1250, "windows-1250"}, {0xC9, 1251, "windows-1251"},
     {0xCA, 1254, "windows-1254"}, {0xCB, 1253, "windows-1253"}, {0xCC, 1257, "windows-1257"},
-    // Those of single countries and languages, which are only read
+    // Pages of single countries and languages. Their marks are only read, and never written.
     {0x08, 865, {}}, {0x09, 437, {}}, {0x0A, 850, {}}, {0x0B, 437, {}}, {0x0D, 437, {}}, {0x0E, 850, {}},
     {0x0F, 437, {}}, {0x10, 850, {}}, {0x11, 437, {}}, {0x12, 850, {}}, {0x13, 932, {}}, {0x14, 850, {}},
     {0x15, 437, {}}, {0x16, 850, {}}, {0x17, 865, {}}, {0x18, 437, {}}, {0x19, 437, {}}, {0x1A, 850, {}},
@@ -89,7 +90,8 @@ constexpr CodePage code_pages[] = {
     {0x4E, 949, {}}, {0x4F, 950, {}}, {0x50, 874, {}}, {0x57, 1252, {}}, {0x58, 1252, {}}, {0x59, 1252, {}}};
 // clang-format on
 
-// The mark of the code page in which a file is written, and the page for a mark. 0 when the table has none.
+// These two functions find the mark of the code page in which a file is written, and the page for a mark. They answer 0
+// when the table has none.
 uint8_t mark_of_code_page(Encoding encoding) {
   if (encoding != Encoding::ansi) return 0;
   const auto* const found = std::ranges::find(code_pages, ansi_code_page_label(), &CodePage::label);
@@ -102,7 +104,7 @@ int page_marked(uint8_t mark) {
 
 // ---- Writing
 
-// A name of ten plain letters at most. Where two would be the same, the later one gets a number.
+// A name of ten plain letters at most. If an earlier field has the same name, the name gets a number.
 std::string unique_name(Text wanted, std::span<const DbaseField> earlier) {
   std::string plain;
   for (const char16_t c : wanted.substr(0, name_length)) plain += c < 0x80 ? char(to_upper(c)) : '_';
@@ -133,15 +135,15 @@ class Writer {
   std::vector<DbaseField> fields_;
 };
 
-// The text of a value, without the padding that fills its field. `kind` is that of the field.
+// The text of a value, without the padding that fills its field. `kind` is the kind of the field.
 std::string Writer::cell(int32_t row, size_t column, char kind) {
   const Value value = table_.at(row, column);
   const Table::Heading& heading = table_.headings[column];
   if (const auto* number = std::get_if<double>(&value)) {
     if (!std::isfinite(*number)) throw_file_problem(u"row %d: %s is no number", row + 1, heading.name);
-    char digits[400];  // the largest double has 309 in front of the point, the smallest some 330 behind it
+    char digits[400];  // the largest double has 309 digits in front of the point, the smallest has some 330 behind it
     char* const last = std::end(digits);
-    const bool is_real = heading.type.type == type_real;  // whose digits are those of a float
+    const bool is_real = heading.type.type == type_real;  // a real has the digits of a float
     std::to_chars_result written;
     if (is_real) written = std::to_chars(digits, last, float(*number), std::chars_format::fixed);
     else written = std::to_chars(digits, last, *number, std::chars_format::fixed);
@@ -162,7 +164,7 @@ void Writer::measure(size_t column, DbaseField& field) {
   else field.kind = 'C';
   field.width = field.kind == 'D' ? 8 : 1;  // at least
   field.places = type == type_decimal ? size_t(std::max(heading.type.places, 0)) : 0;
-  // First `width` is only that of what stands in front of the point.
+  // At first, `width` counts only the digits in front of the point.
   for (int32_t row = 0; row < table_.rows; ++row) {
     const std::string text = cell(row, column, field.kind);
     const size_t point = field.kind == 'N' ? std::min(text.find('.'), text.size()) : text.size();
@@ -234,7 +236,7 @@ void Writer::write(const ByteSink& sink) {
       const std::string padding(field.width - text.size(), ' ');
       bytes += field.kind == 'N' ? padding + text : text + padding;
     }
-    constexpr size_t enough = 60'000;  // bytes to be handed on at once
+    constexpr size_t enough = 60'000;  // how many bytes are handed on at once
     if (bytes.size() > enough) {
       sink(bytes);
       bytes.clear();
@@ -249,8 +251,8 @@ void Writer::write(const ByteSink& sink) {
 [[noreturn]] void no_dbase() { throw_file_problem(u"this is no file of dBASE II or III, or a damaged one"); }
 
 // Some programs write UTF-8 whatever code page their files name. Text that is UTF-8 would make no sense in most other
-// pages, so it is read as such. Only in pages whose characters have two bytes can the same bytes well be meant as the
-// page says. Page 0 is that of the user.
+// pages, so it is read as UTF-8. But in pages whose characters have two bytes, the same bytes can make sense, and are
+// read as the page says. Page 0 is the user's page.
 std::u16string decoded(std::string_view bytes, int page, size_t record) {
   const bool has_two_bytes = page == 932 || page == 936 || page == 949 || page == 950;
   if (!has_two_bytes && is_utf8(bytes)) return to_utf16(bytes);
@@ -269,7 +271,7 @@ std::u16string field_text(std::string_view bytes, char kind, int page, size_t re
   if (bytes.empty()) return {};
   if (kind == 'D' && bytes == "00000000") return {};
   if (kind == 'L') {
-    if (bytes == "?") return {};  // nobody has answered yet
+    if (bytes == "?") return {};  // the field has no answer yet
     const bool is_true = std::string_view("TtYy").find(bytes[0]) != bytes.npos;
     return is_true ? u"1" : u"0";
   }
@@ -287,7 +289,7 @@ void write_dbase(const ByteSink& sink, Table& table, bool version_2, Encoding en
 void read_dbase(std::string_view bytes, const RecordSink& sink) {
   if (bytes.size() < layout_3.head) no_dbase();
   const bool version_2 = bytes[0] == 2;
-  const bool version_3 = (bytes[0] & 7) == 3;  // the other bits tell what else belongs to the file
+  const bool version_3 = (bytes[0] & 7) == 3;  // the other bits tell which other files belong to this one
   if (!version_2 && !version_3) no_dbase();
   const Layout& layout = version_2 ? layout_2 : layout_3;
   const size_t records = version_2 ? get_number(bytes, 1, 2) : get_number(bytes, 4, 4);
@@ -297,7 +299,7 @@ void read_dbase(std::string_view bytes, const RecordSink& sink) {
   if (records > (bytes.size() - head_length) / record_length) no_dbase();
 
   std::vector<DbaseField> fields;
-  size_t used = 1;  // of a record: the mark of a deleted one, then the fields
+  size_t used = 1;  // how many bytes of a record are used: the mark of a deleted record, then the fields
   for (size_t at = layout.head; at + layout.descriptor <= head_length; at += layout.descriptor) {
     if (bytes[at] == fields_end) break;
     DbaseField& field = fields.emplace_back();

@@ -8,7 +8,7 @@
 namespace kx::ravelin {
 namespace {
 
-// Runs `work`. If it throws a FileProblem, that becomes the store's error, and the answer is false.
+// Runs `work`. If it throws a FileProblem, the problem becomes the store's error, and the answer is false.
 template <class Work>
 bool attempt(Store& store, Work&& work) try {
   work();
@@ -37,8 +37,8 @@ class StoredValues final : public Table {
     }
     rows = store.row_count();
   }
-  // After a sort the rows lie all over the memory. So each row sends for the cells of a later one, and for the texts of
-  // a nearer one, whose cells have arrived by then and tell where the texts are.
+  // After a sort, the rows lie all over the memory. So with each row, the cells of the eighth row ahead are already
+  // fetched into the cache, and the texts of the fourth row ahead, whose cells have arrived by then.
   Value at(int32_t row, size_t column) override {
     constexpr int32_t cells_ahead = 8;
     constexpr int32_t texts_ahead = 4;
@@ -51,7 +51,7 @@ class StoredValues final : public Table {
   }
 
  private:
-  RowSlot slot_of(int32_t row) const { return rows_.slot(Buffer::primary, row + 1); }  // a store counts from 1
+  RowSlot slot_of(int32_t row) const { return rows_.slot(Buffer::primary, row + 1); }  // a store counts its rows from 1
   static void prefetch_text(const Value& value) {
     if (const auto* text = std::get_if<Text>(&value)) __builtin_prefetch(text->data());
   }
@@ -59,10 +59,11 @@ class StoredValues final : public Table {
   const std::vector<int> columns_;
 };
 
-// The table of what a person sees: visible columns with their labels, and formulas if they are asked for.
+// The table of what a person sees: visible columns with their labels, and with `formulas` also the formulas.
 class ShownValues final : public Table {
  public:
-  // Only formulas of the band `detail`, which is shown for each row, are part of a row. Others are sums and the like.
+  // Only formulas of the band `detail`, which is shown for each row, are part of a row. Other formulas are sums, for
+  // example.
   ShownValues(Store& store, bool formulas) : store_(store), calculator_(store) {
     const Definition& definition = calculator_.definition();
     const std::vector<Block>& detail = definition.part(Kind::detail).children;
@@ -76,7 +77,7 @@ class ShownValues final : public Table {
       const bool has_labels = !field.choices.empty() || field.block->find(u"lookup.from");
       const bool shows_numbers = is_numeric(field.type) && !has_labels;
       headings.push_back({.name = definition.effective_text(*field.block, u"label"),
-                          .type = {},  // a text, as all that is shown
+                          .type = {},  // everything that is shown is a text
                           .shows_numbers = shows_numbers});
     }
     rows = store.row_count();
@@ -88,7 +89,7 @@ class ShownValues final : public Table {
     const bool hidden = block.formula(u"visible") && calculator_.number(block, u"visible", place) == 0;
     text_.clear();
     if (!hidden) text_ = calculator_.shown(fields_[column], place);
-    if (store_.stopped()) throw_file_problem(u"a script has failed");  // one that a formula or a format has called
+    if (store_.stopped()) throw_file_problem(u"a script has failed");  // a formula or a format has called this script
     return Text(text_);
   }
 
@@ -101,17 +102,17 @@ class ShownValues final : public Table {
 
 // ---- Importing
 
-// Makes a row of each record of a file or text. The new rows lie in no buffer until all records have been read, so a
+// Makes a row from each record of a file or text. The new rows lie in no buffer until all records have been read, so a
 // mistake leaves the store as it was.
 class Import {
  public:
   Import(Store& store, FileType type, const ImportRange& range)
       : store_(store), definition_(store.definition()), range_(range), by_name_(type == FileType::xml),
         columns_(file_columns(definition_)), one_column_(columns_.size() == 1) {}
-  ~Import() { store_.rows().drop(slots_); }  // what an import that has failed leaves
+  ~Import() { store_.rows().drop(slots_); }  // drops the new rows if the import has failed
 
-  // Says that a person has copied the records. `names` has those of their columns with tabs between them, if they come
-  // from a grid; with `has_values`, the records have values as they are stored.
+  // Says that a person has copied the records. If they come from a grid, `names` has the names of their columns, with
+  // tabs between them; with `has_values`, the records have values as they are stored.
   void note_pasted(Text names, bool has_values) {
     pasted_ = true;
     has_values_ = has_values;
@@ -121,10 +122,11 @@ class Import {
       names.remove_prefix(std::min(fields.back().size() + 1, names.size()));
     }
     one_column_ |= fields.size() == 1;
-    // With a range, the fields go where that says, whatever they are called.
+    // With a range, the fields go into the columns that the range says, whatever their names are.
     const bool has_range = range_.first_field >= 0 || range_.last_field >= 0 || range_.first_column >= 0;
     if (has_range) return;
-    std::vector<size_t> order;  // with a number beyond all fields where a column has none
+    // For each column the number of its field; a number beyond all fields means that it has none.
+    std::vector<size_t> order;
     bool knows_a_name = false;
     for (const int index : columns_) {
       const Field& column = definition_.field(index);
@@ -138,11 +140,11 @@ class Import {
 
   bool by_person = false;  // a person pastes without a script, so the columns' checks are applied
 
-  // Imports all that `read` finds, behind the other rows. `read` gets the names of all columns, which it needs for XML,
-  // and a function for each record. Answers how many rows were added, or -1.
+  // Imports all records that `read` finds, and appends them to the rows. `read` gets the names of all columns, which it
+  // needs for XML, and a function for each record. Answers how many rows were added, or -1.
   template <class Read>
   int32_t run(Read&& read) {
-    if (!store_.may_move_rows()) return -1;  // they are being worked on, or the store has ended
+    if (!store_.may_move_rows()) return -1;  // somebody is working on the rows, or the store has ended
     std::vector<std::u16string> names;
     for (const int index : columns_) names.emplace_back(definition_.field(index).name);
     if (pasted_) reader_.emplace(store_);
@@ -152,7 +154,7 @@ class Import {
     });
     reader_.reset();  // no row may be added while a calculator works on the rows
     if (!done) return -1;
-    const std::vector<RowSlot> added = std::exchange(slots_, {});  // nothing is left for the destructor
+    const std::vector<RowSlot> added = std::exchange(slots_, {});  // so the destructor drops none of them
     constexpr int32_t at_the_end = 0;
     store_.rows().put(Buffer::primary, at_the_end, added);
     store_.announce_current_row();
@@ -163,7 +165,8 @@ class Import {
   // Takes away the columns in front of the range. Throws if the range has no lines, fields or columns.
   void apply_range() {
     const auto is_empty = [](int first, int last) {
-      if (first == 0 || last == 0) return true;  // they count from 1, and a negative one leaves the choice open
+      // Lines and fields count from 1, and a negative number leaves the choice open.
+      if (first == 0 || last == 0) return true;
       return last > 0 && last < first;
     };
     if (is_empty(range_.first_line, range_.last_line) || is_empty(range_.first_field, range_.last_field))
@@ -172,7 +175,7 @@ class Import {
     if (range_.first_column == 0 || columns_.empty()) throw_file_problem(u"there is no column to import into");
   }
 
-  // Makes a row of a record. False when it was the last one of the range.
+  // Makes a row from a record. False when this was the last record of the range.
   bool add(std::span<const Cell> cells) {
     ++line_;
     std::vector<Cell> ordered;
@@ -196,8 +199,8 @@ class Import {
     return range_.last_line < 0 || line_ < range_.last_line;
   }
 
-  // Applies the checks of the columns to a row: what couldn't be typed can't be pasted. An item passes if its check
-  // gives true or null.
+  // Applies the checks of the columns to a row, so that nobody can paste a value that he couldn't type. An item passes
+  // if its check gives true or null.
   void check(RowSlot slot) {
     for (const int index : columns_) {
       const Block& block = *definition_.field(index).block;
@@ -222,7 +225,8 @@ class Import {
     store_.rows().fill(slot, index, value);
   }
 
-  // The value that a text means for a column. A person may have copied a value, the label of one, or what is shown.
+  // The value that a text means for a column. A person may have copied a value, the label of a value, or the text in
+  // which a value is shown.
   bool read(Text text, int index, Value& value) {
     const Field& field = definition_.field(index);
     if (!pasted_) return parse(text, field, value);
@@ -248,13 +252,14 @@ class Import {
   const ImportRange range_;
   const bool by_name_;  // the fields have names, as in XML
   std::vector<int> columns_;
-  bool one_column_;             // in the store or copied: then an empty line is a null, else it is passed over
+  // The store has only one column, or only one was copied: then an empty line is a null, else it is passed over.
+  bool one_column_;
   size_t passed_over_ = 0;      // how many columns lie in front of the range
   std::vector<RowSlot> slots_;  // of the new rows
   int64_t line_ = 0;            // the record that is being read, from 1
   bool pasted_ = false;
   bool has_values_ = false;           // what was pasted has values as they are stored
-  std::optional<Calculator> reader_;  // of what was pasted: it reads what people write
+  std::optional<Calculator> reader_;  // only for pasted texts: it reads values as people write them
   std::vector<size_t> order_;         // the field for each column, if what was pasted has names; else empty
   Kept kept_;                         // holds the text of the value that was read last
 };
@@ -291,7 +296,8 @@ int32_t import_pasted(Store& store, Text text, FileType type, const ImportRange&
                       bool by_person) {
   Import import(store, type, range);
   import.by_person = by_person;
-  // `column_names` is a line of names, perhaps with the values in the lines behind it. The text may show less of them.
+  // `column_names` is a line of names, perhaps with the stored values in the lines behind it. The text may show the
+  // values less exactly.
   const size_t end = std::min(column_names.find(u"\r\n"), column_names.size());
   const bool has_values = type == FileType::text && end < column_names.size();
   import.note_pasted(column_names.substr(0, end), has_values);

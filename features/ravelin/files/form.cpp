@@ -1,4 +1,4 @@
-// Rows as a form of a web page, and what a browser posts from it.
+// Writes rows as a form of a web page, and reads what a browser posts from this form.
 #include <algorithm>
 #include <charconv>
 
@@ -21,8 +21,8 @@ std::u16string css_color(double color) {
 
 // ---- Writing
 
-// Writes the rows as a form in which each item is a field. The field's name is that of the column behind the id of the
-// row: "17.city".
+// Writes the rows as a form in which each item is a field. The field's name has the id of the row, and behind it the
+// name of the column: "17.city".
 class FormWriter {
  public:
   FormWriter(Store& store, const FormRange& range) : store_(store), calculator_(store), range_(range) {
@@ -48,10 +48,10 @@ class FormWriter {
   Calculator calculator_;
   const Definition& definition_ = calculator_.definition();
   const FormRange range_;
-  std::vector<int> columns_;  // those that are shown; they count from 1
+  std::vector<int> columns_;  // the columns that are shown; they count from 1
 };
 
-// What can be chosen: the rows of a lookup, and the choices of the definition.
+// The values that can be chosen: the rows of a lookup, and the choices of the definition.
 FormWriter::Choices FormWriter::choices_of(int column) {
   const Field& field = definition_.field(column - 1);
   Choices choices;
@@ -73,8 +73,8 @@ std::u16string FormWriter::choice_input(int column, Text name, const std::u16str
   Choices choices = choices_of(column);
   const Editor editor = block(column).choice<Editor>(u"editor");
   if (editor == Editor::check) {
-    // A box that is off posts nothing, so a hidden field in front of it says what that means. If the box is off from
-    // the start, that is the present value, which then stays as it is.
+    // A box that is off posts nothing, so a hidden field in front of the box posts the value for "off". If the box is
+    // off from the start, the hidden field has the present value, which then stays as it is.
     const std::u16string on = choices.empty() ? u"1" : choices[0].first;
     const std::u16string off = choices.size() < 2 ? u"0" : choices[1].first;
     const bool is_on = value == on;
@@ -115,7 +115,7 @@ std::u16string FormWriter::input(int32_t row, int column) {
   const std::u16string name = format_text(u"%d.%s", calculator_.rows().id(place.slot), escaped(field.name));
   const std::u16string value = plain_text(calculator_.field(column - 1, place), field.type);
   const Editor editor = field.block->choice<Editor>(u"editor");
-  const bool has_choices = editor >= Editor::check;  // those before it take any text
+  const bool has_choices = editor >= Editor::check;  // the editors before it take any text
   if (has_choices) return choice_input(column, name, value);
 
   std::u16string attributes = format_text(u"name=\"%s\"", name);
@@ -136,14 +136,14 @@ void FormWriter::add_buttons(const Block& parent, std::u16string& html) {
     if (block.kind != Kind::button || !block.on(u"visible")) continue;
     if (block.choice<Action>(u"runs") == Action::none) continue;
     std::u16string text(block.text(u"text"));
-    // A "&" marks the letter behind it and isn't shown; two of them stand for the sign. So whatever follows an erased
-    // "&" stays.
+    // A "&" marks the letter behind it and isn't shown; two of them stand for the sign itself. So the character behind
+    // an erased "&" stays.
     for (size_t at = text.find(u'&'); at != Text::npos; at = text.find(u'&', at + 1)) text.erase(at, 1);
     html += format_text(u"<button name=\"action\" value=\"%s\">%s</button>\n", block.text(u"runs"), escaped(text));
   }
 }
 
-// The whole form. A definition that is a grid has a line for each row, any other one for each item.
+// The whole form. If the definition is a grid, there is a line for each row, else there is a line for each item.
 std::u16string FormWriter::form(Text action) {
   const bool grid = definition_.root().choice<Processing>(u"processing") != Processing::form;
   std::u16string html =
@@ -217,7 +217,7 @@ struct Posted {
 };
 
 // The items in what was posted: "17.city=TEXT&...". Fields with other names belong to the page. A check box that is on
-// has posted two fields of one name, one behind the other, of which the second counts.
+// has posted two fields with the same name, one after the other. The second one counts.
 std::vector<Posted> posted_items(Text data) {
   std::vector<Posted> items;
   while (!data.empty()) {
@@ -265,9 +265,10 @@ bool write_html_form(Store& store, Text action, FormRange range, std::u16string&
   return !store.stopped();
 }
 
-// Each item is typed in as a person would do it, with all checks and events. A refusal ends it.
+// Each item is typed in as a person would do it, with all checks and events. If an item is refused, the rest is left
+// out.
 bool apply_posted(Store& store, Text posted) {
-  store.drop_pending_text();  // what an earlier post has left when it was refused
+  store.drop_pending_text();  // text that is left from an earlier post that was refused
   for (const auto& [id, name, text] : posted_items(posted)) {
     const int column = store.column_number(name);
     const int32_t row = store.row_of_id(id);

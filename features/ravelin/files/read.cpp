@@ -1,4 +1,4 @@
-// Reading tables from delimited text and XML.
+// Reads tables from delimited text and XML.
 #include <fcntl.h>
 
 #include <algorithm>
@@ -21,12 +21,12 @@ class DelimitedReader {
   void finish();
 
  private:
-  // Where the reader is: at the beginning of a line or field, within plain text or quotes, or right behind a closing
-  // quote or a return, to which a line feed may belong.
+  // Where the reader is: at the beginning of a line or field, within plain text or quotes, right behind a closing
+  // quote, or right behind a return, to which a line feed may belong.
   enum class State { line_begins, field_begins, plain, quoted, after_quote, after_return };
   struct Span {
-    size_t end;   // in `record_`, where the next field begins
-    bool quoted;  // so it is a text even when it is empty; without quotes, an empty field is null
+    size_t end;   // where the field ends in `record_`, and the next one begins
+    bool quoted;  // a quoted field is a text even when it is empty; without quotes, an empty field is null
   };
   bool ends_field(char16_t c) const { return c == separator_ || c == u'\n' || c == u'\r'; }
   bool end_field(char16_t ending);  // false: the sink has enough
@@ -35,8 +35,8 @@ class DelimitedReader {
   const RecordSink& sink_;
   State state_ = State::line_begins;
   bool quoted_ = false;    // the present field has, or had, an opening quote
-  int64_t records_ = 0;    // how many are done
-  std::u16string record_;  // the texts of all its fields
+  int64_t records_ = 0;    // how many records are done
+  std::u16string record_;  // the texts of all fields of the present record
   std::vector<Span> fields_;
   std::vector<Cell> cells_;
 };
@@ -64,8 +64,8 @@ bool DelimitedReader::end_field(char16_t ending) {
   return more;
 }
 
-// Each round takes one thing: the inside of quotes, a line feed behind a return, a quote, or plain text with its
-// ending.
+// Each round of the loop takes one of these: the inside of quotes, a line feed behind a return, a quote, or plain text
+// with its ending.
 bool DelimitedReader::feed(Text text) {
   size_t at = 0;
   while (at < text.size()) {
@@ -82,7 +82,7 @@ bool DelimitedReader::feed(Text text) {
       if (text[at] == u'\n') ++at;
       state_ = State::line_begins;
     } else if (text[at] == u'"' && state_ != State::plain) {  // amid plain text, a quote is a character like any other
-      if (state_ == State::after_quote) record_ += u'"';      // two quotes within others stand for one
+      if (state_ == State::after_quote) record_ += u'"';      // two quotes within a quoted text stand for one
       state_ = State::quoted;
       quoted_ = true;
       ++at;
@@ -110,8 +110,8 @@ void DelimitedReader::finish() {
   if (record_is_open) end_field(u'\n');
 }
 
-// Takes as much text off the bytes as can be decoded for certain; `all` at the end of the file. No encoding has a line
-// feed within a character, so whole lines are safe.
+// Takes as much text from the bytes as can be decoded for certain. `all` is true at the end of the file. No encoding
+// has a line feed within a character, so whole lines are safe.
 std::u16string take_text(std::string& bytes, Encoding encoding, bool all) {
   std::u16string text;
   const size_t whole_lines = bytes.rfind('\n') + 1;  // 0 without a line feed, since npos + 1 is 0
@@ -119,7 +119,7 @@ std::u16string take_text(std::string& bytes, Encoding encoding, bool all) {
   const std::string_view lines(bytes.data(), used);
   if (is_wide(encoding)) {
     used = bytes.size() / 2 * 2;  // lines don't matter here: each unit has two bytes
-    // Which of the two has the lower bits, and which the higher ones.
+    // Which of the two bytes has the lower bits, and which has the higher bits.
     const size_t low = encoding == Encoding::utf16be ? 1 : 0;
     const size_t high = 1 - low;
     for (size_t at = 0; at < used; at += 2) text += char16_t(uint8_t(bytes[at + low]) | uint8_t(bytes[at + high]) << 8);
@@ -136,13 +136,13 @@ std::u16string take_text(std::string& bytes, Encoding encoding, bool all) {
 }
 
 // Reads a file piece by piece, since it may be larger than the memory. Bytes that aren't used yet stay for the next
-// round. Each round reads at least as much as is left over, so that a very long line doesn't take ever more rounds.
+// round. Each round reads at least as much as is left over, so that a very long line doesn't take too many rounds.
 void read_delimited_file(const std::string& path, DelimitedReader reader) try {
   const FileDescriptor file = open_file(path, O_RDONLY);
   const Encoding encoding = detect_encoding(file);
   constexpr size_t least_read = 1 << 16;       // in bytes
   uint64_t offset = mark_of(encoding).size();  // the mark at the beginning, by which the encoding was told, is no text
-  std::string bytes;                           // those that were read and aren't used yet
+  std::string bytes;                           // bytes that were read and aren't used yet
   bool more = true;
   while (more) {
     const size_t kept = bytes.size();
@@ -161,11 +161,11 @@ void read_delimited_file(const std::string& path, DelimitedReader reader) try {
   throw_file_problem(u"%s can't be read: %s", path, error.code().message());
 }
 
-// Reads <rows><row><NAME>text</NAME>...; what the outer two are called doesn't matter. Other elements are passed over,
-// but a document in which nothing fits is a problem.
+// Reads <rows><row><NAME>text</NAME>...; the names of the outer two elements don't matter. Other elements are passed
+// over, but it is a problem if no element fits.
 class XmlRows final : public XmlContent {
  public:
-  // `names`: those of the columns, in the order in which records have their fields.
+  // `names` are the names of the columns, in the order in which records have their fields.
   XmlRows(std::span<const std::u16string> names, const RecordSink& sink) : sink_(sink), fields_(names.size()) {
     for (const std::u16string& name : names) names_.push_back(xml_name(name));
   }
@@ -205,7 +205,7 @@ class XmlRows final : public XmlContent {
     return true;
   }
   bool text(std::string_view piece) override {
-    if (depth_ >= in_field && field_) {  // also the texts of elements within the field's
+    if (depth_ >= in_field && field_) {  // texts of elements within the field's element belong to the field, too
       *field_ += to_utf16(piece);
       has_text_ = true;
     } else if (depth_ == in_row && piece.find_first_not_of(" \t\r\n") != piece.npos) {
@@ -236,7 +236,7 @@ class XmlRows final : public XmlContent {
   int depth_ = 0;                    // how many elements are open: rows, row, NAME ...
   static constexpr int in_row = 2;
   static constexpr int in_field = 3;
-  int64_t row_ = 1;              // the number of the present one, for messages
+  int64_t row_ = 1;              // the number of the present row, for messages
   bool has_known_ = false;       // the document has elements for columns
   bool has_others_ = false;      // it has elements or texts that belong to no column
   bool has_text_ = false;        // a column got some text
@@ -261,7 +261,7 @@ FileType type_by_extension(Text name) {
 void read_table_file(const std::string& path, FileType type, std::span<const std::u16string> names,
                      const RecordSink& sink) {
   const bool is_dbase = type == FileType::dbase2 || type == FileType::dbase3;
-  const bool is_read_whole = type == FileType::xml || is_dbase;  // delimited text comes piece by piece
+  const bool is_read_whole = type == FileType::xml || is_dbase;  // delimited text is read piece by piece
   if (!is_read_whole) return read_delimited_file(path, delimited_reader(type, sink));
   const std::optional<std::string> bytes = read_whole_file(path);
   if (!bytes) throw_file_problem(u"%s can't be read", path);

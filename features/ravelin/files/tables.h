@@ -1,4 +1,5 @@
-// Tables in files, whoever has them: a store or a graph. What goes wrong throws a FileProblem.
+// Writes and reads tables in files, for stores and for graphs. The functions throw a FileProblem when something goes
+// wrong.
 #pragma once
 #include <functional>
 
@@ -20,7 +21,7 @@ template <class... Values>
 enum class FileType { text = 1, csv, dbase2 = 7, dbase3, html = 13, pdf, xml };
 FileType type_by_extension(Text name);
 
-// ---- Writing
+// ---- write.cpp; write_dbase is in dbase.cpp
 
 // What is written: columns with headings, and a value for each row.
 class Table {
@@ -32,8 +33,9 @@ class Table {
   };
   std::vector<Heading> headings;
   int32_t rows = 0;
-  bool right_to_left = false;                        // a web page of it says so
-  virtual Value at(int32_t row, size_t column) = 0;  // both from 0; a text lives until the next call
+  bool right_to_left = false;  // set for a web page that is read from right to left
+  // `row` and `column` count from 0; a text lives until the next call.
+  virtual Value at(int32_t row, size_t column) = 0;
 
  protected:
   ~Table() = default;
@@ -43,10 +45,10 @@ struct Delimiters {
   Text separator = u"\t";
   Text quote = u"\"";
   Text line_end = u"\r\n";
-  bool null_apart = true;  // an empty text is quoted, which tells it from a null
+  bool null_apart = true;  // an empty text is quoted, so that it isn't read as a null
 };
 
-// Both replace the file whole or not at all. The type can be any but PDF.
+// Both functions replace the file completely or not at all. The type can be any type but PDF.
 void save_table(const std::string& path, Table&, FileType, bool headings, Encoding);
 void save_delimited(const std::string& path, Table&, const Delimiters&, bool headings, Encoding);
 
@@ -54,10 +56,10 @@ using ByteSink = std::function<void(std::string_view)>;  // gets the file piece 
 void write_dbase(const ByteSink&, Table&, bool version_2, Encoding);
 void append_escaped(std::u16string& markup, Text);  // for HTML and XML, also within attributes
 
-// ---- Reading
+// ---- read.cpp; read_dbase is in dbase.cpp
 
-using Cell = std::optional<Text>;  // without a text it is null
-// Gets one record after the other, each with a cell for every field. Answers false when no more are wanted.
+using Cell = std::optional<Text>;  // a cell without a text is null
+// Gets one record after the other, each with a cell for every field. Answers false when no more records are wanted.
 using RecordSink = std::function<bool(std::span<const Cell>)>;
 
 // The fields of XML have names, and come in the order of `names`.

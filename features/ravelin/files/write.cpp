@@ -1,4 +1,4 @@
-// Writing tables as delimited text, XML and HTML.
+// Writes tables as delimited text, XML and HTML.
 #include <fcntl.h>
 
 #include <algorithm>
@@ -13,8 +13,8 @@
 namespace kx::ravelin {
 namespace {
 
-// Writes a new file beside the old one, with the same permissions, and then puts it in its place. The old one is locked
-// meanwhile, so that no script is working with it.
+// Writes a new file beside the old file, with the same permissions, and then replaces the old file by it. The old file
+// is locked meanwhile, so that no script can work with it.
 void replace_file(const std::string& path, const std::function<void(const ByteSink&)>& write) try {
   std::error_code ignored;
   const bool exists = std::filesystem::exists(path, ignored);
@@ -32,12 +32,12 @@ void replace_file(const std::string& path, const std::function<void(const ByteSi
   throw_file_problem(u"%s can't be written: %s", path, error.code().message());
 }
 
-// Text on its way into a file, in pieces.
+// Collects text, and writes it into a file in pieces.
 class TextOutput {
  public:
   // The file begins with a byte order mark, if the encoding has one.
   TextOutput(const ByteSink& sink, Encoding encoding) : sink_(sink), encoding_(encoding) { sink(mark_of(encoding)); }
-  // To be called behind each row.
+  // Is called after each row.
   void row_ends() {
     constexpr size_t enough = 30'000;  // characters for one piece
     if (text.size() > enough) flush();
@@ -48,7 +48,7 @@ class TextOutput {
     sink_(*bytes);
     text.clear();
   }
-  std::u16string text;  // what waits to be written; others append to it
+  std::u16string text;  // the text that waits to be written; the functions below append to it
 
  private:
   const ByteSink& sink_;
@@ -57,10 +57,12 @@ class TextOutput {
 
 // ---- Delimited text
 
-// Whether a reader would find something else in the field than its text. Nearly all fields are cleared by the loop,
-// which has no branches so that the compiler can compare many characters at once.
+// Whether the field must be quoted, since a reader would otherwise not find the same text in it. For nearly all fields,
+// the loop already shows that no quotes are needed. It has no branches, so that the compiler can compare many
+// characters at once.
 bool needs_quotes(Text field, const Delimiters& with) {
-  const auto first = [](Text part) { return part.empty() ? u'\n' : part[0]; };  // a line break is looked for anyway
+  // The first character of a part. For an empty part it is a line break, which is searched for anyway.
+  const auto first = [](Text part) { return part.empty() ? u'\n' : part[0]; };
   const char16_t separator = first(with.separator);
   const char16_t quote = first(with.quote);
   const char16_t end = first(with.line_end);
@@ -173,7 +175,7 @@ void append_escaped(std::u16string& markup, Text text) {
   }
 }
 
-// Names of columns may have signs from beyond the alphabets, which XML doesn't take in the name of an element.
+// Names of columns may have signs that belong to no alphabet. XML doesn't allow these in the name of an element.
 std::u16string xml_name(Text name) {
   const auto is_sign = [](char16_t c) {
     if (c == 0xD7 || c == 0xF7) return true;    // the signs for multiplying and dividing

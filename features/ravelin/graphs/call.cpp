@@ -1,4 +1,4 @@
-// Finding the graph that a native is called for.
+// Finds the graph that a native is called for.
 #include "features/ravelin/graphs/call.h"
 
 #include "features/ravelin/store/hosts.h"
@@ -34,11 +34,11 @@ GraphCall::GraphCall(ObThis* s, uint32_t count) : Arguments(s, count), session(s
   if (store_->stopped()) model = nullptr;
 }
 
-// A control is a picture itself. For an element, the library that draws is loaded now, and makes one.
+// A control is a picture itself. For an element, the library that draws is loaded now, and makes the picture.
 std::shared_ptr<GraphPicture> GraphCall::picture() {
   if (!ready()) return nullptr;
   if (control_) return control_;
-  // An event may have changed the definition; the element is the one that has the name now.
+  // An event may have changed the definition; the picture is made for the element that has the name now.
   const Block* const element = store_->definition().named(element_->name());
   if (!element || element->kind != element_->kind || store_->stopped()) return nullptr;
   using Make = GraphPicture* (*)(Store&, const Block&);

@@ -1,6 +1,6 @@
-// Natives for the series, categories and values of graphs. A GraphCall reads the arguments in order, also those that
-// say which graph is meant, and `call->` works on the graph's model. call.changed() repaints the graph if its argument
-// says that something was done, and answers that argument. A point is the place of a value in its series.
+// Natives for the series, categories and values of graphs. A GraphCall reads the arguments in order, and also finds the
+// graph that is meant; `call->` works on the graph's model. call.changed() repaints the graph if its argument says that
+// something was done, and answers that argument. A point is the place of a value in its series.
 #include "features/ravelin/graphs/call.h"
 #include "runtime/typedef/ids/types.h"
 
@@ -14,7 +14,7 @@ namespace {
 struct Entry {
   explicit Entry(GraphCall& call) : value(call.datum()) {
     if (call.more()) key = call.datum();
-    if (key && call.model && call->is_lists()) std::swap(value, *key);  // x came first
+    if (key && call.model && call->is_lists()) std::swap(value, *key);  // the script gives x first
   }
   Datum value;
   std::optional<Datum> key;  // the category, or x
@@ -180,7 +180,7 @@ int32_t fngrGetData(ObThis* s, uint32_t count) {
   const size_t series = call.index();
   const size_t point = call.index();
   const Datum* const datum = datum_at(call, series, point);
-  if (!datum || datum->type != type_double) call.null = true;  // and so is the answer
+  if (!datum || datum->type != type_double) call.null = true;  // the answer is null, too
   return call.answer(node_double(call.null ? 0 : datum->number));
 }
 
@@ -193,7 +193,7 @@ int32_t fngrGetDataValue(ObThis* s, uint32_t count) {
   const Datum* const datum = datum_at(call, series, point);
   const OBDATA* const old = variable ? ot_ref_place(s, *variable) : nullptr;
   if (!datum || !old) return call.status(false);
-  const uint16_t wanted = old->type == type_any ? uint16_t(type_void) : old->type;  // void: as it is
+  const uint16_t wanted = old->type == type_any ? uint16_t(type_void) : old->type;  // void: the value keeps its type
   const std::optional<Datum> value = datum->as(wanted);
   if (!value) return call.status(false);
   if (value->null()) ot_assign_ref_null(s, variable);

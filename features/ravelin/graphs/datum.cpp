@@ -1,4 +1,4 @@
-// Converting and ordering the values of graphs.
+// Converts and orders the values of graphs.
 #include "features/ravelin/graphs/datum.h"
 
 #include "platform/text/text.h"
@@ -22,7 +22,7 @@ Datum::Datum(const Value& value, uint16_t value_type) {
     double day = 0;
     double fraction = 0;  // of the day
     datetime_to_daynum(datetime_normal(moment), day, fraction);
-    // To be counted in days, a time was given some date and a date midnight. Neither matters here.
+    // To count in days, a time was given some date, and a date was given midnight. These additions don't matter here.
     number = type == type_time ? 0 : day;
     if (type != type_date) number += fraction;
   } else if (!is_null(value) && value_type != type_blob) {
@@ -30,16 +30,15 @@ Datum::Datum(const Value& value, uint16_t value_type) {
   }
 }
 
-// A place on an axis as the number or moment that lies there.
 Datum Datum::on_scale(double number, uint16_t type) {
   if (!is_moment(type)) return number;
-  // In days, `number` is rounded to milliseconds, since a tick that should be at a full second can lie a hair beside
-  // it.
+  // In days, `number` is rounded to milliseconds, since a tick that should be at a full second can lie a tiny bit
+  // beside it.
   const double seconds = std::round(number * 86400 * 1000) / 1000;
   const double day = std::floor(seconds / 86400);
   const int64_t milli = std::llround((seconds - day * 86400) * 1000);
   DateTime moment;
-  constexpr double any_day = 20000;  // for a time, which loses it again below
+  constexpr double any_day = 20000;  // a time gets this day, and loses it again below
   if (!datetime_from_daynum(moment, type == type_time ? any_day : day)) return {};
   moment.hour = uint8_t(milli / 3'600'000);
   moment.minute = uint8_t(milli / 60'000 % 60);
@@ -76,7 +75,6 @@ bool Datum::shares_scale_with(const Datum& other) const {
   return scale(type) == scale(other.type);
 }
 
-// Sorts nulls before numbers and moments, and these before texts.
 bool precedes(const Datum& a, const Datum& b) {
   const bool a_is_text = a.type == type_string;
   const bool b_is_text = b.type == type_string;

@@ -17,21 +17,21 @@ struct Datum {
   std::u16string text;
 
   Datum() = default;
-  Datum(double number) {  // null for what isn't finite
+  Datum(double number) {  // null if the number isn't finite
     if (!std::isfinite(number)) return;
     type = type_double;
     this->number = number;
   }
   explicit Datum(Text text) : type(type_string), text(text) {}
   Datum(const Value&, uint16_t type);
-  static Datum on_scale(double number, uint16_t type);  // the number or moment that lies there
+  static Datum on_scale(double number, uint16_t type);  // the number or moment at this place of an axis
 
   bool null() const { return type == type_void; }
   Value value() const;
   std::u16string name() const { return plain_text(value(), type); }
   // The same datum on an axis of another type; nothing when it doesn't fit there.
   std::optional<Datum> as(uint16_t wanted) const;
-  bool shares_scale_with(const Datum&) const;  // whether one axis can show both; null goes with all
+  bool shares_scale_with(const Datum&) const;  // whether one axis can show both; a null goes with any other datum
 };
 
 bool precedes(const Datum&, const Datum&);  // when sorted: null, then numbers and moments, then texts

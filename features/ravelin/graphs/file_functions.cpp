@@ -36,11 +36,11 @@ class Lines final : public Table {
     if (column == 0) return Text(model_.series()[series].name);
     const Datum& datum = column == 1 ? model_.x(series, point) : model_.value(series, point);
     last_ = datum.as(headings[column].type.type).value_or(Datum());
-    return last_.value();  // whose text stays in `last_`
+    return last_.value();  // the text of this value stays in `last_`
   }
 
  private:
-  // Settles the type of a column: that of its data, or text if these are of several types.
+  // Works out the type of a column: the type of its data, or text if the data have several types.
   static void admit(uint16_t& type, const Datum& datum) {
     if (datum.null()) return;
     if (type == type_void) type = datum.type;
@@ -53,10 +53,10 @@ class Lines final : public Table {
 
   const GraphModel& model_;
   std::vector<std::pair<size_t, size_t>> places_;  // of series and point, for each line
-  Datum last_;                                     // what at() has answered
+  Datum last_;                                     // the last answer of at()
 };
 
-// Asks a person for the name of a file. Empty when nobody chooses one.
+// Asks a person for the name of a file. The answer is empty when the person chooses none.
 std::u16string ask_for_file(ObThis* s, FileQuestion::Kind kind) {
   const bool saves = kind == FileQuestion::save;
   FileQuestion question{kind, saves ? u"Save Graph As" : u"Import Graph Data"};
@@ -71,7 +71,7 @@ std::u16string ask_for_file(ObThis* s, FileQuestion::Kind kind) {
   return answer->front();
 }
 
-// Files know only texts. A text becomes a number, a date or a time if we would write that value in the same way: "7"
+// Files have only texts. A text becomes a number, a date or a time if we would write that value in the same way: "7"
 // becomes a number, while "007" stays a text.
 Datum read_datum(const Cell& cell) {
   if (!cell) return {};
@@ -149,7 +149,7 @@ struct ImportCall : GraphCall {
   int32_t first_field = 1;
 };
 
-// Saves the picture as a PDF, or the data as any other type.
+// Saves the picture as a PDF, or the data as a file of any other type.
 bool save(GraphCall& call, const std::string& path, FileType type, bool headings, Encoding encoding) {
   if (type == FileType::pdf) {
     const std::shared_ptr<GraphPicture> picture = call.picture();
@@ -167,7 +167,8 @@ bool save(GraphCall& call, const std::string& path, FileType type, bool headings
 
 }  // namespace
 
-// (name, type, headings [, encoding]), or nothing: then a person chooses the name, and its extension tells the type.
+// The arguments are (name, type, headings [, encoding]). Without arguments, a person chooses the name, and its
+// extension tells the type.
 int32_t fngrSaveAs(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   std::u16string name;

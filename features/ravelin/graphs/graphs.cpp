@@ -1,5 +1,6 @@
-// A graph that is an element of a data store's definition gets its data from the store's rows. Here such data, the
-// graph's model, are built and kept. And here the control that belongs to a script's graph object is found.
+// A graph that is an element of a data store's definition gets its data from the store's rows. This file builds and
+// keeps these data, which are called the graph's model. It also finds the control that belongs to a script's graph
+// object.
 #include "features/ravelin/graphs/graphs.h"
 
 #include "features/ravelin/store/calculator.h"
@@ -10,10 +11,11 @@ namespace kx::ravelin {
 
 // What a store remembers of one element that is a graph.
 struct ElementGraph {
-  // What scripts have chosen for its series and points. It outlasts the models, which are made anew.
+  // The styles that scripts have chosen for its series and points. These outlast the models, which are made anew.
   std::shared_ptr<Styles> styles = std::make_shared<Styles>();
-  DefinitionPtr definition;                                // that has the element
-  uint64_t version = 0;                                    // of the store's data, from which the models were built
+  DefinitionPtr definition;  // the definition that has the element
+  // The version of the store's data from which the models were built.
+  uint64_t version = 0;
   std::map<std::pair<int32_t, int32_t>, ModelPtr> models;  // by the first and last of their rows
   bool building = false;                                   // a model is being built, which may run scripts
 };
@@ -21,10 +23,10 @@ struct ElementGraph {
 // What a store remembers of all its graphs.
 struct ElementGraphs {
   std::map<std::u16string, ElementGraph, NameLess> named;
-  std::map<const Block*, ElementGraph> nameless;  // of the present definition
+  std::map<const Block*, ElementGraph> nameless;  // graphs without a name, in the present definition
   // The event kxm_zqngraphcreate tells a script that a graph was built, once for each version of the data.
-  uint64_t announced = 0;   // the last version that it was raised for
-  bool announcing = false;  // its script runs
+  uint64_t announced = 0;   // the last version of the data for which the event was raised
+  bool announcing = false;  // the script of the event runs
 };
 
 namespace {
@@ -37,7 +39,7 @@ struct Controls : FeatureState {
 GraphModel::Settings settings_of(const Block& element) {
   GraphModel::Settings settings{.series_order = order_of(int(element.number(u"seriessort"))),
                                 .category_order = order_of(int(element.number(u"categorysort")))};
-  if (element.kind != Kind::graph) return settings;  // a cross table, which has no further ones
+  if (element.kind != Kind::graph) return settings;  // a cross table has no further settings
   settings.type = graph_type(int(element.number(u"graphtype")));
   settings.series_type = element.choice<AxisType>(u"series.datatype");
   settings.category_type = element.choice<AxisType>(u"category.datatype");
@@ -59,7 +61,7 @@ class Builder {
     unsorted.series_order = Order::unsorted;
     unsorted.category_order = Order::unsorted;
     model_.configure(unsorted);
-    if (!series_) model_.add_series(Datum(element_.name()));  // the only one
+    if (!series_) model_.add_series(Datum(element_.name()));  // the model's only series
     for (int32_t row = first; row <= last && !store_.stopped(); ++row) take(row);
     for (const Crossing& crossing : crossings_) {
       if (store_.stopped()) break;
@@ -79,7 +81,8 @@ class Builder {
 
   Datum evaluate(const Expression& e, int32_t row) { return {calculator_(e, calculator_.place(row)), e.type}; }
 
-  // The row's series, which is added if it is new. Nothing if the model can't take it, such as one too many.
+  // The row's series, which is added if it is new. Nothing if the model can't take the series, for example when it has
+  // too many.
   GraphModel::Place series_of(int32_t row) {
     if (!series_) return model_.series().empty() ? GraphModel::Place() : 0;
     const Datum label = evaluate(*series_, row);
@@ -92,11 +95,11 @@ class Builder {
   void take(int32_t row) {
     const GraphModel::Place series = series_of(row);
     if (!series) return;
-    // Without a sum in a scatter graph, each row is a point.
+    // In a scatter graph, each row is a point of its own, unless the values are sums.
     const bool own_point = model_.is_lists() && !(values_.uses & Expression::uses_sums);
     Datum key{Text()};  // without an expression for categories, all rows share one
     if (category_) key = evaluate(*category_, row);
-    else if (model_.is_lists()) key = Datum(double(row));  // or, in a scatter graph, lie one beside the other
+    else if (model_.is_lists()) key = Datum(double(row));  // but in a scatter graph, the number of the row is its x
     if (own_point) return crossings_.push_back({*series, std::move(key), {row}});
     if (crossing_places_.size() <= *series) crossing_places_.resize(*series + 1);
     const auto [known, fresh] = crossing_places_[*series].try_emplace(key.name(), crossings_.size());
@@ -116,8 +119,8 @@ class Builder {
   std::vector<Crossing> crossings_;                                          // in the order in which they first appear
 };
 
-// Raises the event that a graph was built. What the event itself changes isn't told again, or a script that modifies
-// the definition there would run for ever.
+// Raises the event that a graph was built. If the event's script changes something, the event isn't raised again.
+// Otherwise a script that modifies the definition there would run for ever.
 void announce_creation(Store& store) {
   store.graphs->announcing = true;
   store.raise(kxm_zqngraphcreate);
@@ -139,7 +142,7 @@ class PostedCreation final : public ObRequest {
   const std::weak_ptr<Store> store_;
 };
 
-// What is remembered of this element; made if there is nothing yet.
+// What is remembered of this element. It is made if there is nothing yet.
 ElementGraph& graph_of(ElementGraphs& graphs, const Store& store, const Block& element) {
   if (!element.name().empty()) return graphs.named[std::u16string(element.name())];
   // Without a name, an element is known only as long as its definition is there.
@@ -157,8 +160,8 @@ ModelPtr element_model(Store& store, const Block& element, int32_t first, int32_
   if (!store.graphs) store.graphs = std::make_shared<ElementGraphs>();
   ElementGraph& graph = graph_of(*store.graphs, store, element);
   const auto model = std::make_shared<GraphModel>(graph.styles);
-  if (graph.building) return model;    // empty: one of the graph's own expressions asks for it
-  constexpr size_t most_models = 100;  // each group of rows has its own
+  if (graph.building) return model;    // an empty model: one of the graph's own expressions asks for it
+  constexpr size_t most_models = 100;  // each group of rows has its own model
   if (graph.version != store.data_version() || graph.models.size() > most_models) graph.models.clear();
   graph.version = store.data_version();
   graph.definition = store.hold_definition();
@@ -191,7 +194,7 @@ std::pair<int32_t, int32_t> current_rows_of(Store& store, const Block& element) 
   const auto starts = store.group_starts(level);
   if (!starts || starts->empty()) return {1, store.row_count()};
   const auto next = std::ranges::upper_bound(*starts, std::max(store.current_row(), 1));
-  const int32_t first = next[-1];  // `next` begins behind the current row, so this is its own group
+  const int32_t first = next[-1];  // `next` begins behind the current row, so the group before it has the current row
   const int32_t last = next == starts->end() ? store.row_count() : *next - 1;
   return {first, last};
 }

@@ -22,7 +22,8 @@ auto at(List& list, size_t index) {
   return list.begin() + ptrdiff_t(index);
 }
 
-// Colours that stay apart in print and for the colour-blind; further rounds are lighter, then darker.
+// Colours that people can tell apart in print, even when they are colour-blind. After the last colour, the same colours
+// follow lighter, and then darker.
 int32_t usual_color(size_t index) {
   constexpr uint32_t first[] = {0x3B7DDD, 0xF0A03C, 0x3BA88B, 0xD9534F, 0x8E6BC8,
                                 0x4FB6D8, 0xA3B83C, 0xD670A8, 0x7A8699, 0xA6744A};
@@ -37,9 +38,9 @@ int32_t usual_color(size_t index) {
   return color;
 }
 
-// What a text becomes on an axis that takes any type: the same as the data that are there, of which `some` is one. If
-// there are none yet, `some` is null. Then a text that is a number becomes one, and any other stays a text, since
-// Datum::as changes nothing for type_void.
+// The type that a text gets on an axis for any type. It is the type of the data that are there, of which `some` is one.
+// If there are no data yet, `some` is null. Then a text that is a number becomes a number, and any other text stays a
+// text, since Datum::as changes nothing for type_void.
 uint16_t type_for_text(const Datum& some, Text text) {
   if (!some.null()) return some.type;
   return is_number(text) ? type_double : type_void;
@@ -54,7 +55,8 @@ void GraphModel::configure(const Settings& settings) {
   if (has_new_order) sort();
 }
 
-// A model without data can become a table or lists, as its type wants, and take data of other types than before.
+// A model without data becomes a table or lists again, whichever the graph's type needs, and can take data of other
+// types than before.
 void GraphModel::settle_shape() {
   const bool is_empty = std::ranges::all_of(series_, [](const Series& s) { return s.points.empty(); });
   if (!is_empty) return;
@@ -77,7 +79,8 @@ void GraphModel::sort() {
     return;
   }
 
-  // For each place in the new order the old index, since the points of all series move along with their categories.
+  // Has the old index for each place in the new order, since the points of all series move together with their
+  // categories.
   std::vector<size_t> old_indexes(categories_.size());
   std::iota(old_indexes.begin(), old_indexes.end(), 0);
   std::ranges::stable_sort(old_indexes,
@@ -89,10 +92,11 @@ void GraphModel::sort() {
   };
   rearrange(categories_);
   for (Series& s : series_) rearrange(s.points);
-  category_places_.clear();  // made anew when next needed
+  category_places_.clear();  // the list is made anew when it is next needed
 }
 
-// Lists as a table, in which each different x is a category, in ascending order. It has the same styles.
+// Makes a table of lists. In the table, each different x is a category, and the categories are in ascending order. The
+// table has the same styles.
 GraphModel GraphModel::as_table() const {
   GraphModel table(styles_);
   table.settings_.type = settings_.type == GraphType::scatter ? GraphType::column : settings_.type;
@@ -127,8 +131,8 @@ GraphModel::Place GraphModel::find_category(const Datum& given) const {
   return found->second;
 }
 
-// A value as the axis takes it; nothing if it can't stand on one axis with the values that are there. A text that is a
-// number counts as one, unless the axis is for texts.
+// The value in the form that its axis takes; nothing if it can't stand on one axis with the values that are there. A
+// text that is a number counts as a number, unless the axis is for texts.
 std::optional<Datum> GraphModel::admit_value(const Datum& given) const {
   uint16_t wanted = item_type(settings_.value_type);
   if (!wanted && given.type == type_string) wanted = type_for_text(some_value_, given.text);
@@ -137,7 +141,8 @@ std::optional<Datum> GraphModel::admit_value(const Datum& given) const {
   return value;
 }
 
-// A category or an x as its axis takes it. Categories can be of several types, but the x of all points share a scale.
+// The category or x in the form that its axis takes. Categories can be of several types, but the x of all points share
+// a scale.
 std::optional<Datum> GraphModel::admit_key(const Datum& given) const {
   uint16_t wanted = item_type(settings_.category_type);
   if (lists_ && !wanted && given.type == type_string) wanted = type_for_text(some_x_, given.text);
@@ -150,12 +155,12 @@ GraphModel::Place GraphModel::add_series(const Datum& given, Place place) {
   const std::optional<Datum> label = given.as(item_type(settings_.series_type));
   const bool is_beyond = place && *place > series_.size();
   if (!label || is_beyond) return {};
-  // Scripts name a series by the text that they gave, whatever it is sorted as.
+  // Scripts find a series by the text that they have given, even if it is sorted as a value of another type.
   std::u16string name = given.name();
   const Place known = find_series(name);
-  if (known && place) return {};  // only a new one can be put somewhere
+  if (known && place) return {};  // only a new series can be put at a certain place
   if (known) return known;
-  if (series_.size() >= INT16_MAX) return {};                        // scripts number them with integers
+  if (series_.size() >= INT16_MAX) return {};                        // scripts number series with integers
   if (!has_room(series_.size() + 1, categories_.size())) return {};  // the table would get too many cells
   auto where = at(series_, place.value_or(series_.size()));
   const Order order = settings_.series_order;
@@ -194,7 +199,7 @@ GraphModel::Place GraphModel::add_category(const Datum& given, Place place) {
   return index;
 }
 
-// Adds a category for a value that comes without one. It is named by its number.
+// Adds a category for a value that comes without one. The category is named by its number.
 GraphModel::Place GraphModel::add_numbered_category() {
   double number = double(categories_.size() + 1);
   while (find_category(number)) ++number;
@@ -209,7 +214,7 @@ void GraphModel::put(size_t series, size_t point, Datum value) {
   points[point].value = std::move(value);
 }
 
-// Nulls at the end of a series count for nothing when a value is to follow its last one.
+// Nulls at the end of a series don't count when a new value is to follow its last value.
 static void drop_last_nulls(std::vector<GraphModel::Point>& points) {
   while (!points.empty() && points.back().value.null()) points.pop_back();
 }
@@ -220,7 +225,7 @@ GraphModel::Place GraphModel::add_value(size_t series, const Datum& given, const
   std::vector<Point>& points = series_[series].points;
   if (lists_) {
     const Place place = insert_value(series, points.size(), given, key);
-    if (place && id) points[*place].id = id;  // else insert_value() has given it one
+    if (place && id) points[*place].id = id;  // without an id, insert_value() has given it one
     return place;
   }
   const std::optional<Datum> value = admit_value(given);
@@ -252,11 +257,11 @@ GraphModel::Place GraphModel::insert_value(size_t series, size_t point, const Da
     some_x_ = *x;
     ++last_id_;
     points.insert(at(points, *place), {.value = {}, .x = *x, .id = last_id_});
-  } else if (key) {  // a new category; in all series, the values behind it move on
+  } else if (key) {  // `key` is a new category; in all series, the values behind it move on
     place = add_category(*key, point);
   } else {  // the series' later values move on by one category
     drop_last_nulls(points);
-    // The last value can move beyond the last category, and the new one can stand there itself.
+    // The last value can move behind the last category, or the new value can stand there itself.
     const bool needs_category = std::max(points.size(), point) == categories_.size();
     if (needs_category && !add_numbered_category()) return {};
     if (point < points.size()) points.insert(at(points, point), Point());
@@ -334,8 +339,8 @@ void GraphModel::clear(bool series, bool categories) {
 
 // ---- Styles
 
-// The name by which a point's style is kept: that of its category. In lists several points can have the same x, so
-// there it is the point's id.
+// The name by which a point's style is kept. It is the name of the point's category. In lists, several points can have
+// the same x, so the point's id is used.
 std::u16string GraphModel::point_key(size_t series, size_t point) const {
   if (lists_) return u'#' + longlong_text(series_[series].points[point].id);
   return categories_[point].name();
@@ -353,8 +358,8 @@ bool GraphModel::has_own_style(size_t series, size_t point) const {
   return styles->second.points.contains(point_key(series, point));
 }
 
-// What the point or its series has been given. Else the standard, where colours and symbols differ from series to
-// series.
+// The style that was chosen for the point or its series; else the standard style, in which colours and symbols differ
+// from series to series.
 int32_t GraphModel::style(size_t series, Place point, Style::Key key) const {
   const bool is_pie = settings_.type == GraphType::pie || settings_.type == GraphType::pie_3d;
   const bool is_slice = point && is_pie;
@@ -387,7 +392,7 @@ int32_t GraphModel::style(size_t series, Place point, Style::Key key) const {
       return is_line || style(series, {}, Style::overlay) ? continuous : none;
     }
     case Style::width: return 2;
-    default: return 0;  // a solid filling, a slice in its place, no overlay
+    default: return 0;  // 0 means a solid filling, a slice in its place, and no overlay
   }
 }
 

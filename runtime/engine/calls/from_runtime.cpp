@@ -1,5 +1,5 @@
-// How everybody but scripts calls scripts. Below the frame of the called routine lies one that ends the run of the
-// interpreter, so that it comes back here.
+// Here scripts are called by everybody except other scripts. Below the frame of the called routine lies a frame that
+// ends the run of the interpreter's loop, so that the run comes back here.
 #include "runtime/distrib/distrib.h"
 #include "runtime/engine/calls/from_runtime.h"
 
@@ -55,8 +55,8 @@ class NativeScope {
   Slot result_;
 };
 
-// Turns a C++ exception of a native, such as that there is no more memory, into an error of the script. It mustn't go
-// on through the interpreter, whose frames would stay on the stack.
+// Turns a C++ exception of a native, such as that there is no more memory, into an error of the script. The exception
+// mustn't go on through the interpreter, whose frames would stay on the stack.
 void raise_thrown(ObThis* s, const std::exception& thrown) try {
   const MemoryEmergency emergency;
   if (dynamic_cast<const std::bad_alloc*>(&thrown)) rt_error(s, err_no_memory);
@@ -81,7 +81,7 @@ CallResult run_to_end(ObThis* s, const Callee& callee, Slot* slot0, uint32_t cou
   try {
     if (callee.target) entered = rt_execute_routine(s, *callee.target, callee.object, slot0, count);
     else entered = push_frame(s, *callee.expression, callee.object, slot0);
-  } catch (const std::exception& thrown) {  // a native's
+  } catch (const std::exception& thrown) {  // thrown by a native
     raise_thrown(s, thrown);
   }
   if (entered != call_entered) return entered;
@@ -97,8 +97,8 @@ CallResult run_to_end(ObThis* s, const Callee& callee, Slot* slot0, uint32_t cou
   }
 }
 
-// Puts an argument into its slot. The new frame owns it from then on, unless it is a reference or read-only: those stay
-// the caller's.
+// Puts an argument into its slot. The new frame owns the argument from then on, unless that is a reference or
+// read-only, and so stays the caller's.
 void hand_over(Slot& slot, OBDATA& argument) {
   if (argument.flags & mode_mask) {
     slot.set(node_borrowed(argument));
@@ -114,7 +114,8 @@ void hand_over(Slot& slot, OBDATA& argument) {
 
 // Whether the thread's own stack is nearly used up, which happens when scripts call each other through native code.
 bool thread_stack_is_full() {
-  // Asking for the main thread's stack reads a file, which most applications never nest deeply enough to need.
+  // Asking for the bounds of the main thread's stack reads a file. Most applications never nest deeply enough to need
+  // these bounds.
   const auto here = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
   thread_local const uintptr_t shallow = here - (16 << 10);
   if (here > shallow) return false;
@@ -143,12 +144,12 @@ Slot* first_free_slot(const EngineState& e) {
   return std::max(top, e.frame->base + e.frame->routine->frame.bytes / sizeof(Slot));
 }
 
-// Where a run from outside begins on the value stack: a gap, the slot of the object and of the result, the arguments.
-// The gap tells whoever looks through the stack how many slots below it aren't in use.
+// Where a run from outside begins on the value stack. First comes a gap, then the slot for the object and later the
+// result, then the arguments. The gap says how many slots below it aren't in use, for whoever looks through the stack.
 struct EntryPlace {
   explicit EntryPlace(const EngineState& e) : outer(e.frame), outer_top(stack_top(e)), gap(first_free_slot(e)) {}
   Slot* slot0() const { return gap + 1; }
-  bool interrupts() const { return outer_top != outer->base; }  // a script that has temporaries
+  bool interrupts() const { return outer_top != outer->base; }  // whether a script with temporaries is interrupted
   Frame* const outer;
   Slot* const outer_top;
   Slot* const gap;
@@ -206,7 +207,7 @@ void settle_outermost(ObThis* s, Slot& result) {
 
 }  // namespace
 
-// Lays out a frame beyond everything that is in use, runs, and leaves the stack as it was.
+// Lays out a frame beyond all slots that are in use, runs the callee, and leaves the stack as it was.
 CallResult run_from_outside(ObThis* s, const Callee& callee, std::span<OBDATA> arguments, Slot& result) {
   const EntryPlace place(s->engine);
   CallResult ended = may_enter(s, place, arguments.size());
@@ -256,7 +257,7 @@ std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routin
   OB_OBJECT_BASE* const outer = std::exchange(s->engine.pending_exception, nullptr);
   const bool was_evaluating = std::exchange(s->engine.evaluating, true);
   const CallResult status = run_from_outside(s, {nullptr, object, &routine}, variables, result);
-  OB_OBJECT_BASE* const failure = std::exchange(s->engine.pending_exception, outer);  // not the script's
+  OB_OBJECT_BASE* const failure = std::exchange(s->engine.pending_exception, outer);  // the expression's
   if (failure && why) *why = ob_get_string_field(failure, ids::throwable::text);
   if (failure) ob_let_go(s, failure);
   s->engine.evaluating = was_evaluating;
@@ -278,7 +279,7 @@ void rt_hit_level_0(ObThis* s) {
   ob_run_garbage_collection(s, false);
 }
 
-// A global function by its number in its class: a built-in one, or another that the script's group knows by `symbol`.
+// A function that isn't built in is found by `symbol`, as the running script's group knows it.
 CallTarget* function_target(ObThis* s, uint16_t symbol, uint16_t type, uint16_t routine) {
   if (type == ids::type::systemfunctions) {
     CallTarget* target = find_target(*ob_get_runtime_class(s, s->typedef_group, type), routine);

@@ -1,6 +1,7 @@
-// The interpreter's loop makes most calls by itself. Here are all others: the first call of each routine, calls whose
-// arguments have to be converted, and those of natives, of other functions that aren't scripts, and of objects that
-// live elsewhere. And here a routine returns when more is to be done than the loop does. All of it is measured.
+// The interpreter's loop makes most calls by itself. All other calls are made here: the first call of each routine,
+// calls whose arguments have to be converted, and calls of natives, of other functions that aren't scripts, and of
+// objects that live elsewhere. A routine also returns here when more has to be done than the loop does. The speed of
+// all this is measured.
 //
 // A call has the number of a slot. Each class has a table with a row (CallTarget) for each of its slots, which says
 // what the call runs. A row begins empty; the first call fills it, and from then on the loop can do without these
@@ -50,8 +51,8 @@ struct Implementation {
   uint16_t routine_index = 0xFFFF;
 };
 
-// Finds what a call of the target runs. In place of p-code that can be a function in a module: a shared object with the
-// scripts of a library as machine code.
+// Finds what a call of the target runs. Instead of p-code, a script can have a function in a module, which is a shared
+// object with the scripts of a library as machine code.
 Implementation find_implementation(ObThis* s, const CallTarget& target) {
   const OB_RUNTIME_CLASS& type = *target.type;
   const uint16_t slot = uint16_t(&target - type.targets.data());
@@ -109,9 +110,9 @@ const DecodedRoutine* decoded(ObThis* s, const Implementation& from) {
   return routine.release();
 }
 
-// From now on the loop enters the routine by itself, in its lean code, which is for sessions that nobody watches. The
-// signature (`sig`: how many parameters, and of which types) comes last, as it tells other threads that the rest is
-// there.
+// Enters the routine in the row of its slot. From now on the loop calls the routine by itself, in its lean code, which
+// is for sessions that nobody watches. The signature (`sig`: how many parameters, and of which types) is stored last,
+// as it tells other threads that the rest of the row is there.
 void publish(CallTarget& target, const DecodedRoutine& routine) {
   std::lock_guard lock(decoding);
   if (target.routine) return;
@@ -136,8 +137,8 @@ int32_t damaged(ObThis* s, const Implementation& from, const BadCode& error) {
 
 // ---- Arguments
 
-// Makes an argument fit the parameter, in whose place it lies: numbers are converted. Answers the number of an error,
-// or 0.
+// Makes an argument fit its parameter, by converting numbers. The argument already lies where the routine finds the
+// parameter. Answers the number of an error, or 0.
 uint32_t match_argument(ObThis* s, const OBDATA& declared, Slot& argument) {
   OBDATA& value = argument.node;
   if (declared.is_reference() != value.is_reference()) return err_reference_argument;
@@ -176,8 +177,8 @@ bool is_own_object(const OB_OBJECT_BASE* object, const OB_CLASS_ENTRY* owner) {
   return type;
 }
 
-// Checks the result for the caller, who goes on at `next`. False after an error: he takes it for a number without
-// looking, and it is none.
+// Checks a result before the caller goes on at `next`. False after an error: the caller reads the result as a number
+// without looking, but it is no number.
 [[gnu::always_inline]] inline bool result_fits(ObThis* s, const Frame& caller, const Ins* next, Slot& result) {
   if (!owns_something(result.node) || !caller.routine) return true;
   if (!caller.routine->code_of(next).where(next - 1).wants_number) return true;
@@ -208,7 +209,7 @@ CallResult leave_other_kind(ObThis* s, OB_OBJECT_BASE* object, Slot* slot0, bool
     replace_object(s, object, slot0, result);
     return call_done;
   }
-  Slot kept;  // an error runs scripts
+  Slot kept;  // raising an error can run scripts
   move_out(kept, result);
   if (done) done = rt_error(s, err_overflow);
   const bool is_explained = s->engine.pending_exception || s->engine.halt_flag();
@@ -217,7 +218,7 @@ CallResult leave_other_kind(ObThis* s, OB_OBJECT_BASE* object, Slot* slot0, bool
   return done ? call_done : call_failed;
 }
 
-// A function in place of a script begins with a frame, which wants to know whose it is.
+// A script's function in machine code begins by making a frame, which needs the script's class and prototype.
 void tell_frame(MachineCodeState& state, const Implementation& from) {
   state.called_class = class_handle(from.group->id, from.type->descriptor.id);
   state.called_prototype = uint16_t(from.prototype - from.type->prototypes.data());
@@ -234,8 +235,8 @@ OBDATA null_result(const Implementation& from) {
 // share. Null unless all are of simple or enumerated types, so that the type of an argument tells whether it fits.
 // Which enumeration it is doesn't matter: natives have to look at such a number anyway.
 //
-// Natives that scripts have declared have lists of their own. These name a class, by which call_known_native() tells
-// them from the built-in ones.
+// Natives that scripts have declared don't share these lists with built-in natives. Their lists have a class id, by
+// which call_known_native() recognizes them.
 const DecodedRoutine* simple_parameters(ObThis* s, const Implementation& native) {
   static auto& lists = *new std::map<std::pair<bool, std::vector<uint16_t>>, DecodedRoutine>;
   const bool is_built_in = native.group == s->typedef_group;
@@ -265,7 +266,8 @@ const DecodedRoutine* simple_parameters(ObThis* s, const Implementation& native)
   return &list;
 }
 
-// From now on calls find the native in its row. One with simple parameters is called by the loop.
+// Enters a native in the row of its slot, where calls find it from now on. If it has simple parameters, the loop itself
+// calls it.
 NativeFunction publish_native(ObThis* s, CallTarget& target, const Implementation& from) {
   NativeForms native{from.bound.function};
   if (!native.usual) native = native_forms(*from.group, *from.prototype);
@@ -281,7 +283,7 @@ NativeFunction publish_native(ObThis* s, CallTarget& target, const Implementatio
   return native.usual;
 }
 
-// A function of a library, declared by its alias; the result is that of the native.
+// Calls a function of a library that is declared by its alias. False if the call isn't possible or has failed.
 bool run_declared_native(ObThis* s, CallTarget& target, const Implementation& from, OB_OBJECT_BASE* object,
                          Slot* arguments, uint32_t count, Slot& result) {
   // The declarations of the built-in classes say who can call what. Scripts can declare any function of any library.
@@ -348,7 +350,7 @@ CallResult run_other_kind(ObThis* s, CallTarget& target, const Implementation& f
   return leave_other_kind(s, object, slot0, done, result);
 }
 
-// Calls a function of an object that lives elsewhere, which knows itself how to run it.
+// Calls a function of an object that lives elsewhere. The object itself knows how to run the function.
 CallResult call_foreign(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Slot* slot0, uint32_t count) {
   std::vector<OBDATA> arguments;
   for (uint32_t k = 0; k < count; ++k) arguments.push_back(node_borrowed(slot0[1 + k].node));
@@ -398,7 +400,7 @@ const Ins* watched_code(ObThis* s, const DecodedRoutine& routine) {
   return decoded_for(s, routine, Decoding::hooked).code.data();
 }
 
-// The script that has called tracebegin goes on behind the same call in the code that tells its lines.
+// A script that has called `tracebegin` goes on in the code that reports its lines, behind the same call.
 const Ins* continue_with_lines(ObThis* s, const Ins* next) {
   const DecodedRoutine* routine = s->engine.frame->routine;
   if (!s->trace->change_code) return next;
@@ -419,7 +421,7 @@ const Ins* continue_with_lines(ObThis* s, const Ins* next) {
 
 }  // namespace
 
-// The routine's code begins with the next instruction of the loop.
+// The routine's code itself begins when the loop goes on.
 CallResult push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* object, Slot* slot0) {
   EngineState& e = s->engine;
   if (reinterpret_cast<std::byte*>(slot0) + routine.frame.bytes > e.real_limit) {
@@ -462,7 +464,8 @@ void DecodedHolder::clear() { delete routine.exchange(nullptr); }
 
 void prepare_targets(OB_RUNTIME_CLASS& type) {
   std::lock_guard lock(decoding);
-  if (type.targets.size() != type.entry->vtable.size()) {  // else others may be reading them
+  // If the targets exist already, other threads may be reading them.
+  if (type.targets.size() != type.entry->vtable.size()) {
     type.targets = std::vector<CallTarget>(type.entry->vtable.size());
     for (CallTarget& t : type.targets) t.type = &type;
   }
@@ -492,7 +495,7 @@ void prepare_targets(OB_RUNTIME_CLASS& type) {
   return status > 0 && !s->engine.halt_flag();
 }
 
-// Scripts may lend each other a view of an array's items. Nobody else expects one, and gets a copy.
+// Scripts may lend each other a view of an array's items. Everybody else gets a copy of the items.
 [[gnu::always_inline]] static inline void own_views(ObThis* s, Slot* first, uint32_t count) {
   for (uint32_t k = 0; k < count; ++k) {
     OBDATA& value = first[k].node;
@@ -559,15 +562,15 @@ const Ins* call_known_native(ObThis* s, const Ins* next, const CallTarget& targe
     return after_entering(s, next, slot0, count, refused);
   }
   own_views(s, slot0 + 1, count);
-  // A value from a variable of type any has its own type alone here.
+  // A value from a variable of type any loses the flag for that, so that only its own type counts.
   for (uint32_t k = 1; k <= count; ++k) slot0[k].node.flags &= uint16_t(~flag_any);
   const bool done = run_native(s, target.native, object, slot0 + 1, count);
   const CallResult ended = leave_other_kind(s, object, slot0, done, s->call.result);
   return after_entering(s, next, slot0, count, ended);
 }
 
-// Whether the slot isn't a place in the class's table: the function has to be looked for, or the object lives
-// elsewhere.
+// Whether the call's slot can't be looked up in the class's table, since the function has to be searched for, or the
+// object lives elsewhere.
 static bool is_found_anew(const Ins* call, OB_OBJECT_BASE& object, const SessionClass* type) {
   if (call->b == found_by_name || object.isNonLocal()) return true;
   return type && is_rebound(*type);
@@ -584,8 +587,8 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   if (attention & attention_stop) return unwind(s, nullptr);
   if (attention) e.limit = nullptr;  // every call comes here while somebody watches
 
-  // The top bits of a signature tell how many arguments there are, up to most_counted. Of longer lists the p-code
-  // tells.
+  // The top bits of a signature tell how many arguments there are, up to most_counted. The p-code has the count of
+  // longer lists.
   const auto op = [&] { return caller.routine->words + caller.routine->code_of(call).where(call).pc; };
   const InsCode code = ins_code(call->label, ins_CALL);
   const bool global = code == ins_CALL_GLOBAL;
@@ -607,7 +610,7 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
     if (type && call->b < type->slots) target = &type->targets[call->b];
   }
 
-  slot0->node = reference_to(object);  // nobody may see what it held before
+  slot0->node = reference_to(object);  // nobody may see what the slot held before
   e.expr_stack_top = slot0 + 1 + count;
   CallResult entered = call_failed;
   if (target) {
@@ -728,7 +731,7 @@ void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
 
 namespace {
 
-// The result leaves its variable if that is going to end anyway.
+// Puts the result into slot 0. If the result belongs to a variable that ends now, it is moved out of the variable.
 void put_result(ObThis* s, const Ins* ip, Slot* base) {
   Slot& from = slot_at(base, ip->a);
   OBDATA value = from.node;
@@ -765,7 +768,7 @@ const Ins* leave_routine(ObThis* s, const Ins* ip) {
     put_result(s, ip, frame.base);
     too_large = is_largest(frame.base->node);
   }
-  const bool may_end_simply = ip->c && !e.attention;  // c: the decoder has found nothing against it
+  const bool may_end_simply = ip->c && !e.attention;  // operand c: the decoder has found nothing against it
   if (!may_end_simply || !release_simply(frame.routine->frame, frame.base)) {
     release_frame(s, object);
   } else if (object) {

@@ -1,8 +1,8 @@
 // Errors, stops and try statements: where a script goes on, and what ends on the way there.
 //
-// An exception is the session's `pending_exception` as long as it looks for a try statement, and its `last_exception`
-// when it has found one. Finally parts are called as subroutines, whichever way leads out of the try statement:
-// `gosubs` has those that run, each with the exception that waits for its end.
+// While an exception looks for a try statement, it is the session's `pending_exception`. When it has found one, it is
+// the session's `last_exception`. Finally parts are called as subroutines, whichever way leads out of the try
+// statement: `gosubs` lists the finally parts that run, each with the exception that waits until the part has ended.
 #include <algorithm>
 
 #include "runtime/classes/classes.h"
@@ -22,14 +22,14 @@ const Ins* raise(ObThis* s, const Ins* at, uint32_t message) {
 }
 
 // Releases the temporaries of the running frame from slot `from` on. The instruction may have been interrupted
-// anywhere, so all of them are looked at: one that is out of use owns nothing. But it may still show an object that is
-// gone, so only those in use let go of theirs.
+// anywhere, so every temporary is looked at. A temporary that is out of use owns nothing, but may still show an object
+// that is gone. So only temporaries in use let go of their objects.
 void cut_stack(ObThis* s, uint32_t from) {
   EngineState& e = s->engine;
   Slot* const base = e.frame->base;
   Slot* const end = base + e.frame->routine->frame.bytes / sizeof(Slot);
   Slot* const end_in_use = stack_top(e);
-  e.expr_stack_top = std::max(end_in_use, base + from);  // who searches the stack meanwhile finds these slots
+  e.expr_stack_top = std::max(end_in_use, base + from);  // whoever searches the stack meanwhile finds these slots
   for (Slot* slot = base + from; slot < end; ++slot) {
     const OBDATA& value = slot->node;
     if (value.mark == mark_held) {  // the slot counts as a holder of its object
@@ -66,7 +66,7 @@ class ExceptionAside {
   OB_OBJECT_BASE* const exception_;
 };
 
-// Finally parts and expressions that have begun within the try statement end.
+// Ends the finally parts and expressions that have begun within the try statement.
 void cut_to(ObThis* s, const TryBlock& block) {
   const ExceptionAside aside(s);
   s->engine.gosubs.resize(std::min<size_t>(block.gosubs, s->engine.gosubs.size()));
@@ -74,7 +74,8 @@ void cut_to(ObThis* s, const TryBlock& block) {
 }
 
 // Where the running routine goes on after the exception; null when none of its try statements handles it. `next` is the
-// instruction behind the one that failed; null when that has left no result, so that nothing can go on there.
+// instruction behind the one that failed; it is null when the failed instruction has left no result, so that the
+// routine can't go on behind it.
 const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
   EngineState& e = s->engine;
   while (!e.tries.empty() && e.tries.back().frame == e.frame) {
@@ -93,7 +94,7 @@ const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
         return next;
       }
       to = part.back;  // the part ends here
-    } else {           // the statement is over: one around it may handle the exception
+    } else {           // this try statement is over, but one around it may handle the exception
       e.tries.pop_back();
       continue;
     }
@@ -110,7 +111,7 @@ const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
 const Ins* unwind(ObThis* s, const Ins* next) {
   const MemoryEmergency emergency;  // clearing up may need memory before it frees any
   EngineState& e = s->engine;
-  bool stop = std::exchange(e.run_stopped, false);  // no try statement is asked
+  bool stop = std::exchange(e.run_stopped, false);  // if so, no try statement is asked
   for (;;) {
     if (e.halt_flag() || !e.pending_exception) stop = true;
     if (!e.frame->routine) {  // code outside the interpreter has called, and finds the exception pending
@@ -148,7 +149,7 @@ static void trace_try(ObThis* s, const char16_t* format, const Ins* catch_at, co
 // the finally part, or the end of the statement.
 const Ins* ob_push_exception(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
-  constexpr size_t most_tries = 100'000;  // one within the other, also those of callers
+  constexpr size_t most_tries = 100'000;  // nested in each other, those of callers included
   if (e.tries.size() >= most_tries) return raise(s, at, err_no_memory);
   const uint32_t live = e.frame->routine->code_of(at).where(at).live;
   e.tries.push_back({.frame = e.frame,

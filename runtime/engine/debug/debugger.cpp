@@ -37,12 +37,12 @@ struct DebuggerState {
   const Frame* last_frame = nullptr;  // whose line was seen last
   uint32_t run_to_line = 0;           // for Step::to_line
   uint32_t stepping_level = 0;        // the level of calls where the debugger last had control
-  uint32_t stepping_line = 0;         // the line where it had
+  uint32_t stepping_line = 0;         // the line where the debugger last had control
   const Ins* jump = nullptr;          // where to go on after a stop, if the debugger has chosen another line
-  const Frame* jump_frame = nullptr;  // the frame for which it has
+  const Frame* jump_frame = nullptr;  // the frame that is to go on at `jump`
   // The debugger can look at the script as if the innermost calls weren't there (ob_dbg_pop_call_stack_ntimes).
-  uint32_t taken_off = 0;             // so many
-  const Frame* taken_from = nullptr;  // the innermost frame at that time
+  uint32_t taken_off = 0;             // how many calls are hidden
+  const Frame* taken_from = nullptr;  // the innermost frame when they were hidden
   bool remote = false;                // breakpoints and watchpoints are passed on to a server (remote_debug.h)
 };
 
@@ -124,7 +124,7 @@ DebugAnswer ask(DebuggerState& debugger, const RT_BREAK stop) {
   return answer;
 }
 
-// How the script goes on after such an answer.
+// How the script goes on after the debugger's answer.
 Step step_after(DebugAnswer answer) {
   switch (answer) {
     case DebugAnswer::step_into: return Step::into;
@@ -255,8 +255,9 @@ bool is_hit(ObThis* s, RT_BREAK& breakpoint) {
   return true;
 }
 
-// The breakpoint that stops the script where this line begins; or null. Its condition may run scripts, which can change
-// the list or detach the debugger: so both are looked at anew for each one.
+// The breakpoint that stops the script where this line begins; or null. A breakpoint's condition may run scripts, which
+// can change the list of breakpoints or detach the debugger. So the debugger and the list are looked up anew for each
+// breakpoint.
 RT_BREAK* find_break(ObThis* s, const DecodedRoutine& routine, uint32_t line) {
   for (size_t i = 0; s->debugger && i < s->debugger->breakpoints.size(); ++i) {
     RT_BREAK& breakpoint = *s->debugger->breakpoints[i];
@@ -390,7 +391,7 @@ class LineHook {
     if (session_->engine.skip_close_event) debugger_.step = Step::none;  // nobody steps through the end after a halt
     look_ahead();
     bool go_on = true;
-    const bool routine_begins = at_.pc == 0;  // a new call, though perhaps in the frame of the last one
+    const bool routine_begins = at_.pc == 0;  // this is a new call, though perhaps in the same frame as the last call
     const bool same_routine = session_->engine.frame == debugger_.last_frame && !routine_begins;
     if (line_ != debugger_.line || !same_routine) go_on = new_line();
     if (session_->debugger) {  // unless it has been detached meanwhile
@@ -403,8 +404,9 @@ class LineHook {
   }
 
  private:
-  // Changes the step if this instruction ends what it can do. Stepping over the last line of a routine leads out of it,
-  // and leaving a routine ends at the next line of its caller. Where the next line has a breakpoint, that will stop.
+  // Changes the kind of step if this instruction ends the current one. Stepping over the last line of a routine leads
+  // out of it, and leaving a routine ends at the next line of its caller. If the next line has a breakpoint, the
+  // breakpoint will stop the script.
   void look_ahead() {
     Step& step = debugger_.step;
     const bool steps_here = debugger_.stepping_level >= level_;  // the step began at this level, or further in
@@ -429,11 +431,11 @@ class LineHook {
   bool new_line() {
     Step& step = debugger_.step;
     if (step == Step::to_line && line_ == debugger_.run_to_line) {
-      step = Step::over;  // from here on, this counts as one
+      step = Step::over;  // from here on, the run counts as stepping over
       debugger_.run_to_line = 0;
     }
     if (const RT_WATCHPOINT* changed = changed_watchpoint(session_)) {
-      RT_BREAK stop = here(-changed->id);  // so the debugger knows it from a breakpoint's
+      RT_BREAK stop = here(-changed->id);  // a negative id: no breakpoint has caused this stop
       stop.watchpoint = changed;
       step = Step::none;
       return report(stop);
@@ -444,15 +446,15 @@ class LineHook {
       return report(*hit);
     }
     const bool leaves_last_script = opcode_ == SM_RETURN && outermost();
-    if (step != Step::none && leaves_last_script) return report(RT_BREAK{});  // a stop without a place tells of that
+    if (step != Step::none && leaves_last_script) return report(RT_BREAK{});  // says that the last script is left
     if (step == Step::into) return report(here(step_break_id));
     if (step != Step::over || level_ > debugger_.stepping_level) return true;
-    // The rest of a line that a called routine returns to belongs to the step.
+    // When a called routine returns into the line where the step began, the rest of that line belongs to the step, too.
     if (level_ == debugger_.stepping_level && line_ == debugger_.stepping_line) return true;
     return report(here(step_break_id));
   }
 
-  // A call has returned into the line that made it, whose breakpoints have had their turn.
+  // Whether a call has returned into the line that made it. The breakpoints of that line have had their turn.
   bool resumes_line() const {
     const bool routine_begins = at_.pc == 0;
     if (routine_begins || level_ >= debugger_.lines.size()) return false;
@@ -478,7 +480,7 @@ class LineHook {
   }
 
   // Asks the debugger how to go on; false when it ends the run. When a step leads out of the last script, the debugger
-  // is told that, too: by a stop without a place.
+  // is also told so, by a stop without a place.
   bool report(const RT_BREAK& stop) {
     const DebugAnswer answer = ask(debugger_, stop);
     debugger_.step = step_after(answer);
@@ -503,8 +505,8 @@ class LineHook {
   uint32_t next_line_ = 0;  // 0: this is the last one
 };
 
-// Writes the instruction into the debug trace, or only its line when that is another than before. `pc` is the word of
-// the p-code where it begins.
+// Writes the instruction into the debug trace, or only the instruction's line if the line has changed. `pc` is the word
+// of the p-code where it begins.
 void trace_instruction(ObThis* s, const DecodedRoutine& routine, uint32_t pc) {
   DebugTrace& trace = s->debug_trace;
   const uint16_t line = rt_get_current_line(s);
@@ -540,7 +542,8 @@ void report_inconsistency(ObThis* s, std::string_view source, std::string_view t
   std::fprintf(stderr, "%.*s: %.*s\n", int(source.size()), source.data(), int(text.size()), text.data());
 }
 
-// Writes that a function or event begins or ends. The level of routines tells of both, that of events only of these.
+// Writes that a function or event begins or ends. At the trace's level for routines, both functions and events are
+// written; at its level for events, only events.
 void trace_routine(ObThis* s, const DecodedRoutine& routine, bool begins) {
   if (!routine.type || routine.is_expression) return;
   const OB_PROTOTYPE& prototype = routine.type->prototypes[routine.prototype];
@@ -588,7 +591,7 @@ const Ins* rt_debug_line_hook(ObThis* s, const Ins* ip) {
   return look_up(s, jump, /*failed=*/false);
 }
 
-// The try statements and finally parts that a line lies in; null when it can't be reached or begins within an
+// The try statements and finally parts that a line lies in; null when the line can't be reached or begins within an
 // expression.
 static const std::vector<StackState::Region>* regions_at(const VerifiedCode& code, const OB_PCODE_BLK::Line& line) {
   const auto found = code.labels.find(line.pc / 2u);  // labels are counted in words, lines in bytes
@@ -608,8 +611,8 @@ bool rt_set_pcode_to_line(ObThis* s, uint32_t line) {
   const VerifiedCode verified = verify(block);
   const auto* here = regions_at(verified, behind[-1]);
   const auto* there = regions_at(verified, *to);
-  if (!here || !there || *here != *there) return false;  // it would lead into or out of a try statement
-  // Going on begins with the hook of the line's first instruction.
+  if (!here || !there || *here != *there) return false;  // the jump would lead into or out of a try statement
+  // The script goes on at the hook in front of the line's first instruction.
   for (size_t i = 0; i < code.code.size(); ++i) {
     if (code.at[i].pc * 2 != to->pc || code.code[i].label != ins_labels[ins_HOOK]) continue;
     s->debugger->jump = &code.code[i];
@@ -625,8 +628,8 @@ void rt_set_run_to_line(ObThis* s, uint32_t line) {
 
 // ---- The calls that have led to a stop
 
-// Only at the frame where the calls were taken off: scripts that a debugger's expression calls meanwhile see all
-// frames.
+// Calls are hidden only while the frame runs in which the debugger has hidden them. Scripts that a debugger's
+// expression calls meanwhile see all frames.
 uint32_t calls_taken_off(const ObThis* s) {
   if (!s->debugger || s->debugger->taken_from != s->engine.frame) return 0;
   return s->debugger->taken_off;
@@ -656,7 +659,7 @@ std::optional<RT_BREAK> ob_get_current_stack_location(ObThis* s) {
 
 // ---- Stops from outside the hook
 
-// Shows the debugger where the script stands. While it is asked, the session counts as idle.
+// While the debugger is asked, the session counts as idle.
 void rt_debugger_stop(ObThis* s) {
   if (s->engine.evaluating) return;
   const auto debugger = s->debugger;
@@ -674,7 +677,7 @@ void rt_debugger_stop(ObThis* s) {
   s->mode = mode;
 }
 
-// The script's function `debugbreak`: stops, if there is a debugger.
+// Stops the script if there is a debugger.
 int32_t rt_debug_break(ObThis* s, uint32_t) {
   if (s->debugger && s->debugger->callbacks.on_break) {
     s->debugger->step = Step::into;  // unless the answer says how to go on

@@ -13,16 +13,16 @@ namespace kx {
 // A value whose changes stop the script.
 struct RT_WATCHPOINT {
   OBDATA* node = nullptr;        // what is watched
-  std::optional<uint32_t> item;  // of that array, from 0
-  OBDATA object;                 // whose field it is, if any; emptied when the object dies
+  std::optional<uint32_t> item;  // if `node` is an array: the watched item, from 0
+  OBDATA object;                 // the object whose field is watched, if any; emptied when the object dies
   bool of_object = false;
   OBDATA snapshot;     // its value when it was last compared
-  uint32_t level = 0;  // of the routine whose variable it is; 0 for all others
+  uint32_t level = 0;  // if a routine's variable is watched: the routine's level of calls; else 0
   int32_t id = 0;
 };
 
-// A breakpoint; or a stop of which the debugger is told. A stop without a group and line says that execution has left
-// the outermost script.
+// A breakpoint, or a stop that is reported to the debugger. A stop without a group and line says that execution has
+// left the outermost script.
 struct RT_BREAK {
   uint16_t group = no_group;
   uint16_t type = 0;     // the class; no_class: any class of any group
@@ -44,14 +44,14 @@ enum class DebugAnswer { go_on = 1, stop = 2, step_into = 3, step_over = 4, step
 
 struct DebugCallbacks {
   DebugAnswer (*on_break)(const RT_BREAK&, void* data) = nullptr;
-  void (*on_watch)(const RT_WATCHPOINT&, void* data) = nullptr;  // its variable or object is gone
+  void (*on_watch)(const RT_WATCHPOINT&, void* data) = nullptr;  // the watched variable or object is gone
   void* data = nullptr;
 };
 
 // ---- A debugger's session
 
 void rt_start_debug(ObThis*, const DebugCallbacks&);
-void rt_stop_at_next_line(ObThis*);  // of whatever script runs next
+void rt_stop_at_next_line(ObThis*);  // the next line of any script
 bool rt_stop_debug(ObThis*);         // halts a script that still runs. False without a debugger
 
 struct BreakRequest {
@@ -60,17 +60,19 @@ struct BreakRequest {
   uint32_t line = 0;
   uint32_t pass_count = 0;
   std::u16string_view condition = {};
-  int32_t id = 0;  // 0: a new breakpoint gets the next number; of those at the place, the first is cleared
+  int32_t id = 0;  // 0: a new breakpoint gets the next number, and clearing takes the first breakpoint at the place
 };
-// Sets a breakpoint, or clears one. On a line without code it stands at the last line with code before that, else at
-// the routine's first one. False without a debugger or such a routine.
+// Sets a breakpoint, or clears one. For a line without code, the breakpoint stands at the last line with code before
+// that line, or else at the routine's first line with code. False if there is no debugger, no such routine or no
+// breakpoint to clear, or if a server that is told of it fails.
 bool rt_breakpoint(ObThis*, const BreakRequest&, bool set = true);
 bool rt_is_line_executable(ObThis*, OB_CLASS_HNDL type, uint16_t routine, uint32_t line);
 void rt_InitBreakpointsForRun(ObThis*);  // hits are counted anew
 
-// A variable of a running routine, a field of an object, or any other variable; and the item, if it is an array.
+// What is to be watched: a variable of a running routine, a field of an object, or any other variable. If this is an
+// array, `item` says which item.
 struct WatchTarget {
-  std::optional<uint32_t> frame;     // how many callers up; `index` is the variable's number
+  std::optional<uint32_t> frame;     // how many callers up the routine is; `index` is its variable's number
   OB_OBJECT_BASE* object = nullptr;  // `index` is the field's number
   OBDATA* variable = nullptr;
   uint32_t index = 0;
@@ -89,8 +91,9 @@ bool rt_set_pcode_to_line(ObThis*, uint32_t line);
 void rt_set_run_to_line(ObThis*, uint32_t line);                      // for the answer run_to_line
 OBDATA* rt_frame_variable(ObThis*, uint32_t depth, uint16_t number);  // null when there is none
 
-// The first hides the innermost calls, so that their caller counts as the running routine for variables, expressions
-// and places. The second shows them again, which also happens when the script goes on. False when there are fewer.
+// ob_dbg_pop_call_stack_ntimes hides the `count` innermost calls, so that their caller counts as the running routine
+// for variables, expressions and places. ob_dbg_push_call_stack_ntimes shows `count` hidden calls again; all are shown
+// again when the script goes on. Both answer false when there are fewer such calls.
 bool ob_dbg_pop_call_stack_ntimes(ObThis*, uint32_t count);
 bool ob_dbg_push_call_stack_ntimes(ObThis*, uint32_t count);
 std::optional<RT_BREAK> ob_get_current_stack_location(ObThis*);  // none when no script runs
@@ -102,6 +105,6 @@ void rt_set_remote_debugging(ObThis*, bool on);
 
 int32_t rt_debug_break(ObThis*, uint32_t count);  // the function debugbreak
 void rt_debugger_stop(ObThis*);                   // shows the debugger where the script stands, after an error
-void rt_expire_local_watchpoints(ObThis*);        // the running routine ends
+void rt_expire_local_watchpoints(ObThis*);        // called when the running routine ends
 
 }  // namespace kx

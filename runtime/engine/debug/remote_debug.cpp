@@ -15,7 +15,7 @@ using namespace remote_debug;
 
 // The library, loaded once for the process, and what has been looked up in it.
 struct DebugLibrary {
-  std::mutex mutex;  // guards the others
+  std::mutex mutex;  // guards the other members
   std::shared_ptr<Module> module;
   std::map<std::string, void*, std::less<>> entries;
 };

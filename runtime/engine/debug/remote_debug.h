@@ -1,17 +1,19 @@
-// Debugging components that run in a server. A library of its own does that, "kxscr100.dll", which is loaded when first
-// needed. Here are its functions, and the ways to them for the debugger's interface and for scripts.
+// Components that run in a server are debugged by a separate library, "kxscr100.dll", which is loaded when first
+// needed. This file declares the library's functions, and the functions by which the debugger's interface and scripts
+// call them.
 #pragma once
 #include "runtime/engine/debug/debugger.h"
 
 namespace kx {
 
-// The types of the library's functions, each under the function's name. They have C linkage. Those for breakpoints
-// answer 0 when all went well.
+// The types of the library's functions, each under the function's name. The library's functions have C linkage. Its
+// functions for breakpoints answer 0 when all went well.
 namespace remote_debug {
 using Text = const char16_t*;
 // Only the library knows what these arguments mean. They come from a script, through rt_tamrixdebugsetup.
 using dbg_InitTamrixDebug = int16_t(ObThis*, Text, uint16_t, Text, Text, Text);
-// Components by the two parts of their names. `answer` may be set to a text that stays the library's.
+// Hands over components, each as the two parts of its name. The library may set `answer` to a text, which still belongs
+// to the library.
 using dbg_SetComponents = int16_t(ObThis*, const Text* first, const Text* second, uint32_t count, Text* answer);
 using dbg_ReleaseTamrixDebug = int16_t(ObThis*);
 using dbg_setRemoteBreakpoint = int32_t(ObThis*, const RT_BREAK*);
@@ -23,7 +25,7 @@ using dbg_unsetRemoteWatchpoint = int32_t(int32_t id);
 
 void* rt_remote_debug_entry(std::string_view name);  // null when the library or the function is missing
 
-// What the library's function answers, or call_failed when that is missing.
+// These answer what the library's function answers, or call_failed when that function is missing.
 int32_t rt_remote_set_breakpoint(ObThis*, const RT_BREAK&);
 int32_t rt_remote_unset_breakpoint(ObThis*, const RT_BREAK&);
 int32_t rt_remote_set_watchpoint(int32_t id, const WatchTarget&, uint32_t argument);
@@ -35,7 +37,7 @@ int32_t rt_setselectedcomponents(ObThis*, uint32_t count);  // (string names[], 
 int32_t rt_tamrixdebugrelease(ObThis*, uint32_t count);
 NativeFunction find_remote_debug_native(std::string_view name);
 
-// A breakpoint's place by names, which a server understands, too: its classes have other numbers.
+// A breakpoint's place by names. A server understands names, but its classes have other numbers.
 struct NamedBreak {
   std::u16string class_name;
   std::u16string group_name;  // the library entry with the class: "w_main.win"

@@ -1,5 +1,5 @@
 // Conditions that are settled by their first part. By the rules of the language, both sides of `and` and `or` are
-// evaluated. But nobody notices when the second one is left out, if it only computes and can't fail.
+// evaluated. But nobody notices when the second side is left out, if it only computes and can't fail.
 #include "runtime/engine/decode/decode.h"
 
 namespace kx {
@@ -49,8 +49,9 @@ static bool is_subscript(uint16_t op) {
   return op == SM_CALC_UNBOUNDED_ARRAY_BOUND || op == SM_CALC_SIMPLE_ARRAY_BOUND;
 }
 
-// Whether the same words as this part of the p-code have just run without an error, so that it can't fail either. They
-// must lie between `unchanged_from_`, behind which nothing has been changed, and `next_`, the word that comes next.
+// Whether the same words as this part of the p-code have just run without an error, so that this part can't fail
+// either. They must lie between `unchanged_from_`, behind which nothing has been changed, and `next_`, the word that
+// comes next.
 bool Decoder::has_run(uint32_t begin, uint32_t end) const {
   const std::vector<uint16_t>& code = block_.code;
   const uint32_t length = end - begin;
@@ -92,8 +93,9 @@ uint32_t Decoder::end_of_part(uint32_t at) const {
   return 0;
 }
 
-// The stack holds nothing but the first part of a condition. If it can settle the whole condition, the code jumps at
-// once, and what follows only runs when the rest decides. Several parts can be joined by the same word, `and` or `or`.
+// Finds where the first part of a condition leads if that part settles the whole condition. Then the code can jump at
+// once, and the other parts only run when they decide. Several parts can be joined by the same word, `and` or `or`. The
+// stack must hold nothing but the first part.
 Decoder::Early Decoder::settles_condition() const {
   Early early;
   uint32_t at = next_;

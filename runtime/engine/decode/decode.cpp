@@ -1,5 +1,5 @@
 // Decoding: the layout of frames, where operands lie, and how instructions and jumps are put down. The usual code is
-// lean. Debuggers and traces have the same routine decoded for them, such as with a hook before each instruction.
+// lean. For debuggers and traces the same routine is decoded again, for example with a hook before each instruction.
 #include "runtime/engine/decode/decode.h"
 
 #include <algorithm>
@@ -15,7 +15,7 @@
 namespace kx {
 
 // Gives each list of types a number, so that a call sees at once whether its arguments are what a routine takes. The
-// upper bits are how many types there are, and each such count has its own row of numbers below.
+// upper bits say how many types there are. For each such count, the lower bits have their own series of numbers.
 uint16_t signature_number(const std::vector<uint16_t>& types) {
   static std::mutex mutex;
   static std::map<std::vector<uint16_t>, uint16_t> numbers;
@@ -37,8 +37,8 @@ Decoder::Decoder(ObThis* session, DecodedRoutine& routine, const OB_PCODE_BLK& b
     : session_(session), routine_(routine), block_(block), kind_(kind),
       hooked_(kind == Decoding::hooked || kind == Decoding::lines), verified_(verify(block)) {}
 
-// Goes through the p-code once. Instructions that no path reaches are left out, and so are those that others before
-// them have taken along.
+// Goes through the p-code once. Instructions that no path reaches are left out, and so are instructions whose work an
+// earlier instruction already does.
 void Decoder::run() {
   lay_out_frame();
   emit_prologue();
@@ -92,7 +92,7 @@ void Decoder::lay_out_frame() {
     frame_.release.push_back(frame_.variable_slot[k]);
   }
 
-  // What the code does with each variable.
+  // Finds the variables that the code may change or refer to.
   changed_.assign(shared_.size(), false);
   for (size_t at = 0; at < block_.code.size(); at += 1 + opcode_info(block_.code[at])->operands) {
     const uint16_t* op = &block_.code[at];
@@ -118,7 +118,7 @@ void Decoder::lay_out_frame() {
 void Decoder::lay_out_variable(uint16_t number) {
   const LookupEntry& variable = routine_.source->locals.entries[number];
   constexpr int global_reference = 1;
-  const bool is_global = variable.reference_kind() == global_reference;  // only its name is here
+  const bool is_global = variable.reference_kind() == global_reference;  // the routine has only its name
   OBDATA node = is_global ? node_long(0) : variable.node;
   if (!node.is_array()) node = ot_resolve_const(session_, pool(uint32_t(node.u)), node);
   node.flags |= flag_in_use;
@@ -136,7 +136,7 @@ void Decoder::lay_out_variable(uint16_t number) {
   const bool lent = number < routine_.parameters && node.flags & mode_mask;
   if (!is_word(type) && !lent) {
     frame_.release.push_back(slot);
-  } else if (type == known_object) {  // lent: these come first, in front of what the routine owns
+  } else if (type == known_object) {  // lent objects come first in the list, in front of what the routine owns
     frame_.release.insert(frame_.release.begin() + read_only_, slot);
     ++read_only_;
   } else if (lent && type == unknown_type && !node.is_reference()) {
@@ -144,7 +144,8 @@ void Decoder::lay_out_variable(uint16_t number) {
   }
 }
 
-// In a routine with loops, constants that instructions can't carry lie in the frame, so that no round has to load them.
+// In a routine with loops, constants that instructions can't carry lie in the frame, so that they aren't loaded in each
+// round of the loop.
 void Decoder::lay_out_constants() {
   constexpr size_t most_constants = 32;
   const size_t first = frame_.initial.size();
@@ -229,7 +230,8 @@ void Decoder::begin_parameter(uint16_t number) {
   own_parameter(number);
   const bool has_own_variable = slot != number + 1;  // as object parameters have
   if (has_own_variable || known_[slot] == unknown_type) emit(ins_HOLD, off(number + 1u), off(slot));
-  // An argument brings the decimal places or the length of where it came from, which mustn't rule what is stored here.
+  // An argument still has the decimal places or the length of the variable that it came from. These mustn't limit what
+  // is stored in the parameter.
   const bool decimal = node.type == type_decimal;
   const bool shaped = decimal || node.type == type_blob || node.type == type_any;
   bool gets_shape = decimal;
@@ -289,7 +291,7 @@ uint16_t Decoder::own_slot(size_t index) const {
   return uint16_t(slot);
 }
 
-// Where an operand lies elsewhere, its temporary is free. Those behind such a gap don't count as in use.
+// An operand that lies elsewhere leaves its temporary free. Temporaries behind such a gap don't count as in use.
 uint16_t Decoder::live() const {
   uint16_t slots = uint16_t(first_temp_);
   for (const Operand& operand : stack_) {
@@ -350,7 +352,7 @@ void Decoder::finish() {
   }
   emit(ins_RETURN, 0, how_it_ends());
   fix_jumps();
-  // If the result of a call is read as a number, its quick form has to know that, too.
+  // If the result of a call is read as a number, the call's quick form has to know that, too.
   for (const QuickForm& form : quick_calls_) {
     if (!code_.at[form.call].wants_number) continue;
     QuickPlaces& places = reinterpret_cast<QuickPlaces&>(code_.code[form.at + 1]);
@@ -383,8 +385,9 @@ void Decoder::fix_jumps() {
   }
 }
 
-// Makes one instruction of two where there is a form for that (KX_PAIRS). The second must work on what the first one
-// has made, or read, and leave its result there. Of two operations on reals it must be the left operand, and only that.
+// Makes one instruction of two where there is a form for that (KX_PAIRS). Where it matters, the second instruction must
+// use the result of the first. Of two operations on reals, the first one's result must be the left operand of the
+// second, and not the right one, too.
 void Decoder::join_pairs() {
   static constexpr struct {
     InsCode first, second, both;
@@ -401,7 +404,7 @@ void Decoder::join_pairs() {
     const auto* pair = std::ranges::find_if(pairs, [&](const auto& known) {
       return first.label == ins_labels[known.first] && second.label == ins_labels[known.second];
     });
-    // The word behind these holds data, which could look like an instruction.
+    // The word behind these instructions holds data, which could look like an instruction.
     constexpr InsCode with_data[] = {ins_LOAD_CONST, ins_SUBSCRIPT, ins_SUBSCRIPTS, ins_CALL_QUICK};
     if (std::ranges::any_of(with_data, [&](InsCode code) { return first.label == ins_labels[code]; })) ++at;
     if (pair == std::end(pairs)) continue;
@@ -410,7 +413,7 @@ void Decoder::join_pairs() {
     if (reads && (second.b != first.a || second.a != first.a)) continue;
     if (pair->first == ins_GET_ARGUMENT && second.b != first.a) continue;
     if (pair->first == ins_COMPUTE && second.a != first.a) continue;
-    const bool of_reals = pair->first >= ins_ADD_DOUBLE;  // the other pairs begin with instructions listed before that
+    const bool of_reals = pair->first >= ins_ADD_DOUBLE;  // all other pairs begin with an earlier instruction
     if (of_reals) {
       if (second.c == first.a && pair->second != ins_SUB_DOUBLE) {  // a sum or product is the same the other way round
         second.c = second.b;
@@ -482,8 +485,8 @@ void Decoder::move_to(size_t i, uint16_t to) {
   }
 }
 
-// The value goes into the operand's own slot. A subscript may have to become a list with this one item, which was put
-// off (defer_list). Then the list is made now.
+// Puts the operand's value into the operand's own slot. If the value is a subscript whose list has been put off
+// (defer_list), the list with this one item is made now.
 void Decoder::to_temporary(size_t i) {
   const uint16_t own = own_slot(i);
   const uint16_t* const list = stack_[i].list;
@@ -508,8 +511,9 @@ void Decoder::flush(size_t from) {
   for (size_t i = from; i < stack_.size(); ++i) to_temporary(i);
 }
 
-// Something is about to run that may change variables: whatever the operand shows of them goes into its own slot. A
-// field to be assigned to only needs its object to stay; whether there is one is settled before what follows runs.
+// Prepares an operand for code that may change variables: what the operand shows of a variable is put into the
+// operand's own slot. For a field that will be assigned to, only the object is put there, and the code checks now that
+// there is an object.
 void Decoder::settle_operand(size_t i) {
   Operand& operand = stack_[i];
   if (operand.where == Operand::variable || operand.where == Operand::released) return;

@@ -1,5 +1,5 @@
-// The decoder walks through the p-code with a description of every slot of the value stack. What is only pushed is not
-// copied: the instruction that uses it names the slot where it lies anyway.
+// The decoder walks through the p-code with a description of every slot of the value stack. A value that is only pushed
+// isn't copied: the instruction that uses the value names the slot where it already lies.
 //
 // Everywhere here, `op` points to an instruction of the p-code: op[0] is its opcode, the words behind are its operands
 // (opcodes.def). So the next instruction lies 1 + opcode_info(op[0])->operands words further. Jumps name their target
@@ -19,7 +19,8 @@ namespace kx {
 
 struct BuiltIn;
 
-// The type of an array's items, as far as the array's declaration tells. The run makes sure of it at each item.
+// The type of an array's items, as far as the array's declaration tells. When the code runs, each item's type is
+// checked.
 inline uint16_t known_items(OBDATA declared) {
   if (!declared.is_array() || declared.is_reference()) return unknown_type;
   declared.flags &= uint16_t(~flag_array);
@@ -40,10 +41,10 @@ struct Operand {
   enum Where : uint8_t {
     temporary,   // in `slot`
     frame,       // in the slot of a variable or constant, not copied yet
-    to_decimal,  // the number that `slot` shows is to be a decimal, which hasn't been made yet
+    to_decimal,  // a decimal that hasn't been made yet from the number in `slot`
     number,      // `value` itself
     constant,    // `node`
-    variable,    // the place of the variable in `slot`; only for this no temporary is set aside
+    variable,    // the place of the variable in `slot`; only such an operand has no temporary
     link,        // the place of the variable of link `value`
     field,       // field `value` of the object in `slot`, to be assigned to
     item,        // the item of the array in `slot` whose number is in slot `index`, to be assigned to
@@ -64,13 +65,14 @@ struct Operand {
   bool foreign = false;      // other routines can change the variable that the value belongs to
   bool lasting = false;      // the value belongs to a variable of the frame that no other routine can change
   bool plain = false;        // whatever its type, the value points to nothing outside its slot
-  bool owns = false;  // the temporary may own something although the type doesn't say so, or have the object alone
-  // Of the result of a call: the last word of that call in the code. Of a value read from a temporary object, which may
-  // end with that: the LAST_READ in front of the read. -1: neither.
+  // The temporary may own something although the type doesn't say so, or be the only one that has the object.
+  bool owns = false;
+  // For the result of a call: the last word of that call in the code. For a value read from a temporary object, which
+  // may end with the read: the LAST_READ in front of the read. For all other values: -1.
   int32_t call = -1;
   int32_t read = -1;               // the instruction that has read the value from a field or an argument; -1: none
   bool notify = false;             // a field whose assignment a live control is told of
-  bool checked = false;            // a field whose object was there
+  bool checked = false;            // a field whose object is known to be there
   bool of_last = false;            // a field of a temporary object, which perhaps ends when the field has been used
   bool wide = false;               // an item whose computed index lies in the temporary behind its own
   bool narrow = false;             // a long whose slot still has the integer that it comes from
@@ -115,16 +117,17 @@ class Decoder {
   void emit_pointer(const void*);
   void emit_constant(uint16_t slot, const OBDATA&);
   void emit_word(int32_t number);
-  void take_back(size_t words = 1);  // removes the last ones of the code
+  void take_back(size_t words = 1);  // removes the last words of the code
   // The instruction at `ins` jumps to the word `target` of the p-code; `field` gets the distance.
   void jump(uint32_t ins, uint32_t target, Fix::Field field) { fixes_.push_back({ins, target, field}); }
 
   Operand& push(Operand);
   void push_result(uint16_t type, bool movable = true);  // the last instruction wrote the next free temporary
   void pop(size_t count = 1) { stack_.resize(stack_.size() - count); }
-  bool just_made(const Operand&) const;  // by the last instruction, which can write elsewhere
+  bool just_made(const Operand&) const;  // whether the last instruction made it, and could write it to another slot
   void send_last_to(uint16_t slot) { code_.code[size_t(movable_)].a = off(slot); }
-  NumberFunction last_calculation() const;  // if the last instruction is one that can write elsewhere; or null
+  // The function of the last instruction if this is a CALCULATE that could write to another slot; or null.
+  NumberFunction last_calculation() const;
 
   void to_temporary(size_t index);
   void move_to(size_t index, uint16_t slot);
@@ -169,7 +172,8 @@ class Decoder {
   void push_date(const uint16_t* op);
   void push_reference(const uint16_t* op, Operand::Where, char kind);
   void push_pooled(const uint16_t* op, uint16_t type);
-  // `sign`: 1 for a sum and -1 for a difference of whole numbers, which can carry one of them in the instruction.
+  // `sign`: 1 for a sum and -1 for a difference of whole numbers. The instruction can then carry one of the numbers
+  // itself.
   void arithmetic(InsCode, uint16_t type, int sign = 0);
   void unary(InsCode, uint16_t type);
   void divide(const uint16_t* op);
@@ -213,7 +217,7 @@ class Decoder {
   enum Ending : uint16_t {
     ends_slowly = 0,
     ends_at_once = 1,    // there is nothing to release
-    ends_releasing = 2,  // perhaps there is
+    ends_releasing = 2,  // there may be something to release
   };
   Ending how_it_ends() const {
     if (!frame_.only_held.empty() || has_try_ || kind_ != Decoding::lean) return ends_slowly;
@@ -224,9 +228,9 @@ class Decoder {
 
   // Where a condition leads as soon as its first part is known.
   struct Early {
-    uint32_t joined = 0;  // the `and` or `or`: its second part alone now stands for the result
+    uint32_t joined = 0;  // the `and` or `or`, whose second part alone now gives the result
     uint32_t target = 0;  // where the first part leads if it settles the condition; 0: it never does
-    bool when = false;    // whether it does so by being true, or by being false
+    bool when = false;    // whether the first part settles the condition by being true, or by being false
     explicit operator bool() const { return target; }
   };
   Early settles_condition() const;
@@ -252,7 +256,7 @@ class Decoder {
   uint16_t stored_type(uint16_t assigned) const;
   bool adds_to_field();
   void assign_field(const uint16_t* op);
-  void change(const uint16_t* op, InsCode = ins_EXIT);  // EXIT: no instruction computes the new value alone
+  void change(const uint16_t* op, InsCode = ins_EXIT);  // ins_EXIT: no single instruction computes the new value
   bool change_item(const uint16_t* op, InsCode, bool has_value);
   void change_variable(const uint16_t* op, InsCode, bool has_value);
   void let_go(const Operand& target);
@@ -316,14 +320,14 @@ class Decoder {
   std::vector<uint16_t> known_;    // by slot: the type of the variable
   size_t hidden_from_ = SIZE_MAX;  // where the constants begin in frame_.initial
   uint32_t first_temp_ = 1;        // the slot of the first temporary
-  uint32_t read_only_ = 0;         // how many of the slots to be released are read-only objects: the first ones
+  uint32_t read_only_ = 0;         // how many slots of frame_.release have read-only objects; these slots come first
   uint32_t pc_ = 0;                // the word of the p-code that is translated
   uint32_t next_ = 0;              // the word that comes next
   uint32_t unchanged_from_ = 0;    // from that word of the p-code on, nothing but reading and computing has been done
   std::set<uint32_t> settled_;  // each `and` and `or` whose first part has led elsewhere, or is true or false as needed
   uint32_t field_ = 0;          // where the constants name the field that the next instructions work on
   int64_t movable_ = -1;  // where the instruction stands that made the top temporary and can write elsewhere; or -1
-  // Of the last call, until the instruction that takes its result.
+  // These three describe the last call, until an instruction takes its result.
   uint16_t result_slot_ = 0;
   uint16_t result_type_ = unknown_type;
   int32_t result_call_ = -1;
@@ -335,7 +339,7 @@ class Decoder {
   std::vector<uint16_t> held_;  // slots that hold their objects until the call has returned (keep_operands)
   bool has_try_ = false;
   bool has_finally_ = false;
-  uint16_t opcode_ = 0;  // of the assignment, perhaps with assign_copy
+  uint16_t opcode_ = 0;  // the opcode of the assignment, perhaps with assign_copy
   bool copies_ = false;  // the next assignment stores a copy of a structure
 };
 

@@ -18,9 +18,9 @@ inline uint16_t known_type(const OBDATA& declared) {
   return declared.is_enumerated() ? known_enumerated : known_object;
 }
 
-// Whether the argument can lie as it is where a routine finds its parameter. A reference to a variable only fits a
-// parameter that is passed by reference, and nothing else fits that. The argument is marked as a value of type any if
-// the parameter has that type, else not.
+// Whether the argument fits the parameter without a conversion. A parameter by reference takes only a reference to a
+// variable, and no other parameter takes such a reference. The argument is marked as a value of type any if the
+// parameter has that type, else not.
 inline bool fits_parameter(const OBDATA& declared, OBDATA& argument) {
   if (declared.is_reference() || argument.is_reference()) return declared.is_reference() && argument.is_reference();
   const bool any = declared.type == type_any && !declared.is_array();
@@ -28,8 +28,9 @@ inline bool fits_parameter(const OBDATA& declared, OBDATA& argument) {
   return any || known_type(declared) == known_type(argument);
 }
 
-// Two types of numbers have the same width if an assignment may store a number of the one in a place of the other. It
-// is their size in bits, plus one for reals, which no integer may take the place of. 0: no number.
+// Two types of numbers have the same width if an assignment may store a number of one type in a place of the other
+// type. The width is the size in bits, plus one for reals, since an integer can't be stored in place of a real. It is 0
+// for types that aren't numbers.
 inline int width_of(uint16_t type) {
   // clang-format off
   switch (type) {
