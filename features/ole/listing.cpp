@@ -8,7 +8,8 @@ namespace {
 
 using Each = std::function<void(const std::u16string&)>;  // gets one line after the other
 
-// The numbers of the messages that name the types. Simple types have 9000 and their VT_ code.
+// The numbers of the messages that name the types. The message of a simple type has the number 9000 plus the type's VT_
+// code.
 constexpr int text_of_variant_type = 9000;
 constexpr int long_text = 9003;
 constexpr int string_text = 9008;
@@ -19,7 +20,8 @@ constexpr int object_text = 9032;
 constexpr int any_text = 9033;
 
 // Looks behind aliases, and puts what they stand for into `type`. If that is a type of the library, the answer is its
-// description; for a simple type it is null. An alias stands only for a type before it in the library, so this ends.
+// description; for a simple type it is null. An alias stands only for a type before it in the library, so the loop
+// ends.
 const TYPEATTR* named_type(const TLIBATTR& library, TYPEDESC& type) {
   while (type.vt == VT_USERDEFINED && type.hreftype < library.cTypes) {
     const TYPEATTR& named = library.rgTypes[type.hreftype];
@@ -128,7 +130,7 @@ std::u16string KXROI_ConvertIfKeyWord(const std::u16string& name) {
   return std::u16string(message_text(prefix)) + name;
 }
 
-// What a script would declare a parameter as.
+// The type with which a script would declare a parameter.
 std::u16string_view script_type(const TLIBATTR& library, TYPEDESC type) {
   const TYPEATTR* const named = named_type(library, type);
   switch (type.vt == VT_PTR ? type.inner : type.vt) {
@@ -174,15 +176,15 @@ std::u16string KXOLE_DeclareTypeInfoEvent(const TLIBATTR& library, const FUNCDES
 bool is_listed(const FUNCDESC& member, int32_t kind) {
   if (member.wFuncFlags & FUNCFLAG_FHIDDEN) return false;
   const bool gets = member.invkind == INVOKE_PROPERTYGET;
-  const uint32_t without_subscripts = gets ? 0 : 1;  // who sets a property also gives its value
+  const uint32_t without_subscripts = gets ? 0 : 1;  // the function that sets a property also takes the new value
   const bool has_subscripts = member.cParams > without_subscripts;
   if (kind == KXOLE_PROPERTIES) return gets && !has_subscripts;
   if (member.invkind == INVOKE_FUNC) return true;
   return kind == KXOLE_FUNCTIONS && has_subscripts;
 }
 
-// A line for each member of the wanted kind. Below a property whose type is an enumeration, there is one for each
-// value.
+// A line for each member of the wanted kind. Below a property whose type is an enumeration, there is a line for each
+// value of the enumeration.
 void KXOLE_EnumTypeInfoText(const TLIBATTR& library, const TYPEATTR& type, int32_t kind, const Each& each) {
   for (const FUNCDESC& member : std::span(type.rgFuncs, type.cFuncs)) {
     if (kind == KXOLE_EVENT_DECLARATIONS) each(KXOLE_DeclareTypeInfoEvent(library, member));
@@ -198,7 +200,8 @@ void KXOLE_EnumTypeInfoText(const TLIBATTR& library, const TYPEATTR& type, int32
   }
 }
 
-// Controls seldom have a registered library: they bring their description along.
+// Controls seldom have a registered type library. So this makes a control of the class, and asks it for its
+// description.
 bool ask_for_description(const CLSID& id, Ref<ITypeLib>& library, Ref<ITypeInfo>& type) {
   com::run_component([&] {
     Ref<IProvideClassInfo> control;
@@ -228,7 +231,8 @@ int32_t KXOLE_EnumTypeInfoOfCLSID(const CLSID* id, int32_t kind, void (*each)(co
     if (FAILED(com::load_type_library_of(*id, library.out()))) return not_loaded;
     if (FAILED(library->GetTypeInfoOfGuid(id, type.out()))) return class_not_described;
   }
-  // A class offers some interfaces, whose members are its functions and properties. Others it calls: its events.
+  // A class offers some of its interfaces to callers: their members are its functions and properties. The class itself
+  // calls the other interfaces: their members are its events.
   const TLIBATTR& tables = *library->GetLibAttr();
   const TYPEATTR& described = *type->GetTypeAttr();
   constexpr uint16_t event_flags = IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE;

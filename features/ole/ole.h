@@ -21,7 +21,7 @@ inline constexpr CLSID CLSID_RuntimeRichText = KX_GUID(0x132);
 // What uses the library on a thread. While one of the last three isn't 0, the library can't be unloaded.
 struct ThreadCounts {
   int32_t uses = 0;         // calls of KXROI_Init that no KXROI_Term has followed yet
-  int32_t locks = 0;        // that clients have put on it by IClassFactory::LockServer
+  int32_t locks = 0;        // locks that clients have put on the library by IClassFactory::LockServer
   int32_t sessions = 0;     // runtimes that work for clients: Session in server/server.h
   int32_t connections = 0;  // of oleobjects with their components
 };
@@ -30,14 +30,14 @@ ThreadCounts& thread_counts();
 // Runs code that isn't ours. False when it has faulted or thrown.
 bool guarded(ObThis*, const std::function<void()>&);
 
-// Whether a pointer from a host is a session that the thread may use now, and another one an object of that session.
-// Hosts cast what they give, so it may be anything.
+// Whether a pointer from a host is a session that the thread may use now, and whether the second pointer is an object
+// of that session. Hosts cast the pointers that they give, so these may point to anything.
 bool is_usable(const ObThis*);
 bool is_usable(const ObThis*, const OB_OBJECT_BASE*);
 
 bool is_a(ObThis*, OB_OBJECT_BASE*, uint16_t built_in_class);
 OBDATA node_of(OB_OBJECT_BASE*);
-void drop(ObThis*, OBDATA& value);  // a value that nobody will take any more
+void drop(ObThis*, OBDATA& value);  // lets go of a value that nobody will use any more
 
 // Calls a function or event by its name, as scripts can do it. Only members that may be called from outside are found.
 CallOutcome call_by_name(ObThis*, OB_OBJECT_BASE*, bool event, std::u16string_view name, CallArguments&);
@@ -50,10 +50,10 @@ VARTYPE KXOLE_TypeToVarType(uint16_t type);  // VT_NULL: components have none
 // An oleobject becomes the component behind it, and a result set a recordset. An object of any other class becomes
 // null, unless `wrap` has the server make a component for it.
 std::optional<Variant> KXOLE_ObDataToVariant(ObThis*, const OBDATA&, bool wrap = false);
-// The value is the caller's. An array of bytes becomes a blob, or an array of characters.
+// The answer belongs to the caller. An array of bytes becomes a blob, or an array of characters.
 std::optional<OBDATA> KXOLE_VariantToObData(ObThis*, const VARIANT&, bool bytes_as_blob);
-// The value in the type of a place. `shape`: the array that is there now. If that has fixed bounds, the new one gets
-// the same, and nothing is made of an array with another number of items, unless it is empty.
+// The value in the type of a place. `shape`: the array that is there now. If that array has fixed bounds, the new array
+// gets the same bounds. A value with another number of items gives nothing then, unless it is empty.
 std::optional<OBDATA> value_for_place(ObThis*, const VARIANT&, const DeclaredType&, const ScriptArray* shape = nullptr);
 
 }  // namespace kx::ole

@@ -10,8 +10,8 @@ namespace {
 
 using namespace ole;
 
-// The numbers that recordsets have for the types of their fields, and what those are to scripts. Where several are the
-// same to scripts, a new field gets the first.
+// The numbers that recordsets have for the types of their fields, and the types that scripts see. Where several numbers
+// have the same type for scripts, a new field gets the first number.
 // clang-format off
 constexpr std::pair<int32_t, uint16_t> field_types[] = {
     {2, type_integer}, {16, type_integer}, {3, type_long}, {5, type_double}, {4, type_real}, {6, type_decimal},
@@ -26,7 +26,7 @@ uint16_t script_type(int32_t field) {
     if (number == field) return type;
   return 0;
 }
-// The number for a column of a script's type; 0: there is none. New fields hold numbers with places as doubles.
+// The number for a column of a script's type; 0: there is none. New fields hold numbers with decimal places as doubles.
 int32_t field_type(uint16_t script) {
   const bool becomes_double = script == type_real || script == type_decimal;
   const uint16_t wanted = becomes_double ? uint16_t(type_double) : script;
@@ -55,7 +55,7 @@ HRESULT call_member(IDispatch* object, const OLECHAR* name, uint16_t way, std::s
 // too, steps can be chained: ask(ask(recordset, u"Fields"), u"Count").
 template <class... Values>
 std::optional<Variant> ask(const std::optional<Variant>& object, const OLECHAR* name, Values&&... values) {
-  Variant arguments[] = {Variant(std::forward<Values>(values))..., Variant()};  // never of length 0
+  Variant arguments[] = {Variant(std::forward<Values>(values))..., Variant()};  // keeps the array from being empty
   Variant result;
   if (!object || object->vt != VT_DISPATCH) return {};
   const uint16_t way = DISPATCH_METHOD | DISPATCH_PROPERTYGET;
@@ -70,7 +70,8 @@ int32_t whole(const std::optional<Variant>& value) {
   return number ? number->lVal : 0;
 }
 
-// In which type a field's value is taken before it becomes that of a script. Decimals go as texts, which lose no digit.
+// The type into which a field's value is changed before it becomes a value for scripts. Decimals go as texts, which
+// lose no digit.
 VARTYPE type_to_ask_for(uint16_t type) {
   switch (type) {
     case type_string:
@@ -80,7 +81,7 @@ VARTYPE type_to_ask_for(uint16_t type) {
   }
 }
 
-// A field's value as one of the script's type; nothing when it can't be that.
+// A field's value as one of the script's type; nothing when the value can't be changed into that type.
 std::optional<ResultCell> cell_of(const VARIANT& v, uint16_t type) {
   if (com::is_nothing(v) || !type) return ResultCell();
   const VARTYPE wanted = type_to_ask_for(type);
@@ -100,7 +101,8 @@ std::optional<ResultCell> cell_of(const VARIANT& v, uint16_t type) {
   return std::vector(bytes, bytes + array->cElements);
 }
 
-// A cell for a field of a recordset. A whole number goes as one, not as a double, if 32 bits have room for it.
+// The value of a cell, for a field of a recordset. A whole number is given as a 32-bit number if it fits, else as a
+// double.
 Variant variant_of(const ResultCell& cell, uint16_t type) {
   if (const auto* text = std::get_if<std::u16string>(&cell)) return Variant(*text);
   if (const auto* number = std::get_if<Decimal>(&cell)) return Variant(dec_to_double(*number));
@@ -201,7 +203,8 @@ std::shared_ptr<KXADORESULTSET> FromResultSet(const std::shared_ptr<IKX_NativeRe
   return target;
 }
 
-// The object whose function runs gets the rows, in place of those that it has; null: none. Answers 1, or -1 for null.
+// The object whose function runs gets the rows, in place of those that it has. If `rows` is null, the object has no
+// rows afterwards. Answers 1, or -1 if `rows` is null.
 int32_t take_rows(ObThis* s, const std::shared_ptr<KXADORESULTSET>& rows) {
   attach_result_set(s, ot_get_curr_obinst_expr(s), rows);
   return Arguments(s).answer(node_integer(rows ? 1 : -1));
@@ -219,7 +222,8 @@ int32_t KXADO_SetResultSet(ObThis* s, uint32_t) {
   return take_rows(s, FromResultSet(result_set_of(s, Arguments(s).object())));
 }
 
-// Connects the oleobject in the script's variable with the recordset behind the object's rows. -1 when it has none.
+// Connects the oleobject in the script's variable with the recordset behind the object's rows. Answers -1 when the
+// object has no such rows.
 int32_t KXADO_GetRecordSet(ObThis* s, uint32_t) {
   RefPackage* const variable = Arguments(s).place();
   const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;

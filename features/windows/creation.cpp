@@ -1,4 +1,4 @@
-// From an object to a live control, by the description of its class, and back.
+// Makes controls from script objects, by the descriptions of their classes, and ends them.
 #include <map>
 #include <mutex>
 
@@ -11,8 +11,8 @@
 
 namespace kx {
 
-// classes.def has a row for each built-in class that can be shown. Here the rows declare the descriptions, and below
-// they fill the table `classes`.
+// classes.def has a row for each built-in class that can be shown. First the rows declare the descriptions. Below, the
+// same rows fill the table `classes`.
 #define CONTROL(name, description) extern const ControlClass description;
 #define FOREIGN(name, library, description)
 #include "features/windows/classes.def"
@@ -45,7 +45,7 @@ const ControlClass* description_of(ObThis* s, uint16_t system_class) {
   return static_cast<const ControlClass*>(feature_symbol(s, row->library, row->name));
 }
 
-// The description, with what it leaves at zero taken from its bases.
+// The description of a class, in which members that are zero are taken from its bases.
 ControlClass completed(ControlClass type) {
   for (const ControlClass* base = type.base; base; base = base->base) {
     if (!type.make) type.make = base->make;
@@ -61,7 +61,7 @@ ControlClass completed(ControlClass type) {
   return type;
 }
 
-// Visits the rows of the table `fields`, those of the bases first.
+// Visits the rows of the table `fields`. The rows of the bases come first.
 template <class Visit>
 void each_row(const ControlClass& type, const Visit& visit) {
   if (type.base) each_row(*type.base, visit);
@@ -73,7 +73,7 @@ uint16_t next_id(const CtlData& container, uint16_t system_class) {
   constexpr uint16_t first = 1000;
   constexpr uint16_t mdi_client = 2000;  // the room for the sheets of a frame
   if (system_class == ids::type::mdiclient) return mdi_client;
-  // One more than the last control that has such a number; shapes have none.
+  // The number is one more than that of the last control that has a number; shapes have none.
   for (auto sibling = container.children.rbegin(); sibling != container.children.rend(); ++sibling) {
     const uint16_t id = (*sibling)->widget->id;
     if (id >= first && id != mdi_client) return id + 1;
@@ -83,7 +83,8 @@ uint16_t next_id(const CtlData& container, uint16_t system_class) {
 
 }  // namespace
 
-// Each description is completed once, for all sessions. Records point to it, so it is never destroyed.
+// Each description is completed once, for all sessions. Records point to the completed description, so it is never
+// destroyed.
 static const ControlClass* with_its_bases(const ControlClass* description) {
   static std::mutex guard;
   static auto& known = *new std::map<const ControlClass*, ControlClass>;
@@ -98,7 +99,8 @@ const ControlClass* FN_ControlClass(ObThis* s, uint16_t system_class) {
   return with_its_bases(description_of(s, system_class));
 }
 
-// A user object with a native object behind it belongs to an extension, and so does its description.
+// A user object with a native object behind it belongs to an extension, and the extensions' library has its
+// description.
 static const ControlClass* class_for(ObThis* s, const OB_OBJECT_BASE* object, uint16_t system_class) {
   if (system_class != ids::type::userobject || !object->underlying) return FN_ControlClass(s, system_class);
   const void* const description = feature_symbol(s, u"libkxextension_visual.so", "kx_extension_control");
@@ -124,7 +126,7 @@ bool FN_FillRecord(CtlData& control, OB_OBJECT_BASE* object) {
   if (!control.begin()) return false;
   each_row(*control.type, [&](const Field& row) {
     if (!row.apply || row.when == Field::when_assigned) return;
-    // A row that has asked for a colour runs again when the desktop has new colours.
+    // If the row's function reads a colour, it runs again when the desktop has new colours.
     control.asked_for_color_ = false;
     row.apply(control, row);
     if (control.asked_for_color_) control.note_color_source({.row = &row});
@@ -134,11 +136,11 @@ bool FN_FillRecord(CtlData& control, OB_OBJECT_BASE* object) {
 
 Ref<CtlData> FN_CtlCreate(OB_OBJECT_BASE* object, CtlData& container) {
   if (container.widget->ended() || container.widget->ending()) return nullptr;
-  if (FN_GetObjectWindowRecord(object)) return nullptr;  // it is shown already
+  if (FN_GetObjectWindowRecord(object)) return nullptr;  // the object is shown already
   const Ref<CtlData> control = FN_NewRecord(container.runtime, object);
   if (!control || control->classId == ids::type::window)
-    return nullptr;  // a window is opened, and lies in no container
-  // Lines and shapes are only drawn, behind all others, and have no number.
+    return nullptr;  // a window can't be made as a control in a container
+  // Lines and shapes are only drawn, behind all other controls, and have no number.
   if (!control->type->drawn) control->widget->id = next_id(container, control->classId);
   control->widget->backdrop |= control->type->drawn;
   control->widget->begin(container.widget.get());
@@ -153,10 +155,10 @@ Ref<CtlData> FN_CtlCreate(OB_OBJECT_BASE* object, CtlData& container) {
 }
 
 bool FN_CtlCreateAll(CtlData& container) {
-  // The controls come to life together, also in a container that lives already.
+  // No control runs events before all are made, also if the container is live already.
   const bool was_live = std::exchange(container.live, false);
   bool made = true;
-  // Making one may change the field control[], so the list is asked for each time.
+  // Making a control may change the field control[], so the array is looked up each time.
   for (uint32_t i = 0; made && container.obj(); ++i) {
     const ScriptArray* const list = ob_get_array_field(container.obj(), container.type->controls);
     if (!list || i >= list->count) break;
@@ -176,7 +178,7 @@ void FN_BringToLife(CtlData& control) {
   control.live = !control.widget->ended();
 }
 
-// No event of the control or of those in it runs any more.
+// From now on, no event of the control or of the controls in it runs.
 void silence(CtlData& control) {
   control.live = false;
   for (const Ref<CtlData>& child : control.children) silence(*child);
@@ -184,7 +186,7 @@ void silence(CtlData& control) {
 
 bool CtlData::create_children() { return !type->controls || FN_CtlCreateAll(*this); }
 
-// Constructors and destructors: the control's own comes before those of its children.
+// Runs the event for constructors or destructors. The control's own event runs before those of its children.
 void CtlData::trigger_on_controls(SystemEvent event) {
   const Ref<CtlData> keep = self();  // the event may close the window
   trigger(event);
@@ -199,7 +201,7 @@ void CtlData::drop_items() {
 void CtlData::note_color_source(Colored latest) {
   std::erase_if(colored_, [&](const Colored& older) {
     if (older.row != latest.row || older.command != latest.command) return false;
-    return older.message.wparam == latest.message.wparam;  // it may say which colour
+    return older.message.wparam == latest.message.wparam;  // wparam may say which colour the message sets
   });
   colored_.push_back(std::move(latest));
 }
@@ -214,10 +216,10 @@ void CtlData::palette_changed() {
 
 void CtlData::field_assigned(uint16_t field) {
   const Ref<CtlData> keep = self();  // an event may close the window
-  const uint16_t outer = assigned;   // an event of that assignment may have led to this one
+  const uint16_t outer = assigned;   // an assignment that is being handled may have led to this one
   bool applied = false;
   each_row(*type, [&](const Field& row) {
-    if (!field) return;  // 0 only fills up the rows
+    if (!field) return;  // in the rows, 0 stands for no field
     if (row.when == Field::at_creation) return;
     if (std::ranges::find(row.ids, field) == row.ids.end()) return;
     if (!obj()) return;  // an event of an earlier row may have closed the window
@@ -231,10 +233,11 @@ void CtlData::field_assigned(uint16_t field) {
   if (applied) widget->update();
 }
 
-// The widget has ended. The record stays as long as somebody holds it, but without object, children and events.
+// The widget has ended. The record exists as long as there are references to it, but it has no object, children and
+// events any more.
 void CtlData::ended() {
   forget_in_drag(*this);
-  const Ref<CtlData> keep = self();  // its container is about to let go of it
+  const Ref<CtlData> keep = self();  // the container gives up its reference below
   live = false;
   children.clear();
   if (const Ref<CtlData> around = made_in.lock()) std::erase(around->children, keep);

@@ -1,5 +1,5 @@
-// Adds what the desktop's dialogs don't know: default extensions, names that must exist, and lists of colours that an
-// application keeps.
+// Asks by the desktop's own dialogs, and adds what these can't do: default extensions, names that must exist, and lists
+// of colours that an application keeps.
 #include "features/windows/desktop_dialogs.h"
 
 #include <filesystem>
@@ -38,7 +38,7 @@ FileRequest::Kind request_kind(const FileQuestion& question) {
   }
 }
 
-// The same question in the words of the desktop's own dialog.
+// The question in the form that the desktop's own dialog takes.
 FileRequest request_for(const FileQuestion& question) {
   FileRequest request{.kind = request_kind(question),
                       .title = to_utf8(question.title),
@@ -55,8 +55,8 @@ bool exists(const std::string& path) {
   return fs::exists(path, ignored);
 }
 
-// Gives a name without an extension the application's usual one, unless a file of that very name is to be opened. True
-// when the name has changed.
+// Adds the application's usual extension to a name without an extension, unless an existing file of exactly that name
+// is to be opened. True when the name has changed.
 bool complete(std::string& path, const FileQuestion& question) {
   const std::u16string_view extension = question.extension;
   const size_t start = extension.find_first_not_of(u"*.");
@@ -74,7 +74,8 @@ MessageBoxButton show_box(const FileQuestion& question, const std::string& about
                        box_task_modal | style);
 }
 
-// Whether a path will do. If not, the person has been told why, or doesn't want a new file, and chooses again.
+// Whether the person may choose this path. If not, the person has been told why, or has refused to create the file, and
+// has to choose again.
 bool may_be_chosen(const FileQuestion& question, const std::string& path) {
   const bool offers_to_create = question.flags & ask_create;
   const bool takes_any_name = !(question.flags & (ask_create | file_must_exist | path_must_exist));
@@ -94,7 +95,7 @@ bool may_be_chosen(const FileQuestion& question, const std::string& path) {
 
 }  // namespace
 
-// Asks until each of the chosen files will do, or the person cancels.
+// Asks until all of the chosen files may be chosen, or the person cancels.
 FileAnswer choose_files_on_desktop(const FileQuestion& question) {
   FileRequest request = request_for(question);
   for (;;) {
@@ -106,7 +107,8 @@ FileAnswer choose_files_on_desktop(const FileQuestion& question) {
     if (choice->paths.empty()) return {};
     std::vector<std::u16string> paths;
     for (std::string& path : choice->paths) {
-      // The desktop hasn't warned of a file that only the completed name means: it asks again with that name.
+      // If the extension was added here and a file of that name exists, the desktop hasn't warned that it will be
+      // overwritten. So the dialog is shown again with the complete name.
       const bool completed = complete(path, question);
       const bool warns = request.kind == FileRequest::save && request.confirm_overwrite;
       const bool surprises = completed && warns && exists(path);
@@ -114,11 +116,11 @@ FileAnswer choose_files_on_desktop(const FileQuestion& question) {
       paths.push_back(to_utf16(path));
     }
     if (paths.size() == choice->paths.size()) return paths;
-    request.name = choice->paths[paths.size()];  // the one that won't do
+    request.name = choice->paths[paths.size()];  // the path that can't be chosen
   }
 }
 
-// White marks a free place among the application's colours; a new colour takes the first.
+// White marks a free place in the application's list of colours. A new colour goes into the first free place.
 bool choose_color_on_desktop(ColorChoice& wanted) {
   constexpr int32_t white = 0xFFFFFF;
   std::vector<ui::Color> custom;

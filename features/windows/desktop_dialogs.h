@@ -1,4 +1,4 @@
-// The desktop's own dialogs, as built-in functions ask for them. They need a display.
+// The desktop's own dialogs, for built-in functions of scripts. They need a display.
 #pragma once
 #include "runtime/events/dialogs.h"
 #include "runtime/events/file_dialogs.h"

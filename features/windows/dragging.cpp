@@ -13,14 +13,14 @@
 namespace kx {
 namespace {
 
-// What a session knows of its drag, besides the source: the control that is dragged is in Windows::dragSource. Any
-// event may end the drag or begin another one, so what is read here before an event doesn't hold after it.
+// What a session knows of its drag. The source, which is the control that is dragged, is in Windows::dragSource. Any
+// event may end the drag or begin another one, so these members are read again after each event.
 struct Drag : FeatureState {
-  std::weak_ptr<CtlData> dropTarget;   // the last one that was told
-  bool dropInProgress = false;         // the event of the drop runs
-  ui::Cursor icon;                     // follows the pointer in place of the shape
+  std::weak_ptr<CtlData> dropTarget;   // the control that was told of the drag last
+  bool dropInProgress = false;         // the event for the drop is running
+  ui::Cursor icon;                     // if the control has an icon, this follows the pointer in place of `shape`
   DragShape shape;                     // relative to the pointer
-  std::weak_ptr<ui::Widget> drawn_on;  // the window over which the shape is seen
+  std::weak_ptr<ui::Widget> drawn_on;  // the window over which the shape is drawn now
 };
 
 Ref<CtlData> source_of(ObThis* s) {
@@ -46,8 +46,8 @@ bool takes_drops(const Ref<CtlData>& target) {
   return target->widget->client().contains(pointer_in(*target->widget));
 }
 
-// The pointer says whether a drop is possible. Over a place that takes one, the dragged shape follows it, unless the
-// control has an icon for that.
+// Shows by the cursor whether a drop is possible. Over a place where it is possible, the dragged shape follows the
+// pointer, unless the control has an icon.
 void show_feedback(Drag& drag, const Ref<CtlData>& target) {
   const ui::Point at = ui::desktop().pointer();
   const bool possible = takes_drops(target);
@@ -65,8 +65,8 @@ void show_feedback(Drag& drag, const Ref<CtlData>& target) {
   });
 }
 
-// What is dragged, relative to the pointer. A script may drag a control that isn't under the pointer. Not every desktop
-// lets us move the pointer there, so the control is held by its nearest edge.
+// The shape that is dragged, relative to the pointer. A script may drag a control that isn't under the pointer. Not
+// every desktop lets us move the pointer to the control, so the shape hangs at the pointer by its nearest edge.
 DragShape shape_at_pointer(CtlData& source) {
   const ui::Rect whole = source.widget->screen_bounds();
   const ui::Point at = ui::desktop().pointer();
@@ -79,7 +79,7 @@ DragShape shape_at_pointer(CtlData& source) {
   return shape;
 }
 
-// The icon from the field `dragicon`, held by its middle. Empty without one.
+// The icon from the field `dragicon`, held by its middle. Empty if there is no icon.
 ui::Cursor FN_DragGetCursor(CtlData& source) {
   const draw::ImageRef icon = FN_ResCacheIcon(source.runtime, source.text(ids::dragobject::dragicon));
   if (!icon) return ui::Cursor();
@@ -120,17 +120,18 @@ void FN_DragMove(ObThis* s) {
   const Ref<CtlData> before = drag.dropTarget.lock();
   drag.dropTarget = target;
   if (before != target) FN_DragNotify(before, drag_leave);
-  if (!runs(s)) return;  // that event has ended the drag
+  if (!runs(s)) return;  // the event for `drag_leave` has ended the drag
   FN_DragNotify(target, before == target ? drag_within : drag_enter);
 }
 
-// Ends what can be seen of the drag, and gives the mouse free. The source stays: the event of a drop still asks for it.
+// Removes what is seen of the drag, and releases the mouse. The source is kept, since scripts still ask for it in the
+// event for the drop.
 void FN_DragEnd(Drag& drag, CtlData& source) {
   hide_shape(drag);
   drag.shape = {};
   drag.icon = {};
   ui::desktop().force_cursor({});
-  // By the desktop, not by the widget's release_mouse: so the widget hears that the press is over.
+  // set_capture() also tells the widget that the press is over. The widget's own release_mouse() wouldn't.
   if (source.widget->has_mouse()) ui::desktop().set_capture(nullptr);
 }
 
@@ -139,13 +140,13 @@ void FN_DragEnd(Drag& drag, CtlData& source) {
 bool FN_IsDragAuto(CtlData& control) {
   if (runs(control.runtime)) return true;
   const bool is_window = control.classId == ids::type::window || control.classId == ids::type::mdiclient;
-  if (is_window || control.type->drawn) return false;  // they have no field `dragauto`
+  if (is_window || control.type->drawn) return false;  // windows and shapes have no field `dragauto`
   return control.flag(ids::dragobject::dragauto);
 }
 
 bool FN_DragBegin(CtlData& control) {
   ObThis* const s = control.runtime;
-  // A drag whose source has lost the mouse is over, though nobody has said so.
+  // If the source of the last drag has lost the mouse, that drag is over, but wasn't cancelled yet.
   if (runs(s) && !source_of(s)->widget->has_mouse()) FN_DragCancel(s);
   if (source_of(s) || control.widget->ended()) return false;
   ui::desktop().set_capture(control.widget.get());
@@ -184,10 +185,9 @@ bool FN_DragCancel(ObThis* s) {
   return true;
 }
 
-// True: the message is used up, and the control doesn't get it.
 bool FN_DragInput(CtlData& control, const Message& m) {
   ObThis* const s = control.runtime;
-  // A control that a press drags hears of no double click.
+  // If a press drags the control, the control gets no double clicks.
   if (m.message == WM_LBUTTONDBLCLK) return FN_IsDragAuto(control);
   if (m.message == WM_LBUTTONDOWN && FN_IsDragAuto(control)) FN_DragBegin(control);
   if (!runs(s)) return false;
@@ -202,7 +202,7 @@ bool FN_DragInput(CtlData& control, const Message& m) {
         FN_DragMove(s);
         return false;
       }
-      // Another control hears of the pointer, so the drag has come to an end unseen.
+      // Another control has got this message, so the source has lost the mouse, and the drag is over.
       std::weak_ptr<CtlData>& told = state_of<Drag>(s).dropTarget;
       const Ref<CtlData> target = told.lock();
       told.reset();
@@ -233,7 +233,7 @@ int32_t fnDrag(ObThis* s, uint32_t) {
   return method<int16_t>(s, [s](CtlData& control, std::optional<OBDATA> given) {
     using namespace ids::dragmodes;
     const int16_t mode = given ? int16_t(given->u) : CtlData::no_drag_mode;
-    // A control with a component in it drags that one, unless a mode is given.
+    // A control that shows a component drags the component, unless a mode is given.
     if (const std::optional<int16_t> own = control.drag_content(mode)) return *own;
     bool done = false;
     if (mode == begin) done = FN_DragBegin(control);

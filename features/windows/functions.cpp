@@ -13,7 +13,7 @@ namespace {
 // Null for a control.
 const WindowRecord* as_window(const CtlData& control) { return dynamic_cast<const WindowRecord*>(&control); }
 
-// The object may be a menu item. Sheets can be neither shown nor hidden.
+// The object may be a menu item. Sheets can't be shown or hidden.
 int32_t show_or_hide(ObThis* s, bool on) {
   if (const std::optional<int16_t> result = FN_MenuShow(s, ot_get_curr_obinst_expr(s), on))
     return Arguments(s).answer(node_integer(*result));
@@ -58,7 +58,7 @@ int32_t fnResize(ObThis* s, uint32_t) {
 
 // setposition(place [, other]): where the object lies in the order from front to back.
 int32_t fnSetPosition(ObThis* s, uint32_t) {
-  // `topmost` keeps a window above those of other programs, until `not_topmost`.
+  // `topmost` keeps a window above the windows of other programs. `not_topmost` ends that.
   enum class Place : int16_t { not_topmost = -2, topmost, top, bottom, behind };
   return method<int16_t>(s, [](CtlData& control, Place place, std::optional<Ref<CtlData>> other) {
     const WindowRecord* const window = as_window(control);
@@ -82,10 +82,11 @@ int32_t fnSetPosition(ObThis* s, uint32_t) {
   });
 }
 
-// setredraw(on): off, what changes isn't painted until it is switched on again.
+// setredraw(on): after setredraw(false), changes aren't painted until setredraw(true).
 int32_t fnSetRedraw(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](CtlData& control, bool on) {
-    // A window that is still opening counts as visible. What was switched off can always be switched on again.
+    // A window that is still opening counts as visible. Painting can always be switched on again, also for an invisible
+    // object.
     const bool visible = control.flag(ids::graphicobject::visible);
     if (visible || on) control.widget->send(WM_SETREDRAW, on);
     if (on) control.widget->update();
@@ -112,7 +113,7 @@ int32_t fnSetFocus(ObThis* s, uint32_t) {
   });
 }
 
-// The object that has the focus; an invalid one when it is another application's.
+// The object that has the focus. If another application has it, the answer is an invalid object.
 int32_t fnGetFocus(ObThis* s, uint32_t) {
   const Ref<CtlData> control = FN_FindRecordOfWindowOrParent(ui::desktop().focus().get());
   const bool ours = control && control->runtime == s && control->obj();
@@ -141,7 +142,8 @@ int32_t fnParentWindow(ObThis* s, uint32_t) {
 
 namespace {
 
-// The client area on the screen. In a frame whose script places the sheets, only what toolbars leave of it.
+// The client area on the screen. In a frame whose script places the sheets, it is only the part that the toolbars leave
+// free.
 ui::Rect work_space(WindowRecord& window) {
   return FN_ToolBarWorkSpace(window).value_or(window.widget->client().moved(window.widget->to_screen({})));
 }

@@ -1,4 +1,4 @@
-// Keeps values for controls, and their objects from the collector.
+// Keeps values for controls, and tells the garbage collector that their objects are in use.
 #include "features/windows/held_value.h"
 
 #include <unordered_set>
@@ -10,7 +10,7 @@
 namespace kx {
 namespace {
 
-// All places of the session that hold objects. The collector asks for these, or it would take the objects for unused.
+// All values of the session that hold objects. The collector calls mark(), or it would destroy the objects as unused.
 struct HeldObjects : FeatureState {
   std::unordered_set<const OBDATA*> places;
   void mark(ObThis* s) override {
@@ -25,7 +25,7 @@ struct HeldValue::Place {
   OBDATA value;
 };
 
-// A structure is copied, any other object is shared with the script.
+// A structure is copied. Any other object is shared with the script.
 HeldValue::HeldValue(ObThis* s, const OBDATA& to_copy) {
   if (to_copy.type == type_any && to_copy.is_null()) return;
   place_.reset(new Place{s, node_empty(type_any)});

@@ -13,14 +13,15 @@ class HeldValue {
   HeldValue() = default;  // null
   HeldValue(ObThis*, const OBDATA& to_copy);
   explicit operator bool() const { return place_ != nullptr; }
-  OBDATA get() const;  // borrowed: the value still belongs to this
+  OBDATA get() const;  // borrowed: the value still belongs to the HeldValue
 
  private:
   struct Place;
   struct Release {
     void operator()(Place*) const;
   };
-  // On the heap, since an object knows the places that hold it: they mustn't move when a HeldValue does.
+  // On the heap, since an object knows the addresses of the values that hold it. So the value mustn't move when the
+  // HeldValue moves.
   std::unique_ptr<Place, Release> place_;
 };
 

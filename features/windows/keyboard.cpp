@@ -1,4 +1,4 @@
-// Working a window by keys: the tab order, mnemonics, and the buttons that Enter and Escape press.
+// How a person uses a window by keys: the tab order, mnemonics, and the buttons that Enter and Escape press.
 #include "features/windows/keyboard.h"
 
 #include "features/windows/containers/containers.h"
@@ -20,13 +20,13 @@ bool can_be_worked(const CtlData& control) {
 
 // ---- The tab order
 
-// A tab stop is a control that the Tab key reaches. The field `taborder` counts within each container, and the stops in
-// a container come where the container's own number stands. 0: the control is no stop.
+// A tab stop is a control that the Tab key reaches. The field `taborder` has the control's number within its container.
+// The tab stops in an inner container come at the place of that container's own number. 0: the control is no stop.
 void FN_TabStopsWithin(CtlData& container, std::vector<Ref<CtlData>>& stops) {
   std::vector<CtlData*> in_order;
   for (const Ref<CtlData>& child : container.children)
     if (child->tabOrder && can_be_worked(*child)) in_order.push_back(child.get());
-  // Applications depend on the order in which exactly this sort leaves equal numbers.
+  // This sort must not be replaced: applications depend on the order in which it leaves controls with equal numbers.
   for (size_t i = 0; i < in_order.size(); ++i)
     for (size_t j = i + 1; j < in_order.size(); ++j)
       if (in_order[j]->tabOrder < in_order[i]->tabOrder) std::swap(in_order[i], in_order[j]);
@@ -50,8 +50,8 @@ void focus_first_tab_stop(WindowRecord& window) {
   first->focus();
 }
 
-// Moves the focus to the next or previous tab stop, round the ends. From a control that is no stop it goes to the
-// first.
+// Moves the focus to the next or previous tab stop. After the last one comes the first. From a control that is no tab
+// stop, the focus goes to the first one.
 void FN_TabFrom(CtlData& control, bool backward) {
   const Ref<WindowRecord> window = control.window();
   if (!window) return;
@@ -59,7 +59,7 @@ void FN_TabFrom(CtlData& control, bool backward) {
   if (stops.empty()) return;
   const size_t count = stops.size();
   const size_t from = size_t(std::ranges::find(stops, control.self()) - stops.begin());  // `count` if it is no stop
-  const size_t step = backward ? count - 1 : 1;  // all but one forward is one backward
+  const size_t step = backward ? count - 1 : 1;  // in a ring, `count - 1` steps forward are one step backward
   size_t next = 0;
   if (from < count) next = (from + step) % count;
   CtlData& target = *stops[next];
@@ -118,7 +118,7 @@ bool FN_ControlKeyNavigate(CtlData& control, const Message& m) {
 
 // ---- Mnemonics
 
-// Two "&" in a row stand for the sign itself, and mark no letter.
+// Two "&" in a row stand for the character "&", and mark no letter.
 char16_t mnemonic_of(std::u16string_view text) {
   size_t sign = text.find(u'&');
   while (sign != text.npos && sign + 1 < text.size()) {
@@ -131,8 +131,9 @@ char16_t mnemonic_of(std::u16string_view text) {
 
 namespace {
 
-// A letter can be a control's in three ways: by the field `accelerator` or a mnemonic that the control knows itself, by
-// the "&" in the control's text, or by that in the text of a tab. These functions answer whether the control took it.
+// A letter can belong to a control in three ways: by the field `accelerator` or a mnemonic that the control knows
+// itself, by the "&" in the control's text, or by the "&" in the text of one of its tabs. The next three functions
+// answer whether the control has taken the letter.
 
 bool take_by_accelerator(CtlData& control, char16_t letter) {
   if (!control.accelerator || letter_of(control.accelerator) != letter) return control.take_mnemonic(letter);
@@ -146,7 +147,8 @@ bool take_by_text(CtlData& control, char16_t letter) {
   control.widget->focus();
   control.reached_by_key();
   if (control.type->mnemonic != Mnemonic::clicks) return true;
-  // The control that has lost the focus may have shown a box, say about a wrong value. Then the button isn't pressed.
+  // The control that has lost the focus may have shown a message box, for example about a wrong value. Then the button
+  // isn't pressed.
   if (message_box.has_come()) return true;
   // The space bar presses any button.
   for (const uint32_t message : {WM_KEYDOWN, WM_KEYUP})
@@ -171,7 +173,7 @@ bool offer(CtlData& container, char16_t letter, bool (*take)(CtlData&, char16_t)
 
 }  // namespace
 
-// The first way is tried with all controls of the window before the second.
+// All controls of the window are tried with the first way, then all with the second way, then all with the third.
 bool FN_MnemonicKey(CtlData& from, char16_t character) {
   const Ref<WindowRecord> window = from.window();
   if (!window || character <= u' ') return false;  // the space and control characters are no letters
@@ -185,9 +187,8 @@ bool FN_MnemonicKey(CtlData& from, char16_t character) {
 
 namespace {
 
-// Enter presses the default button and Escape the cancel button. Only one button in a window has the look of the
-// default one, and that is the button which Enter really presses: the one with the focus, else the window's default
-// button.
+// Enter presses the default button and Escape the cancel button. Only one button in a window looks like the default
+// button. It is the button that Enter presses: the button with the focus, else the window's default button.
 
 // The button, or null if it can't be pressed now.
 Ref<CtlData> pressable(const std::weak_ptr<CtlData>& button) {
@@ -204,9 +205,9 @@ void move_default_look(WindowRecord& window, const Ref<CtlData>& to) {
   if (to) to->show_default(true);
 }
 
-// `role` is the window's default or cancel button, and `field` tells whether the control wants to be that. Of the
-// controls that are created with the window, the first one that wants the role keeps it. Later the last one gets it.
-// True when the role was given or taken away.
+// `role` is the window's default or cancel button, and `field` tells whether the control wants this role. Of the
+// controls that are created with the window, the first one that wants the role keeps it. Later, a control whose field
+// is set gets the role. Answers true when the role was given or taken away.
 bool claim(WindowRecord::Button& role, CtlData& control, uint16_t field) {
   Ref<CtlData> holder = role.record.lock();
   if (holder && holder->widget->ended()) holder = nullptr;
@@ -242,7 +243,8 @@ void FN_FieldSetDefault(CtlData& control, const Field& row) {
 
 void FN_ButtonFocusGained(CtlData& control) {
   const Ref<WindowRecord> window = control.window();
-  if (!window || window->default_button.record.expired()) return;  // without a default button, none looks like it
+  // In a window without a default button, no button looks like one.
+  if (!window || window->default_button.record.expired()) return;
   const bool can_be_default = control.show_default(true);
   if (can_be_default) move_default_look(*window, control.self());
 }
@@ -263,14 +265,15 @@ bool FN_WindowDefaultKey(WindowRecord& window, uint32_t key) {
   if (ui::desktop().modifiers().control) return false;  // with Ctrl these keys press no button
   const Ref<CtlData> button = pressable(key == ui::key_enter ? window.default_look : window.cancel_button.record);
   if (!button) return false;
-  // The space bar presses any button. That key is let go later, so that the button is seen to go down.
+  // The space bar presses any button. The key is released by a posted message, so that a person sees the button go
+  // down.
   button->widget->send(WM_KEYDOWN, ui::key_space);
   button->widget->post(WM_CHAR, u' ');
   button->widget->post(WM_KEYUP, ui::key_space);
   return true;
 }
 
-// ---- What every control's messages pass first
+// ---- What happens to messages before a control gets them
 
 bool FN_ControlPreProcessMessage(CtlData& control, const Message& m) {
   if (FN_DragInput(control, m)) return true;
@@ -279,11 +282,13 @@ bool FN_ControlPreProcessMessage(CtlData& control, const Message& m) {
     case WM_CHAR: {
       const auto typed = char16_t(m.wparam);
       if (FN_MnemonicKey(control, typed)) return true;
-      return FN_MnemonicKey(control, ui::desktop().latin_letter(typed));  // the keyboard may be set to another script
+      // The keyboard may write Greek letters, for example. Then the Latin letter on the same key counts, too.
+      return FN_MnemonicKey(control, ui::desktop().latin_letter(typed));
     }
-    // With Alt, menus are asked next. If none has the letter either, the widget sends the Latin one in its place.
+    // For a letter with Alt, the widget asks the menu bar if no control has taken the letter. If no menu has it either,
+    // the widget sends the Latin letter on the same key.
     case WM_SYSCHAR: return FN_MnemonicKey(control, char16_t(m.wparam));
-    case WM_SYSKEYDOWN:  // keys with Alt are the window's; the control hears of those that the window's script has used
+    case WM_SYSKEYDOWN:  // the window gets keys with Alt; if its script has used the key, the control's event runs, too
       if (send_to_parent(control, m)) control.run_message_event(m);
       return true;
     case WM_SYSCOLORCHANGE:
@@ -292,7 +297,7 @@ bool FN_ControlPreProcessMessage(CtlData& control, const Message& m) {
       return false;
     case WM_LBUTTONDOWN:
     case WM_NCLBUTTONDOWN:
-      // Only the types of containers have `controls`. It is their background that was pressed.
+      // Only containers have `controls` in their type. Here the background of a container was pressed.
       if (control.type->controls) control.close_drop_downs();
       return false;
     default: return false;

@@ -1,21 +1,22 @@
-// Working a window by keys, and where the focus goes. control.h declares what the classes of controls need of this.
+// How a person uses a window by keys, and where the focus goes. control.h declares further functions of keyboard.cpp,
+// for the classes of controls.
 #pragma once
 #include "features/windows/window.h"
 
 namespace kx {
 
-// Enter presses the window's default button, and Escape its cancel button. True: there was one to press.
+// Enter presses the window's default button, and Escape its cancel button. True: a button was pressed.
 bool FN_WindowDefaultKey(WindowRecord&, uint32_t key);
 
-// Called for every control that gets or loses the focus: a button that has it looks like the default one, and Enter
-// presses that.
+// Called for every control that gets or loses the focus: a button with the focus looks like the default button, and
+// Enter presses it.
 void FN_ButtonFocusGained(CtlData&);
 void FN_ButtonFocusLost(CtlData&);
 
-// The letter behind "&" in a control's text, which Alt and that letter reach; 0: none. Compare it with
+// The letter behind "&" in a control's text. Alt and this letter reach the control. 0: there is none. Compare it with
 // letter_of(typed).
 char16_t mnemonic_of(std::u16string_view text);
-// The key and the flags of the modifiers, for the event of a notice that has the key in `item`.
+// The arguments for an event about a key: the key, which the notice has in `item`, and the flags of the modifiers.
 EventArguments key_arguments(CtlData&, const ui::Notice&);
 
 bool has_focus_within(const CtlData&);

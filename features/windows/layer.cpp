@@ -1,4 +1,4 @@
-// The windows of one application, as the runtime and they themselves see them.
+// The windows of one application: what the runtime and the windows themselves ask of them as a whole.
 #include <dlfcn.h>
 
 #include "features/windows/menus/menus.h"
@@ -19,8 +19,8 @@
 namespace kx {
 namespace {
 
-// The loop in which menus and dialogs wait. Several applications may share a thread; the one whose script or loop runs
-// is served meanwhile.
+// The loop in which menus and dialogs wait. Several applications may share a thread. The loop is that of the
+// application whose script or loop is running.
 void run_runtime_loop(const std::function<bool()>& done) {
   if (ObThis* s = rt_get_current_this()) FN_DoMessageLoop(s, done);
 }
@@ -31,7 +31,8 @@ bool belongs_to(Ref<WindowRecord> window, const WindowRecord& owner) {
   return window != nullptr;
 }
 
-// For the events about a window's bounds: a neighbour, which is never told, the bounds in units, and flags.
+// The arguments of the events about a window's bounds: a neighbour (always 0), the bounds in units, and flags (always
+// 0).
 EventArguments position_arguments(const ui::Rect& r) {
   return {node_long(0),
           node_long(units_x(r.x)),
@@ -41,15 +42,15 @@ EventArguments position_arguments(const ui::Rect& r) {
           node_ulong(0)};
 }
 
-// Lists the control or window, then all within it.
+// Lists the control or window, and then all controls within it.
 void list_records(CtlData& control, std::vector<WindowLayer::Shown>& list) {
   list.push_back({control.widget->handle(), control.classId, control.obj()});
   for (const Ref<CtlData>& child : control.children) list_records(*child, list);
 }
 
 // The user logs out, or the process is asked to end, and so the application ends. Scripts that still wait for a box or
-// a response window are halted. `s` may also be the session of a shared object, which has a parent session: if that
-// shows only a box, the application's event `close` doesn't run for it.
+// a response window are halted. `s` may also be the session of a shared object, which has a parent session: if such a
+// session shows only a message box, the application's event `close` doesn't run for it.
 void end_application(ObThis* s, bool logout) {
   const bool runs_close = !s->parent || any_window_open(s);
   FN_EndSession(s, logout);  // closes all windows
@@ -60,7 +61,8 @@ void end_application(ObThis* s, bool logout) {
 void end_applications(bool logout) {
   std::vector<ObThis*> applications;
   ObThis* const current = rt_get_current_this();
-  if (current && current->app_info) applications.push_back(current);  // it may show only a message box
+  // This application may show only a message box, which isn't found below.
+  if (current && current->app_info) applications.push_back(current);
   for (const Ref<ui::Widget>& window : ui::desktop().windows()) {
     const Ref<CtlData> record = FN_GetWindowRecord(window.get());
     if (!record) continue;
@@ -94,7 +96,8 @@ Windows& Windows::of(ObThis* s) {
   return static_cast<Windows&>(*layer);
 }
 
-// From now on the application ends when the user logs out or the process is asked to end. False: its host decides that.
+// From now on the application ends when the user logs out or the process is asked to end. Answers false if the program
+// that hosts the application decides about its end.
 bool Windows::end_with_user(ObThis* s) {
   ObThis* const root = s ? ob_root_session(s) : nullptr;
   if (!root || !root->app_info) return false;
@@ -115,14 +118,14 @@ void Windows::remove(WindowRecord& window) {
   std::erase(open_, window.self());
   AppInfo& app = *s_->app_info;
   const Ref<CtlData> current = FN_GetWindowRecord(app.mainWindow);
-  if (!current || current.get() == &window) {  // the newest of the others becomes the main window
+  if (!current || current.get() == &window) {  // the newest of the other windows becomes the main window
     uint32_t newest = 0;
     for (const Ref<WindowRecord>& other : open_)
       if (other->top_level() && !other->closing) newest = other->widget->handle();
     app.mainWindow = newest;
   }
   // The application may end now, with the field `longparm` as its exit status. Events have left handles and coordinates
-  // there.
+  // in that field, so it is cleared.
   if (open_.empty() && app.messageObject.object) ob_set_long_field(app.messageObject.object, ids::message::longparm, 0);
 }
 
@@ -131,12 +134,13 @@ void Windows::enable_script_windows() {
   for (const Ref<WindowRecord>& window : open_)
     if (window->kind == WindowKind::response && !window->closing) modal = window;
   for (const Ref<WindowRecord>& window : all()) {
-    if (window->kind == WindowKind::sheet) continue;  // in a disabled frame nothing can be worked
+    if (window->kind == WindowKind::sheet) continue;  // sheets needn't be disabled, since their frame is
     const bool wanted = !window->obj() || window->flag(ids::window::enabled);
     const bool allowed = !modal || belongs_to(window, *modal);
     window->widget->set_enabled(wanted && allowed);
   }
-  // The host's own window waits, too. If it has a filter, it is no plain window of the host's, and is left alone.
+  // The window of the program that hosts the application is disabled, too, while a response window is open. If that
+  // window has a filter, it is no plain window of that program, and isn't changed here.
   const Ref<ui::Widget> helper = ui::Widget::find(s_->app_info->helperWindow);
   if (helper && !helper->filter()) helper->set_enabled(!modal);
 }
@@ -149,7 +153,7 @@ void Windows::close_all() {
   const std::vector<Ref<WindowRecord>> windows = open_;
   // The newest ends first.
   for (auto window = windows.rbegin(); window != windows.rend(); ++window) (*window)->widget->end();
-  open_.clear();  // some may be left, whose end had begun before this was called
+  open_.clear();  // windows whose end had begun before this call may still be in the list
   dropping_all_ = was_dropping;
 }
 
@@ -191,7 +195,8 @@ void Windows::field_assigned(OB_OBJECT_BASE* object, uint32_t field) {
 
 // ---- Questions of the runtime
 
-// Input, before it reaches its widget. The control may use it up, and then the shortcuts in the window's menu.
+// Gets input before its widget does. The control can use the input, else the shortcuts in the window's menu can.
+// Answers true if the input was used.
 bool Windows::translate(const Message& m) {
   const Ref<CtlData> target = FN_FindRecordOfWindowOrParent(ui::Widget::find(m.window).get());
   if (!target) return false;
@@ -206,16 +211,16 @@ uint32_t Windows::window_around(OB_OBJECT_BASE* object) {
   return window ? window->widget->handle() : 0;
 }
 
-// Lines and shapes have no handle, so they give that of their container.
+// Lines and shapes have no handle, so the answer for them is the handle of their container.
 uint32_t Windows::handle_of(OB_OBJECT_BASE* object) {
   Ref<CtlData> record = FN_GetObjectWindowRecord(object);
   if (record && record->type->drawn) record = record->container();
-  if (!record) return FN_MenuHandle(s_, object);  // 0 if it is no menu either
+  if (!record) return FN_MenuHandle(s_, object);  // 0 if the object is no menu either
   return record->widget->handle();
 }
 
 // The arguments for an event that wasn't caused by a notice of the widget, but by a script or a message. The event gets
-// what it would get after such a notice.
+// the same arguments as after such a notice.
 std::optional<EventArguments> Windows::event_arguments(OB_OBJECT_BASE* object, SystemEvent event, const Message& m) {
   const bool has_area = event == kxm_windowposchanging || event == kxm_windowposchanged;
   const auto* const area = m.attached<ui::Area>();

@@ -30,7 +30,7 @@ std::u16string guid_text(const Guid& id) {
   return to_utf16(text);
 }
 
-// The number that begins the text, in hexadecimal digits.
+// The number at the beginning of the text, which is written in hexadecimal digits.
 static uint32_t parse_hexadecimal(std::u16string_view text) {
   uint32_t value = 0;
   for (const char16_t c : text) {
@@ -51,7 +51,7 @@ std::optional<Guid> parse_guid(std::u16string_view text) {
     if (!is_digit_place && text[i] != shape[i]) return std::nullopt;
   }
 
-  // The numbers lie where `shape` has its digits. Those of data4 are bytes, of two digits each.
+  // Each number stands at a fixed place, as in `shape`. The numbers of data4 are bytes, of two digits each.
   const auto field = [&](size_t at, size_t digits) { return parse_hexadecimal(text.substr(at, digits)); };
   Guid id{field(1, 8), uint16_t(field(10, 4)), uint16_t(field(15, 4)), {}};
   constexpr uint8_t places_of_bytes[] = {20, 22, 25, 27, 29, 31, 33, 35};

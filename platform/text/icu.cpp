@@ -39,7 +39,7 @@ const Icu& icu() {
 }  // namespace
 
 bool has_icu() {
-  // The loader's list of libraries mostly names it, which saves the time to open it.
+  // The loader's list of libraries mostly names ICU. Then ICU needn't be opened here, which would take time.
   if (!listed_versions(versions).empty()) return true;
   try {
     icu();
@@ -50,7 +50,7 @@ bool has_icu() {
   }
 }
 
-// The functions are in two libraries, and their names end with the version.
+// ICU's functions are in two libraries, and the names of the functions end with the version.
 void* icu_function(const char* name) {
   const std::string& version = icu().version;
   const std::string full_name = std::string(name) + "_" + version;

@@ -7,14 +7,15 @@ namespace kx {
 // The address of a function in the newest version that the machine has. Throws std::runtime_error when there is none.
 void* icu_function(const char* name);
 
-// Whether the machine has ICU. Programs ask when they start, rather than fail at their first accented letter. Mostly a
-// look at the files is enough, without loading it. If it is missing, standard error tells so.
+// Whether the machine has ICU. Programs ask when they start, rather than fail at their first accented letter. Mostly
+// this is known without loading ICU. If ICU is missing, a message goes to standard error.
 bool has_icu();
 
 }  // namespace kx
 
-// ICU's headers make u_tolower a macro for a name with their version, such as u_tolower_76. Here only decltype sees
-// that name; #function keeps the plain one, for which icu_function finds the version that the machine has.
+// ICU's headers make u_tolower a macro for a name with their version, such as u_tolower_76. In this macro only decltype
+// sees the name with the version. #function keeps the plain name, for which icu_function finds the version that the
+// machine has.
 #define KX_ICU(function)                                                                      \
   [] {                                                                                        \
     static const auto found = reinterpret_cast<decltype(&function)>(icu_function(#function)); \

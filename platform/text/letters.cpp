@@ -35,7 +35,7 @@ char16_t capital_of(char16_t c) {
 void capitals_in_place(std::span<char16_t> text) { std::ranges::transform(text, text.begin(), capital_of); }
 void small_letters_in_place(std::span<char16_t> text) { std::ranges::transform(text, text.begin(), small_letter_of); }
 
-// By way of the capital, which both small sigmas share.
+// Goes by way of the capital letter, since both small sigmas have the same capital.
 char16_t letter_of(char16_t c) { return small_letter_of(capital_of(c)); }
 
 bool same_letters(std::u16string_view a, std::u16string_view b) {

@@ -6,15 +6,17 @@
 
 namespace kx {
 
-// In Turkish, i and ı are two letters, whose capitals are İ and I. Lengths stay: a German ß has no capital here.
+// In Turkish, i and ı are two letters, whose capitals are İ and I. Texts keep their length: the German ß stays as it
+// is.
 void capitals_in_place(std::span<char16_t> text);
 void small_letters_in_place(std::span<char16_t> text);
 char16_t capital_of(char16_t c);
 
-// The letter itself, the same for a capital and a small one, and for both kinds of a Greek sigma.
+// The same answer for a capital and its small letter, and for both kinds of a small Greek sigma.
 char16_t letter_of(char16_t c);
 bool same_letters(std::u16string_view a, std::u16string_view b);
-// For words that may be of another language, such as names of months: they are also the same by the rule of text.h.
+// For words that may be of another language, such as names of months. Two words are also the same if they are the same
+// name by the rule of text.h.
 bool same_word(std::u16string_view a, std::u16string_view b);
 
 }  // namespace kx

@@ -24,7 +24,7 @@ constexpr NumberedText errors[] = {
 #undef ERROR
 };
 
-// Two messages with one number would hide one of them.
+// Of two messages with the same number, one would never be found.
 constexpr bool is_sorted(std::span<const NumberedText> table) {
   const auto misplaced = [](const NumberedText& a, const NumberedText& b) { return a.number >= b.number; };
   return std::adjacent_find(table.begin(), table.end(), misplaced) == table.end();

@@ -55,7 +55,7 @@ double out_of_range(std::string_view number) {
   const size_t point = std::min(digits.find('.'), digits.size());
   const bool is_fraction = digits.find_first_of("123456789") > point;
   bool is_tiny = is_fraction;
-  if (has_exponent) is_tiny = number[e + 1] == '-';  // then its sign tells
+  if (has_exponent) is_tiny = number[e + 1] == '-';  // with an exponent, its sign decides
   if (is_tiny) return 0;
   return std::numeric_limits<double>::infinity();
 }
@@ -90,7 +90,7 @@ int64_t parse_longlong(std::u16string_view text, size_t* used) {
   const size_t end = skip_digits(text, first);
   if (used) *used = end == first ? 0 : end;
   const bool negative = first != start && text[start] == u'-';
-  int64_t value = 0;  // below 0 until the end, since the lowest number has no positive counterpart
+  int64_t value = 0;  // built up as a negative number, since the lowest number has no positive counterpart
   for (size_t at = first; at < end; ++at) {
     const int digit = text[at] - u'0';
     const bool is_too_large = __builtin_mul_overflow(value, 10, &value) || __builtin_sub_overflow(value, digit, &value);

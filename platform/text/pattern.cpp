@@ -37,7 +37,7 @@ bool take_set(std::u16string_view pattern, size_t& at, std::u16string& ranges) {
 
 }  // namespace
 
-// Makes an item of each character or set, with how often it may come.
+// Makes an item of each character or set. The item says how often the character or set may come.
 std::optional<TextPattern> TextPattern::compile(std::u16string_view pattern) {
   TextPattern result;
   result.at_begin_ = pattern.starts_with(u'^');
@@ -63,7 +63,8 @@ std::optional<TextPattern> TextPattern::compile(std::u16string_view pattern) {
       item.ranges = {c, c};
     }
 
-    // How often the item may come. "At least once" is the item, and then the same any number of times.
+    // How often the item may come. "At least once" becomes two items: one that comes once, and one that comes any
+    // number of times.
     char16_t times = at < pattern.size() ? pattern[at] : u'\0';
     if (times == u'+') result.items_.push_back(item);
     item.repeat = times == u'*' || times == u'+';
@@ -84,8 +85,8 @@ bool TextPattern::Item::takes(char16_t c) const {
 // Goes through the text once, and notes after each character how many items can have matched by then.
 bool TextPattern::found_in(std::u16string_view text) const {
   const size_t end = items_.size();
-  std::vector<char> reached(end + 1);  // by number of items: whether so many can have matched what ends at `at`
-  std::vector<char> next(end + 1);     // the same for one character more
+  std::vector<char> reached(end + 1);  // [n]: whether the first n items can match a part of the text that ends at `at`
+  std::vector<char> next(end + 1);     // what `reached` will be for one character more
   for (size_t at = 0;; ++at) {
     // A match may begin here, and optional items may be left out.
     if (at == 0 || !at_begin_) reached[0] = true;

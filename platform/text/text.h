@@ -12,18 +12,18 @@
 
 namespace kx {
 
-// ---- Encodings
+// ---- Encodings (encoding.cpp)
 
 // Bytes that are no UTF-8, and halves of surrogate pairs, become U+FFFD.
 std::u16string to_utf16(std::string_view utf8);
-// These two write into a text that the caller has already, whose memory is used again.
+// These two functions write into a text that the caller has already, and use its memory again.
 void to_utf16(std::string_view utf8, std::u16string& text);
 void to_utf8(std::u16string_view text, std::string& bytes);
 std::string to_utf8(std::u16string_view text);
 bool is_utf8(std::string_view bytes);
 
-// The one-byte or multibyte code page that scripts call ANSI. At the start it is the locale's, and UTF-8 where the
-// locale names none. False for a name (or number, such as "1252") that is unknown; the old page then stays.
+// The one-byte or multibyte code page that scripts call ANSI. At the start it is the locale's, or UTF-8 if the locale
+// names none. False for an unknown name or number (such as "1252"): then the code page doesn't change.
 bool set_ansi_code_page(std::string_view name);
 std::string ansi_code_page();
 
@@ -42,7 +42,8 @@ std::optional<std::string> encode(std::u16string_view text, Encoding encoding);
 // A leading byte order mark is dropped and the text ends at the first character 0.
 std::u16string decode(std::string_view bytes, Encoding encoding);
 
-// ---- Case. One unit becomes one unit; no ASCII letter ever has a partner outside ASCII.
+// ---- Case (case.cpp). The length of a text never changes, and no letter outside ASCII becomes an ASCII letter, or the
+// other way round.
 
 namespace detail {
 char16_t to_lower_wide(char16_t c);
@@ -67,7 +68,8 @@ std::u16string to_upper(std::u16string_view text);
 // A letter of a right-to-left script.
 bool is_right_to_left(char16_t c);
 
-// ---- Names (identifiers, keywords, settings, files): compared by code unit without regard to case.
+// ---- Names of identifiers, keywords, settings and files (case.cpp). They are compared by code unit without regard to
+// case.
 
 bool same_name(std::u16string_view a, std::u16string_view b);
 int compare_names(std::u16string_view a, std::u16string_view b);  // negative, 0, positive
@@ -87,7 +89,8 @@ struct NameLess {
   bool operator()(std::u16string_view a, std::u16string_view b) const { return compare_names(a, b) < 0; }
 };
 
-// ---- Text as scripts compare it: dictionary order of the user's language; "a" < "A" < "b", trailing blanks count.
+// ---- Text as scripts compare it (compare.cpp): dictionary order of the user's language; "a" < "A" < "b", trailing
+// blanks count.
 
 int compare_text(std::u16string_view a, std::u16string_view b);         // -1, 0, 1
 bool equal_text(std::u16string_view a, std::u16string_view b);          // compare_text gives 0
@@ -96,7 +99,8 @@ int compare_char(char16_t a, char16_t b);
 // A language such as "de_DE"; "" returns to the user's own.
 void set_text_language(std::string_view language);
 
-// ---- Patterns, as the script function Match takes them: found anywhere in the text, letter case counts.
+// ---- Patterns, as the script function Match takes them (pattern.cpp). A pattern can match anywhere in the text, and
+// letter case counts.
 //   ^ $   in front or at the end of the pattern: only where the text begins or ends
 //   .     any character         \c  the character c itself
 //   [abc] [a-z0-9] [^ab]  one of these characters, or none of them
@@ -110,8 +114,8 @@ class TextPattern {
 
  private:
   struct Item {
-    std::u16string ranges;  // first and last character of each
-    bool exclude = false;   // takes all characters but these
+    std::u16string ranges;  // the first and the last character of each range
+    bool exclude = false;   // the item takes all characters that are not in `ranges`
     bool repeat = false;
     bool optional = false;
     bool takes(char16_t c) const;
@@ -119,18 +123,18 @@ class TextPattern {
 
   std::vector<Item> items_;
   bool at_begin_ = false;  // the pattern has a ^
-  bool at_end_ = false;    // and a $
+  bool at_end_ = false;    // the pattern has a $
 };
 
-// ---- Reading settings such as: Log='/tmp/my trace', Level=1
+// ---- Reading settings such as: Log='/tmp/my trace', Level=1 (scanner.cpp)
 
 struct TextToken {
   enum Kind { end, word, number, quoted, symbol } kind = end;
-  std::u16string_view text;  // a part of the text that is read; of a quoted one what stands between the quotes
+  std::u16string_view text;  // a part of the text that is read; for `quoted`, without the quotes
 };
 
 // Words are made of letters, digits and _ . : / \ -, numbers of digits with or without a sign. Any other character,
-// like a quote that is not closed, is a symbol. Blanks only separate.
+// like a quote that is not closed, is a symbol. Blanks only separate tokens.
 class TextScanner {
  public:
   explicit TextScanner(std::u16string_view text) : rest_(text) {}
@@ -140,11 +144,12 @@ class TextScanner {
   std::u16string_view rest_;
 };
 
-// ---- Numbers, always with a point and without grouping
+// ---- Numbers, always with a point and without grouping (numbers.cpp)
 
-// Blanks around, a sign, digits with or without a point, an exponent.
+// Whether the text is a number. It may have blanks around it, a sign, a point and an exponent.
 bool is_number(std::u16string_view text);
-// The number a text begins with, blanks before it skipped; 0 when there is none. Whole numbers stop at their limits.
+// The number at the beginning of the text, after any blanks; 0 when there is none. `used` gets the number of characters
+// read. A whole number beyond the limits becomes the limit.
 double parse_double(std::u16string_view text, size_t* used = nullptr);
 int64_t parse_longlong(std::u16string_view text, size_t* used = nullptr);
 // The shortest text that reads back as the same number, or the given number of significant digits.
@@ -152,7 +157,7 @@ std::u16string double_text(double value);
 std::u16string double_text(double value, int digits);
 std::u16string longlong_text(int64_t value);
 
-// ---- Messages
+// ---- Messages (format.cpp, messages.cpp)
 
 // One value for a format, made from whatever the caller has. Texts need to live for the call only.
 class FormatValue {
@@ -182,8 +187,8 @@ class FormatValue {
 };
 
 // Fills in a format with the conversions %d %i %u %x %X %o %c %s %g %f %e %%, flags, width and precision. %d and %ld
-// are 32 bits, %hd 16, %lld, %Ld and %I64d 64; %s takes any text. A value that is missing gives nothing, one of
-// another kind than its conversion gives its natural text: a wrong format is never dangerous.
+// are 32 bits, %hd 16, %lld, %Ld and %I64d 64; %s takes any text. A missing value gives no text. A value of another
+// kind than its conversion is written in its own usual form. So a wrong format is never dangerous.
 std::u16string format_values(std::u16string_view format, std::span<const FormatValue> values);
 
 template <class... Values>
@@ -196,7 +201,8 @@ std::u16string format_text(std::u16string_view format, const Values&... values) 
   }
 }
 
-// A text of messages.def or errors.def, "" for a number that has none. The text lives as long as the program.
+// The text with this number in messages.def or errors.def, or "" if there is none. The text lives as long as the
+// program.
 std::u16string_view message_text(int number);
 
 template <class... Values>

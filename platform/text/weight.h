@@ -1,4 +1,4 @@
-// What can be said of two texts without asking how the user's language sorts, which takes longer.
+// What can be said of two texts without asking how the user's language sorts them. Asking that would take longer.
 #pragma once
 #include <algorithm>
 #include <bit>
@@ -15,8 +15,9 @@ inline bool has_weight(char16_t c) {
   return is_printed || is_blank;
 }
 
-// Two different texts that have only such characters aren't equal in any language. An accent that is a character of its
-// own, behind its letter, isn't such a one: the letter with the accent in it is equal to the two.
+// Two different texts that have only such characters aren't equal in any language. An accent can be a character of its
+// own behind its letter. This is false for such an accent, since a letter and an accent together are equal to the
+// single character for the accented letter.
 inline bool equals_only_itself(char16_t c) {
   if (has_weight(c)) return true;
   if (c < 0x386) return c >= 0xC0 && c < 0x180;  // Latin letters with accents
@@ -28,11 +29,11 @@ inline bool equals_only_itself(char16_t c) {
 }
 
 // How many characters the texts have in common at the beginning. Sorting needs this to be quick, so four or eight are
-// compared at once. The last four may overlap those before them.
+// compared at once. The last four characters may be compared twice.
 [[gnu::always_inline]] inline size_t common_prefix(std::u16string_view a, std::u16string_view b) {
   const size_t count = std::min(a.size(), b.size());
-  // 0 if the four characters from `at` on are the same. Else the lowest bit that is set lies in the first that differs;
-  // each has 16 bits.
+  // 0 if the four characters from `at` on are the same. Else the lowest bit that is set lies in the first character
+  // that differs; each character has 16 bits.
   const auto difference = [&](size_t at) {
     uint64_t four_of_a;
     uint64_t four_of_b;
@@ -52,7 +53,7 @@ inline bool equals_only_itself(char16_t c) {
   return bits ? count - 4 + std::countr_zero(bits) / 16 : count;
 }
 
-// Whether the texts are equal, as far as that is the same in every language.
+// Whether the texts are equal. `undecided`: that depends on the language.
 enum class Equality { equal, different, undecided };
 [[gnu::always_inline]] inline Equality equality(std::u16string_view a, std::u16string_view b) {
   const size_t at = common_prefix(a, b);

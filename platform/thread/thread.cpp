@@ -28,16 +28,18 @@ std::atomic<const Clock*> installed_clock = &real_clock;
 // A thread that sleeps until one of its events is set.
 class Event::Waiter {
  public:
-  // What wakes the thread. Event::set() rings it only after giving up the event's lock, which the thread is going to
-  // want. By then the thread may have gone on by itself, and its Waiter be gone; so the alarm is shared. A condition
-  // variable would take three calls of the system for what a semaphore does with two.
+  // The alarm wakes the thread. Event::set() rings the alarm only after it has given up the event's lock, since the
+  // thread will take that lock when it wakes. By then the Waiter may be gone, because the thread has stopped waiting.
+  // So the alarm is shared. It is a semaphore, which takes two calls of the system where a condition variable would
+  // take three.
   class Alarm {
    public:
     Alarm() { ::sem_init(&rings_, /*between_processes=*/0, /*value=*/0); }
     ~Alarm() { ::sem_destroy(&rings_); }
     Alarm(const Alarm&) = delete;
     void ring() { ::sem_post(&rings_); }
-    // Sleeps until it rings, or until a time of the monotonic clock: then false. Null: for ever.
+    // Sleeps until the alarm rings. Answers false if the monotonic clock reaches `until` before that. Null: sleeps for
+    // ever.
     bool wait(const timespec* until) {
       int result = 0;
       do {
@@ -50,8 +52,8 @@ class Event::Waiter {
     sem_t rings_;
   };
 
-  // Until listen(), no event knows the thread. That isn't the constructor's work, since then the destructor wouldn't
-  // run if memory ends halfway.
+  // Until listen(), no event knows the thread. The constructor doesn't do this: if memory ran out halfway in it, the
+  // destructor wouldn't run.
   explicit Waiter(std::span<Event* const> events) : events_(events) {}
   ~Waiter() {
     for (Event* event : events_) {
@@ -98,9 +100,9 @@ bool Event::wait(std::optional<std::chrono::milliseconds> time) {
   return wait_any({&self, 1}, time) == 0;
 }
 
-// The thread first has itself woken by the events, and only then looks at them: so it misses none.
+// The thread first asks the events to wake it, and only then looks whether one is set. So it misses none.
 int wait_any(std::span<Event* const> events, std::optional<std::chrono::milliseconds> time) {
-  int64_t end = 0;  // of the wait, in nanoseconds of the monotonic clock
+  int64_t end = 0;  // when the wait ends, in nanoseconds of the monotonic clock
   if (time) end = read_clock(CLOCK_MONOTONIC) + std::chrono::nanoseconds(*time).count();
   const timespec until{.tv_sec = end / 1'000'000'000, .tv_nsec = end % 1'000'000'000};
   Event::Waiter waiter(events);

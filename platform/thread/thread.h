@@ -13,9 +13,8 @@
 namespace kx {
 
 // Threads wait for an event until another thread sets it. The event stays set until reset(), or, when made `automatic`,
-// until one waiting thread has seen it.
-// It takes nothing from the system that could run out: an application that has no file descriptors left must still be
-// able to say so.
+// until one waiting thread has seen it. An event uses no resource of the system that could run out: an application that
+// has no file descriptors left must still be able to report that.
 class Event {
  public:
   explicit Event(bool automatic = false) : automatic_(automatic) {}
@@ -27,9 +26,9 @@ class Event {
  private:
   friend int wait_any(std::span<Event* const>, std::optional<std::chrono::milliseconds>);
   class Waiter;  // a thread that waits
-  bool take();   // whether it was set; an automatic event no longer is
+  bool take();   // answers whether the event was set; resets an automatic event
   const bool automatic_;
-  std::mutex mutex_;  // guards all that follows
+  std::mutex mutex_;  // guards the members below
   bool set_ = false;
   std::vector<Waiter*> waiters_;
 };
@@ -45,10 +44,10 @@ class Clock {
   virtual int64_t elapsed_nano() const;  // nanoseconds since some moment; never steps back
 };
 const Clock& current_clock();
-void set_clock(const Clock* clock);  // for tests; null gives the real one back
+void set_clock(const Clock* clock);  // for tests; null: the real clock is used again
 uint32_t tick_count();               // milliseconds; wraps after 49 days, so compare differences
 int64_t process_cpu_nano();          // nanoseconds that the processors have worked for this process
-int64_t thread_cpu_nano();           // and for the calling thread
+int64_t thread_cpu_nano();           // nanoseconds that the processors have worked for the calling thread
 
 // The name shows in debuggers and process lists (15 characters).
 std::jthread start_thread(const std::string& name, std::function<void(std::stop_token)> body);

@@ -1,4 +1,4 @@
-// What a person drags from control to control: within this program, and to and from others.
+// Dragging data from control to control with the mouse, within this program and to and from other programs.
 #pragma once
 #include <functional>
 #include <optional>
@@ -12,25 +12,28 @@ namespace kx::ui {
 
 using display::Drop;
 
-// What is dragged.
+// The data that is dragged.
 struct Cargo {
   std::vector<std::string> types;  // the forms in which its data can be had, such as "text/uri-list"
-  std::function<std::optional<std::string>(const std::string& type)> read;  // works once the cargo has been dropped
-  Ref<Filter> source;  // of the control from which it was dragged; null: it comes from another program
+  // Answers the data in one of the forms; only after the drop.
+  std::function<std::optional<std::string>(const std::string& type)> read;
+  // The filter of the control from which the cargo comes; null: the cargo comes from another program.
+  Ref<Filter> source;
   bool has(std::string_view type) const { return std::ranges::count(types, type); }
 };
 
-// The filter of a control that takes what is dropped on it is a DropTarget as well. Of several controls around the
-// pointer, the innermost one that wants the cargo gets it. `by_keys` is what the person asks for with Ctrl and Shift:
-// `move` without them, or where Wayland doesn't tell of them.
+// If things can be dropped on a control, its filter is also a DropTarget. Of several controls around the pointer, the
+// innermost one that wants the cargo gets it. `by_keys` is what the person asks for with Ctrl and Shift: `move` without
+// these keys, or if Wayland doesn't tell which keys are held.
 class DropTarget {
  public:
   virtual bool wants(const Cargo&) const = 0;
   // Answers what a drop here would do. `first`: the cargo has just come to this control.
   virtual Drop dragged_over(const Cargo&, Drop by_keys, bool first) = 0;
   virtual void dragged_away(const Cargo&) = 0;
-  // Comes only where dragged_over has agreed. The program that offers the cargo waits until it hears what has become of
-  // it, so call `taken` before any script runs. Without that call, nothing was taken.
+  // Called only if dragged_over has agreed to a drop. The program that offers the cargo waits until it is told what has
+  // become of the cargo. So call `taken` before any script runs. If `taken` isn't called, the control hasn't taken the
+  // cargo.
   virtual void dropped(const Cargo&, Drop by_keys, const std::function<void(Drop)>& taken) = 0;
 
  protected:
@@ -38,8 +41,8 @@ class DropTarget {
 };
 
 // Lets a person drag something away from a widget, and returns when the mouse button is up. The clips are forms of the
-// same data, the best first. Answers what has become of it; nothing when the person has cancelled. The cursor, if any,
-// is shown where the data can be dropped.
+// same data, the best form first. Answers what has become of the data; nothing when the person has cancelled. The
+// cursor, if it isn't empty, is shown at places where the data can be dropped.
 std::optional<Drop> drag_away(Widget& source, std::vector<display::Clip>, const Cursor&);
 
 }  // namespace kx::ui

@@ -1,6 +1,6 @@
-// How look.h paints. Lengths are in pixels, and the last number of a call is usually the radius of the corners. Behind
-// colours stand parts of 1: how much of the second colour is mixed into the first, or how opaque a faded colour is.
-// ground(a, b) is the colour a, or b where a is see-through; ink_for(state, a) is a, or grey in what is disabled.
+// Paints the parts of controls that look.h declares. Lengths are in pixels, and the last number of a call is usually
+// the radius of the corners. A number from 0 to 1 after two colours says how much of the second colour is mixed into
+// the first. In `faded`, such a number says how opaque the colour is.
 #include "platform/toolkit/look.h"
 
 #include <cmath>
@@ -17,14 +17,14 @@ struct Offset {
   double y;
 };
 
-// A line through places, which are given from the middle of the rectangle. The whole line can be turned by quarters
-// from `right`, and moved by a part of a pixel.
+// Draws a line through the given places, which count from the middle of the rectangle. The places are given for the
+// direction `right`, and the line is turned for any other. `nudge` moves the line by a part of a pixel.
 void stroke(Canvas& canvas, Rect r, Color color, double width, std::initializer_list<Offset> places,
             Direction turn = Direction::right, Offset nudge = {}) {
   cairo_t* cr = canvas.cairo();
   cairo_save(cr);
   cairo_translate(cr, r.x + r.width / 2 + nudge.x, r.y + r.height / 2 + nudge.y);
-  canvas.rotate(int(turn) * 90);  // degrees: directions follow each other clockwise
+  canvas.rotate(int(turn) * 90);  // in degrees; the directions are numbered clockwise
   for (auto [x, y] : places) cairo_line_to(cr, x, y);
   cairo_set_line_cap(cr, CAIRO_LINE_CAP_ROUND);
   cairo_set_line_join(cr, CAIRO_LINE_JOIN_ROUND);
@@ -34,24 +34,24 @@ void stroke(Canvas& canvas, Rect r, Color color, double width, std::initializer_
   cairo_restore(cr);
 }
 
-// A rectangle with round corners that need not lie on whole pixels.
+// Fills a rectangle with round corners. Its edges needn't lie on whole pixels.
 void blob(Canvas& canvas, double x, double y, double width, double height, Color color, double radius) {
   draw::trace_box(canvas.cairo(), x, y, width, height, radius, radius);
   draw::use_color(canvas.cairo(), color);
   cairo_fill(canvas.cairo());
 }
 
-// The part along one side of a rectangle, which stays whole itself.
+// Answers the strip along one side of a rectangle. Unlike cut(), it doesn't change the rectangle.
 Rect strip(Rect r, Direction side, int32_t thickness) { return cut(r, side, thickness); }
 
-// How much of another colour is mixed in (0 to 1) while the pointer is there.
+// How much of another colour is mixed in, from 0 to 1, while a part is pressed or under the pointer.
 double shading(unsigned state, double when_pressed, double when_hot) {
   if (state & pressed) return when_pressed;
   if (state & hot) return when_hot;
   return 0;
 }
 
-// The ground of a check box or radio button; the sign in it is the caller's to paint.
+// Paints a check box or radio button without the sign in it, which the caller paints.
 Rect choice_mark(Canvas& canvas, Rect r, unsigned state, double radius) {
   Rect mark = r.middle(mark_size, mark_size);
   if (state & focused) canvas.rounded(mark.inset(-2), accent.faded(.28), radius + 2);
@@ -69,7 +69,7 @@ Rect choice_mark(Canvas& canvas, Rect r, unsigned state, double radius) {
   return mark;
 }
 
-// Arrows grow darker under the pointer, and have the accent when pressed.
+// An arrow is darker under the pointer, and has the accent colour while it is pressed.
 Color arrow_color(unsigned state, Color usual) {
   if (state & disabled) return outline;
   if (state & pressed) return accent;
@@ -89,8 +89,8 @@ constexpr int32_t widest_tip = 400;
 
 thread_local Palette current;
 
-// How bright a colour seems, from 0 to 1. This and the contrast below are reckoned as in the web's guidelines for
-// readable pages, where the numbers come from.
+// How bright a colour seems, from 0 to 1. The formulas and numbers here and in contrast() come from the web's
+// guidelines for readable pages.
 double luminance(Color c) {
   const auto linear = [](uint8_t value) {
     const double part = value / 255.;
@@ -100,16 +100,17 @@ double luminance(Color c) {
   return .2126 * linear(c.red) + .7152 * linear(c.green) + .0722 * linear(c.blue);
 }
 
-// From 1 for equal colours to 21 for black and white.
+// The contrast is 1 for equal colours, and 21 for black and white.
 double contrast(Color a, Color b) {
   const auto [darker, lighter] = std::minmax({luminance(a), luminance(b)});
   return (lighter + .05) / (darker + .05);
 }
 
-// Whether white stands out from the colour better than black: at .18, both do it equally.
+// Whether white stands out from the colour better than black. At a brightness of .18, white and black stand out
+// equally.
 bool is_dark(Color color) { return luminance(color) < .18; }
 
-// The colour, mixed with more and more of `to` until it has at least this contrast to all the others.
+// Mixes the colour with more and more of `to`, until it has at least the contrast `ratio` to all colours in `from`.
 Color standing_out(Color color, Color to, double ratio, std::initializer_list<Color> from) {
   Color result = color;
   for (int step = 1; step <= 50; ++step) {
@@ -125,27 +126,28 @@ const Palette& palette() { return current; }
 
 void use_palette(const Palette& palette) {
   current = palette;
-  // Some pictures have other colours on a dark ground.
+  // Some pictures have other colours on a dark background.
   draw::use_dark_ground(luminance(palette.window) < .4);
 }
 
 OnPaper::OnPaper() : before_(current) { use_palette({}); }
 OnPaper::~OnPaper() { use_palette(before_); }
 
-// The theme has five colours. All others are mixtures of them.
+// The theme has five colours. All other colours are mixtures of these.
 Palette palette_of(const display::Theme& theme) {
   Palette p;
   p.window = theme.window;
   p.ink = theme.ink;
   p.face = theme.face;
   p.selected_text = theme.selected_text;
-  // From the window's colour, 0, to that of its text, 1. With high contrast, all are twice as near to the text's.
+  // Makes a shade between the window's colour, at 0, and the colour of its text, at 1. With high contrast, every shade
+  // is twice as near to the colour of the text.
   const auto shade = [&](double part) {
     if (theme.high_contrast) part = (part + 1) / 2;
     return mix(theme.window, theme.ink, part);
   };
-  // The accent is a ground for selected text, and a line on the window's colour: it has to stand out from both. Against
-  // light text it gets darker, and against dark text lighter.
+  // The accent colour lies behind selected text, and lines on a window have it too. So it has to stand out from the
+  // selected text and from the window. If the selected text is light, the accent gets darker, else lighter.
   const bool light_text = luminance(theme.selected_text) > .5;
   p.accent = standing_out(theme.accent, theme.ink, 3, {theme.window});
   p.accent = standing_out(p.accent, Color::hex(light_text ? 0 : 0xFFFFFF), 4.5, {theme.selected_text});
@@ -164,8 +166,8 @@ Palette palette_of(const display::Theme& theme) {
   return p;
 }
 
-// Scripts know 31 colours by number, of which many look the same here. Behind each line are the names that people see
-// where they choose a colour (bars/color_well.cpp); the other numbers come only from scripts.
+// Scripts know 31 colours by number, and many of these look the same here. The comments behind the lines have the names
+// that people see when they choose a colour (bars/color_well.cpp). Numbers without a name come only from scripts.
 Color system_color(uint32_t index) {
   // clang-format off
   switch (index) {
@@ -187,7 +189,8 @@ Color system_color(uint32_t index) {
   // clang-format on
 }
 
-// The colour of a value with `indexed_color`: one of those above or of the links', whose values are in ScriptColor.
+// The colour for a value with `indexed_color`. It is a colour of system_color() or one of the colours for links in
+// ScriptColor.
 static Color color_at(uint32_t index) {
   switch (index | indexed_color) {
     case link_color: return Color::hex(0x0000FF);
@@ -201,11 +204,12 @@ static Color color_at(uint32_t index) {
   return Color::hex(0xFFFFFF);
 }
 
-// Black text, or text in the usual colour, gets the usual colour for such a ground. Any other keeps something of its
-// own.
+// Text that is black or has the usual colour gets a plain light or dark colour. Any other colour is only mixed with
+// that, so that something of it stays.
 Color readable(Color text, Color ground) {
   if (!draw::on_dark_ground() || contrast(text, ground) >= 4.5) return text;
-  const Color plain = is_dark(ground) ? Color(ink) : Palette().ink;  // light, or the dark one of a light desktop
+  // The second colour is the dark one of a light desktop.
+  const Color plain = is_dark(ground) ? Color(ink) : Palette().ink;
   if (text == ink || text == Color()) return plain;
   return standing_out(text, plain, 5, {ground});
 }
@@ -215,7 +219,8 @@ Color link_on(Color ground) {
   return standing_out(accent, furthest, 4.5, {ground});
 }
 
-// Of several colours by name, the first one here counts. Each can also be see-through.
+// If the value has the bits of several named colours, the first one that is tested here counts. Any colour can also be
+// see-through.
 Color script_color(int32_t value) {
   Color color = Color::from_number(uint32_t(value & rgb_part));
   if (value & window_color) color = window;
@@ -241,7 +246,7 @@ std::vector<int32_t> tab_stops(std::span<const int32_t> in_letters, const Font& 
   std::vector<int32_t> stops;
   if (in_letters.empty()) return stops;
   const bool repeats = in_letters.size() == 1;
-  constexpr size_t enough = 64;  // stops in a line
+  constexpr size_t enough = 64;  // no line needs more stops
   const size_t count = repeats ? enough : in_letters.size();
   const int32_t letter = draw::metrics(font).mean_width;
   for (size_t i = 0; i < count; ++i) {
@@ -264,7 +269,7 @@ Rect cut(Rect& from, Direction side, int32_t thickness) {
 
 // ---- Marks
 
-// An arrow of two lines.
+// The arrow consists of two lines.
 void chevron(Canvas& canvas, Rect r, Direction to, Color color, double reach) {
   stroke(canvas, r, color, 1.3, {{-reach / 2, -reach}, {reach / 2, 0}, {-reach / 2, reach}}, to);
 }
@@ -272,7 +277,7 @@ void chevron(Canvas& canvas, Rect r, Direction to, Color color, double reach) {
 void tick(Canvas& canvas, Rect r, Color color) { stroke(canvas, r, color, 1.6, {{-2.6, .6}, {-.5, 2.8}, {3.6, -2}}); }
 void bullet(Canvas& canvas, Rect r, Color color) { canvas.rounded(r.middle(6, 6), color, 3); }
 
-// One stroke, and the same turned by a quarter.
+// Draws one stroke, and then the same stroke turned by 90 degrees.
 void cross(Canvas& canvas, Rect r, Color color) {
   for (auto turn : {Direction::right, Direction::down}) stroke(canvas, r, color, 1.2, {{-3.5, -3.5}, {3.5, 3.5}}, turn);
 }
@@ -329,7 +334,7 @@ Rect border(Canvas& canvas, Rect r, Border kind, Color back, unsigned state, Col
     case Border::raised: {
       const Color line = state & focused ? accent : outline;
       canvas.ring(r.inset(1), back);
-      canvas.ring(r, shadow, 2);  // of which only the lowest line stays
+      canvas.ring(r, shadow, 2);  // the next ring covers all but the lowest line
       canvas.ring({r.x, r.y, r.width, r.height - 1}, line, 2);
       break;
     }
@@ -353,7 +358,7 @@ void separator(Canvas& canvas, Rect r, Color color) {
 
 // ---- Buttons
 
-// A flat button has a plate only under the pointer. The default one is filled with the accent.
+// A flat button has a plate only under the pointer. The default button is filled with the accent colour.
 Color button(Canvas& canvas, Rect r, unsigned state) {
   const bool is_flat = state & flat;
   const bool under_pointer = state & (hot | pressed);
@@ -411,12 +416,13 @@ void drop_arrow(Canvas& canvas, Rect r, unsigned state) {
   chevron(canvas, r, Direction::down, arrow_color(state, frame));
 }
 
-// The two arrows that make a field's number larger or smaller, and a line between them and the field.
+// Paints the two arrows that make a field's number larger or smaller, and a line between the arrows and the field.
 void spin_arrows(Canvas& canvas, Rect r, unsigned upper_state, unsigned lower_state) {
   canvas.fill({r.x, r.y + 1, 1, r.height - 2}, light);
   auto arrow = [&](Rect half, Direction to, unsigned state) {
     if (state & pressed) canvas.fill({half.x + 1, half.y, half.width - 1, half.height}, accent.faded(.17));
-    // Half a pixel to the right is the middle of what the line leaves. The upper arrow is also half a pixel lower.
+    // The line takes one pixel at the left, so the arrows are moved half a pixel to the right. The upper arrow is also
+    // moved half a pixel down.
     const Offset nudge{.x = .5, .y = to == Direction::up ? .5 : 0};
     stroke(canvas, half, arrow_color(state, frame), 1.3, {{-1.25, -2.5}, {1.25, 0}, {-1.25, 2.5}}, to, nudge);
   };
@@ -424,7 +430,7 @@ void spin_arrows(Canvas& canvas, Rect r, unsigned upper_state, unsigned lower_st
   arrow(r, Direction::down, lower_state);
 }
 
-// A selected row is filled with the accent while its list has the focus, and else pale.
+// A selected row is filled with the accent colour while its list has the focus. Without the focus the row is pale.
 Color row(Canvas& canvas, Rect r, unsigned state, Color back, Color text, double radius) {
   const bool selected = state & on;
   if (selected && state & focused) {
@@ -436,8 +442,8 @@ Color row(Canvas& canvas, Rect r, unsigned state, Color back, Color text, double
   return ink_for(state, text);
 }
 
-// The title of a column: a line below, a shorter one to the next title, and an arrow if the rows are sorted by the
-// column.
+// Paints the title of a column with a line below it, and a shorter line between it and the next title. If the rows are
+// sorted by this column, the title has an arrow.
 void header(Canvas& canvas, Rect r, std::u16string_view title, draw::Align align, const Font& font, unsigned state,
             Sorted sorted) {
   canvas.fill(r, mix(mix(window, face, .7), accent, shading(state, .17, .07)));
@@ -461,7 +467,7 @@ void scroll_arrow(Canvas& canvas, Rect r, Direction to, unsigned state) {
   chevron(canvas, r, to, arrow_color(state, dark_shadow), 3);
 }
 
-// Thicker under the pointer, when it can be caught.
+// The thumb is thicker while the pointer is over it.
 void scroll_thumb(Canvas& canvas, Rect r, bool vertical, unsigned state) {
   if (state & disabled) return;
   const int32_t room = vertical ? r.width : r.height;
@@ -478,7 +484,7 @@ void track_rail(Canvas& canvas, Rect rail, Rect filled, unsigned state) {
   canvas.rounded(filled, accent_for(state), 2);
 }
 
-// A white disc with a dot, which grows under the pointer.
+// The thumb is a disc with a dot in it. The dot is larger while the pointer is over the thumb.
 void track_thumb(Canvas& canvas, Rect r, unsigned state) {
   const double radius = std::min(r.width, r.height) / 2.;
   const double gap = radius * (state & (hot | pressed) ? .4 : .5);
@@ -490,7 +496,7 @@ void track_thumb(Canvas& canvas, Rect r, unsigned state) {
   blob(canvas, r.x + gap, r.y + gap, r.width - 2 * gap, r.height - 2 * gap, accent_for(state), radius);
 }
 
-// A strip that grows, or a row of blocks.
+// A smooth progress bar is a strip that grows. Any other is a row of blocks.
 void progress_bar(Canvas& canvas, Rect r, double done, bool smooth, bool vertical, unsigned state) {
   const Color strong = accent_for(state);
   const Direction start = vertical ? Direction::down : Direction::left;
@@ -500,7 +506,7 @@ void progress_bar(Canvas& canvas, Rect r, double done, bool smooth, bool vertica
   const int32_t whole = vertical ? r.height : r.width;
   const auto length = int32_t(std::lround(whole * part));
   if (smooth) return canvas.rounded(strip(r, start, length), strong, 3);
-  // Blocks of 7 pixels, with 2 between them. Each is cut off the room that is left.
+  // Each block is 7 pixels long, with a gap of 2 pixels behind it.
   for (int32_t at = 0; at < length; at += 9) {
     canvas.rounded(cut(r, start, 7), strong, 1);
     cut(r, start, 2);  // the gap
@@ -511,7 +517,7 @@ void progress_bar(Canvas& canvas, Rect r, double done, bool smooth, bool vertica
 
 void tab_page(Canvas& canvas, Rect r, Color back) { plate(canvas, r, back, outline); }
 
-// The selected tab is open towards its page, and covers the page's line there.
+// The selected tab has no line towards its page, and covers the page's line there.
 Color tab(Canvas& canvas, Rect r, Direction side, unsigned state, Color back, Color text) {
   const Direction to_page = opposite(side);
   const bool across = side == Direction::up || side == Direction::down;
@@ -524,8 +530,8 @@ Color tab(Canvas& canvas, Rect r, Direction side, unsigned state, Color back, Co
     if (plain && text == ink) text = mix(ink, frame, .6);
     return ink_for(state, text);
   }
-  // To cut off a negative thickness makes a rectangle longer. The plate reaches far into the page, but only one pixel
-  // of that is painted: so the tab has round corners only on the far side.
+  // Cutting off a negative thickness makes a rectangle longer. The plate reaches 5 pixels into the page, but only the
+  // first of these is painted. So the tab has no round corners towards the page.
   Rect joined = r;
   Rect reaching = r;
   cut(joined, to_page, -1);
@@ -570,7 +576,8 @@ void tool_tip(Canvas& canvas, Rect r, std::u16string_view text) {
 
 // ---- Toolbars and the status line
 
-// Two rows of four dots, by which a person takes hold of the bar. The rows are 3 pixels apart, and the dots in them 4.
+// Paints two rows of four dots, where a person takes hold of the bar. The rows are 3 pixels apart, and the dots of a
+// row 4 pixels.
 void toolbar_grip(Canvas& canvas, Rect r) {
   const bool upright = r.height >= r.width;
   const Rect dots = upright ? r.middle(5, 14) : r.middle(14, 5);
@@ -582,7 +589,7 @@ void toolbar_grip(Canvas& canvas, Rect r) {
   }
 }
 
-// Only the sign and text, until the pointer comes or the button is on.
+// The button has a plate only while it is on, pressed or under the pointer.
 Color toolbar_button(Canvas& canvas, Rect r, unsigned state) {
   if (state & (pressed | on)) {
     const double part = state & pressed ? .28 : .14;
@@ -609,7 +616,7 @@ Color child_frame(Canvas& canvas, Rect r, bool active) {
   return frame;
 }
 
-// The sign alone, on a shade while the pointer is over it.
+// Paints the sign of the button. There is a shade behind the sign only while the pointer is over the button.
 void caption_button(Canvas& canvas, Rect r, Glyph glyph, Color color, unsigned state) {
   if (state & disabled) color = color.faded(.35);
   else if (state & (hot | pressed)) canvas.rounded(r, ink.faded(state & pressed ? .2 : .1), 3);
@@ -618,7 +625,7 @@ void caption_button(Canvas& canvas, Rect r, Glyph glyph, Color color, unsigned s
     case Glyph::close: return cross(canvas, r, color);
     case Glyph::maximize: return canvas.ring(box, color, 1.5);
     case Glyph::minimize: return canvas.fill(r.middle(8, 1), color);
-    case Glyph::restore:  // a window, and the upper right edges of another one behind it
+    case Glyph::restore:  // two windows, of which the one behind shows only its upper right edges
       canvas.ring({box.x - 1, box.y + 2, 7, 7}, color, 1.5);
       canvas.fill({box.x + 2, box.y, 5, 1}, color);
       return canvas.fill({box.x + 7, box.y + 1, 1, 5}, color);

@@ -10,7 +10,7 @@ constexpr int32_t shortest_thumb = 18;  // pixels
 
 }  // namespace
 
-// Where the position would be after the request, within the range.
+// The position after the request, which always lies within the range.
 int32_t Scroller::target(Request request) const {
   const int64_t now = range.position;
   const int64_t page = range.page_step ? range.page_step : std::max(range.page, 1);
@@ -33,21 +33,21 @@ int32_t Scroller::along(Point p) const { return axis_ == Axis::vertical ? p.y - 
 int32_t Scroller::length() const { return axis_ == Axis::vertical ? bounds.height : bounds.width; }
 int32_t Scroller::arrow_length() const { return std::min(thickness, length() / 2); }
 
-// The thumb lies between the arrows. A bar with nothing to scroll, or without room, has none.
+// The thumb lies between the arrows. A bar has no thumb if there is nothing to scroll or too little room.
 Scroller::Thumb Scroller::thumb() const {
   const int32_t track = length() - 2 * arrow_length();
   if (!range.last() || track < shortest_thumb / 2) return {length() / 2, 0, 0};
   const int32_t shortest = std::min(shortest_thumb, track * 2 / 3);
   const int32_t size = std::max(int32_t(int64_t(track) * range.page / range.total), shortest);
   const int32_t travel = track - size;
-  // While a person drags the thumb it stays under the pointer, even if the contents don't follow.
+  // While a person drags the thumb, the thumb stays under the pointer, even if the contents don't follow.
   const int32_t shown = pressed_ == Part::thumb ? dragged_ : range.position;
   const int64_t position = std::clamp(shown, 0, range.last());
   const int64_t from_arrow = (position * travel + range.last() / 2) / range.last();  // rounded
   return {arrow_length() + int32_t(from_arrow), size, travel};
 }
 
-// The parts are looked at in the order in which they lie: both arrows, then what is between them.
+// First looks for the point in the two arrows, then in the parts between the arrows.
 Scroller::Part Scroller::part_at(Point p) const {
   if (!bounds.contains(p) || !range.last()) return Part::none;
   const int32_t at = along(p);
@@ -80,7 +80,7 @@ void Scroller::paint(Canvas& canvas, Color back, bool enabled, bool focused) con
   if (focused) look::focus_ring(canvas, bounds);
 }
 
-// The first step comes at once, the others while the button is held, whenever the owner calls `repeat`.
+// The first step comes at once. While the button is held, each call of `repeat` makes a further step.
 std::optional<Scroller::Request> Scroller::press(Point p) {
   pointer_ = p;
   grip_ = along(p) - thumb().start;
@@ -89,7 +89,7 @@ std::optional<Scroller::Request> Scroller::press(Point p) {
   return repeat();
 }
 
-// The thumb follows the pointer, and asks for a position only when it has reached another.
+// The thumb follows the pointer. There is a request only when the thumb has reached another position.
 std::optional<Scroller::Request> Scroller::drag(Point p) {
   const bool moved = along(p) != along(pointer_);
   pointer_ = p;
@@ -106,18 +106,20 @@ std::optional<Scroller::Request> Scroller::drag(Point p) {
 std::optional<Scroller::Request> Scroller::repeat() {
   if (pressed_ == Part::none || pressed_ == Part::thumb) return {};
   if (part_at(pointer_) != pressed_) return {};
-  const auto code = ScrollCode(int(pressed_) - int(Part::line_back));  // both have the four steps in the same order
+  // The four steps have the same order in ScrollCode and Part.
+  const auto code = ScrollCode(int(pressed_) - int(Part::line_back));
   return Request{code, 0};
 }
 
-// After a drag, the last request says where the thumb was left. Arrows and pages have already asked for all they want.
+// After a drag, the last request says where the thumb was left. After a press on any other part, there is no further
+// request.
 std::optional<Scroller::Request> Scroller::release() {
   const Part released = std::exchange(pressed_, Part::none);
   if (released != Part::thumb) return {};
   return Request{ScrollCode::thumb_placed, dragged_};
 }
 
-// True: the bar looks different now.
+// Answers true if the bar has to be painted again.
 bool Scroller::hover(bool over) {
   const bool differs = over != hot_;
   hot_ = over;

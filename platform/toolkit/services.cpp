@@ -25,7 +25,7 @@ std::vector<std::string> clipboard_types() {
   return types;
 }
 
-// All forms of the same thing. Whoever pastes takes the one that it understands best.
+// The clipboard gets the same thing in several types. The program that pastes takes the type that it understands best.
 void set_clipboard(std::vector<display::Clip> forms) {
   if (display::Display* display = desktop().display()) return display->set_clipboard(std::move(forms));
   Clips clips;
@@ -45,17 +45,18 @@ void beep() {
   if (display::Display* display = desktop().display()) display->beep();
 }
 
-// The first letter works with Alt. Where people write without an alphabet, the original's stands behind the text.
+// Marks the first letter, so that it works with Alt. A text in an East Asian script gets the marked letter of the
+// original label in brackets behind it.
 static std::u16string with_letter(const std::u16string& text, char16_t original) {
   constexpr char16_t first_of_east_asia = 0x2E80;
   if (text[0] < first_of_east_asia) return u'&' + text;
   return text + u"(&" + original + u')';
 }
 
-// GTK's own labels mark the letter by "_", and may be there with a context ("Stock label"), a colon or without a
-// letter.
+// GTK's own labels have "_" before the marked letter. A label may have a context ("Stock label") or a colon, or no
+// marked letter.
 std::u16string translated(std::u16string_view label) {
-  // Only this thread's locale, and only for its messages. None: it isn't installed.
+  // This locale is used only in this thread and only for messages. It is null if the user's language isn't installed.
   static const locale_t language = ::newlocale(LC_MESSAGES_MASK, "", nullptr);
   constexpr const char* catalog = "gtk30";
   [[maybe_unused]] static const char* const encoding = ::bind_textdomain_codeset(catalog, "UTF-8");
@@ -67,11 +68,12 @@ std::u16string translated(std::u16string_view label) {
   const bool has_letter = name != plain;
   if (!has_letter) name = "_" + name;
 
-  // The first of these forms that GTK has translated. In a catalog, the character 4 parts a label from its context.
+  // Takes the first of these forms that GTK has translated. In a catalog, the character 4 stands between a context and
+  // its label.
   const locale_t before = ::uselocale(language);
   std::u16string text;
   for (const std::string& key : {"Stock label\4" + name, name, name + ":", "Stock label\4" + plain, plain}) {
-    const char* found = ::dgettext(catalog, key.c_str());  // the key itself when there is no translation
+    const char* found = ::dgettext(catalog, key.c_str());  // dgettext answers the key itself if there is no translation
     if (text.empty() && found != key) text = to_utf16(found);
   }
   ::uselocale(before);
@@ -98,7 +100,7 @@ Ref<Widget> owner_of_boxes() {
   return *last;
 }
 
-// The dialog belongs to the desktop, so all that we can do is wait for its event.
+// The dialog belongs to the desktop, so this function only waits for the event with the answer.
 std::optional<display::Event::Choice> ask_desktop(const DialogStart& start) {
   static thread_local int32_t last_request = 0;
   Desktop::State& s = Desktop::State::of_thread();
@@ -107,10 +109,10 @@ std::optional<display::Event::Choice> ask_desktop(const DialogStart& start) {
   if (!desktop().display()) return {};
   const Ref<Widget> owner = owner_of_boxes();
   const int32_t request = ++last_request;
-  s.dialogs[request];  // while it is there, our windows take no input
+  s.dialogs[request];  // while this entry exists, our windows take no input
   const bool has_owner = owner && owner->visible();
   start(*s.display, request, has_owner ? owner->handle() : 0);
-  const auto run_until = desktop().run_until;  // a copy, since the runtime may put in another loop meanwhile
+  const auto run_until = desktop().run_until;  // a copy, since the runtime may replace this function meanwhile
   run_until([&] { return s.dialogs[request].has_value(); });
   const std::optional<display::Event::Choice> choice = s.dialogs.extract(request).mapped();
   if (!choice && s.display) s.display->cancel(request);
@@ -118,7 +120,8 @@ std::optional<display::Event::Choice> ask_desktop(const DialogStart& start) {
   return choice;
 }
 
-// Widgets keep colours that they have mixed, so they are told both before and after, also when painting has failed.
+// Widgets store colours that they have mixed, so they must be told of each change of the palette, even if painting has
+// failed.
 void paint_for_paper(const std::function<void()>& paint) {
   if (!draw::on_dark_ground()) return paint();
   const auto renew_colors = [] {
@@ -135,7 +138,7 @@ void paint_for_paper(const std::function<void()>& paint) {
   renew_colors();
 }
 
-// What lies behind a see-through widget is only a colour here.
+// In this picture, only a colour lies behind a see-through widget.
 draw::ImageRef picture_of(Widget& widget, int32_t scale) {
   draw::Surface surface(widget.bounds().size(), scale);
   {

@@ -1,12 +1,12 @@
-// What the desktop does for an application besides showing its windows. Without a display, each of these functions can
-// still be called.
+// What the desktop does for an application besides showing its windows. These functions can also be called without a
+// display.
 #pragma once
 #include "platform/display/display.h"
 #include "platform/toolkit/desktop.h"
 
 namespace kx::ui {
 
-// The display's clipboard; without a display, one that only this process has.
+// These functions use the display's clipboard. Without a display, the process has a clipboard of its own.
 std::optional<std::u16string> clipboard_text();
 void set_clipboard_text(std::u16string_view);
 std::optional<std::string> clipboard(const std::string& type);  // a MIME type, such as "image/png"
@@ -24,14 +24,14 @@ Ref<Widget> owner_of_boxes();
 std::u16string translated(std::u16string_view label);
 
 // Runs one of the desktop's dialogs, such as that for files, and answers what the person has chosen. `start` opens the
-// dialog, and hands on the two numbers that it gets. The application's windows take no input meanwhile. Nothing is
-// answered when there is no display, or the application halts.
+// dialog, and passes the two numbers that it gets to the desktop. Meanwhile the application's windows take no input.
+// There is no answer if there is no display or the application halts.
 using DialogStart = std::function<void(display::Display&, int32_t request, display::WindowId owner)>;
 std::optional<display::Event::Choice> ask_desktop(const DialogStart& start);
 
-// A picture of a widget with its frame and children, also of what other windows cover.
+// A picture of a widget with its frame and children. It is complete even if other windows cover the widget.
 draw::ImageRef picture_of(Widget&, int32_t scale = 1);
-// Calls `paint`, and meanwhile all widgets have the colours of a light desktop.
+// Calls `paint` while all widgets have the colours of a light desktop.
 void paint_for_paper(const std::function<void()>& paint);
 
 }  // namespace kx::ui

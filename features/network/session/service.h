@@ -1,8 +1,9 @@
 // DKX_SESSION_SERVICE: what one end of a connection does for the other. A server makes a session for a client that logs
-// in, and both ends let the other one call the objects that they have given it.
+// in. Each end lets the other end call the objects that it was given.
 //
 // The connection's reading thread only looks at requests and queues them (service.cpp). The session's own thread
-// carries them out (requests.cpp) and runs the scripts; it alone uses `exports` and the functions that take an ObThis.
+// carries the requests out (requests.cpp) and runs the scripts. Only this thread uses `exports` and the functions that
+// take an ObThis.
 #pragma once
 #include "features/network/connection/connection.h"
 #include "features/network/marshal/exports.h"
@@ -19,11 +20,11 @@ class DKX_ReplyRequest final : public ObDataRequest {
   const MessagePtr message;
 };
 
-// What a client tells of itself when it logs in.
+// What a client tells about itself when it logs in.
 struct DKX_Client {
   std::u16string location;      // its machine
   std::u16string user;          // who uses that machine
-  std::u16string connect_user;  // by which name it logs in
+  std::u16string connect_user;  // the name with which it logs in
   std::u16string password;
   std::u16string connect_string;
 };
@@ -49,7 +50,8 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   void hurry() override;
   bool isIdle() override { return !pending_; }
   void serveWeb(const std::shared_ptr<ObSession>& session) { web_session_ = session; }
-  // For requests of web servers, which are no DKX_SessionRequest: 1 when one begins, -1 when it ends.
+  // Counts requests of web servers, which are no DKX_SessionRequest. `change` is 1 when a request begins, and -1 when
+  // it ends.
   void countWork(int change) { pending_ += uint32_t(change); }
 
   // ---- For a client's session that waits for a reply
@@ -66,7 +68,7 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   void sendError(uint32_t sequence, const SmiError&);
 
   // `answer` is the sequence number of the request, which the answer repeats; 0: nobody has asked.
-  void begin(ObThis*, uint32_t answer);  // has the application decide whether the client may come in
+  void begin(ObThis*, uint32_t answer);  // asks the application whether the client may have a session
   void end(ObThis*, uint32_t answer);
   void createInstance(ObThis*, uint32_t answer, SMIMSG_READER&);
   void traceMemory(ObThis*);
@@ -91,22 +93,23 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   void leave(ObThis*);
 
   SMI_CONNECTION& connection_;
-  mutable std::mutex mutex_;  // guards the next four
+  mutable std::mutex mutex_;  // guards the next four members
   std::shared_ptr<ObSession> session_;
   std::shared_ptr<DKX_RemoteSession> remote_;
   DKX_Client client_;
   DateTime connected_;
-  std::atomic<std::weak_ptr<ObSession>> web_session_;  // that of a web server's request, which ends with it
-  std::atomic<uint32_t> calls_{0};                     // all that have come
-  std::atomic<uint32_t> pending_{0};                   // requests that aren't done with
-  std::atomic<uint32_t> posts_{0};                     // the posted calls among these
-  std::atomic<uint32_t> last_call_{0};                 // in milliseconds, as tick_count() has it
+  // The session of a web server's request; it ends with the request.
+  std::atomic<std::weak_ptr<ObSession>> web_session_;
+  std::atomic<uint32_t> calls_{0};      // how many calls have arrived so far
+  std::atomic<uint32_t> pending_{0};    // requests that aren't finished yet
+  std::atomic<uint32_t> posts_{0};      // how many of the pending requests are posted calls
+  std::atomic<uint32_t> last_call_{0};  // when the last call came, by tick_count()
   std::atomic<uint8_t> privilege_{noconnectprivilege};
-  std::atomic<bool> forced_{false};  // the client has to go, and hears of it
-  // The client has gone without a word, or an administrator has sent it away. What still runs for it is halted in the
-  // end.
+  std::atomic<bool> forced_{false};  // the client has to go, and is told so
+  // The client has gone without logging out, or an administrator has sent it away. If something still runs for this
+  // client after some time, it is halted.
   std::atomic<bool> abandoned_{false};
-  std::atomic<bool> leaves_{false};  // the client has taken leave, and what it has posted is still done
+  std::atomic<bool> leaves_{false};  // the client has logged out; the calls that it has posted are still carried out
 };
 
 }  // namespace kx

@@ -1,13 +1,13 @@
 // Calls for web servers. A program there, the gateway, passes on what a visitor's browser has sent: it names a class, a
-// function and texts, and gets a text or the parts of a blob. Each request has a session and a connection of its own,
-// which end with it.
+// function and texts, and gets back a text or the parts of a blob. Each request has a session and a connection of its
+// own, which end with it.
 //
-// The gateway's user, the visitor, gives the parameters by name. Those without a name go to the arguments in order;
-// what is left comes from the variables of the gateway itself.
+// The visitor, who is the gateway's user, gives the parameters by name. Parameters without a name go to the arguments
+// in order. Arguments that are still missing come from variables of the gateway itself.
 //
-// Request: the class, the function; a count (32 bits) and so many pairs of texts, name and value, from the user; the
-// same from the gateway. There is no login. Answers: a byte, then a text (F0), a part of a blob (F1; an empty one comes
-// last), or the text of an error (F2).
+// Request: the class, the function; a count (32 bits) and that many pairs of texts, name and value, from the user; then
+// such a count and such pairs from the gateway. There is no login. Answers: a byte, then a text (F0), a part of a blob
+// (F1; the last part is empty), or the text of an error (F2).
 #include <algorithm>
 #include <unordered_map>
 
@@ -32,7 +32,7 @@ constexpr size_t longest_error = 511;  // characters
 // The parameters from the gateway's user, or those from the gateway itself. A name may have several values.
 class Parameters {
  public:
-  static constexpr uint32_t most = 10'000;  // a page has some hundred
+  static constexpr uint32_t most = 10'000;  // a web page has at most some hundred
 
   // `line` is the number of the trace's line that tells how many there are.
   void read(SMIMSG_READER& in, SMI_TRACE& trace, int line) {
@@ -44,7 +44,8 @@ class Parameters {
       const std::u16string name = in.readText();
       const std::u16string value = in.readText();
       trace.traceMessage(SMI_TRACE::web_kx, line_parameter, name.empty() ? u"<noName>" : name, value);
-      // Each parameter without a name is one of its own. Equal names are one parameter with several values.
+      // Each pair without a name is a parameter of its own. Pairs with the same name are one parameter with several
+      // values.
       const auto [known, is_new] = places_.try_emplace(name, all_.size());
       if (is_new || name.empty()) all_.push_back({value});
       else all_[known->second].push_back(value);
@@ -57,8 +58,8 @@ class Parameters {
     return &all_[found->second];
   }
   bool too_many = false;
-  // For an argument that no parameter names: the values of the parameter at `position`, which then moves on by one.
-  // That may also be a parameter with a name. Null at the end, and if all parameters have names.
+  // For an argument whose name no parameter has. Answers the values of the parameter at `position`, and adds 1 to
+  // `position`. This parameter may also have a name. Null at the end, and if all parameters have names.
   const std::vector<std::u16string>* next(size_t& position) const {
     if (!unnamed_ || position >= all_.size()) return nullptr;
     const std::vector<std::u16string>* const values = &all_[position];
@@ -76,7 +77,7 @@ class Parameters {
 OBDATA value_of(ObThis* s, uint16_t type, std::u16string_view text) {
   if (text.empty()) return node_null(type);
   const auto moment = [&](DateKind kind) {
-    DateTime date;  // read in the same way whatever the server's country
+    DateTime date;  // dates are read in the same way in every country
     if (!datetime_parse(date, text, kind, DateOrder::anybody)) return node_null(type);
     return node_date(s, date, type);
   };
@@ -129,7 +130,7 @@ class WebRequest final : public ObRequest {
     leave(s);
     return queue_done;
   }
-  void cancel(ObThis* s) override { leave(s); }  // in place of execute()
+  void cancel(ObThis* s) override { leave(s); }  // called in place of execute()
 
   void sendError(std::u16string_view text);
   void refuseClass() { refuse(u"Could not create remote Quarvelstone object '%s'", class_); }
@@ -206,13 +207,14 @@ CallArguments WebRequest::arguments(ObThis* s, const PrototypePlace& method) con
     if (p.mode() == Parameter::open_list) break;
     const bool by_reference = p.mode() == Parameter::by_reference;
 
-    // The value is the user's by this name, else the next of the user's, else the gateway's by this name.
+    // The value is the user's parameter with this name, else the user's next parameter, else the gateway's parameter
+    // with this name.
     const std::u16string_view name = p.name == no_offset ? u"" : group.types.names.text(p.name);
     const std::vector<std::u16string>* given = user_.find(name);
     if (!given) given = user_.next(position);
     if (!given) given = gateway_.find(name);
 
-    const bool is_simple = p.type < first_class_type;  // no class, and so in no group
+    const bool is_simple = p.type < first_class_type;  // a simple type belongs to no group
     const OB_CLASS_HNDL type = class_handle(is_simple ? no_group : group.id, p.type);
     OBDATA argument;
     if (p.is_array()) {
@@ -300,7 +302,7 @@ int32_t WebRequest::execute(ObThis* s) {
   return queue_done;
 }
 
-// The connection and the session were made for this one request.
+// Ends the connection and the session, which were made for this one request.
 void WebRequest::leave(ObThis*) {
   connection_->close();
   session->shutdown();
@@ -308,14 +310,16 @@ void WebRequest::leave(ObThis*) {
 
 }  // namespace
 
-// On the connection's reading thread: reads the request, takes one of the server's places and queues the call for a new
-// session. An error is only answered for want of a place; the gateway has been told of all others.
+// Runs on the connection's reading thread. Reads the request, takes one of the server's places, and queues the call for
+// a new session. The only error that this function returns is that there is no place. The gateway has already been told
+// of all other errors.
 SmiError dkx_execute_web_request(std::shared_ptr<SMI_CONNECTION> connection, const MessagePtr& message,
                                  SMIMSG_READER& in) {
   const auto request = std::make_shared<WebRequest>(connection, message);
   const SmiError error = request->read(in);
   if (SmiError full = connection->enter(u"The gateway"); full.failed()) return full;
-  connection->stopAccepting();  // each further request would have a session, too, before anybody has been let in
+  // Else each further request would get a session, too, before the application has let the client in.
+  connection->stopAccepting();
   if (error.failed()) {
     request->sendError(format_text(u"Error reading message '%s'", error.text));
   } else {

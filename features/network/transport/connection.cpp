@@ -1,4 +1,4 @@
-// One end of a conversation: sending, the thread that reads, and the way to the end.
+// One end of a conversation: sending, the thread that reads, and how a connection ends.
 #include "features/network/transport/connection.h"
 
 #include <algorithm>
@@ -67,7 +67,7 @@ class Incoming final : public SMI_INCOMING {
   explicit Incoming(const SMI_CONNECTION& connection) : connection_(connection) {}
   uint8_t* add(size_t size) override {
     if (!fits(size)) return nullptr;
-    // When others have used up the memory, a message no longer than a login still gets some from the reserve.
+    // When the memory is used up, a message no longer than a login still gets memory from the reserve.
     const MemoryEmergency emergency(/*is_one=*/bytes.size() + size <= SmiLimits::before_login);
     bytes.resize(bytes.size() + size);
     return bytes.data() + bytes.size() - size;
@@ -78,7 +78,7 @@ class Incoming final : public SMI_INCOMING {
     return !too_long;
   }
   std::vector<uint8_t> bytes;
-  mutable bool too_long = false;  // why the message was refused
+  mutable bool too_long = false;  // the message was refused since it is too long
 
  private:
   const SMI_CONNECTION& connection_;
@@ -86,11 +86,13 @@ class Incoming final : public SMI_INCOMING {
 
 }  // namespace
 
-// The requests that were received and aren't done with yet. The reading thread waits here while they are too many. If
-// this end waits for a reply itself, the thread reads on, since the reply may stand behind requests; but not for ever.
+// The requests that were received and aren't finished yet. If there are too many, the reading thread waits here. But
+// while this end waits for a reply itself, the thread reads on, up to a higher limit, since the reply may come after
+// more requests.
 class SmiBacklog : public std::enable_shared_from_this<SmiBacklog> {
  public:
-  // Counts a request until the last copy of the ticket has gone. A ticket points to nothing: only its end matters.
+  // Counts a request until the last copy of the ticket has gone. A ticket points to nothing: only its destructor
+  // matters.
   std::shared_ptr<void> ticket(size_t size) {
     const std::lock_guard lock(mutex_);
     ++requests_;
@@ -105,7 +107,7 @@ class SmiBacklog : public std::enable_shared_from_this<SmiBacklog> {
   // False when the link has ended, or there is no room though a reply is awaited.
   bool waitForRoom(size_t most_bytes) {
     std::unique_lock lock(mutex_);
-    const auto has_room = [&](size_t times) {  // so many times the usual limits
+    const auto has_room = [&](size_t times) {  // `times`: how many times the usual limits
       return requests_ < SmiLimits::requests * times && bytes_ < most_bytes * times;
     };
     changed_.wait(lock, [&] { return ended_ || awaited_ > 0 || has_room(1); });
@@ -120,7 +122,7 @@ class SmiBacklog : public std::enable_shared_from_this<SmiBacklog> {
     const std::lock_guard lock(mutex_);
     return !ended_ && requests_ < SmiLimits::requests && bytes_ < most_bytes;
   }
-  // This end waits for one more reply (1), or for one less (-1).
+  // The number of replies for which this end waits has changed by `change`.
   void awaited(int change) {
     const std::lock_guard lock(mutex_);
     awaited_ = std::max(awaited_ + change, 0);
@@ -133,17 +135,17 @@ class SmiBacklog : public std::enable_shared_from_this<SmiBacklog> {
   }
 
  private:
-  static constexpr size_t patience = 10;  // times the usual limits, while a reply is awaited
+  static constexpr size_t patience = 10;  // while a reply is awaited, the limits are this many times higher
   std::mutex mutex_;
   std::condition_variable changed_;
   size_t requests_ = 0;
-  size_t bytes_ = 0;  // of these requests
+  size_t bytes_ = 0;  // the bytes of these requests
   int awaited_ = 0;   // replies that this end waits for
   bool ended_ = false;
 };
 
-// The destructor of a std::jthread waits for the thread's end. A thread can't do that for itself, so it is kept in a
-// list. The next call waits for those in the list.
+// The destructor of a std::jthread waits for the thread's end. A thread can't wait for itself, so in that case its
+// std::jthread is kept in a list. The next call of this function waits for the threads in the list.
 void smi_end_thread(std::jthread thread) {
   static std::mutex mutex;
   static std::vector<std::jthread> ended;
@@ -155,7 +157,7 @@ void smi_end_thread(std::jthread thread) {
   if (thread.get_id() == std::this_thread::get_id()) ended.push_back(std::move(thread));
 }
 
-// What a driver reports, as one of our failures.
+// Changes the error that a driver reports into one of our failures.
 SmiError smi_driver_error(const SMI_DRIVER_ERROR& error) {
   switch (error.reason) {
     case SMI_DRIVER_ERROR::busy: return smi_error(smi_busy, error.text);
@@ -206,8 +208,8 @@ SMI_CONNECTION::Driver SMI_CONNECTION::driver() const {
   return driver_;
 }
 
-// Traces a message that was sent or received. Without a trace this returns at once: asking for the thread's number
-// would take longer than all else that a message needs here.
+// Traces a message that was sent or received. Without a trace this returns at once, since asking for the thread's
+// number would take longer than all other work on a message here.
 void SMI_CONNECTION::traceBlock(bool sent, std::span<const uint8_t> bytes, bool secret) {
   const uint32_t count = sent ? SMI_TRACE::send_count : SMI_TRACE::recv_count;
   const uint32_t data = sent ? SMI_TRACE::send_data : SMI_TRACE::recv_data;
@@ -223,7 +225,7 @@ SmiError SMI_CONNECTION::failed(SmiError error) const {
   return error;
 }
 
-// Whatever is left of an earlier link ends first.
+// If there is still an earlier link, it ends first.
 SmiError SMI_CONNECTION::connect() {
   const std::u16string name = properties->getString(u"__DriverName");
   const std::u16string location = properties->getString(u"__Location");
@@ -251,7 +253,7 @@ SmiError SMI_CONNECTION::connect() {
   return failed(std::move(error));
 }
 
-// A new link: its driver, a backlog of its own, and the thread that reads.
+// Begins a new link with this driver: makes a backlog for it, and starts the thread that reads.
 bool SMI_CONNECTION::attachDriver(Driver made) {
   const std::lock_guard lock(mutex_);
   driver_ = std::move(made);
@@ -266,7 +268,7 @@ bool SMI_CONNECTION::attachDriver(Driver made) {
   auto read = [self = shared_from_this(), link = driver_, backlog = backlog_](std::stop_token) mutable {
     self->readMessages(link, *backlog);
     link.reset();
-    self.reset();  // may be the connection's end, on its own thread: see smi_end_thread()
+    self.reset();  // this may destroy the connection on its own reading thread: see smi_end_thread()
   };
   try {
     reader_ = start_thread("connection", std::move(read));
@@ -283,14 +285,14 @@ bool SMI_CONNECTION::attachDriver(Driver made) {
 SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
   SMIMSG::Header header;
   if (const uint32_t reason = message.readHeader(header)) return failed(smi_error(smi_bad_header, reason));
-  // Traces call the message itself by its sequence number, too.
+  // The trace's text has two places for the sequence number.
   const auto report = [&](std::u16string_view result, uint32_t code) {
     trace->traceMessage(SMI_TRACE::smi_calls, line_send, id, header.reply ? u"Reply " : u"", header.sequence,
                         header.sequence, synchronous ? u"Synchronous" : u"Asynchronous", result, code);
   };
   report(smi_begins, /*code=*/0);
 
-  // The reply may come before send() returns, so it is expected now.
+  // The reply may come before send() returns, so expectReply() is called before the message is sent.
   const Driver link = driver();
   if (!link && !local_) return failed(smi_error(smi_not_connected));
   const std::shared_ptr<SMI_REPLY_WAITER> waiter = replyWaiter();
@@ -300,7 +302,7 @@ SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
   }
 
   SmiError error;
-  if (local_) {  // the message arrives here, as a copy
+  if (local_) {  // a copy of the message arrives at this same connection
     const auto bytes = message.bytes();
     (void)processMessage(std::make_shared<SMIMSG>(std::vector(bytes.begin(), bytes.end())));
   } else {
@@ -360,7 +362,7 @@ std::shared_ptr<SmiBacklog> SMI_CONNECTION::backlog() const {
 
 // ---- Receiving
 
-// What the reading thread does until the link ends. `room`: the backlog has let it read on.
+// What the reading thread does until the link ends. `room`: the backlog has room for further requests.
 void SMI_CONNECTION::readMessages(const Driver& link, SmiBacklog& backlog) {
   bool room = true;
   bool more = true;
@@ -370,9 +372,9 @@ void SMI_CONNECTION::readMessages(const Driver& link, SmiBacklog& backlog) {
       more = room && readMessage(*link, backlog);
     }
   } catch (const std::bad_alloc&) {
-    // Only this client's connection ends, whoever has used up the memory.
+    // Only this client's connection ends, even if other clients have used up the memory.
   }
-  const MemoryEmergency emergency;  // the end needs some memory, too
+  const MemoryEmergency emergency;  // ending the link needs some memory, too
   if (!room && !backlog.hasEnded()) (void)failed(smi_error(smi_no_memory, u"requests that nobody carries out"));
   link->disconnect();
   linkIsDown(link);
@@ -388,7 +390,7 @@ bool SMI_CONNECTION::readMessage(SMI_DRIVER_CONNECTION& link, SmiBacklog& backlo
     return false;
   }
 
-  const MemoryEmergency emergency;  // other clients may use up the memory: this one must still be heard
+  const MemoryEmergency emergency;  // this message must be handled even if other clients have used up the memory
   const size_t size = incoming.bytes.size();
   ++statistics.messages_received;
   statistics.bytes_received += size;
@@ -396,7 +398,7 @@ bool SMI_CONNECTION::readMessage(SMI_DRIVER_CONNECTION& link, SmiBacklog& backlo
     ++listener->statistics.messages_received;
     listener->statistics.bytes_received += size;
   }
-  const bool may_be_login = listener && !admitted_;  // with a password in it
+  const bool may_be_login = listener && !admitted_;  // a login has a password in it
   traceBlock(/*sent=*/false, incoming.bytes, may_be_login);
 
   const auto message = std::make_shared<SMIMSG>(std::move(incoming.bytes));
@@ -404,12 +406,13 @@ bool SMI_CONNECTION::readMessage(SMI_DRIVER_CONNECTION& link, SmiBacklog& backlo
   const bool has_header = message->readHeader(header) == smi_done;
   if (has_header && !header.reply) message->ticket = backlog.ticket(message->size());
   const uint32_t code = processMessage(message).code;
-  // Where the message after a damaged one begins is anybody's guess. And who has found the server full has to go.
+  // After a damaged message, nobody can tell where the next one begins. And a client for which the server has no place
+  // must go.
   return code != smi_bad_header && code != smi_busy;
 }
 
 // The session's thread wants to read in place of the reading thread. Answers the descriptor to wait for, or -1 when the
-// reading thread has to read: another transport than TCP, or too many requests that aren't done with.
+// reading thread has to read: the transport isn't TCP, or too many requests aren't finished yet.
 int SMI_CONNECTION::beginReading() {
   auto link = std::dynamic_pointer_cast<SharedConnection>(driver());
   if (!link || !backlog()->hasRoom(longest_message_)) return -1;
@@ -418,7 +421,7 @@ int SMI_CONNECTION::beginReading() {
   return descriptor;
 }
 
-// Deals with what has arrived while the session's thread was reading. If the link has ended, the reading thread sees to
+// Deals with what has arrived while the session's thread was reading. If the link has ended, the reading thread does
 // the rest.
 void SMI_CONNECTION::endReading(bool arrived) {
   const std::shared_ptr<SharedConnection> link = std::move(turn_);
@@ -426,14 +429,15 @@ void SMI_CONNECTION::endReading(bool arrived) {
   struct Turn {
     SharedConnection& link;
     ~Turn() { link.endTurn(); }
-  } const turn{*link};  // gives the turn back however this function ends
+  } const turn{*link};  // the destructor gives the turn back, however this function ends
   while (arrived && link->hasMessage()) {
     if (!readMessage(*link, *backlog)) return link->disconnect();
     if (link->held().empty()) return;  // no further message has come with this one
   }
 }
 
-// Replies go to whoever waits for them, requests to their service. One for a service that isn't there is ignored.
+// A reply goes to the thread that waits for it, and a request to its service. A request for a service that doesn't
+// exist is ignored.
 SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
   SMIMSG::Header header;
   SmiError error;
@@ -445,7 +449,7 @@ SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
   } else if (!accepting_) {
     error = shuttingDown();
   } else if (const std::shared_ptr<SMI_SERVICE> service = getService(header.service)) {
-    // The peer takes one of the server's places. At the login, the session service sees to that.
+    // The peer takes one of the server's places. The session service does that itself at the login.
     if (header.service != session_service_id) error = enter();
     if (!error.failed()) error = service->handleRequest(message);
   }
@@ -457,7 +461,7 @@ SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
   return failed(std::move(error));
 }
 
-// The answer to a request that no service has answered: see smi_reply_error().
+// Answers a request that no service has answered. smi_reply_error() reads this reply.
 void SMI_CONNECTION::replyWithError(uint32_t sequence, const SmiError& error) {
   SMIMSG reply;
   reply.initReply(SMIMSG::no_service, false, sequence);
@@ -515,7 +519,6 @@ void SMI_CONNECTION::forceDisconnect(std::u16string_view requester) {
   for (const auto& service : services()) service->forceDisconnect(requester);
 }
 
-// Called every few seconds, to stop work for clients that have gone or have to go.
 void SMI_CONNECTION::hurry() {
   for (const auto& service : services()) service->hurry();
 }
@@ -527,12 +530,12 @@ void SMI_CONNECTION::linkIsDown(const Driver& link) {
   {
     const std::lock_guard lock(mutex_);
     if (driver_ != link) return;  // this end has ended the link itself, and may have a new one
-    accepting_ = false;           // first, since whoever finds no driver may connect anew at once
+    accepting_ = false;           // comes first, since a thread that finds no driver may connect anew at once
     driver_ = nullptr;
   }
   replyWaiter()->abortWaits();
   bool more_to_do = false;
-  if (!ending_) {  // else the end was expected, and no service has to hear of it
+  if (!ending_) {  // if `ending_` is set, the end was expected, and no service is told
     for (const auto& service : services()) {
       if (service->onDisconnected()) more_to_do = true;
     }
@@ -581,7 +584,7 @@ void SMI_CONNECTION::close() {
   }
   end(/*wait=*/true);
 
-  // Services aren't ended under the lock, since they may use the connection.
+  // The services are destroyed after the lock is released, since they may use the connection.
   std::vector<std::shared_ptr<SMI_SERVICE>> services;
   {
     const std::lock_guard lock(mutex_);

@@ -1,5 +1,5 @@
-// Connections between sessions of different machines or processes end an operation with a code (smi_...). Here each
-// code gets the error that a script sees.
+// Connections between sessions of different machines or processes end an operation with a code (smi_...). This file
+// finds the error that a script sees for each code.
 #include "features/network/transport/errors.h"
 
 #include <algorithm>
@@ -9,8 +9,8 @@
 namespace kx {
 namespace {
 
-// Texts, by their numbers in platform/text/.
-// "Distributed Service Error: %s", around one of E01 to E24, which are 26001 to 26024
+// Texts, by their numbers in platform/text/. This text is "Distributed Service Error: %s". Into it goes one of the
+// texts E01 to E24, which have the numbers 26001 to 26024.
 constexpr int service_error = err_distributed;
 constexpr int general_error = 26006;  // E06, which only tells the code
 
@@ -18,7 +18,7 @@ constexpr int general_error = 26006;  // E06, which only tells the code
 struct Row {
   uint32_t code;
   int message;  // the number of the text
-  int detail;   // that of the text within it; 0: there is none
+  int detail;   // the number of the text that goes into `message`; 0: none
 };
 constexpr Row rows[] = {
     {smi_internal, service_error, 26001},

@@ -1,7 +1,6 @@
 // Failures of connections: each has a code, and the number and text of the error that a script sees for it.
 //
-// A failure goes with the request that met it, as the result of the functions, so that two threads on one connection
-// never see each other's.
+// Functions answer a failure as their result. So two threads that use one connection never see each other's failures.
 #pragma once
 #include <cstdint>
 #include <span>
@@ -15,7 +14,7 @@ namespace kx {
 enum SmiCode : uint32_t {
   smi_done = 0,
   smi_ignored = 0x42134,            // the script's error event has ignored a failure, so there is no result
-  smi_wait_aborted = 0x80042136,    // the link went down while somebody waited for a reply
+  smi_wait_aborted = 0x80042136,  // the link went down while a thread waited for a reply
   smi_failed = 0x80004005,
   smi_internal = 0x80042001, smi_cut_short = 0x80042002, smi_no_memory = 0x80042003, smi_busy = 0x80042004,
   smi_not_found = 0x80042005, smi_shutting_down = 0x80042006, smi_not_connected = 0x80042007, smi_aborted = 0x80042008,
@@ -27,7 +26,8 @@ enum SmiCode : uint32_t {
   smi_bad_field = 0x80042068, smi_no_session = 0x80042069, smi_second_session = 0x8004206A,
   smi_no_instance = 0x8004206B, smi_forced_off = 0x8004206C, smi_timed_out = 0x8004206D, smi_lost = 0x8004206E,
   smi_no_driver = 0x80042131, smi_no_listener = 0x80042132,
-  // What a reader of a message meets. Scripts see it as the reason within smi_bad_format.
+  // What can be wrong in a message that is read. Scripts see such a code as the reason within the text of
+  // smi_bad_format.
   smi_header_length = 0x8004212D, smi_header_name = 0x8004212E, smi_no_header = 0x8004212F,
   smi_end_of_data = 0x80042801, smi_bad_value = 0x80042802
 };
@@ -41,9 +41,9 @@ constexpr bool is_smi_failure(uint32_t code) { return int32_t(code) < 0; }
 // How an operation has ended. Without a code it has succeeded.
 struct [[nodiscard]] SmiError {
   uint32_t code = smi_done;
-  uint16_t number = 0;  // as scripts see it
+  uint16_t number = 0;  // the error's number for scripts
   std::u16string text = {};
-  // Where a script of the other side has failed, if one has.
+  // If a script of the other side has failed: the place where it failed.
   uint16_t line = 0;
   std::u16string group = {};
   std::u16string object = {};
@@ -52,8 +52,8 @@ struct [[nodiscard]] SmiError {
   bool failed() const { return is_smi_failure(code); }
 };
 
-// A failure's code, and the line of our source that has noticed it: that of the caller, which the compiler fills in.
-// Most texts of failures end with the line's number.
+// A failure's code, and the line of our source that has noticed it: the compiler fills in the line of the caller. Most
+// texts of failures end with the line's number.
 struct SmiPlace {
   SmiPlace(uint32_t code, uint32_t line = __builtin_LINE()) : code(code), line(line) {}
   uint32_t code;

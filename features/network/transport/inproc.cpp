@@ -1,5 +1,6 @@
 // Connections within a process: the transports "Loopback" and "Inproc", which are the same. The process has one place
-// where a listener can wait for connections, whatever address it was given. Of several listeners, the last one has it.
+// where a listener can wait for connections, whatever address it was given. If several listeners begin to wait, only
+// the last one gets connections.
 #include <sys/socket.h>
 
 #include <condition_variable>
@@ -31,7 +32,7 @@ class InprocConnection final : public SocketConnection {
     if (!place.listener) return set_error(error, SMI_DRIVER_ERROR::not_found, u"Inproc");
     int ends[2];
     if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return set_system_error(error, errno);
-    for (const int end : ends) limit_waiting(end);  // so neither side waits for ever until the other one reads
+    for (const int end : ends) limit_waiting(end);  // so that no end waits for ever until the other end reads
     socket_ = FileDescriptor(ends[0]);
     place.waiting.emplace_back(ends[1]);
     place.changed.notify_all();

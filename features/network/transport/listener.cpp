@@ -12,10 +12,10 @@
 namespace kx {
 namespace {
 
-constexpr uint32_t listener_id = 0;               // in traces, where listeners have no numbers of their own
+constexpr uint32_t listener_id = 0;               // the number that traces show for every listener
 constexpr std::chrono::seconds scan_interval{5};  // for connections that are idle or don't log in
-// How long sessions have when the server ends. Scripts are halted a little earlier, so that the clients still hear of
-// it.
+// How long sessions have when the server ends. Scripts are halted a little earlier, so that the clients can still be
+// told.
 constexpr std::chrono::seconds time_to_end = time_to_finish + std::chrono::seconds(2);
 
 }  // namespace
@@ -47,7 +47,8 @@ SmiError SMI_LISTENER::startListening() {
   }
 
   most_connections_ = size_t(std::max(properties->getLong(u"MaxConnections", SmiLimits::default_connections), 1));
-  idle_time_ = uint32_t(std::max(properties->getLong(u"IdleTimeOut", /*otherwise=*/0), 0)) * 1000;  // it is in seconds
+  // The property is in seconds.
+  idle_time_ = uint32_t(std::max(properties->getLong(u"IdleTimeOut", /*otherwise=*/0), 0)) * 1000;
   driver_ = made;
   accepting_ = start_thread("listener", [this, made](std::stop_token) { acceptPeers(*made); });
   watching_ = start_thread("watcher", [this](std::stop_token stop) { watch(stop); });
@@ -95,8 +96,8 @@ void SMI_LISTENER::acceptPeers(SMI_DRIVER_LISTENER& driver) {
   }
 }
 
-// Strangers have few places, but time enough to log in: when a thousand clients come at once, they come in one by one.
-// So this waits until one of them has logged in or left. If the oldest has had his time, he has to go.
+// There are only few places for strangers. When a thousand clients come at once, the others wait until a stranger has
+// logged in or left. If the oldest stranger has had enough time to log in, his connection is closed.
 void SMI_LISTENER::awaitRoomForStranger() {
   std::shared_ptr<SMI_CONNECTION> oldest;
   {
@@ -153,7 +154,7 @@ std::shared_ptr<SMI_CONNECTION> SMI_LISTENER::findConnection(uint32_t id) const 
 }
 
 void SMI_LISTENER::closeConnection(SMI_CONNECTION& connection) {
-  std::shared_ptr<SMI_CONNECTION> last;  // which must not end under the lock
+  std::shared_ptr<SMI_CONNECTION> last;  // perhaps the last reference, which must not be released under the lock
   const std::lock_guard lock(mutex_);
   const auto found = std::ranges::find(connections_, &connection, [](const auto& c) { return c.get(); });
   if (found == connections_.end()) return;
@@ -162,7 +163,7 @@ void SMI_LISTENER::closeConnection(SMI_CONNECTION& connection) {
   changed_.notify_all();
 }
 
-// Whoever doesn't log in, and whoever has been idle for too long, has to go.
+// Ends the connections of peers that don't log in, and of clients that have been idle for too long.
 void SMI_LISTENER::watch(std::stop_token stop) {
   // Between two rounds the thread sleeps. Nobody signals this condition, but a request to stop ends the wait at once.
   std::mutex nothing;
@@ -171,7 +172,7 @@ void SMI_LISTENER::watch(std::stop_token stop) {
   while (!pause.wait_for(lock, stop, scan_interval, [&] { return stop.stop_requested(); })) {
     give_back_memory();  // what calls have freed goes back to the system
     for (const auto& connection : connections()) {
-      connection->hurry();  // stops a client whom an administrator wants to go, if he still works
+      connection->hurry();  // stops the work of clients that have gone or have to go
       const uint32_t idle = connection->idleMilliseconds();
       if (connection->isAdmitted()) {  // the peer has logged in
         const bool is_late = idle_time_ && idle > idle_time_;
@@ -184,7 +185,7 @@ void SMI_LISTENER::watch(std::stop_token stop) {
   }
 }
 
-// Clients end in order, each behind what its session still has to do. Whoever isn't ready in time is cut off.
+// Each client's session first finishes what it still has to do. Connections that haven't ended in time are closed.
 void SMI_LISTENER::closeAllConnections() {
   trace->traceMessage(SMI_TRACE::smi_calls, line_close, listener_id, smi_begins, /*code=*/0);
   for (const auto& connection : connections()) connection->stopAccepting();

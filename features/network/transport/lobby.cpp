@@ -1,5 +1,4 @@
-// In the lobby, whoever has connected over TCP waits until his first message is whole. One thread looks after all
-// guests.
+// How one thread looks after all guests of the lobby.
 #include "features/network/transport/lobby.h"
 
 #include <poll.h>
@@ -19,16 +18,16 @@
 namespace kx {
 namespace {
 
-constexpr size_t most_guests = 1000;  // fewer if the process may open only few files
+constexpr size_t most_guests = 1000;  // or fewer, if the process may open only few files
 constexpr std::chrono::seconds patience{SmiLimits::login_seconds};
 constexpr int longest_sleep = 1000;  // milliseconds; then the lobby looks for guests who are late
 
-// From now on the system wakes us for this socket only when at least so many bytes are there.
+// From now on, the system wakes us for this socket only when at least `bytes` bytes have arrived.
 void wake_only_from(int socket, int bytes) { ::setsockopt(socket, SOL_SOCKET, SO_RCVLOWAT, &bytes, sizeof bytes); }
 
 }  // namespace
 
-// Wakes when somebody comes, when a guest has sent something, and once a second for those who are late.
+// Wakes when a new guest comes, when a guest has sent something, and once a second to end guests who are late.
 FileDescriptor Lobby::next(int listening) {
   if (!watched_) open(listening);
   for (;;) {
@@ -49,7 +48,7 @@ FileDescriptor Lobby::next(int listening) {
     waiting_.erase(guest);
     if (message == FirstMessage::guest_has_left) continue;
 
-    // From here on his connection reads, and wants to wake for every byte.
+    // From here on the guest's connection reads from the socket, and must wake for every byte.
     ::epoll_ctl(watched_.get(), EPOLL_CTL_DEL, socket.get(), nullptr);
     wake_only_from(socket.get(), 1);
     return socket;
@@ -66,7 +65,8 @@ void Lobby::open(int listening) {
   ::epoll_ctl(watched_.get(), EPOLL_CTL_ADD, listening, &event);
 }
 
-// A newcomer waits until the length of his message is there. If there are too many, the first one has to leave.
+// Lets a new guest in, who then waits until the length of his message has arrived. If there are too many guests, the
+// one who came first has to leave.
 bool Lobby::letIn(int listening) {
   if (waiting_.size() >= most_) sendAway(waiting_.begin(), u" hasn't said anything, and makes room for others");
   FileDescriptor guest(::accept4(listening, nullptr, nullptr, SOCK_CLOEXEC));
@@ -82,8 +82,8 @@ bool Lobby::letIn(int listening) {
   const bool lacks_files_or_memory = error == EMFILE || error == ENFILE || error == ENOBUFS || error == ENOMEM;
   if (lacks_files_or_memory) {
     write_log_sparingly(u"Somebody can't connect: " + to_utf16(std::strerror(error)));
-    // The newcomer is still at the door, so we'll be back at once. Either a guest makes room for him, or we rest for
-    // 100 ms in the hope that something else is closed.
+    // The newcomer is still waiting, so this function will be called again at once. So a guest makes room for him.
+    // Without guests, this waits for 100 ms, in which another file may be closed.
     if (waiting_.empty()) ::poll(nullptr, 0, 100);
     else waiting_.pop_front();
   }
@@ -91,14 +91,15 @@ bool Lobby::letIn(int listening) {
   return !is_shut_down;
 }
 
-// How much of a guest's first message is there. A message that is longer than strangers may send counts as whole: the
-// connection that reads it will refuse it.
+// Finds out how much of a guest's first message has arrived. A message that is longer than strangers may send counts as
+// whole: the connection that reads it will refuse it.
 Lobby::FirstMessage Lobby::lookAt(Guest& guest) {
   uint32_t length = 0;
   const int socket = guest.socket.get();
   const ssize_t got = ::recv(socket, &length, sizeof length, MSG_PEEK | MSG_DONTWAIT);
-  if (got < ssize_t(sizeof length)) return FirstMessage::guest_has_left;  // fewer bytes wake us only at the link's end
-  length = __builtin_bswap32(length);                                     // the highest byte comes first
+  // The system wakes us for fewer bytes only when the link has ended.
+  if (got < ssize_t(sizeof length)) return FirstMessage::guest_has_left;
+  length = __builtin_bswap32(length);  // the highest byte comes first
   if (length > SmiLimits::before_login) return FirstMessage::whole;
 
   const uint64_t expected_bytes = sizeof length + uint64_t(length);
@@ -106,8 +107,9 @@ Lobby::FirstMessage Lobby::lookAt(Guest& guest) {
   ::ioctl(socket, FIONREAD, &bytes_there);
   if (uint64_t(bytes_there) >= expected_bytes) return FirstMessage::whole;
 
-  // The second time, the system has been asked to wake us only for the whole. So the guest has ended in the middle, or
-  // the system has no room for more: whoever reads the message has to deal with it.
+  // After the first time, the system wakes us only for the whole message. So if the message is incomplete, the guest
+  // has ended the link in the middle, or the system has no room for more bytes. The connection that reads the message
+  // deals with both.
   if (guest.has_begun) return FirstMessage::whole;
   guest.has_begun = true;
   wake_only_from(socket, int(expected_bytes));
@@ -115,7 +117,7 @@ Lobby::FirstMessage Lobby::lookAt(Guest& guest) {
 }
 
 void Lobby::sendAway(std::list<Guest>::iterator guest, std::u16string_view why) {
-  const SocketConnection leaving(std::move(guest->socket));  // knows who it is, and closes the socket
+  const SocketConnection leaving(std::move(guest->socket));  // knows the guest's address, and closes the socket
   write_log_sparingly(leaving.peer().append(why), /*kind=*/why);
   waiting_.erase(guest);
 }

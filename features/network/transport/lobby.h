@@ -1,5 +1,6 @@
-// Whoever connects over TCP waits here until his first message is whole. So strangers who say nothing, or never finish,
-// cost no thread and no memory but the system's, and there may be many of them without being in the way of others.
+// A peer that connects over TCP is a guest in the lobby until his first message is whole. So a stranger who sends
+// nothing, or never finishes his message, costs no thread, and no memory except the system's. Even many of them don't
+// hinder other clients.
 #pragma once
 #include <chrono>
 #include <list>
@@ -11,8 +12,8 @@ namespace kx {
 // The guests of one listening socket, and the thread that looks after all of them.
 class Lobby {
  public:
-  // Waits for the next guest whose message is whole, and answers his socket: an empty one when the listening socket has
-  // been shut down.
+  // Waits for the next guest whose message is whole, and answers his socket. An empty socket means that the listening
+  // socket has been shut down.
   FileDescriptor next(int listening);
 
  private:
@@ -29,8 +30,8 @@ class Lobby {
   void endLateOnes();
 
   FileDescriptor watched_;    // an epoll set with the listening socket and all guests
-  std::list<Guest> waiting_;  // who has waited for longest comes first
-  size_t most_ = 0;           // how many may wait at a time, which open() decides
+  std::list<Guest> waiting_;  // the guest who has waited for the longest time comes first
+  size_t most_ = 0;           // how many guests may wait at a time; set by open()
 };
 
 }  // namespace kx

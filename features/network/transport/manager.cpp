@@ -1,5 +1,5 @@
-// The transports of the process, such as TCP, and its services. A service handles one kind of request; each connection
-// has its own, which a factory makes.
+// The transports of the process, such as TCP, and its services. A service handles one kind of request. Each connection
+// has its own services, which factories make.
 #include <algorithm>
 
 #include "features/network/transport/connection.h"
@@ -13,8 +13,8 @@ SMI_SERVICE_MANAGER& smi_get_service_manager() {
   return manager;
 }
 
-// The transports that every process has. Another one, "Local", needs no driver and so isn't here: such a connection
-// gets back at once what it sends.
+// Registers the transports that every process has. The transport "Local" isn't registered, since it needs no driver:
+// such a connection receives at once what it sends.
 SMI_SERVICE_MANAGER::SMI_SERVICE_MANAGER() {
   registerTransport(u"Winsock", get_tcp_connection, get_tcp_listener);
   registerTransport(u"NamedPipes", get_pipe_connection, get_pipe_listener);
@@ -39,7 +39,7 @@ bool SMI_SERVICE_MANAGER::registerTransport(std::u16string_view name, SMI_CONNEC
 }
 
 bool SMI_SERVICE_MANAGER::registerDriverDll(std::u16string_view name, std::u16string_view library) {
-  const std::lock_guard lock(mutex_);  // a recursive one: registerTransport locks it again
+  const std::lock_guard lock(mutex_);  // the mutex is recursive: registerTransport locks it again
   const bool is_new = registerTransport(name, /*connection=*/nullptr, /*listener=*/nullptr);
   find(name)->library = library;
   return is_new;
@@ -64,7 +64,7 @@ Entry SMI_SERVICE_MANAGER::entry(std::u16string name, Entry Transport::*member, 
   return known->*member;
 }
 
-// Has the function `entry` make a driver. Without it, the failure is `unknown`.
+// Calls the function `entry` to make a driver. If there is no such function, the failure is `unknown`.
 template <class Driver, class Entry>
 static SmiError make_driver(Entry entry, const SmiProperties& properties, SmiPlace unknown,
                             std::shared_ptr<Driver>& made) {
@@ -91,7 +91,7 @@ SmiError SMI_SERVICE_MANAGER::getListenerDriver(const SmiProperties& properties,
 void SMI_SERVICE_MANAGER::setServiceFactory(uint8_t id, SMI_SERVICE_FACTORY factory) {
   const std::lock_guard lock(mutex_);
   factories_.resize(std::max<size_t>(factories_.size(), id + 1u));
-  if (!factories_[id]) factories_[id] = std::move(factory);  // the first one for a number counts
+  if (!factories_[id]) factories_[id] = std::move(factory);  // the first factory for a number counts
 }
 
 std::shared_ptr<SMI_CONNECTION> SMI_SERVICE_MANAGER::createConnection(std::shared_ptr<SmiProperties> properties,

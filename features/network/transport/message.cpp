@@ -13,7 +13,7 @@ constexpr uint8_t magic[] = {'S', 'M', 'I', 'M', 'S', 'G'};
 constexpr uint8_t flag_reply = 1;
 constexpr uint8_t flag_success = 2;
 constexpr uint8_t flag_more = 4;
-constexpr size_t decimal_words = 7;  // of 16 bits; a Decimal has an eighth, which is always 0
+constexpr size_t decimal_words = 7;  // words of 16 bits; a Decimal has an eighth word, which is always 0
 
 // Whether the values are in their ranges: a time, and a day of the calendar or no date at all. Either part may be
 // marked as missing.
@@ -36,11 +36,11 @@ uint32_t SMIMSG::new_sequence() {
   static std::atomic<uint32_t> last{0};
   uint32_t number;
   do number = ++last;
-  while (number == 0);  // which means "none"
+  while (number == 0);  // 0 means "no number"
   return number;
 }
 
-// Writes the header, of which message.h has the layout.
+// Writes the header. message.h describes its layout.
 void SMIMSG::begin(Header header) {
   bytes_.clear();
   bytes_.reserve(256);  // a longer message makes room for itself
@@ -63,7 +63,7 @@ void SMIMSG::initReply(uint8_t service, bool success, uint32_t sequence, bool mo
   begin({.reply = true, .success = success, .more = more, .service = service, .sequence = sequence});
 }
 
-// A text is its length in characters, then these. A last character 0 is written and counted, too.
+// Writes the length in characters, and then the characters. A character 0 at the end is written and counted, too.
 void SMIMSG::writeString(std::u16string_view text) {
   writeULong(uint32_t(text.size() + 1));
   const size_t at = bytes_.size();
@@ -101,7 +101,7 @@ void SMIMSG::replaceULong(size_t place, uint32_t v) {
 
 // ---- Reading
 
-// Answers smi_done and fills the header, or answers what is wrong and leaves it empty.
+// Answers smi_done and fills the header, or answers what is wrong and leaves the header empty.
 uint32_t SMIMSG::readHeader(Header& header) const {
   header = {};
   if (bytes_.empty()) return smi_no_header;
@@ -150,7 +150,7 @@ std::span<const uint8_t> SMIMSG_READER::take(size_t size) {
   return taken;
 }
 
-// Fails unless the last character is 0, as writeString has it. A text of the script language ends at its first 0.
+// Fails unless the last character is 0, as writeString() writes it. A text of the script language ends at its first 0.
 std::optional<std::u16string> SMIMSG_READER::readString() {
   const uint32_t count = readULong();
   if (count == SMIMSG::null_text) return std::nullopt;
@@ -184,7 +184,6 @@ DateTime SMIMSG_READER::readDateTime() {
   return value;
 }
 
-// `smallest`: how many bytes each of the counted things takes at least. So a count that can't be true is found at once.
 uint32_t SMIMSG_READER::readCount(size_t smallest) {
   const uint32_t count = readULong();
   if (count * uint64_t(smallest) > remaining()) fail(smi_end_of_data);

@@ -1,7 +1,7 @@
 // SMIMSG: what two runtimes say to each other, one message at a time.
 //
 // A message is a header of 18 bytes and a body: plain values in an order that its writer and its reader know. All
-// numbers are big-endian, all text is UTF-16. How long the message is, the transport tells.
+// numbers are big-endian, all text is UTF-16. The transport knows how long the message is.
 //
 //   0  u16  18, the length of the header        9  u8   the service that a request is for
 //   2       "SMIMSG"                           10  u32  sequence number; a reply repeats that of its request
@@ -74,10 +74,12 @@ class SMIMSG {
   void writeBytes(std::span<const uint8_t> v) { bytes_.insert(bytes_.end(), v.begin(), v.end()); }
   // For counts that are known only later: note size() and write a 0 first.
   void replaceULong(size_t place, uint32_t v);
-  void cutBack(size_t size) { bytes_.resize(size); }  // forgets what was written since size() was this
+  // Forgets everything that was written after the first `size` bytes.
+  void cutBack(size_t size) { bytes_.resize(size); }
 
-  bool secret = false;           // the message has a password in it, which no trace may show
-  std::shared_ptr<void> ticket;  // a received request counts as its connection's work until the message ends
+  bool secret = false;  // the message has a password in it, which no trace may show
+  // For a received request: its connection counts it as unfinished until the message is destroyed.
+  std::shared_ptr<void> ticket;
 
  private:
   template <class Number>
@@ -95,16 +97,16 @@ class SMIMSG {
   std::vector<uint8_t> bytes_;
 };
 
-// Reads a body from its begin. Once a value is missing or isn't valid, the reader has failed for good and gives zeros
-// and empty texts. So its user can read a group of values and ask only then whether all were right.
+// Reads a body from its beginning. Once a value is missing or isn't valid, the reader has failed. From then on it
+// answers only zeros and empty texts. So the caller can read several values, and ask afterwards whether all were valid.
 class SMIMSG_READER {
  public:
   explicit SMIMSG_READER(std::shared_ptr<const SMIMSG>);
-  explicit SMIMSG_READER(std::span<const uint8_t> body) : rest_(body) {}  // the caller keeps these bytes meanwhile
+  explicit SMIMSG_READER(std::span<const uint8_t> body) : rest_(body) {}  // the bytes must exist as long as the reader
 
   uint32_t error() const { return error_; }  // smi_done, or the reason
   bool failed() const { return error_ != smi_done; }
-  void fail(uint32_t reason = smi_bad_value);  // for a user who finds a value wrong that could be read
+  void fail(uint32_t reason = smi_bad_value);  // for a caller who finds a wrong value that could be read
   size_t remaining() const { return rest_.size(); }
 
   uint8_t readByte() { return take_number<uint8_t>(); }
@@ -119,24 +121,25 @@ class SMIMSG_READER {
   std::optional<std::u16string> readString();  // nothing: a null string
   // For texts that mean the same when null and when empty.
   std::u16string readText() { return readString().value_or(u""); }
-  Decimal readDecimal();                       // fails unless the bytes are a decimal
-  std::span<const uint8_t> readBlob();         // points into the message
-  DateTime readDateTime();                     // fails unless each field is in its range
-  std::span<const uint8_t> take(size_t size);  // all of them, or none and the reader has failed
-  // How many things follow. Fails if so many, each of at least `smallest` bytes, can't be in what remains; so nobody
-  // reserves memory for a count that is a lie.
+  Decimal readDecimal();                // fails unless the bytes are a decimal
+  std::span<const uint8_t> readBlob();  // points into the message
+  DateTime readDateTime();              // fails unless each field is in its range
+  // Answers all these bytes; if fewer are left, none, and the reader has failed.
+  std::span<const uint8_t> take(size_t size);
+  // Reads how many items follow. Each item takes at least `smallest` bytes. Fails if the rest of the message is too
+  // short for that many items, so that no memory is reserved for a wrong count.
   uint32_t readCount(size_t smallest);
 
  private:
   template <class Number>
   Number take_number() {
-    const std::span<const uint8_t> from = take(sizeof(Number));  // empty after a failure, which makes 0
+    const std::span<const uint8_t> from = take(sizeof(Number));  // empty after a failure, and then the answer is 0
     Number v = 0;
     for (const uint8_t byte : from) v = Number(uint64_t(v) << 8 | byte);
     return v;
   }
 
-  std::shared_ptr<const SMIMSG> message_;  // only kept for its bytes
+  std::shared_ptr<const SMIMSG> message_;  // keeps the bytes alive
   std::span<const uint8_t> rest_;          // what hasn't been read yet
   uint32_t error_ = smi_done;
 };

@@ -1,15 +1,15 @@
 // The transport "NamedPipes": sockets in the file system, for programs of one machine.
 //
-// Everything that passes is a block: 24 bytes that tell what it is, then, in a data block, a message. Whoever wants to
-// end the connection asks the other end, which answers when it isn't sending any more. All numbers have the low byte
-// first.
+// Everything that is sent is a block. A block begins with 24 bytes that tell what it is; in a data block, a message
+// follows. The end that wants to disconnect asks the other end, which answers when it has finished sending. All numbers
+// have the low byte first.
 //
 //   0  u32  bytes that follow; 0 in a control block      12  u32  token of a request to disconnect, as in its answer
 //   4  u32  1 data, 0 control                            16  u32  0
 //   8  u32  1 request to disconnect, 2 its answer        20  u32  0
 //
-// Pipes lie in a folder that is the user's own. With the property PipeFolder at both ends they lie there, and whoever
-// may use that folder may connect.
+// Pipes lie in a folder that belongs to the user. If both ends have the property PipeFolder, pipes lie in that folder
+// instead, and everybody who may use the folder may connect.
 #include <fcntl.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -39,7 +39,7 @@ struct Block {
 };
 static_assert(sizeof(Block) == 24 && std::endian::native == std::endian::little);
 
-constexpr std::chrono::milliseconds time_to_part{2000};  // with a peer that doesn't answer the request to disconnect
+constexpr std::chrono::milliseconds time_to_part{2000};  // how long to wait for the answer to a request to disconnect
 
 // The name of a pipe as clients of other machines would write it, and as people know it from error texts.
 std::u16string pipe_name(const SMI_ADDRESS& address) {
@@ -48,7 +48,7 @@ std::u16string pipe_name(const SMI_ADDRESS& address) {
   return u"\\\\" + machine + u"\\PIPE\\" + address.service;
 }
 
-// Whether the address means this machine. Pipes don't lead to others.
+// Whether the address means this machine. Pipes don't lead to other machines.
 bool is_here(const SMI_ADDRESS& address) {
   char host[256] = {};
   ::gethostname(host, sizeof host - 1);
@@ -64,16 +64,16 @@ std::string own_folder() {
   return "/tmp/kx-" + std::to_string(::geteuid()) + "/PIPE";
 }
 
-// Whether the folder is this user's, or isn't there yet. Somebody else could have made it to receive our users'
-// passwords.
+// Whether the folder belongs to this user, or doesn't exist yet. Another user could have made the folder to receive the
+// passwords of clients.
 bool is_own(const std::string& folder) {
   struct stat found;
   if (::lstat(folder.c_str(), &found) != 0) return true;
   return found.st_uid == ::geteuid() && S_ISDIR(found.st_mode);
 }
 
-// Finds the path of a pipe's socket. `given_folder` is the property PipeFolder, or empty. False if the pipe's name
-// can't be that of a file or is too long, and if the usual folder is somebody else's.
+// Finds the path of a pipe's socket. `given_folder` is the property PipeFolder, or empty. Answers false if the pipe's
+// name can't be the name of a file or is too long, or if the usual folder belongs to another user.
 bool find_socket(const std::u16string& given_folder, const SMI_ADDRESS& address, sockaddr_un& found) {
   const std::string name = to_utf8(address.service);
   std::string folder = to_utf8(given_folder);
@@ -130,17 +130,17 @@ class PipeConnection final : public SocketConnection {
       SMI_DRIVER_ERROR ignored;
       const std::lock_guard lock(sending_);
       left_ = true;
-      head.control = Block::answer;  // with the token of the request
+      head.control = Block::answer;  // the answer has the token of the request
       write({{&head, sizeof head}}, ignored);
     }
-    return over();  // the other end has asked to part, or has answered; or it has sent something that we don't know
+    return over();  // the other end has asked to disconnect, has answered our request, or has sent something unknown
   }
 
-  // The end that leaves first asks the other one, and waits for its answer unless this is the reading thread, which
-  // would have to receive that.
+  // The end that disconnects first asks the other end, and waits for its answer. The reading thread doesn't wait, since
+  // it would have to receive the answer itself.
   void disconnect() override {
     const bool is_first = !left_.exchange(true);
-    if (is_first && waitForSender()) {  // which has locked `sending_`
+    if (is_first && waitForSender()) {  // waitForSender() has locked `sending_`
       const bool wait = std::this_thread::get_id() != reader_;
       const Block request{.control = Block::ask, .token = wait ? 1u : 0u};
       SMI_DRIVER_ERROR ignored;
@@ -153,7 +153,8 @@ class PipeConnection final : public SocketConnection {
   }
 
  private:
-  // A message that is on its way comes first, unless it gets stuck. True: this thread has `sending_` now.
+  // Waits until a message that another thread is sending has gone, but not longer than `time_to_part`. True: this
+  // thread has locked `sending_`.
   bool waitForSender() {
     constexpr std::chrono::milliseconds step{10};
     for (auto left = time_to_part; left > step; left -= step) {
@@ -162,7 +163,7 @@ class PipeConnection final : public SocketConnection {
     }
     return sending_.try_lock();
   }
-  // Nothing more will be received. False, for receive() to answer.
+  // Notes that nothing more will be received. Answers false, which receive() passes on.
   bool over() {
     over_.set();
     return false;
@@ -187,7 +188,7 @@ class PipeListener final : public SocketListener {
     if (!find_socket(folder_, address, path_)) return set_error(error, SMI_DRIVER_ERROR::not_found, pipe_name(address));
 
     // The usual folder is made if need be, for this user alone. The folder from the property PipeFolder must be there,
-    // and its own rights tell who may connect.
+    // and the folder's access rights decide who may connect.
     std::error_code ignored;
     const std::filesystem::path folder = std::filesystem::path(path_.sun_path).parent_path();
     if (folder_.empty()) {
@@ -195,8 +196,8 @@ class PipeListener final : public SocketListener {
       ::chmod(folder.c_str(), S_IRWXU);
     }
 
-    // If there is a socket to which nobody listens, a server that was killed has left it behind: this one takes its
-    // place.
+    // If there is a socket on which nobody listens, a server that was killed has left it behind. So the socket is
+    // removed.
     const auto* const path = reinterpret_cast<const sockaddr*>(&path_);
     FileDescriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (::connect(socket.get(), path, sizeof path_) != 0 && errno == ECONNREFUSED) ::unlink(path_.sun_path);
@@ -204,7 +205,7 @@ class PipeListener final : public SocketListener {
     socket = FileDescriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (::bind(socket.get(), path, sizeof path_) != 0 || ::listen(socket.get(), SOMAXCONN) != 0)
       return set_system_error(error, errno);
-    if (!folder_.empty()) ::chmod(path_.sun_path, 0666);  // everybody whom the folder lets in
+    if (!folder_.empty()) ::chmod(path_.sun_path, 0666);  // everybody who can reach the folder may connect
     socket_ = std::move(socket);
     address_ = u"pipe:" + std::u16string(address.service);
     return true;

@@ -87,12 +87,11 @@ void SmiProperties::set(std::u16string_view name, std::u16string_view value) {
   put(name, value);
 }
 
-// The value is itself a list of settings, such as "BufSize=4096, TimeOut=3000", each of which becomes a property, too.
 bool SmiProperties::setList(std::u16string_view name, std::u16string_view value) {
   const std::lock_guard lock(mutex_);
   // A setting that the new list leaves out isn't set any more.
   if (const std::u16string* const known = at(name)) {
-    const std::u16string old = *known;  // a copy, since its own pair may be among those that go
+    const std::u16string old = *known;  // a copy, since the pair with this text may be removed, too
     parse_settings(old, [&](std::u16string_view setting, const TextToken&) { remove(setting); });
   }
   put(name, value);

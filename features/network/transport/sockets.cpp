@@ -21,21 +21,23 @@
 namespace kx {
 namespace {
 
-constexpr size_t read_ahead = 4096;   // most messages come whole with one call
-constexpr size_t first_room = 65536;  // of a long message; doubled as it really arrives
-// A peer whose machine has vanished is noticed after two minutes: one of silence, and six questions without an answer.
+constexpr size_t read_ahead = 4096;  // bytes to read at once, which is enough for most messages
+// Bytes that are reserved first for a long message; more follow as the message arrives.
+constexpr size_t first_room = 65536;
+// If the peer's machine has vanished, that is noticed after two minutes: one minute of silence, and then six questions
+// without an answer.
 constexpr int alive_after = 60;  // seconds
 constexpr int alive_every = 10;  // seconds
 constexpr int alive_tries = 6;
 
-// To the order of bytes on the line, and back.
+// Changes a number into the byte order of the network, and back.
 uint32_t big_endian(uint32_t v) { return __builtin_bswap32(v); }
 
 void set_option(int socket, int level, int option, int value) {
   ::setsockopt(socket, level, option, &value, sizeof value);
 }
 
-// Short messages leave at once, and a dead link is noticed.
+// Sets the socket's options: short messages are sent at once, and a dead link is noticed.
 void tune(int socket) {
   limit_waiting(socket);
   set_option(socket, IPPROTO_TCP, TCP_NODELAY, 1);
@@ -45,7 +47,7 @@ void tune(int socket) {
   set_option(socket, IPPROTO_TCP, TCP_KEEPCNT, alive_tries);
 }
 
-// What the system finds for a host and port: a list, since a host may have several addresses. `flags` are those of
+// The addresses that the system finds for a host and port. A host may have several addresses. `flags` are the flags of
 // getaddrinfo().
 struct Addresses {
   Addresses(const SMI_ADDRESS& address, int flags) {
@@ -54,17 +56,17 @@ struct Addresses {
     addrinfo hints{};
     hints.ai_socktype = SOCK_STREAM;
     hints.ai_flags = flags;
-    // Of a larger number than a port can have, the system would take the low 16 bits.
+    // If the number is too large for a port, the system would take only its low 16 bits.
     if (parse_longlong(address.service) <= UINT16_MAX)
       failure = ::getaddrinfo(host.c_str(), to_utf8(address.service).c_str(), &hints, &list);
-    if (failure) list = nullptr;  // the call may have left anything there
+    if (failure) list = nullptr;  // after a failure, `list` may have any value
   }
   ~Addresses() {
     if (list) ::freeaddrinfo(list);
   }
   Addresses(const Addresses&) = delete;
   addrinfo* list = nullptr;   // null: nothing was found
-  int failure = EAI_SERVICE;  // of getaddrinfo(), or of a port that doesn't exist
+  int failure = EAI_SERVICE;  // the error of getaddrinfo(); this value is for a port that can't exist
 };
 
 std::u16string server_name(const SMI_ADDRESS& address) {
@@ -81,7 +83,7 @@ std::u16string address_text(const sockaddr_storage& address, socklen_t size) {
   return format_text(address.ss_family == AF_INET6 ? u"[%s]:%s" : u"%s:%s", host, port);
 }
 
-// Peers come in by way of the lobby, where they wait until their first message is whole.
+// A TCP listener. Peers first wait in the lobby until their first message is whole.
 class TcpListener final : public SocketListener {
  public:
   bool startListening(const SMI_ADDRESS& given, SMI_DRIVER_ERROR& error) override {
@@ -92,7 +94,7 @@ class TcpListener final : public SocketListener {
       return set_error(error, SMI_DRIVER_ERROR::other, why);
     }
 
-    // The first address at which we can listen.
+    // Takes the first address at which we can listen.
     int failure = 0;
     for (const addrinfo* a = found.list; a && !socket_; a = a->ai_next) {
       FileDescriptor socket(::socket(a->ai_family, a->ai_socktype | SOCK_CLOEXEC, a->ai_protocol));
@@ -108,7 +110,7 @@ class TcpListener final : public SocketListener {
     }
     if (!socket_) return set_system_error(error, failure);
 
-    // For port 0 the system has chosen one.
+    // If the port was 0, the system has chosen a port.
     sockaddr_storage bound{};
     socklen_t size = sizeof bound;
     ::getsockname(socket_.get(), reinterpret_cast<sockaddr*>(&bound), &size);
@@ -168,14 +170,14 @@ SMI_DRIVER_CONNECTION* get_tcp_connection(const SMI_SETTINGS&) { return new Shar
 SMI_DRIVER_LISTENER* get_tcp_listener(const SMI_SETTINGS&) { return new TcpListener; }
 
 bool has_service(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) {
-  constexpr int no_information = 21009;  // the number of a message
+  constexpr int no_information = 21009;  // the number of a text in messages.def
   if (*address.service) return true;
   return set_error(error, SMI_DRIVER_ERROR::other, message_text(no_information));
 }
 
 // ---- Connections
 
-// Tries all addresses of the host. The last failure tells why none has worked.
+// Tries all addresses of the host. If no address works, the last failure is reported.
 bool SocketConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) {
   if (!has_service(address, error)) return false;
   const Addresses found(address, /*flags=*/0);
@@ -186,7 +188,7 @@ bool SocketConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& err
       failure = errno;
       continue;
     }
-    tune(socket.get());  // connecting takes no longer than sending may
+    tune(socket.get());  // also limits the time for connecting
     int result;
     do result = ::connect(socket.get(), a->ai_addr, a->ai_addrlen);
     while (result != 0 && errno == EINTR);  // after a signal, the same attempt goes on
@@ -198,7 +200,7 @@ bool SocketConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& err
     failure = errno;
   }
 
-  // The first one is how a connect() ends whose time, set by tune(), is over.
+  // EINPROGRESS: the time that tune() has set for connect() is over.
   const bool took_too_long = failure == EINPROGRESS || failure == ETIMEDOUT;
   const bool nobody_there = !found.list || failure == ECONNREFUSED;
   if (took_too_long) set_error(error, SMI_DRIVER_ERROR::busy, server_name(address));
@@ -207,10 +209,10 @@ bool SocketConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& err
   return false;
 }
 
-// Sends all parts with one call, since small ones must not travel alone. The system may take only some of the bytes;
-// the loop then goes on with the rest.
+// Sends all parts with one call, so that a small part doesn't become a packet of its own. The system may take only some
+// of the bytes; the loop then goes on with the rest.
 bool SocketConnection::write(std::initializer_list<std::pair<const void*, size_t>> parts, SMI_DRIVER_ERROR& error) {
-  iovec left[2];  // what is still to be sent; a message has two parts, its length and itself
+  iovec left[2];  // what is still to be sent; a message has two parts, its length and its bytes
   size_t count = 0;
   for (const auto& [data, size] : parts) {
     left[count] = {const_cast<void*>(data), size};
@@ -223,9 +225,9 @@ bool SocketConnection::write(std::initializer_list<std::pair<const void*, size_t
     ssize_t sent = ::sendmsg(socket_.get(), &message, MSG_NOSIGNAL);
     if (sent < 0 && errno == EINTR) continue;
     if (sent < 0) {
-      const bool peer_is_stuck = errno == EAGAIN;  // it has taken nothing for as long as limit_waiting() allows
-      // A part of the message may be on its way, and nothing could follow that. Not the virtual disconnect(), since
-      // that of a pipe writes to say goodbye.
+      const bool peer_is_stuck = errno == EAGAIN;  // the peer has taken nothing for as long as limit_waiting() allows
+      // A part of the message may have been sent, and no other message could follow that. So the link ends. This
+      // mustn't call the disconnect() of a pipe, which would write again.
       SocketConnection::disconnect();
       return set_error(error, peer_is_stuck ? SMI_DRIVER_ERROR::cut_short : SMI_DRIVER_ERROR::not_connected, u"");
     }
@@ -247,20 +249,20 @@ bool SocketConnection::send(const uint8_t* message, size_t size, SMI_DRIVER_ERRO
   return write({{&length, sizeof length}, {message, size}}, error);
 }
 
-// Takes up to so many bytes, and waits if none are there. 0: the link has ended.
+// Takes up to `most` bytes, and waits if none have arrived. 0: the link has ended.
 size_t SocketConnection::take(void* to, size_t most) {
   const auto take_from_socket = [this](void* buffer, size_t size) {
     ssize_t got;
     do got = ::recv(socket_.get(), buffer, size, 0);
     while (got < 0 && errno == EINTR);
-    if (limited_) {  // only the first answer had to come soon
+    if (limited_) {  // the time was limited only for the first answer
       limited_ = false;
       set_limit(socket_.get(), SO_RCVTIMEO, 0);
     }
     return size_t(std::max<ssize_t>(got, 0));
   };
 
-  // Long parts go where they belong at once, short ones are read ahead.
+  // A long part is read directly into its place. For a short part, more bytes are read ahead.
   if (taken_ == held_) {
     if (most >= read_ahead) return take_from_socket(to, most);
     ahead_.resize(read_ahead);
@@ -273,7 +275,7 @@ size_t SocketConnection::take(void* to, size_t most) {
   return size;
 }
 
-// What is held moves to the front, which makes room behind it.
+// The bytes that are held move to the front of `ahead_`, so that there is room behind them.
 void SocketConnection::lookAhead() {
   ahead_.resize(read_ahead);
   std::memmove(ahead_.data(), held().data(), held().size());
@@ -292,7 +294,8 @@ bool SocketConnection::read(void* to, size_t size) {
   return true;
 }
 
-// Room for a long message is made only as it arrives, since its length may be a lie.
+// Memory for a long message is reserved only as the message arrives, since the length that the peer has sent may be
+// wrong.
 bool SocketConnection::readInto(SMI_INCOMING& message, size_t size) {
   if (!message.fits(size)) return false;
   for (size_t done = 0; done < size;) {
@@ -325,10 +328,10 @@ std::u16string SocketConnection::peer() const {
 
 // ---- Connections that two threads read
 //
-// While a client's session waits for an answer, its own thread reads. All else is read by a second one, the reading
-// thread. The two take turns.
+// While a client's session waits for an answer, the session's own thread reads. At all other times a second thread, the
+// reading thread, reads. The two take turns.
 
-// The epoll set takes a second descriptor. If the process can't have that, the reading thread does all the reading.
+// The epoll set needs a second file descriptor. If the process can't get one, the reading thread does all the reading.
 bool SharedConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) {
   if (!SocketConnection::connect(address, error)) return false;
   FileDescriptor set(::epoll_create1(EPOLL_CLOEXEC));
@@ -337,13 +340,12 @@ bool SharedConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& err
   return true;
 }
 
-// The reading thread wakes on these events from now on; 0: on none.
 void SharedConnection::wakeReader(uint32_t events) {
   epoll_event event{.events = events, .data = {}};
   ::epoll_ctl(readable_.get(), EPOLL_CTL_MOD, socket_.get(), &event);
 }
 
-// The turn is over, and the other thread may have the next.
+// The turn is over, and the other thread may take the next turn.
 void SharedConnection::free() {
   {
     const std::lock_guard lock(mutex_);
@@ -352,8 +354,8 @@ void SharedConnection::free() {
   changed_.notify_one();
 }
 
-// The reading thread waits here until there is something to read and the other one hasn't been faster. False when the
-// connection has ended.
+// The reading thread waits here until there is something to read that the session's thread hasn't taken first. Answers
+// false when the connection has ended.
 bool SharedConnection::awaitTurn() {
   const auto has_input = [this] {
     pollfd now{.fd = socket_.get(), .events = POLLIN, .revents = 0};
@@ -367,17 +369,17 @@ bool SharedConnection::awaitTurn() {
     changed_.wait(lock, [this] { return turn_ == nobody || over_; });
     if (over_) return false;
     turn_ = reading_thread;
-    if (incomplete_) {  // the session's thread has left a message to this one
+    if (incomplete_) {  // the session's thread has left a message to the reading thread
       incomplete_ = false;
-      wakeReader(EPOLLIN);  // and no longer on EPOLLOUT, by which endTurn() has woken it
+      wakeReader(EPOLLIN);  // no longer on EPOLLOUT, which endTurn() has used to wake this thread
       return true;
     }
   } while (!has_input());
   return true;
 }
 
-// For the reading thread. It has to wait for a new turn, unless it has read something ahead in the last one. It doesn't
-// do so for the first answer, either, but waits at the socket itself: only there is the time limited.
+// Called by the reading thread. It waits for a new turn, unless it has read something ahead in its last turn. For the
+// first answer it doesn't wait for a turn either, but at the socket itself, since only there the time is limited.
 bool SharedConnection::receive(SMI_INCOMING& message, SMI_DRIVER_ERROR& error) {
   std::unique_lock lock(mutex_);
   const bool has_turn = turn_ == reading_thread;
@@ -397,7 +399,6 @@ int SharedConnection::beginTurn() {
   return socket_.get();
 }
 
-// If a message isn't whole, it is left to the reading thread.
 bool SharedConnection::hasMessage() {
   const auto whole = [this] {
     uint32_t length;
@@ -413,8 +414,8 @@ bool SharedConnection::hasMessage() {
   return false;
 }
 
-// If a part of a message has been taken in, the reading thread has to wake for the rest, though nothing may be left to
-// read. It wakes at once on EPOLLOUT, since one can always write.
+// If the session's thread has read only a part of a message, the reading thread must wake for the rest, even if nothing
+// more has arrived yet. EPOLLOUT wakes it at once, since the socket can nearly always be written to.
 void SharedConnection::endTurn() {
   wakeReader(incomplete_ ? EPOLLIN | EPOLLOUT : EPOLLIN);
   free();
@@ -438,9 +439,10 @@ SMI_DRIVER_CONNECTION* SocketListener::accept() {
     if (peer) {
       if (SMI_DRIVER_CONNECTION* connection = serve(std::move(peer))) return connection;
     } else if (errno == EMFILE || errno == ENFILE || errno == ENOBUFS || errno == ENOMEM) {
-      ::poll(nullptr, 0, 100);  // no descriptor or memory is free: tries again every 100 ms, until a peer has left
+      // No descriptor or memory is free: the loop tries again every 100 ms, until a peer has left.
+      ::poll(nullptr, 0, 100);
     } else if (errno == EINVAL || errno == EBADF) {
-      return nullptr;  // shut down
+      return nullptr;  // the listener was shut down
     }
   }
 }

@@ -10,8 +10,7 @@
 namespace kx {
 namespace {
 
-// What the options All and Level turn on. The flags left out of All tell where the lines go, which is a choice of its
-// own.
+// What the options All and Level turn on. `All` doesn't have the flags that tell where the lines go.
 constexpr uint32_t all_lines = SMI_TRACE::any & ~(SMI_TRACE::console | SMI_TRACE::log | SMI_TRACE::activity_log);
 constexpr uint32_t usual_lines =
     SMI_TRACE::memory | SMI_TRACE::connection | SMI_TRACE::object_life | SMI_TRACE::object_calls | SMI_TRACE::console;
@@ -45,8 +44,8 @@ void write_whole(int fd, std::string_view bytes) {
 
 }  // namespace
 
-// The values of the options Log and ActivityLog are the names of files, those of all others are numbers. ActivityLog
-// makes its file, but nothing is ever written there.
+// The values of the options Log and ActivityLog are names of files. The values of all other options are numbers.
+// ActivityLog makes its file, but nothing is ever written into it.
 std::u16string SMI_TRACE::setOptions(std::u16string_view text) {
   uint32_t flags = 0;
   std::u16string file;
@@ -56,7 +55,7 @@ std::u16string SMI_TRACE::setOptions(std::u16string_view text) {
       if (!same_name(known.name, name)) continue;
       if (known.flags == log) file = value.text;
       else if (known.flags == activity_log) activity_file = value.text;
-      else if (parse_longlong(value.text)) flags |= known.flags;  // "NAME=1" turns it on, "NAME=0" doesn't
+      else if (parse_longlong(value.text)) flags |= known.flags;  // "NAME=1" turns the option on, "NAME=0" doesn't
     }
   });
   const std::lock_guard lock(mutex_);
@@ -65,7 +64,7 @@ std::u16string SMI_TRACE::setOptions(std::u16string_view text) {
   if (!file.empty()) log_ = new_file(file);
   const bool has_activity_file = activity_file.empty() || new_file(activity_file);
   flags_ = flags;
-  if (!good) return std::u16string(text);  // all of it, since nobody has told which part is wrong
+  if (!good) return std::u16string(text);  // the whole text, since parse_settings() doesn't tell which part is wrong
   if (!file.empty() && !log_) return file + u" can't be written";
   if (!has_activity_file) return activity_file + u" can't be written";
   return {};

@@ -1,7 +1,7 @@
-// SMI_TRACE: what connections do, line by line, for whoever looks for a fault. A script turns it on with the property
+// SMI_TRACE writes down what connections do, line by line, for finding faults. A script turns it on with the property
 // `trace` of its connection, for example "ObjectCalls=1, Log='/tmp/calls.log'"; a server with its setting Trace.
 //
-// The numbers of such lines are here, their texts in platform/text/messages.def.
+// This file has the numbers of these lines. Their texts are in platform/text/messages.def.
 #pragma once
 #include <atomic>
 #include <mutex>
@@ -17,7 +17,7 @@ namespace kx {
 // Most steps have two lines: one when the step begins, and one that says how it has ended.
 inline constexpr std::u16string_view smi_begins = u"...";
 constexpr std::u16string_view smi_outcome(uint32_t code) {
-  const bool is_failure = int32_t(code) < 0;  // as is_smi_failure() in errors.h has it
+  const bool is_failure = int32_t(code) < 0;  // the same test as is_smi_failure() in errors.h
   return is_failure ? u"FAILED" : u"SUCCEEDED";
 }
 
@@ -50,7 +50,8 @@ enum TraceLine {
 // The trace of one connection, or of a server with all its connections.
 class SMI_TRACE {
  public:
-  // Which lines are wanted, by what they tell of; and where they go: console, log. Each flag is an option (trace.cpp).
+  // Most flags say which lines are wanted. `console` and `log` say where the lines go. Each flag belongs to an option
+  // (trace.cpp).
   // clang-format off
   enum Flag : uint32_t {
     memory = 0x2, connection = 0x4, object_life = 0x8, object_calls = 0x10, ref_count = 0x20, smi_calls = 0x40,
@@ -60,14 +61,14 @@ class SMI_TRACE {
   };
   // clang-format on
 
-  // Answers what is wrong with the options, or an empty text. Those that are right count all the same.
+  // Answers what is wrong with the options, or an empty text. Options that are right are set in any case.
   std::u16string setOptions(std::u16string_view);
   std::u16string getOptions() const;
 
-  // The one test that a connection without a trace pays for.
+  // The only test that a connection without a trace has to make.
   bool isOn(uint32_t mask) const { return flags_.load(std::memory_order_relaxed) & mask; }
 
-  // Both write a line if one of the flags in `mask` is on. `message` is a TraceLine.
+  // Both functions write a line if one of the flags in `mask` is on. `message` is a TraceLine.
   template <class... Values>
   void traceFormat(uint32_t mask, std::u16string_view format, const Values&... values) {
     if (isOn(mask)) write(format_text(format, values...));
@@ -85,7 +86,7 @@ class SMI_TRACE {
 
   std::atomic<uint32_t> flags_{0};
   std::atomic<int> depth_{0};  // how far lines are indented, in steps
-  mutable std::mutex mutex_;   // guards what follows
+  mutable std::mutex mutex_;   // guards the members below
   std::u16string options_;
   FileDescriptor log_;
 };
@@ -100,7 +101,7 @@ class SmiTraceScope {
 
  private:
   SMI_TRACE& trace_;
-  const int steps_;  // 1, or 0 while such lines aren't wanted
+  const int steps_;  // 1, or 0 if such lines aren't wanted
 };
 
 // Traces the values of a message: a line that says what they belong to, and below it the values, indented.
@@ -116,7 +117,8 @@ class SmiTraceBlock {
   ~SmiTraceBlock() { end(); }
   SmiTraceBlock(const SmiTraceBlock&) = delete;
   SmiTraceBlock& operator=(const SmiTraceBlock&) = delete;
-  // Ends the block early; the destructor then does nothing more. The heading has taken one step, the values another.
+  // Ends the block early; the destructor then does nothing more. The heading is indented by one step, and the values by
+  // two.
   void end() { trace_.depth_ -= 2 * std::exchange(step_, 0); }
 
  private:

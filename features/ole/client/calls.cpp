@@ -1,5 +1,6 @@
-// Functions and properties of a component, called by name. A failure goes to the oleobject's event externalexception if
-// the component has raised it, then to its event error, and at last becomes an oleruntimeerror.
+// Functions and properties of a component, called by name. If the component has raised an exception, the oleobject's
+// event `externalexception` runs first. If the failure isn't settled then, its event `error` runs, and after that the
+// failure becomes an oleruntimeerror.
 #include "features/ole/client/dispatcher.h"
 #include "platform/text/errors.h"
 #include "runtime/engine/engine.h"
@@ -13,9 +14,11 @@ namespace ole {
 namespace {
 
 using Access = Dispatcher::Access;
-// What a script wants after a failure: the enumeration exceptionaction. `substitute` takes the script's own result.
+// What a script wants after a failure: the enumeration exceptionaction. `substitute`: the script gives a result of its
+// own.
 enum Action : uint16_t { fail, ignore, retry, substitute };
-enum Outcome { done = -1, unknown_name, wrong_type, wrong_count, failed };  // failures in the order of their messages
+// The failures have the same order as their messages.
+enum Outcome { done = -1, unknown_name, wrong_type, wrong_count, failed };
 
 Outcome outcome_of(HRESULT result) {
   if (result == DISP_E_TYPEMISMATCH || result == DISP_E_BADVARTYPE || result == DISP_E_OVERFLOW) return wrong_type;
@@ -23,8 +26,8 @@ Outcome outcome_of(HRESULT result) {
   return failed;
 }
 
-// Numbers of messages. The first two are how components name themselves in their errors, the others stand in for texts
-// that a component hasn't given.
+// Numbers of messages. The first two are names by which components call themselves in their errors. The other two are
+// used in place of texts that a component hasn't given.
 constexpr int word_processor = 8084;
 constexpr int our_automation = 8087;
 constexpr int component_died = 8088;
@@ -33,33 +36,33 @@ constexpr int no_error_information = 8089;
 // Whether the component was a script class whose script has run and failed. Applications may throw errors with any
 // number, so the source of the error counts, too.
 bool is_script_error(HRESULT result) {
-  // The texts can only be looked at by taking them, so they are put back for others.
+  // The texts can only be read by taking them away, so they are put back.
   const std::optional<com::ErrorTexts> error = com::take_error_texts();
   if (error) com::set_error_texts(*error);
-  constexpr int32_t last_error = 109;  // that scripts get from the runtime
+  constexpr int32_t last_error = 109;  // the last error number that the runtime gives to scripts
   const bool has_number = result > KX_E_SCRIPT_ERROR && result <= KX_E_SCRIPT_ERROR + last_error;
   const bool has_source = error && error->source == message_text(our_automation);
   return has_number || has_source;
 }
 
-// One server raises an exception when a function that has no result is asked for one.
+// One server raises an exception when a function without a result is asked for its result.
 bool refuses_to_give_result(const EXCEPINFO& raised) {
   constexpr uint16_t no_result = 5007;
   return raised.wCode == no_result && same_name(com::text_of(raised.bstrSource), message_text(word_processor));
 }
 
-// The arguments of one call. Those by reference point to their values here.
+// The arguments of one call. This object has the values to which arguments by reference point.
 class Parameters {
  public:
   explicit Parameters(size_t count) : values_(count), passed_(count), variables_(count) {}
 
-  // The component's description of a parameter decides how it is passed; without one, the script's argument does. False
-  // when components have no such value.
+  // The component's description of a parameter decides how it is passed; without one, the script's argument does.
+  // Answers false when the value can't be given to components.
   bool set(ObThis* s, size_t i, const OBDATA& argument, const ELEMDESC* described) {
     std::optional<Variant> value = KXOLE_ObDataToVariant(s, argument);
     if (!value) return false;
     values_[i] = std::move(*value);
-    Variant& home = values_[i];  // a parameter by reference points here
+    Variant& home = values_[i];  // a parameter by reference points to this value
     RefPackage* const variable = argument.is_reference() ? argument.ref : nullptr;
     variables_[i] = variable;
     bool by_reference = variable != nullptr;
@@ -68,13 +71,14 @@ class Parameters {
     if (described) {
       const TYPEDESC& type = described->tdesc;
       const VARTYPE wanted = type.vt == VT_PTR ? type.inner : type.vt & ~VT_BYREF;
-      // Of a text for a single character, the first one goes.
+      // If the parameter is a single character and the argument a text, the text's first character is passed.
       const bool is_character = type.vt == VT_UI1 || type.vt == VT_I1;
       if (is_character && home.vt == VT_BSTR) {
         const char16_t first = SysStringLen(home.bstrVal) ? home.bstrVal[0] : u'\0';
         home = Variant::of_type(wanted, first);
       }
-      if (com::size_of(wanted)) VariantChangeType(&home, &home, wanted);  // if it fails, the component decides
+      // If this fails, the component decides what to do with the value.
+      if (com::size_of(wanted)) VariantChangeType(&home, &home, wanted);
       by_reference = type.vt == VT_PTR || type.vt & VT_BYREF || described->wParamFlags & PARAMFLAG_FOUT;
       may_change_type = wanted == VT_VARIANT;
       if (!by_reference) variables_[i] = nullptr;  // the component can't change the variable
@@ -102,7 +106,8 @@ class Parameters {
   }
   bool ends_with_object() const { return !values_.empty() && values_.back().vt == VT_DISPATCH; }
 
-  // What the component has changed goes into the script's variables. False when one of them can't have it.
+  // What the component has changed goes into the script's variables. Answers false when a variable can't take its new
+  // value.
   bool write_back(ObThis* s) {
     bool all = true;
     for (size_t i = 0; i < values_.size(); ++i) {
@@ -114,7 +119,7 @@ class Parameters {
   }
 
  private:
-  // False when the variable's type doesn't take the value.
+  // Answers false when the variable's type can't take the value.
   static bool store(ObThis* s, RefPackage& variable, const VARIANT& v) {
     const OBDATA* const place = ot_ref_place(s, variable);
     if (!place) return false;
@@ -126,26 +131,27 @@ class Parameters {
       if (dispatcher) return true;
     }
     if (v.vt == VT_NULL && place->is_object()) return true;  // an object that components can't see goes out as null
-    const bool is_array = place->is_array() && !(place->flags & flag_any);  // declared as one, not as any
+    const bool is_array = place->is_array() && !(place->flags & flag_any);  // declared as an array, not as `any`
     const DeclaredType declared(variable.type, variable.group, is_array);
     const auto value = value_for_place(s, v, declared, is_array ? place->array : nullptr);
     return value && ot_assign_ref_any(s, &variable, *value);
   }
 
-  std::vector<Variant> values_;         // in the order of the script
-  std::vector<VARIANT> passed_;         // what the component gets, in reverse; it refers to `values_`
-  std::vector<RefPackage*> variables_;  // the script's, for arguments by reference
-  DISPID put_ = DISPID_PROPERTYPUT;     // the name of a new value
+  std::vector<Variant> values_;  // the arguments in the script's order
+  std::vector<VARIANT> passed_;  // the arguments in reverse order, as the component gets them; they refer to `values_`
+  std::vector<RefPackage*> variables_;  // the script's variables, for arguments by reference; else null
+  DISPID put_ = DISPID_PROPERTYPUT;     // the number that marks an argument as the new value of a property
 };
 
-// One use of a member by a script, up to its result or its error. Events that run on a failure may have it tried again.
+// One use of a member by a script, up to its result or its error. After a failure, a script's event may ask for another
+// try.
 class Call {
  public:
   Call(ObThis* s, Access access, std::u16string_view name)
       : s_(s), access_(access), name_(name), self_(s, ot_get_curr_obinst_expr(s)), result_(s, node_empty(type_any)) {}
 
-  // An argument of the enumeration olefunctioncalltype isn't for the component: by it, the script says that it wants no
-  // result.
+  // An argument of the enumeration olefunctioncalltype isn't for the component: with such an argument, the script says
+  // that it wants no result.
   void add(const OBDATA& argument) {
     if (argument.is_enumerated() && argument.type == ids::type::olefunctioncalltype) asks_result_ = false;
     else arguments_.push_back(argument);
@@ -158,8 +164,8 @@ class Call {
       if (interrupted()) return leave_without_result();
       if (outcome == done) break;
 
-      // The errors of functions and of properties follow each other in the order of the outcomes. When a property is
-      // read, a wrong type is told as any other failure.
+      // There are four error numbers for functions and four for properties, both in the order of Outcome. When a
+      // property is read, a wrong type is reported as `failed`.
       const uint32_t first = access_ == Access::method ? err_ole_function_name : err_ole_property_name;
       Outcome told = outcome;
       if (access_ == Access::get && outcome == wrong_type) told = failed;
@@ -177,15 +183,16 @@ class Call {
 
  private:
   bool interrupted() const { return s_->engine.pending_exception || s_->engine.halt_flag(); }
-  // Answers what a native does: 1 with an exception, which goes on by itself, and 0 when the application halts.
+  // The answer is that of the native: 1 with a pending exception, and 0 when the application halts.
   int32_t leave_without_result() {
     ot_no_return_val(s_);
     return s_->engine.pending_exception != nullptr;
   }
   void set_result(const OBDATA& value) { ot_assign_lvalue_any(s_, result_.value, value); }
 
-  // In `a.b.c`, nobody needs the object that `a.b` has given once `c` is called. It ends here, or its component would
-  // have to wait for the collector. One use doesn't count: this call itself has the object on the stack.
+  // In `a.b.c`, the object that `a.b` has given isn't needed any more after `c` was called. So the object is destroyed
+  // here, and its component needn't wait for the garbage collector. One use on the stack is that of this call itself,
+  // and doesn't count.
   void DestroyIfUnreferenced() {
     OB_OBJECT_BASE* const self = self_.value.object;
     if (!self || self->holder_count) return;
@@ -196,7 +203,7 @@ class Call {
     if (uses <= 1) self->destroy(true);
   }
 
-  // The expression in which the call stands gets the result.
+  // Gives the result to the script's expression in which the call stands.
   int32_t answer() {
     DestroyIfUnreferenced();
     if (access_ == Access::put) {
@@ -204,14 +211,15 @@ class Call {
       return 1;
     }
     OBDATA value = result_.value;
-    value.flags &= ~flag_any;               // only our variable was declared any
-    if (value.is_object()) result_.take();  // the variable no longer holds the object, which goes to the expression
+    value.flags &= ~flag_any;               // only our own variable was declared `any`
+    if (value.is_object()) result_.take();  // the expression gets the object, so `result_` lets go of it
     ot_set_return_val(s_, node_borrowed(value));
     return 1;
   }
 
   // Runs an event of the object, or of the control to which it belongs. The event's last two arguments are variables:
-  // in `action` the script says what it wants, and with `substitute`, what it leaves in `returnvalue` is the result.
+  // the script sets `action` to say what it wants. With `substitute`, the value that it leaves in `returnvalue` is the
+  // result.
   Action fire(std::u16string_view event, CallArguments arguments) {
     const OBDATA first = node_enumerated(fail, ids::type::exceptionaction, s_->typedef_group_id);
     const NativeVariable& action = arguments.add_variable(first);
@@ -232,8 +240,8 @@ class Call {
                   node_string(s_, error.class_name), node_string(s_, error.routine_name), node_uint(error.line)}});
   }
 
-  // Messages stand in for texts that the component hasn't given. Scripts may know which one stands where, though each
-  // would suit the other place.
+  // For texts that the component hasn't given, messages are used. The two messages seem to be exchanged, but scripts
+  // may rely on them as they are.
   Action fire_exception(const EXCEPINFO& raised) {
     constexpr int no_message = 0;  // an empty text
     const auto text = [this](BSTR given, int message_instead) {
@@ -247,8 +255,8 @@ class Call {
                   text(raised.bstrHelpFile, no_message), node_ulong(raised.dwHelpContext)}});
   }
 
-  // Scripts don't say whether a name is that of a function or of a property, so the ways are tried in turn: `o.f(x)` as
-  // a function, as a property that is read, and as one that is set to `x`.
+  // Scripts don't say whether a name is that of a function or of a property, so several ways of calling are tried one
+  // after the other: `o.f(x)` as a function, as a property that is read, and as one that is set to `x`.
   std::vector<uint16_t> ways(const Parameters& parameters) const {
     constexpr uint16_t either = DISPATCH_METHOD | DISPATCH_PROPERTYGET;
     if (access_ == Access::get) return {either};
@@ -260,8 +268,8 @@ class Call {
     return all;
   }
 
-  // Tries all ways until one succeeds, or the function has run and failed. If the component refuses them all, the
-  // answer is the last reason other than "there is no such member".
+  // Tries all ways until one succeeds, or until the function has run and failed. If the component refuses all ways, the
+  // answer is its last reason other than "there is no such member".
   HRESULT invoke(IDispatch* object, DISPID id, LCID locale, Parameters& parameters, Variant& value, EXCEPINFO& raised) {
     HRESULT told = DISP_E_MEMBERNOTFOUND;
     VARIANT* result = nullptr;
@@ -270,12 +278,13 @@ class Call {
       const bool sets_property = way == DISPATCH_PROPERTYPUT || way == DISPATCH_PROPERTYPUTREF;
       DISPPARAMS list = parameters.list(sets_property);
       HRESULT answer;
-      uint32_t wrong_argument = 0;  // the component fills it in, but nobody needs it
-      SetErrorInfo(nullptr);        // so that texts found afterwards belong to this call
+      uint32_t wrong_argument = 0;  // the component sets this, but it isn't used
+      SetErrorInfo(nullptr);        // so that error texts found afterwards belong to this call
       const bool returned = guarded(
           s_, [&] { answer = object->Invoke(id, &IID_NULL, locale, way, &list, result, &raised, &wrong_argument); });
       if (!returned) {
-        // The component has faulted. What it has left in the two may be half written, so it is forgotten, not freed.
+        // The component has faulted. `raised` and `value` may be half written, so their contents are forgotten and not
+        // freed.
         raised = {.wCode = 0xFFFF, .scode = E_UNEXPECTED};
         value.take();
         return DISP_E_EXCEPTION;
@@ -289,7 +298,8 @@ class Call {
     return told;
   }
 
-  // Events may do anything, so each round looks at the object anew.
+  // Makes the call, and runs `externalexception` after an exception. That event may do anything, so each round of the
+  // loop looks up the object again.
   Outcome attempt() {
     for (;;) {
       const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s_, self_.value.object);
@@ -327,11 +337,12 @@ class Call {
       if (action == ignore) return done;
       if (action == substitute && access_ == Access::method) return done;
       if (interrupted()) return failed;
-      if (action != retry && action != substitute) return failed;  // for a property, `substitute` repeats the call, too
+      // For a property, `substitute` repeats the call as `retry` does.
+      if (action != retry && action != substitute) return failed;
     }
   }
 
-  // What a control's component gives belongs to the control, too.
+  // Stores the result. An object that a control's component has given belongs to the control, too.
   Outcome take(const VARIANT& given, OB_OBJECT_BASE* control) {
     std::optional<OBDATA> value = node_null(type_integer);
     if (asks_result_) value = KXOLE_VariantToObData(s_, given, /*bytes_as_blob=*/true);
@@ -349,11 +360,11 @@ class Call {
   const std::u16string name_;
   const KeptValue self_;  // the oleobject
   NativeVariable result_;
-  std::vector<OBDATA> arguments_;  // the caller's
+  std::vector<OBDATA> arguments_;  // the arguments of the script's call
   bool asks_result_ = true;
 };
 
-// The work of the natives below. Compiled scripts call them with (name [, count, list] [, new value]).
+// Does the work of the natives below. Compiled scripts call these with (name [, count, list] [, new value]).
 int32_t access_member(ObThis* s, Access access, bool with_list) {
   Arguments arguments(s);
   Call call(s, access, arguments.text());

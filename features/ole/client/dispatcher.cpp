@@ -1,4 +1,4 @@
-// How an oleobject is connected with a component, and learns the numbers by which the component knows its members.
+// How an oleobject is connected with a component, and finds the numbers of the component's members.
 #include "features/ole/client/dispatcher.h"
 
 #include "platform/file/paths.h"
@@ -26,7 +26,7 @@ std::optional<CLSID> class_named(std::u16string_view given) {
 void Dispatcher::Attach(Ref<IDispatch> object) {
   if (object_) --thread_counts().connections;
   if (object) ++thread_counts().connections;
-  std::swap(object, object_);  // the old one is released when this function returns
+  std::swap(object, object_);  // the old object is released when this function returns
   for (auto& known : members_) known.clear();
   foreign_items_.clear();
 }
@@ -43,8 +43,8 @@ Connected Dispatcher::connect(IUnknown* object) {
   return object_ ? connected : not_callable;
 }
 
-// Makes a new object and connects with it. With `in_transaction` a transaction context makes it: all objects of one
-// context are committed or taken back together, so the context is kept for further ones.
+// Makes a new object and connects with it. With `in_transaction` a transaction context makes it: the changes of all
+// objects of one context are committed or taken back together. So the context is kept for further objects.
 Connected Dispatcher::OpenNew(std::u16string_view type, bool in_transaction) {
   if (fixed_) return of_a_control;
   const std::optional<CLSID> id = class_named(type);
@@ -63,8 +63,8 @@ Connected Dispatcher::OpenNew(std::u16string_view type, bool in_transaction) {
   return connect(made.get());
 }
 
-// Makes an object of the class, has it read the file, and connects with it. `if_not_made` is the answer when there
-// can't be such an object.
+// Makes an object of the class, lets it read the file, and connects with the object. `if_not_made` is the answer when
+// there can't be such an object.
 Connected Dispatcher::load(const CLSID& id, std::u16string_view file, Connected if_not_made) {
   Ref<IUnknown> made;
   if (FAILED(CoCreateInstance(&id, CLSCTX_SERVER, &IID_IUnknown, made.out_any()))) return if_not_made;
@@ -75,8 +75,8 @@ Connected Dispatcher::load(const CLSID& id, std::u16string_view file, Connected 
   return connect(made.get());
 }
 
-// Connects with the object in a file. If no class is given, it is that of the file. Without a file it connects with an
-// object of the class that is running already.
+// Connects with the object in a file. If no class is given, the file tells the class. Without a file, this connects
+// with an object of the class that is running already.
 Connected Dispatcher::Open(std::u16string_view file, std::u16string_view type) {
   if (fixed_) return of_a_control;
   Attach({});
@@ -87,7 +87,7 @@ Connected Dispatcher::Open(std::u16string_view file, std::u16string_view type) {
     if (FAILED(result)) return file_without_object;
     const Connected outcome = load(of_file, file, file_without_object);
     if (outcome == connected || outcome == not_callable) return outcome;
-    return file_without_object;  // whatever else has failed: the script hasn't chosen the class
+    return file_without_object;  // for every other failure, since the script hasn't chosen the class
   }
   const std::optional<CLSID> id = class_named(type);
   if (!id) return no_such_class;
@@ -97,8 +97,8 @@ Connected Dispatcher::Open(std::u16string_view file, std::u16string_view type) {
   return connect(running.get());
 }
 
-// Finds a member by its name, which may be known in some languages only. The first one in which the object knows the
-// name is tried first from then on.
+// Finds a member by its name, which may be known in some languages only. The first language in which the object knows
+// the name is kept in `locale`, and tried first from then on.
 std::optional<Dispatcher::Member> Dispatcher::LookUpMember(Access access, std::u16string_view given) {
   const auto known = members_[access].find(given);
   if (known != members_[access].end()) return known->second;
@@ -120,15 +120,14 @@ std::optional<Dispatcher::Member> Dispatcher::LookUpMember(Access access, std::u
       const HRESULT described = object->GetTypeInfo(0, locale, member.type.out());
       if (SUCCEEDED(described) && member.type) member.function = member.type->GetFuncDesc(member.id, INVOKE_FUNC);
     }
-    // The call may have connected the dispatcher with another object.
+    // A call above may have connected this dispatcher with another object.
     if (object.get() == object_.get()) members_[access][name] = member;
     return member;
   }
   return {};
 }
 
-// Finds the member for the items of an array property. Objects of this runtime have one called NAME[]. All others
-// don't, so they are asked for it only once.
+// Other objects have no member "NAME[]", so they are asked for it only once.
 std::optional<Dispatcher::Member> Dispatcher::LookUpItems(Access access, const std::u16string& name) {
   if (!foreign_items_.contains(name)) {
     const std::optional<Member> own = LookUpMember(access, name + u"[]");

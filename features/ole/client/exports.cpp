@@ -1,4 +1,5 @@
-// Connections that a host program has to components without an oleobject: the second half of include/kx/automation.h.
+// A host program can connect with components without an oleobject. These are the functions for that, from the second
+// half of include/kx/automation.h.
 #include "features/ole/client/dispatcher.h"
 #include "platform/memory/lent.h"
 
@@ -7,7 +8,7 @@ using namespace kx::ole;
 
 namespace {
 
-// One such connection. It may outlive its session, and then does nothing any more.
+// A connection to a component. It may outlive its session, and then does nothing.
 struct Connection {
   ObThis* session;
   Dispatcher dispatcher;
@@ -20,7 +21,8 @@ struct Connection {
     std::vector<Variant> arguments;
     for (const VARIANT& theirs : given) {
       Variant& argument = arguments.emplace_back();
-      if (theirs.vt & VT_BYREF) static_cast<VARIANT&>(argument) = theirs;  // the component may change what lies there
+      // By reference, since the component may change the value.
+      if (theirs.vt & VT_BYREF) static_cast<VARIANT&>(argument) = theirs;
       else argument = Variant::copy(theirs);
     }
     Variant result;
@@ -31,7 +33,8 @@ struct Connection {
   }
 };
 
-// All of them, by the handles that hosts have. Never destroyed, since a program may end with connections.
+// All connections, by the handles that host programs have. The list is never destroyed, since a program may end while
+// it has connections.
 LentObjects<KXDispatcher, Connection>& connections() {
   static auto* const all = new LentObjects<KXDispatcher, Connection>;
   return *all;

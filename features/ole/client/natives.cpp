@@ -1,5 +1,5 @@
-// The functions of omobject, which oleobject and others descend from, and of oletxnobject. An object's field `__handle`
-// has the number under which the session keeps its Dispatcher, the connection to a component.
+// The functions of omobject and of oletxnobject. oleobject and other classes descend from omobject. An object's field
+// `__handle` has the number under which the session keeps its Dispatcher, the connection to a component.
 #include <unistd.h>
 
 #include <map>
@@ -20,12 +20,12 @@ namespace {
 using namespace ole;
 constexpr uint32_t handle_field = ids::extobject::__handle;
 
-// The dispatchers of a session's objects, by the numbers in their fields.
+// The dispatchers of a session's objects, by the numbers in the objects' fields `__handle`.
 struct Dispatchers : FeatureState {
   ~Dispatchers() override {
     while (!lent.empty()) give_back(*lent.begin());
   }
-  // Ends a handle with the reference that it has. False: it isn't one of these.
+  // Ends a handle, and releases the reference that it has. Answers false if the handle isn't in `lent`.
   bool give_back(uint32_t handle) {
     if (!lent.erase(handle)) return false;
     static_cast<IUnknown*>(handle_free(HandleKind::object, handle))->Release();
@@ -36,8 +36,9 @@ struct Dispatchers : FeatureState {
   std::set<uint32_t> lent;  // handles that scripts have got in place of addresses
 };
 
-// Ends a native: has `work` done for the object whose function this is, and answers its result to the script; `failure`
-// if there is no connection or the component has faulted. When an argument was null, so is the answer.
+// The last step of a native. Calls `work` for the object whose function runs, and gives the script its result. The
+// result is `failure` if there is no connection or the component has faulted. When an argument was null, the result is
+// null.
 template <class Work>
 int32_t answer(ObThis* s, Arguments& arguments, int16_t failure, Work&& work) {
   const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, ot_get_curr_obinst_expr(s));
@@ -48,7 +49,8 @@ int32_t answer(ObThis* s, Arguments& arguments, int16_t failure, Work&& work) {
 
 bool in_transaction(ObThis* s) { return is_a(s, ot_get_curr_obinst_expr(s), ids::type::oletxnobject); }
 
-// Whether components of this host can be reached: `connected` if it is this machine, else the answer to the script.
+// Whether components on the machine `host` can be reached. Answers `connected` if it is the machine on which we run,
+// else the code for the script.
 Connected check_host(ObThis* s, std::u16string_view host) {
   char own[256] = "";
   gethostname(own, sizeof own - 1);
@@ -60,7 +62,7 @@ Connected check_host(ObThis* s, std::u16string_view host) {
   return host_unavailable;
 }
 
-// Where a script uses a component as a text, the runtime calls this function, which it knows once the library is
+// When a script uses a component as a text, the runtime calls this function. It is registered when the library is
 // loaded.
 std::u16string component_text(ObThis* s, OB_OBJECT_BASE* object) { return default_text(s, object).value_or(u""); }
 [[maybe_unused]] const bool text_is_offered = [] {
@@ -104,7 +106,7 @@ std::shared_ptr<Dispatcher> ole::dispatcher_of(ObThis* s, OB_OBJECT_BASE* object
   return found == all.end() ? nullptr : found->second;
 }
 
-// What the component answers when it is asked for no member in particular; nothing when that is no text.
+// Reads the component's default property. Answers nothing when that is no text.
 std::optional<std::u16string> ole::default_text(ObThis* s, OB_OBJECT_BASE* object) {
   const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object);
   const Ref<IDispatch> component = dispatcher ? dispatcher->object() : nullptr;
@@ -129,7 +131,8 @@ OB_OBJECT_BASE* ole::create_oleobject(ObThis* s, IDispatch* given) {
   return object;
 }
 
-// The number is the first free one above the last. It is never 0, which objects have before this.
+// Gives the object a dispatcher and the dispatcher's number. The number is the next free one after the last. It is
+// never 0, since 0 means that an object has no dispatcher.
 int32_t KXROI_Create_Object(ObThis* s, uint32_t) {
   Dispatchers& state = state_of<Dispatchers>(s);
   do {
@@ -143,7 +146,8 @@ int32_t KXROI_Create_Object(ObThis* s, uint32_t) {
 
 int32_t KXROI_Destroy_Object(ObThis* s, uint32_t) {
   auto gone = state_of<Dispatchers>(s).all.extract(ob_get_ulong_field(ot_get_curr_obinst_expr(s), handle_field));
-  guarded(s, [&] { const auto ends = std::move(gone); });  // the component may fault when it is let go of
+  // The component may fault when its last reference is released.
+  guarded(s, [&] { const auto ends = std::move(gone); });
   ot_no_return_val(s);
   return 1;
 }
@@ -184,7 +188,7 @@ int32_t KXROI_Open_RemoteObject(ObThis* s, uint32_t count) {
   const std::u16string_view host = arguments.text();
   const std::u16string_view file = arguments.text();
   const std::u16string_view type = arguments.more() ? arguments.text() : u"";
-  // An object in a transaction hears of that first: check_host() refuses it.
+  // For an object in a transaction, check_host() gives the code for that, even if the file is missing, too.
   const bool has_no_file = file.empty() && !in_transaction(s);
   Connected reached = no_such_file;
   if (!has_no_file) reached = check_host(s, host);
@@ -213,7 +217,7 @@ int32_t KXROI_DispatchersysSetAutomationPointer(ObThis* s, uint32_t) {
   });
 }
 
-// Any answer but a broken connection shows that the object is there.
+// Asks the component for an interface that it can't have. If the component answers at all, it is alive.
 int32_t KXROI_IsAlive(ObThis* s, uint32_t) {
   static constexpr IID nobodys = KX_GUID(0xFF);  // no component has this interface
   const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, ot_get_curr_obinst_expr(s));

@@ -1,7 +1,8 @@
 // Bars that an active component has at the edges of its frame: the room for them, their painting, and the mouse. The
-// frame is the window around the control, menu_window(); if that is a sheet, the window that has the sheets within it.
+// frame is the window around the control, menu_window(); if that window is a sheet, the frame is the window that has
+// the sheets within it.
 //
-// Whatever runs code of the component goes through `ask`, also getting an interface and letting go of one.
+// Everything that runs code of the component goes through `ask`, also getting an interface and releasing it.
 #include "features/ole/containers/sites.h"
 #include "features/windows/painter.h"
 #include "features/windows/sheets.h"
@@ -14,7 +15,7 @@ namespace {
 class Strip final : public ui::Widget {
  public:
   Strip(const std::shared_ptr<Component>& c, uint32_t border) : component_(c), border_(border) {
-    outside_client = true;  // it stays where it is when the window scrolls
+    outside_client = true;  // the strip stays in its place when the window scrolls
     set_back_color(ui::look::face);
     set_cursor({"default"});
   }
@@ -24,7 +25,7 @@ class Strip final : public ui::Widget {
   struct Input final : ui::Filter {
     explicit Input(Strip& strip) : strip(strip) {}
     int32_t procedure(const Message& m) override {
-      const auto keep = strip.ref();  // the component may give its bars up meanwhile
+      const auto keep = strip.ref();  // the component may give up its bars during the call
       const auto component = strip.component_.lock();
       const bool is_input = is_mouse(m.message) || m.message == WM_MOUSELEAVE;
       if (!component || !is_input) return strip.behave(m);
@@ -46,15 +47,15 @@ class Strip final : public ui::Widget {
 
 }  // namespace
 
-// The area at whose edges the bars are.
+// The size of the area at whose edges the bars lie.
 ui::Size Component::BorderArea() const {
   const ui::Ref<WindowRecord> window = menu_window(site());
   if (!window) return {};
   return FN_FrameRoom(*frame_of(*window)).size();
 }
 
-// A frame takes the room from its sheets, and the component must still be in sight. In any other window the bars lie
-// over what is beside the control.
+// A frame with sheets takes the room for the bars from its sheets, and the component must still be visible then. In any
+// other window the bars lie over the area beside the control.
 bool Component::RequestBorderSpace(ui::Insets wanted) const {
   const ui::Ref<WindowRecord> window = menu_window(site());
   constexpr int32_t widest = 10'000;  // pixels
@@ -70,8 +71,9 @@ bool Component::RequestBorderSpace(ui::Insets wanted) const {
     if (corner.x < wanted.left || corner.y < wanted.top) return false;
     return free_right >= wanted.right && free_below >= wanted.bottom;
   }
-  // The room of the sheets (`client`) is what the present bars leave, and new ones take their place. A bar at the left
-  // or top moves the sheets along, so what counts is how much is free at the right and below.
+  // The sheets have the room (`client`) that the present bars leave. New bars take the place of the present ones, so
+  // their widths are added. A bar at the left or the top moves the sheets, so only the free room at the right and below
+  // counts.
   const ui::Ref<ui::MdiClient> client = frame->frame().mdi_client();
   const ui::Point corner = client->from_screen(control.origin());
   const int32_t free_right = client->client().width - corner.x - control.width + border_.left + border_.right;
@@ -95,9 +97,9 @@ HRESULT Component::SetBorderSpace(ui::Insets wanted) {
   }
   border_ = wanted;
   const ui::Ref<WindowRecord> frame = window ? frame_of(*window) : nullptr;
-  if (frame && frame != window) FN_FrameSetBorder(*frame, wanted);  // which may run scripts
+  if (frame && frame != window) FN_FrameSetBorder(*frame, wanted);  // this may run scripts
   place_bars();
-  if (border_ == ui::Insets()) {  // which a script may have brought about, too
+  if (border_ == ui::Insets()) {  // a script may have taken the bars away, too
     ask([this] {
       bars_ = {};
       return S_OK;
@@ -106,7 +108,7 @@ HRESULT Component::SetBorderSpace(ui::Insets wanted) {
   return border_ == wanted ? S_OK : E_FAIL;
 }
 
-// Takes the place of one bar out of the room that is left, and answers it.
+// Cuts the place of one bar off the rectangle `from`, and answers that place.
 static ui::Rect cut_strip(ui::Rect& from, uint32_t border, const ui::Insets& widths) {
   switch (border) {
     case BORDER_TOP: return from.cut_top(widths.top);
@@ -119,7 +121,7 @@ static ui::Rect cut_strip(ui::Rect& from, uint32_t border, const ui::Insets& wid
 // The bars at the top and the bottom are as wide as the frame, and those at the sides lie between them.
 void Component::place_bars() {
   const ui::Ref<WindowRecord> window = menu_window(site());
-  if (!window) border_ = {};  // the control has gone, and all bars with it
+  if (!window) border_ = {};  // the control has gone, so there are no bars any more
   ui::Rect rest = window ? FN_FrameRoom(*frame_of(*window)) : ui::Rect();
   for (const uint32_t border : {BORDER_TOP, BORDER_BOTTOM, BORDER_LEFT, BORDER_RIGHT}) {
     const ui::Rect place = cut_strip(rest, border, border_);

@@ -34,10 +34,10 @@ class Offered final : public com::Object<IDataObject> {
   const Reader read_;
 };
 
-// What scripts are answered when they copy,
+// The codes that scripts get when they copy
 constexpr int16_t empty = -1;
 constexpr int16_t not_copied = -2;
-// and when they paste.
+// The codes that scripts get when they paste
 constexpr int16_t nothing_there = -1;
 constexpr int16_t not_done = -9;
 constexpr int16_t was_cancelled = 1;
@@ -61,7 +61,7 @@ int16_t paste(OleRecord& record, bool link) {
 
 namespace {
 
-// A person says in a dialog how to paste.
+// Asks a person in a dialog how to paste.
 int16_t ClipboardPasteSpecial(OleRecord& record) {
   const Ref<IDataObject> data = clipboard_data();
   const std::shared_ptr<KXOLEIP> control = record.control;
@@ -85,7 +85,8 @@ Ref<IDataObject> clipboard_data() { return offered_data(ui::clipboard_types(), u
 
 bool accepts(const KXOLEIP& control, IDataObject* data, bool link) {
   using namespace ids::omcontentsallowed;
-  const uint16_t only_the_other = link ? containsembeddedonly : containslinkedonly;  // refuses this kind
+  // The setting of a control that refuses this kind.
+  const uint16_t only_the_other = link ? containsembeddedonly : containslinkedonly;
   if (control.contents_allowed == only_the_other) return false;
   return OleQueryCreateFromData(data, link) == S_OK;
 }
@@ -97,7 +98,7 @@ HRESULT put_in(KXOLEIP& control, IDataObject* data, bool link) {
 }
 
 Ref<IDataObject> data_of_component(KXOLEIP& control) {
-  constexpr int own_name = 8009;  // the text by which other programs know where the data comes from
+  constexpr int own_name = 8009;  // the number of the text that tells other programs where the data comes from
   const std::shared_ptr<Component> component = control.component();
   Ref<IDataObject> data;
   if (!component) return {};
@@ -107,7 +108,7 @@ Ref<IDataObject> data_of_component(KXOLEIP& control) {
   return data;
 }
 
-// All forms of the data. Without a picture among them, other programs get one of the control as it is shown.
+// All forms of the data. If there is no PNG picture among them, a picture of the control as it is shown is added.
 std::vector<display::Clip> clips_of(const OleRecord& record, IDataObject* data) {
   std::vector<display::Clip> clips;
   BSTR type;
@@ -126,8 +127,8 @@ std::vector<display::Clip> clips_of(const OleRecord& record, IDataObject* data) 
 
 }  // namespace kx::ole
 
-// The functions of scripts. `method` (features/windows/method.h) finds the control's record; without one the answer is
-// `not_shown`.
+// The functions of scripts. `method` (features/windows/method.h) finds the control's record. If the control has no
+// record, the answer is `not_shown`.
 namespace kx {
 
 using ole::OleRecord, ole::not_shown;

@@ -1,5 +1,5 @@
 // Connecting a component, calling it, and letting it go. A component isn't our code, so it is called by guarded(),
-// which survives a fault of it and then answers false.
+// which survives a fault in the component and then answers false.
 #include "features/ole/containers/component.h"
 
 #include "features/ole/containers/sites.h"
@@ -21,7 +21,7 @@ namespace {
 Component::Component(KXOLEIP& owner) : owner_(&owner), s_(owner.site()->session()) {}
 Component::~Component() = default;
 
-// The component may let its control go in the middle of any call, and must live until that has returned.
+// Any call may close the component, so `self` and `keep` hold it until the call has returned.
 HRESULT Component::ask(const std::function<HRESULT()>& work) {
   const auto self = shared_from_this();
   Ref<IOleObject> keep = object;
@@ -32,7 +32,8 @@ HRESULT Component::ask(const std::function<HRESULT()>& work) {
   return result;
 }
 
-// Has the component made, and asks which interfaces it has. A control is also asked for its properties and events.
+// Makes the component with `make`, and asks it for its interfaces. A control is also asked for its properties and
+// events.
 HRESULT Component::Open(const KXOLEIP::Make& make) {
   sites_ = new ClientSite(shared_from_this());
   event_sink_ = new EventSink(shared_from_this());
@@ -58,7 +59,8 @@ HRESULT Component::Open(const KXOLEIP::Make& make) {
   return site() ? made : E_UNEXPECTED;  // null: the control has ended meanwhile
 }
 
-// The component no longer tells us of its events. The cookie is the number under which it has noted us.
+// Ends the calls that the component makes to us on the interface `events`. `cookie` is the number that the component
+// has given for them.
 void Component::unadvise(const IID& events, uint32_t& cookie) {
   const uint32_t given = std::exchange(cookie, 0);
   if (!given) return;
@@ -71,7 +73,7 @@ void Component::unadvise(const IID& events, uint32_t& cookie) {
   });
 }
 
-// Each step is a call of its own, so that a fault in one doesn't keep the others from happening.
+// Each step is a guarded call of its own, so that the next steps run even if the component faults in one.
 void Component::CloseOleObject() {
   const auto self = shared_from_this();
   if (!owner_) return;
@@ -115,7 +117,8 @@ void Component::ReadControlInfo() {
 
 // ---- In place
 
-// A component that refuses keeps its menus, so they go only afterwards.
+// A component can refuse to be deactivated, and then keeps its menus. So UIDeactivate() is called only when it has
+// agreed.
 bool Component::InPlaceDeactivate() {
   if (!in_place) return true;
   if (in_place_locks) {
@@ -123,13 +126,14 @@ bool Component::InPlaceDeactivate() {
     return false;
   }
   const HRESULT result = ask(in_place, [](auto& target) { return target.InPlaceDeactivate(); });
-  if (FAILED(result) && result != E_UNEXPECTED) return false;  // one that faults has no say
+  if (FAILED(result) && result != E_UNEXPECTED) return false;  // a component that faults can't refuse
   UIDeactivate();
   ask([this] {
     in_place = {};
     return S_OK;
   });
-  // A document that fills the control (it has `pages`) saves itself when it is left, unless the control lets go of it.
+  // A document that fills the control (it has `pages`) is saved and closed when a person leaves it. If the control has
+  // let go of the document already, CloseOleObject() closes it.
   const bool stays = owner_ && owner_->component().get() == this;
   if (pages && stays) ask(object, [](auto& target) { return target.Close(OLECLOSE_SAVEIFDIRTY); });
   return true;
@@ -152,7 +156,7 @@ void Component::SizeChanged(SIZE size) {
   ask(in_place, [&](auto& target) { return target.SetObjectRects(&whole, &whole); });
 }
 
-// A component that can't paint itself, or has faulted over it, is shown by the name of its class.
+// A component that can't paint itself, or has faulted while painting, is shown by the name of its class.
 void Component::Show(ui::Canvas& canvas, SIZE size, const ui::Font& font) {
   Painter painter(canvas, font);
   HRESULT result = E_FAIL;

@@ -1,8 +1,8 @@
-// One component in a control: the interfaces that it has, and the sites through which it reaches its control. Its
-// owner, a KXOLEIP, is what scripts work; the owner's ControlSite is what shows it: a control, or the cell of a grid.
+// One component in a control: the interfaces that it has, and the sites through which it reaches its control. Scripts
+// use the component through its owner, a KXOLEIP. The owner's ControlSite shows the component.
 //
-// The component may keep references to its sites for ever. A site only has a weak pointer to the Component; once that
-// has been closed, the site answers E_FAIL and does nothing.
+// The component may keep references to its sites for ever. A site only has a weak pointer to the Component. Once the
+// Component has been closed, the site answers E_FAIL and does nothing.
 #pragma once
 #include "features/ole/containers/control.h"
 #include "features/windows/window.h"
@@ -11,7 +11,7 @@
 namespace kx::ole {
 
 class ClientSite;  // sites.h: gets the component's calls
-class EventSink;   // and its events
+class EventSink;   // gets the component's events
 
 inline bool is_mouse(uint32_t message) { return message >= WM_MOUSEMOVE && message <= WM_MOUSEHWHEEL; }
 
@@ -21,29 +21,31 @@ class Component final : public std::enable_shared_from_this<Component> {
   explicit Component(KXOLEIP& owner);
   ~Component();
 
-  HRESULT Open(const KXOLEIP::Make&);  // which makes or loads the component
+  HRESULT Open(const KXOLEIP::Make&);  // this function makes or loads the component
   void CloseOleObject();
-  KXOLEIP* owner() const { return owner_; }  // null once it has been closed
+  KXOLEIP* owner() const { return owner_; }  // null once the component has been closed
   ControlSite* site() const { return owner_ ? owner_->site() : nullptr; }
   ObThis* session() const { return s_; }
 
-  // Calls into the component. E_UNEXPECTED when it has faulted or thrown; it may be closed afterwards.
+  // Runs code that calls the component. Answers E_UNEXPECTED when that has faulted or thrown. After the call, this
+  // Component may be closed.
   HRESULT ask(const std::function<HRESULT()>&);
-  // Calls one of its interfaces, which stays until the call has returned. S_FALSE without that interface. A fault jumps
-  // out of `call` without a destructor, so `call` should hold nothing that has to be freed.
+  // Calls one of the component's interfaces, and holds the interface until the call has returned. Answers S_FALSE when
+  // the component doesn't have it. A fault leaves `call` without running destructors, so `call` should hold nothing
+  // that has to be freed.
   template <class Interface, class Call>
   HRESULT ask(const Ref<Interface>& member, const Call& call) {
     Ref<Interface> target = member;
     if (!target) return S_FALSE;
     const HRESULT result = ask([&] { return call(*target.get()); });
     ask([&] {
-      target = {};  // guarded, too: with its last reference the component runs code
+      target = {};  // guarded, too: without its last reference, the component runs its destructor
       return S_OK;
     });
     return result;
   }
 
-  // Calls an interface that paints. Meanwhile it may call nobody but its canvas.
+  // Calls an interface that paints. While it paints, the component may use nothing but its canvas.
   template <class Interface, class Call>
   HRESULT paint(const Ref<Interface>& member, const Call& call) {
     const bool outer = std::exchange(drawing, true);
@@ -53,7 +55,7 @@ class Component final : public std::enable_shared_from_this<Component> {
   }
 
   Ref<IOleObject> object;
-  Ref<IViewObject2> view;       // null: it has no picture
+  Ref<IViewObject2> view;       // null: the component can't paint itself
   Ref<IOleControl> control;     // null: it is a document
   Ref<IOleLink> link;           // null: it is embedded
   Ref<IOleDocumentView> pages;  // of a document that fills the control
@@ -66,13 +68,13 @@ class Component final : public std::enable_shared_from_this<Component> {
   // A component is active in place when people work with it right in its control; when it is also `ui_active`, the
   // window around the control, its frame, may show menus and bars of the component.
   Ref<IOleInPlaceObject> in_place;         // null unless it is active in place
-  Ref<IOleInPlaceActiveObject> ui_object;  // hears of the frame's commands; null unless the component has named it
-  ui::Ref<const Guest> guest;              // what the frame knows of the component meanwhile, and of its menus
+  Ref<IOleInPlaceActiveObject> ui_object;  // gets the frame's commands; null until the component has given it to us
+  ui::Ref<const Guest> guest;              // what the frame knows of the active component and of its menus
   bool ui_active = false;
-  bool blocks_window = false;  // it has had its window disabled
-  bool InPlaceDeactivate();    // false: it refuses
+  bool blocks_window = false;  // the component has disabled its window
+  bool InPlaceDeactivate();    // false: the component refuses
   void UIDeactivate();
-  bool OnMessage(uint32_t message, uint32_t wparam, int32_t lparam);  // true: used up
+  bool OnMessage(uint32_t message, uint32_t wparam, int32_t lparam);  // true: the component has used the message
   void SizeChanged(SIZE);
   void Show(ui::Canvas&, SIZE, const ui::Font&);
 
@@ -86,18 +88,18 @@ class Component final : public std::enable_shared_from_this<Component> {
   void DrawBar(uint32_t border, ui::Canvas&, SIZE, const ui::Font&);
   void OnBarMessage(uint32_t border, const Message&);
 
-  // ---- For the sites
+  // ---- For the sites (DispatchEvent and PropertyNotice are in events.cpp)
 
-  bool drawing = false;             // nothing may run a script now
+  bool drawing = false;             // the component is painting, and nothing may run a script
   int32_t in_place_locks = 0;       // how often the component has asked to stay active
-  bool deactivation_waits = false;  // until the last of these locks has gone
+  bool deactivation_waits = false;  // the component is deactivated when the last of these locks has gone
   void ReadControlInfo();
   HRESULT DispatchEvent(DISPID, DISPPARAMS*, VARIANT* result, EXCEPINFO*);
-  HRESULT PropertyNotice(DISPID, bool asks);  // a property has changed; `asks`: may it change?
+  HRESULT PropertyNotice(DISPID, bool asks);  // a property has changed; `asks`: it is about to change
   bool is_event_interface(const IID& id) const { return id == event_interface_; }
 
  private:
-  // An event of the component, and the script's that it runs.
+  // An event of the component, and the script's event that it runs.
   struct Event {
     DISPID id;
     uint16_t slot;
@@ -105,7 +107,8 @@ class Component final : public std::enable_shared_from_this<Component> {
   };
   void InitOCX();
   void BuildOCXEventMap(ITypeInfo&);
-  // The slot of the script's event of that name, which takes what the component's event gives, or so many arguments.
+  // Both functions find a script's event by its name, and answer its slot or `no_slot`. The first wants an event that
+  // takes the arguments of the component's event, the second one with this number of arguments.
   uint16_t event_taking(std::u16string_view name, const FUNCDESC&) const;
   uint16_t event_named(std::u16string_view name, size_t arguments) const;
   HRESULT error_event(DISPPARAMS*);  // the component reports a failure
@@ -119,15 +122,15 @@ class Component final : public std::enable_shared_from_this<Component> {
   std::vector<Event> events_;
   std::vector<std::pair<DISPID, std::u16string>> properties_;  // their names, for notices that have only the numbers
   IID event_interface_ = IID_NULL;
-  // The numbers under which the component has noted whom it tells of changes, events and properties; 0: it tells
-  // nobody.
+  // The component has noted under these numbers that it tells us of changes, of events and of properties. 0: it
+  // doesn't.
   uint32_t advised_ = 0;
   uint32_t events_advised_ = 0;
   uint32_t properties_advised_ = 0;
   Ref<IOleInPlaceBars> bars_;                  // the component's side of its bars: paints them and gets the mouse
-  ui::Insets border_;                          // how wide they are
-  std::array<ui::Ref<ui::Widget>, 4> strips_;  // the widgets that show them, by BORDER_
-  bool faulty_view_ = false;                   // it has faulted while it painted, and isn't asked to again
+  ui::Insets border_;                          // how wide the bars are
+  std::array<ui::Ref<ui::Widget>, 4> strips_;  // the widgets that show the bars, by BORDER_
+  bool faulty_view_ = false;  // the component has faulted while painting, and isn't asked to paint again
 };
 
 }  // namespace kx::ole

@@ -1,5 +1,5 @@
-// Putting a component into a control, working it, and saving it. KXOLEIP does that for the scripts. Its `site_` is who
-// shows the component: null once that has ended.
+// Putting a component into a control, working it, and saving it. KXOLEIP does that for the scripts. Its `site_` shows
+// the component, and is null once the site has ended.
 #include "features/ole/containers/control.h"
 
 #include <bit>
@@ -32,7 +32,7 @@ bool attempt(Work&& work) {
   }
 }
 
-// Reads what GetBinary has answered, as the tree of storages and streams in it; null when it is damaged.
+// The tree of storages and streams in the bytes that GetBinary has answered; null when they are damaged.
 std::shared_ptr<com::Element> tree_of(std::span<const uint8_t> stored) {
   uint32_t size = 0;
   if (stored.size() < sizeof size) return nullptr;
@@ -48,12 +48,12 @@ std::shared_ptr<com::Element> tree_of(std::span<const uint8_t> stored) {
   return tree;
 }
 
-// For Replace: makes the component that is stored there.
+// A function for Replace, which makes the component that is stored in the tree.
 KXOLEIP::Make loading(const std::shared_ptr<com::Element>& tree) {
   return [tree](IOleClientSite* site, IOleObject** out) { return OleLoad(com::storage_on(tree).get(), site, out); };
 }
 
-// Whether there is such a file; not a folder or a device.
+// Whether this is the name of a file, not of a folder or a device.
 bool names_file(const std::u16string& name) {
   std::error_code error;
   return !name.empty() && std::filesystem::is_regular_file(native_path(name), error);
@@ -71,8 +71,8 @@ RECT KXOLEIP::area() const {
 
 // ---- In and out
 
-// Each step may run scripts or the component, which may replace the component again or close the window. So each looks
-// whether the next one still has a meaning.
+// Each step may run code of scripts or of the component, which may put in another component or close the window. So
+// `component_` and `site_` are looked at again before the next step.
 HRESULT KXOLEIP::Replace(const Make& make) {
   const auto keep = shared_from_this();
   if (!site_) return E_UNEXPECTED;
@@ -83,13 +83,13 @@ HRESULT KXOLEIP::Replace(const Make& make) {
     if (FAILED(made)) return made;
     return E_UNEXPECTED;  // the window has been closed meanwhile
   }
-  settle({});  // the new component has no home yet
+  settle({});  // there is no place yet to which Save could write the new component
   view_state_ = nullptr;
   icon_.reset();
   class_icon_.reset();
   std::shared_ptr<Component> old = std::exchange(component_, next);
   if (old) old->CloseOleObject();
-  old.reset();  // which may have closed the window, or put in another component
+  old.reset();  // the old component's destructor may have closed the window, or put in another component
   if (component_ != next || !site_) return S_OK;
   next->ask([&] { return next->object->SetHostNames(site_->application_name().c_str(), display_name_.c_str()); });
   SetLinkUpdateOptions(link_update_);
@@ -114,8 +114,8 @@ void KXOLEIP::Clear() {
   if (site_ && !component_) site_->replaced();
 }
 
-// Whoever shows the component ends. UpdateDispatcher() ends the script's way to the component, and needs the site for
-// that.
+// The site that shows the component ends. UpdateDispatcher() disconnects the script's `object` from the component, and
+// needs the site for that.
 void KXOLEIP::site_ends() {
   settle({});
   const auto last = std::exchange(component_, nullptr);
@@ -127,12 +127,12 @@ void KXOLEIP::site_ends() {
 }
 
 KXOLEIP::~KXOLEIP() {
-  site_ = nullptr;  // the window may have gone without a word
+  site_ = nullptr;  // the site may have ended without calling site_ends()
   site_ends();
 }
 
-// Gives the component another home, the place to which Save writes; {}: none. A storage knows the controls that are
-// saved in it.
+// Gives the component another home, the file or storage to which Save writes. With {} it has no home. A storage has a
+// list of the controls that are saved in it.
 void KXOLEIP::settle(Home home) {
   if (home_.storage) std::erase(home_.storage->controls, static_cast<StoredControl*>(this));
   home_ = std::move(home);
@@ -160,7 +160,7 @@ int16_t KXOLEIP::InsertFile(const std::u16string& file) {
   return FAILED(made) ? other : 0;
 }
 
-// The control shows the file, or an item in it, and the contents stay there.
+// The control shows the file, or an item in it, and the contents stay in the file.
 int16_t KXOLEIP::LinkTo(const std::u16string& file, const std::u16string& item) {
   constexpr int16_t no_source = -1;
   constexpr int16_t no_item = -2;
@@ -188,8 +188,8 @@ int16_t KXOLEIP::Open(const std::u16string& file) {
       document = com::Document::open(native_path(file), {.write = true});
       return true;
     });
-    if (!readable) return other;         // damaged, or somebody has it
-    if (!document) return no_such_file;  // no compound file
+    if (!readable) return other;         // the file is damaged, or somebody else has it open
+    if (!document) return no_such_file;  // it is no compound file
   }
   if (FAILED(Replace(loading(document->root)))) return other;
   take_with_it(*document->root);
@@ -211,7 +211,8 @@ int16_t KXOLEIP::Open(const std::shared_ptr<KXROISTORAGE>& storage, const std::u
 
 // ---- Saving
 
-// The component itself, and beside it how a document was scrolled, the icon that a person has chosen, and a picture.
+// Saves the component, and beside it how a document was scrolled, the icon that a person has chosen, and a picture of
+// the component.
 std::shared_ptr<com::Element> KXOLEIP::SaveToStorage() {
   const auto component = component_;
   if (!component) return nullptr;
@@ -227,9 +228,9 @@ std::shared_ptr<com::Element> KXOLEIP::SaveToStorage() {
   }
   if (icon_) save_icon(*tree, *icon_);
 
-  // The picture (see icon.h). A component without a size of its own has none: it stands for a file, or for a class that
-  // isn't there. Nor is one made while the component is painting already (`drawing`): nothing
-  // may run a script then.
+  // The picture (see icon.h). A component without a size of its own gets no picture: it stands for a file, or for a
+  // class that isn't there. No picture is made either while the component is painting already (`drawing`), since no
+  // script may run at that time.
   SIZE size{};
   component->ask(component->object, [&](auto& object) { return object.GetExtent(&size); });
   const bool has_size = size.width > 0 && size.height > 0;
@@ -248,7 +249,8 @@ void KXOLEIP::take_with_it(const com::Element& tree) {
   icon_ = load_icon(tree);
 }
 
-// Saves as a member of the storage, in place of one of that name. After a failure the storage is as it was.
+// Saves the component as a member of the storage, in place of any member of that name. After a failure the storage is
+// as it was.
 bool KXOLEIP::put_into(com::Element& storage, const std::u16string& member) {
   const std::shared_ptr<com::Element> tree = SaveToStorage();
   if (!tree || !com::is_member_name(member)) return false;
@@ -260,18 +262,17 @@ bool KXOLEIP::put_into(com::Element& storage, const std::u16string& member) {
   return false;
 }
 
-// Writes the component to where it came from. Without such a home, nothing is to be done.
 int16_t KXOLEIP::Save() {
   const bool has_home = home_.document || home_.storage;
   if (!component_ || !has_home) return 0;
-  const Home home = home_;  // saving runs the component, which may change it
+  const Home home = home_;  // saving runs the component's code, which may change `home_`
   if (home.storage) {
     if (!home.storage->element() || !home.storage->writable()) return other;
     if (!put_into(*home.storage->element(), home.name)) return other;
     home.storage->document()->changed = true;
     return 0;
   }
-  // A file: its root gets new members, or the old ones again when it can't be written.
+  // The home is a file. Its root gets the new members, and gets the old ones back when the file can't be written.
   const std::shared_ptr<com::Element> tree = SaveToStorage();
   if (!tree) return other;
   com::Element& root = *home.document->root;
@@ -306,7 +307,7 @@ int16_t KXOLEIP::SaveAs(const std::u16string& file) {
   return 0;
 }
 
-// The member becomes the control's home. The file is written when the storage is saved.
+// The member becomes the control's home. The storage's file is written when the storage is saved.
 int16_t KXOLEIP::SaveAs(const std::shared_ptr<KXROISTORAGE>& storage, const std::u16string& member) {
   constexpr int16_t empty = -1;
   constexpr int16_t bad_name = -3;
@@ -320,12 +321,10 @@ int16_t KXOLEIP::SaveAs(const std::shared_ptr<KXROISTORAGE>& storage, const std:
   return 0;
 }
 
-// The storage in which this component is saved has gone on to another file.
 void KXOLEIP::move_to(com::Element& storage) { put_into(storage, home_.name); }
 
 void KXOLEIP::storage_cleared() { Clear(); }
 
-// The component as a whole: the size of a compound file in four bytes, then that file.
 std::vector<uint8_t> KXOLEIP::GetBinary() {
   std::vector<uint8_t> stored;
   const std::shared_ptr<com::Element> tree = SaveToStorage();
@@ -341,7 +340,6 @@ std::vector<uint8_t> KXOLEIP::GetBinary() {
   return stored;
 }
 
-// Takes over what GetBinary has answered; nothing empties the control.
 bool KXOLEIP::SetBinary(std::span<const uint8_t> stored) {
   if (stored.empty()) {
     Clear();
@@ -353,7 +351,7 @@ bool KXOLEIP::SetBinary(std::span<const uint8_t> stored) {
   return true;
 }
 
-// A copy, since whoever reads it may do so at any time.
+// The answer is a copy, since the component may read it at any time.
 Ref<IStream> KXOLEIP::view_state() {
   Ref<IStream> state;
   if (!view_state_) return state;
@@ -365,7 +363,7 @@ Ref<IStream> KXOLEIP::view_state() {
 
 // ---- Verbs
 
-// Of the component's answers, those that scripts can do something about have codes of their own.
+// Scripts get a code of its own for each failure that they can do something about, and `other` for the rest.
 int16_t KXOLEIP::Activate(int32_t verb) {
   constexpr int16_t bad_verb = -2;
   constexpr int16_t not_implemented = -3;
@@ -394,7 +392,8 @@ void KXOLEIP::DoVerb(int32_t verb) {
   if (component) component->ask(component->object, [&](auto& object) { return object.DoVerb(verb, &position); });
 }
 
-// Shows the pages on which people set the component's properties, in one window. The component names their classes.
+// Shows the pages on which people set the component's properties, in one window. The component names the classes of the
+// pages.
 HRESULT KXOLEIP::ShowPropertyFrame() {
   const auto component = component_;
   std::vector<CLSID> pages;
@@ -407,7 +406,7 @@ HRESULT KXOLEIP::ShowPropertyFrame() {
     return S_OK;
   });
   if (FAILED(asked)) return asked;
-  constexpr int title = 8010;  // the number of its text
+  constexpr int title = 8010;  // the number of the message with the title
   const bool shown = KXPropertySheet(component->session(), message_text(title), component->object.get(), pages);
   return shown ? S_OK : E_FAIL;
 }
@@ -459,8 +458,8 @@ void KXOLEIP::SizeChanged() {
   if (fills_control) component->SizeChanged({whole.width, whole.height});
 }
 
-// A clipped document has its own size; it is cut off where the control ends. While it is painting already, nothing
-// may run a script, so it isn't asked for that size.
+// With the size mode `clip`, a document is shown in its own size, and cut off where the control ends. A document that
+// is painting already isn't asked for its size, since no script may run at that time.
 void KXOLEIP::Show(ui::Canvas& canvas, ui::Size size, const ui::Font& font) {
   const auto component = component_;
   if (!component) return;
@@ -484,7 +483,7 @@ void KXOLEIP::Show(ui::Canvas& canvas, ui::Size size, const ui::Font& font) {
   component->Show(canvas, shown, font);
 }
 
-// ---- What scripts learn of it
+// ---- What scripts learn of the component
 
 // The control's field `object` is the oleobject through which scripts call the component.
 void KXOLEIP::UpdateDispatcher() {

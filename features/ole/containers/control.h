@@ -1,11 +1,12 @@
 // What stands behind an olecontrol or olecustomcontrol: a component, and what the script wants done with it.
 //
-//   ControlSite  who shows it: the control's record (record.h), or a grid for one of its cells
-//   KXOLEIP      what scripts work: putting a component in, its verbs (what it can do, such as "open"), saving it
+//   ControlSite  shows the component: the control's record (record.h), or the dialog in grid_item.cpp
+//   KXOLEIP      works for scripts: puts a component in, runs its verbs (what it can do, such as "open"), saves it
 //   Component    one component with its interfaces, and the sites through which it reaches us (component.h)
 //
-// A component can do anything in any call: close the window, put another one in its place, fault. So each call into it
-// is guarded, and whoever goes on afterwards holds a shared_ptr and looks again.
+// A component can do anything in any call: close the window, put another component in its place, or fault. So each call
+// into a component is guarded. The caller holds what it needs by a shared_ptr, and looks afterwards whether the
+// component is still in the control.
 #pragma once
 #include <functional>
 #include <memory>
@@ -21,15 +22,15 @@ namespace kx::ole {
 
 class Component;
 
-// Who shows the component. It may end before the component does.
+// Shows the component. The site may end before the component does.
 class ControlSite {
  public:
   virtual ObThis* session() const = 0;
-  virtual ui::Widget& shown_on() const = 0;    // the widget that shows the component; it may have ended
-  virtual OB_OBJECT_BASE* script() const = 0;  // whose events run; null: nobody hears of them
-  // Runs an event, as far as events may run. Negative: the script refuses.
+  virtual ui::Widget& shown_on() const = 0;    // this widget may have ended
+  virtual OB_OBJECT_BASE* script() const = 0;  // the object whose events run; null: no events run
+  // Runs the script's event, if events may run. A negative answer means that the script refuses.
   virtual int32_t notify(SystemEvent) = 0;
-  virtual void replaced() = 0;                     // another component is in, or none
+  virtual void replaced() = 0;                     // the control has another component now, or is empty
   virtual void place_changed(ui::Rect) = 0;        // the component wants this place, in its own coordinates
   virtual com::Variant ambient(DISPID) const = 0;  // a property of the surroundings; VT_EMPTY: there is none
   virtual std::u16string application_name() const = 0;
@@ -43,15 +44,16 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
  public:
   explicit KXOLEIP(ControlSite& site) : site_(&site) {}
   ~KXOLEIP();
-  void site_ends();  // the component goes. All functions can still be called
+  void site_ends();  // closes the component; the other functions can still be called
 
-  ControlSite* site() const { return site_; }                                 // null once that has ended
+  ControlSite* site() const { return site_; }                                 // null once the site has ended
   const std::shared_ptr<Component>& component() const { return component_; }  // null: the control is empty
   Ref<IOleObject> object() const;                                             // null: the control is empty
-  bool is_control() const;                                                    // it has properties and events
+  bool is_control() const;  // the component is a control itself, with properties and events
 
-  // Puts in what `make` gives. Only then does the old component go, so after a failure the control has what it had. For
-  // all ways of inserting: by class, from a file, pasted, dropped.
+  // Puts the component that `make` gives into the control. The old component goes only after that, so after a failure
+  // the control has what it had. All ways of inserting a component use this function: by class, from a file, pasting
+  // and dropping.
   using Make = std::function<HRESULT(IOleClientSite*, IOleObject** out)>;
   HRESULT Replace(const Make&);
   void Clear();
@@ -68,7 +70,8 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
   int16_t SaveAs(const std::u16string& file);
   int16_t SaveAs(const std::shared_ptr<KXROISTORAGE>&, const std::u16string& member);
 
-  // ---- The form in which `objectdata` and windows in libraries have it: a 32-bit size and a compound file
+  // ---- The component as bytes, as the field `objectdata` and windows in libraries have it: a 32-bit size and a
+  // compound file
 
   std::vector<uint8_t> GetBinary();  // empty for an empty control, and after a failure
   // Without bytes, the control is cleared. False: refused, and the control has what it had.
@@ -81,7 +84,7 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
   uint16_t contents_allowed = 0;
   uint16_t display_type() const { return display_type_; }
   void SetDisplayType(uint16_t);
-  void SetIcon(std::optional<Icon>);  // in place of the component, as long as that is in; nothing: no change
+  void SetIcon(std::optional<Icon>);  // is shown until another component is put in; nothing: no change
   uint16_t link_update() const { return link_update_; }
   void SetLinkUpdateOptions(uint16_t);
   uint16_t size_mode() const { return size_mode_; }
@@ -91,10 +94,10 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
   void Show(ui::Canvas&, ui::Size, const ui::Font&);
   void DoVerb(int32_t verb);  // for the window's own purposes: nobody hears of a failure
   HRESULT ShowPropertyFrame();
-  void UpdateDispatcher();                            // the script's way to the component
+  void UpdateDispatcher();                            // connects the script's `object` with the component
   std::u16string UserClassName(uint32_t form) const;  // `form` is a USERCLASSTYPE_
   std::u16string DocFileName() const;
-  Ref<IStream> view_state();  // of a document that fills the control; null when it has none
+  Ref<IStream> view_state();  // how a document that fills the control was scrolled; null: not stored
 
  private:
   // Where Save goes: a file, or a member of a storage.
@@ -103,11 +106,11 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
     std::shared_ptr<KXROISTORAGE> storage;
     std::u16string name;
   };
-  // The functions of StoredControl, which the storage calls that the component is saved in.
+  // The functions of StoredControl. The storage in which the component is saved calls them.
   void save_in_storage() override { Save(); }
   void move_to(com::Element& storage) override;
   void storage_cleared() override;
-  void settle(Home);  // from now on Save goes there
+  void settle(Home);  // from now on Save writes to this home
   bool is_at_home_in(const std::u16string& file) const;
   bool put_into(com::Element& storage, const std::u16string& member);
   void take_with_it(const com::Element& tree);  // reads what SaveToStorage has put beside the component
@@ -120,7 +123,7 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
   uint16_t link_update_ = 0;
   uint16_t size_mode_ = 0;
   std::shared_ptr<com::Element> view_state_;
-  std::optional<Icon> icon_;  // that a person has chosen
+  std::optional<Icon> icon_;  // the icon that a person has chosen
   std::optional<Icon> class_icon_;
   Home home_;
 };

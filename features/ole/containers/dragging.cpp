@@ -83,8 +83,9 @@ bool OleRecord::is_drag_target() const {
   return holds_component && flag(ids::omcontrol::isdragtarget);
 }
 
-// Runs the event with the control from which the component comes, or with a null reference if that belongs to another
-// program or session. The script refuses the component by a negative answer; then this one is false.
+// Runs the event with the control from which the component comes, or with a null reference if the component comes from
+// another program or session. The script can refuse the component by a negative answer. Then this function answers
+// false.
 bool OleRecord::tell_of_drag(SystemEvent event, const ui::Cargo& cargo) {
   if (!live) return false;
   const auto source = std::dynamic_pointer_cast<CtlData>(cargo.source);
@@ -103,11 +104,11 @@ bool OleRecord::wants(const ui::Cargo& cargo) const {
   return cargo.has(object_type) || cargo.has(files_type);
 }
 
-// A script that refuses at the beginning isn't asked again until the drag comes back.
+// A script that refuses at the beginning isn't asked again until the drag has left the control and come back.
 Drop OleRecord::dragged_over(const ui::Cargo& cargo, Drop by_keys, bool first) {
   if (first) is_willing_ = tell_of_drag(kxm_omndragenter, cargo);
   else if (is_willing_ && !tell_of_drag(kxm_omndragwithin, cargo)) return Drop::none;
-  if (!is_willing_) return Drop::none;  // also when the drag has left while the script ran
+  if (!is_willing_) return Drop::none;  // dragged_away() may have run during the script, too
   return effect_of(cargo, by_keys);
 }
 
@@ -117,14 +118,14 @@ void OleRecord::dragged_away(const ui::Cargo& cargo) {
   tell_of_drag(kxm_omndragleave, cargo);
 }
 
-// `taken` tells the source what has become of the component, so that it can let a moved one go. The source waits for
-// this, so the script's event comes afterwards.
+// `taken` tells the source what has become of the component, so that the source can remove a component that was moved.
+// The source waits for that call, so the script's event runs after it.
 void OleRecord::dropped(const ui::Cargo& cargo, Drop by_keys, const std::function<void(Drop)>& taken) {
   const auto keep = self();  // the script may close the window
   is_willing_ = false;       // the drag is over
   const Drop effect = effect_of(cargo, by_keys);
   const bool as_link = effect == Drop::link;
-  const Ref<IDataObject> data = offered_data(cargo.types, cargo.read);  // read from the source as it is needed
+  const Ref<IDataObject> data = offered_data(cargo.types, cargo.read);  // the source is read when needed
   const bool is_usable = effect != Drop::none && OleQueryCreateFromData(data.get(), as_link) == S_OK;
   if (!is_usable || FAILED(put_in(*control, data.get(), as_link))) {
     tell_of_drag(kxm_omndragleave, cargo);

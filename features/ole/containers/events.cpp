@@ -1,5 +1,5 @@
-// A control's events run those of its script: `Click` runs `click`, or `OCX_Click` where that name means something
-// else.
+// The events of an OLE control run events of the script: `Click` runs `click`, or `OCX_Click` where that name means
+// something else.
 #include <deque>
 
 #include "features/ole/containers/sites.h"
@@ -14,8 +14,8 @@ namespace {
 
 constexpr std::u16string_view clash_prefix = u"OCX_";
 
-// The control's events as it describes them; null when it has none. The descriptions are objects of the component, so
-// the caller guards this.
+// The control's events as it describes them; null when it has none. The description is an object of the component, so
+// the caller guards this function.
 Ref<ITypeInfo> event_description(IUnknown* object) {
   constexpr uint16_t event_flags = IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE;
   const Ref provider = com::query<IProvideClassInfo>(object);
@@ -46,11 +46,11 @@ HRESULT script_failed(EXCEPINFO* exception, std::u16string_view source) {
 
 }  // namespace
 
-// Learns what the control's events and properties are called, and has it tell us of them.
+// Learns the names of the control's events and properties, and asks the control to tell us of them.
 void Component::InitOCX() {
   ReadControlInfo();
   const Ref points = com::query<IConnectionPointContainer>(object.get());
-  // From now on `sink` gets the calls of this interface; `cookie` is the number by which that can be ended.
+  // From now on `sink` gets the calls of this interface; `cookie` is the number by which unadvise() ends that.
   const auto advise = [&](const IID& id, IUnknown* sink, uint32_t& cookie) {
     if (!points) return;
     Ref<IConnectionPoint> point;
@@ -77,7 +77,6 @@ void Component::InitOCX() {
   advise(IPropertyNotifySink::iid, static_cast<IPropertyNotifySink*>(sites_.get()), properties_advised_);
 }
 
-// The slot of the script's event with that many arguments, whatever their types.
 uint16_t Component::event_named(std::u16string_view name, size_t arguments) const {
   const CallReceiver script{site() ? site()->script() : nullptr, {}};
   if (!script.instance) return no_slot;
@@ -90,8 +89,7 @@ uint16_t Component::event_named(std::u16string_view name, size_t arguments) cons
   return no_slot;
 }
 
-// The slot of the script's event of that name that takes what the control gives with its `event`. To find it, a null
-// value stands for each argument.
+// The search is done with a null value of the right type for each argument.
 uint16_t Component::event_taking(std::u16string_view name, const FUNCDESC& event) const {
   CallArguments arguments(s_);
   for (const ELEMDESC& parameter : std::span(event.rgParams, event.cParams)) {
@@ -109,7 +107,7 @@ uint16_t Component::event_taking(std::u16string_view name, const FUNCDESC& event
   return rtRoutineSearch(s_, {site()->script(), {}}, name, arguments, /*is_event=*/true);
 }
 
-// Only events for which there is a script are noted.
+// Notes the control's events for which the script has an event.
 void Component::BuildOCXEventMap(ITypeInfo& events) {
   const TYPEATTR& about = *events.GetTypeAttr();
   if (!site() || !site()->script()) return;
@@ -122,10 +120,10 @@ void Component::BuildOCXEventMap(ITypeInfo& events) {
   }
 }
 
-// Runs the script's event with the control's arguments, which come with the last one first. What the script has made of
-// those by reference, and what the event returns, go back to the control.
+// Runs the script's event with the control's arguments, which come in reverse order. The control gets back the value
+// that the event returns, and the arguments by reference as the script has left them.
 HRESULT Component::DispatchEvent(DISPID id, DISPPARAMS* given, VARIANT* result, EXCEPINFO* exception) {
-  if (drawing) return S_OK;  // painting runs no script
+  if (drawing) return S_OK;  // while the component paints, no script runs
   const auto found = std::ranges::find(events_, id, &Event::id);
   if (found == events_.end()) {
     if (id == DISPID_ERROREVENT) return error_event(given);
@@ -134,7 +132,8 @@ HRESULT Component::DispatchEvent(DISPID id, DISPPARAMS* given, VARIANT* result, 
   const Event event = *found;  // a copy, since the script may take this component away
   const size_t count = event.routine.arguments.size();
   if (given->cArgs != count) return DISP_E_BADPARAMCOUNT;
-  const std::u16string source = owner_->UserClassName(USERCLASSTYPE_FULL);  // for a failure, when it may have gone
+  // For script_failed(): the component may have gone by then.
+  const std::u16string source = owner_->UserClassName(USERCLASSTYPE_FULL);
 
   CallArguments arguments(s_);
   for (size_t i = 0; i < count; ++i) {
@@ -142,7 +141,7 @@ HRESULT Component::DispatchEvent(DISPID id, DISPPARAMS* given, VARIANT* result, 
     const VARIANT& value = given->rgvarg[count - 1 - i];
     if (!add_variant(s_, arguments, value, &declared, declared.is_reference())) return DISP_E_TYPEMISMATCH;
   }
-  // Asked for its class and its values, the component may have run scripts, which can close it.
+  // The component was asked for its class and its values. That may have run scripts, which can close the component.
   if (!site()) return E_FAIL;
   std::optional<Variant> returned;
   FN_TriggerVtableEvent(s_, site()->script(), event.slot, arguments,
@@ -163,7 +162,7 @@ HRESULT Component::DispatchEvent(DISPID id, DISPPARAMS* given, VARIANT* result, 
 // The event by which controls report failures: Number, Description, Scode, Source, HelpFile, HelpContext and
 // CancelDisplay. Scripts get it as `externalexception`, whose eight arguments stand in another order.
 HRESULT Component::error_event(DISPPARAMS* given) {
-  enum Given { cancel_display, help_context, help_file, source, scode, description, number };  // the last one first
+  enum Given { cancel_display, help_context, help_file, source, scode, description, number };  // in reverse order
   constexpr size_t arguments = 8;
   const uint16_t slot = event_named(u"externalexception", arguments);
   if (slot == no_slot) return DISP_E_MEMBERNOTFOUND;
@@ -188,15 +187,15 @@ HRESULT Component::error_event(DISPPARAMS* given) {
   const NativeVariable& answer = about.add_variable(node_null(type_any));
   if (!site()) return E_FAIL;  // closed by a script that ran when the component was asked for its values
   FN_TriggerVtableEvent(s_, site()->script(), slot, about);
-  // A script that sets the action so gives an answer: whether the control is kept from showing the error itself.
+  // If the script has set this action, its last argument says whether the control is kept from showing the error
+  // itself.
   const bool has_answer = uint16_t(action.value.u) == ids::exceptionaction::exceptionsubstitutereturnvalue;
   if (!has_answer || !given->cArgs) return DISP_E_EXCEPTION;
   const bool cancels = !answer.value.is_null() && ot_get_long_value(answer.value);
   return com::store_through(given->rgvarg[cancel_display], Variant::boolean(cancels));
 }
 
-// A property has changed; or, with `asks`, the control wants to know whether it may change, which the script can
-// refuse.
+// With `asks`, the script can refuse the change by its second argument. The answer is then S_FALSE.
 HRESULT Component::PropertyNotice(DISPID id, bool asks) {
   const auto property = std::ranges::find(properties_, id, [](const auto& known) { return known.first; });
   if (drawing || property == properties_.end()) return S_OK;

@@ -7,11 +7,11 @@
 namespace kx::ole {
 namespace {
 
-constexpr int deepest = 8;           // menus within menus
-constexpr size_t most_items = 1000;  // of a menu, and of those that can be chosen in all
+constexpr int deepest = 8;           // how deep menus can lie within menus
+constexpr size_t most_items = 1000;  // in one menu, and also of items that can be chosen in all menus together
 
-// Makes the frame's menus of those that a component gives. Choosing an item calls the component with the item's own
-// number, whatever command stands for it here.
+// Makes the frame's menus of those that a component gives. Choosing an item calls the component with the number that
+// the component has given to the item. The toolkit knows the item by another number, its command.
 class Menus {
  public:
   explicit Menus(std::span<const OLEMENUITEM> given) {
@@ -22,7 +22,7 @@ class Menus {
     }
   }
 
-  // Hands the menus out, which call the component from now on. They may outlive it for a while, and then do nothing.
+  // Answers the menus, which call the component when an item is chosen. Menus that outlive the component do nothing.
   ui::Ref<const Guest> ready(const std::shared_ptr<Component>& component) {
     guest_->chosen = [ids = std::move(ids_), weak = std::weak_ptr(component)](uint16_t command) {
       const auto component = weak.lock();
@@ -65,7 +65,7 @@ class Menus {
   }
 
   const std::shared_ptr<Guest> guest_ = std::make_shared<Guest>();
-  std::vector<uint32_t> ids_;  // by command
+  std::vector<uint32_t> ids_;  // the component's numbers of the items, by command
 };
 
 // What an active component knows of the window around its control.
@@ -87,9 +87,9 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
   }
   HRESULT SetMenu(const OLEMENUITEM* menus, uint32_t count) override {
     const auto component = link_.lock();
-    if (!component || component->drawing) return E_FAIL;  // new menus can run scripts, which must not happen now
+    if (!component || component->drawing) return E_FAIL;  // new menus can run scripts, but painting must not
     if (!menus) count = 0;
-    if (count == 0 && !component->guest) return S_OK;  // the component has no menus there, and wants none
+    if (count == 0 && !component->guest) return S_OK;  // the frame shows no menus of the component, and gets none
     return enter_frame(component, {menus, count}) ? S_OK : E_FAIL;
   }
   HRESULT SetStatusText(const OLECHAR* text) override {
@@ -136,7 +136,6 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
 
 }  // namespace
 
-// The window that shows the component's menus: the sheet with the control, else the top-level window.
 ui::Ref<WindowRecord> menu_window(ControlSite* site) {
   if (!site) return nullptr;
   const ui::Ref<CtlData> record = FN_FindRecordOfWindowOrParent(&site->shown_on());

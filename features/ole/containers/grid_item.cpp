@@ -1,5 +1,5 @@
-// A component that a grid has in a blob column. It is worked in a dialog, and stored when the person accepts it. What
-// another program does with it meanwhile, as with an embedded file, is stored as well.
+// A grid can have components in a blob column. A person works with such a component in a dialog, and OK stores it.
+// Changes that another program makes in the meantime, for example to an embedded file, are stored as well.
 #include "features/ole/containers/component.h"
 #include "features/ole/containers/record.h"
 #include "features/windows/painter.h"
@@ -27,7 +27,8 @@ class ItemView final : public ui::Widget, public ControlSite {
   int32_t notify(SystemEvent) override { return 0; }
   void replaced() override { invalidate(); }
   void place_changed(ui::Rect) override {}  // the component wants another size, but the dialog keeps its own
-  // What a component can ask of its surroundings. It hears only that it is in use, and not in a painter.
+  // What a component can ask of its surroundings. The only answer that it gets here is that it runs in an application,
+  // not in a tool for designing windows.
   com::Variant ambient(DISPID id) const override {
     if (id != DISPID_AMBIENT_USERMODE) return Variant();
     return Variant::boolean(true);
@@ -78,7 +79,8 @@ class ItemView final : public ui::Widget, public ControlSite {
 // A stored component is a compound file with its size in front, in four bytes, as the field `objectdata` gives it.
 constexpr size_t size_length = 4;
 
-// Some applications have stored the file alone. This puts the size in front, if it isn't there.
+// Some applications have stored the compound file without its size. This function puts the size in front if it is
+// missing.
 std::vector<uint8_t> stored_form(db::Bytes bytes) {
   std::vector<uint8_t> stored;
   const std::span<const std::byte> all = std::as_bytes(bytes);
@@ -116,8 +118,8 @@ void draw_stored(const com::Element& tree, ui::Canvas& canvas, ui::Size size, co
   com::draw_name(painter, {size.width, size.height}, tree);
 }
 
-// Whether two stored components are the same, apart from the picture of how they looked: that depends on the size in
-// which they were shown.
+// Whether two stored components are the same, apart from the picture of how they looked. That picture depends on the
+// size in which they were shown.
 bool same_component(const std::vector<uint8_t>& a, const std::vector<uint8_t>& b) {
   const auto contents = [](db::Bytes bytes) -> std::vector<std::byte> {
     const std::shared_ptr<com::Element> tree = tree_in(bytes);
@@ -140,7 +142,7 @@ extern "C" bool kx_ole_activate_item(kx::RavelinObject& rows, kx::ObThis* s, int
   const auto* const bytes = std::get_if<db::Bytes>(&value);
   if (!bytes || s->restrictions || !ui::desktop().has_user()) return false;
   const std::vector<uint8_t> before = stored_form(*bytes);
-  const int32_t id = rows.row_id(row);  // stays, while the row's number may change
+  const int32_t id = rows.row_id(row);  // the row keeps its id, but its number may change
   const auto view = std::make_shared<ItemView>(s, int16_t(verb));
   if (!view->control->SetBinary(before) || !view->control->component()) return false;
 
@@ -155,8 +157,8 @@ extern "C" bool kx_ole_activate_item(kx::RavelinObject& rows, kx::ObThis* s, int
     return !after.empty();
   };
   constexpr int32_t ok = 0;
-  const int32_t button = dialog->run({u"OK", u"Cancel"}, /*preferred=*/ui::Dialog::none);  // Enter is the component's
-  if (button != ok || !rows.attached()) return false;  // or a script has taken the rows away
+  const int32_t button = dialog->run({u"OK", u"Cancel"}, /*preferred=*/ui::Dialog::none);  // the component gets Enter
+  if (button != ok || !rows.attached()) return false;  // cancelled, or a script has taken the rows away
   const int32_t row_now = rows.row_of_id(id);
   if (row_now == 0) return false;
   if (same_component(after, before)) return true;
@@ -164,7 +166,8 @@ extern "C" bool kx_ole_activate_item(kx::RavelinObject& rows, kx::ObThis* s, int
 }
 
 // Draws a stored component into a cell of a grid, which finds this function by its name. A grid paints often, so the
-// pictures are kept, by a hash of the bytes and their number, and the size of the cell. False: the bytes are damaged.
+// pictures are kept. Each is found by a hash of the bytes, their number, and the size of the cell. False: the bytes are
+// damaged.
 extern "C" bool kx_ole_draw_item(const kx::db::Bytes& bytes, kx::ui::Canvas& canvas, kx::ui::Rect box) {
   using namespace kx;
   using namespace kx::ole;

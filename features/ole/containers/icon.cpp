@@ -33,7 +33,7 @@ draw::ImageRef picture_in(const std::optional<std::u16string>& path) {
 
 namespace {
 
-// A picture of the desktop's.
+// A picture of the desktop's theme.
 draw::ImageRef themed(std::string_view name) {
   const draw::ImageRef found = draw::Image::themed(name, side);
   if (found) return found;
@@ -65,7 +65,7 @@ Icon icon_of(IOleObject* object) {
   object->GetUserClassID(&id);
   object->GetUserType(USERCLASSTYPE_SHORT, &type);
   std::u16string label = com::take_text(type);
-  // A link is called by its file.
+  // The label of a link is the name of its file.
   const Ref<IMoniker> source = com::moniker_of(object);
   if (source) {
     BSTR file = nullptr;
@@ -75,7 +75,7 @@ Icon icon_of(IOleObject* object) {
   return icon_of_class(id, label);
 }
 
-// The picture with the label below it, in the middle of the place.
+// The picture with the label below it, in the middle of an area of this size.
 void draw_icon(ui::Canvas& canvas, ui::Size size, const Icon& icon, const ui::Font& font, ui::Color text) {
   const draw::Label centred{
       .align = draw::Align::center, .vertical = draw::VerticalAlign::top, .wrap = true, .ellipsis = true};

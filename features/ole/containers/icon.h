@@ -15,7 +15,7 @@ struct Icon {
 draw::ImageRef picture_in(const std::optional<std::u16string>& path);  // null unless it is a picture
 Icon icon_of_class(const CLSID&, std::u16string_view label);           // a registered picture, else the desktop's
 Icon icon_of_file(const std::u16string& path);
-Icon icon_of(IOleObject*);  // that of its class, with the class's name; a link has its file's name
+Icon icon_of(IOleObject*);  // the icon of its class, with the name of the class, or of a link's file
 
 void draw_icon(ui::Canvas&, ui::Size, const Icon&, const ui::Font&, ui::Color text);
 
@@ -23,8 +23,8 @@ void draw_icon(ui::Canvas&, ui::Size, const Icon&, const ui::Font&, ui::Color te
 void save_icon(com::Element& storage, const Icon&);
 std::optional<Icon> load_icon(const com::Element& storage);
 
-// The look: a picture of the component, stored with it when it is saved, so that a grid can show it without running it.
-// Of a larger component, only this much of the upper left corner is in the picture.
+// The look: a picture of the component, stored with it when it is saved, so that a grid can show the component without
+// running its code. The picture is at most this large, and shows the upper left corner of a larger component.
 constexpr ui::Size largest_look{480, 240};
 constexpr int32_t look_scale = 2;  // pixels of the picture to one of the screen
 void save_look(com::Element& storage, const draw::Image&);

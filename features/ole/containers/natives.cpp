@@ -13,8 +13,8 @@ namespace {
 
 using namespace ole;
 
-// Where a script wants a component to be stored, or has it: an omstorage, and the name of a member in it. It reads
-// these two arguments.
+// The place where a script stores a component: an omstorage, and the name of a member in it. The constructor reads both
+// from the arguments of the call.
 struct StoragePlace {
   explicit StoragePlace(ObThis* s, Arguments& arguments) : object(arguments.object()), storage(storage_of(s, object)) {
     arguments.null |= !object;
@@ -25,8 +25,8 @@ struct StoragePlace {
   std::u16string member;
 };
 
-// Answers the code that `work` gives for the control, unless the control isn't shown or an argument was null. When that
-// is 0, the control's field `parentstorage` gets the storage object, and keeps it alive.
+// Answers the code that `work` gives for the control, unless the control isn't shown or an argument was null. When the
+// code is 0 and there is a `place`, the control's field `parentstorage` gets the storage object, and keeps it alive.
 template <class Work>
 int32_t answer(ObThis* s, Arguments& arguments, const std::optional<StoragePlace>& place, Work&& work) {
   const auto record = std::dynamic_pointer_cast<OleRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));
@@ -34,15 +34,15 @@ int32_t answer(ObThis* s, Arguments& arguments, const std::optional<StoragePlace
   if (record && !arguments.null) {
     const std::shared_ptr<KXOLEIP> control = record->control;
     code = work(*control);
-    const bool was_destroyed = !record->obj();  // the control, by a script that ran during `work`
+    const bool was_destroyed = !record->obj();  // a script that ran during `work` may have destroyed the control
     if (code == 0 && place && !was_destroyed)
       ob_set_obinst_field(record->obj(), ids::omembeddedcontrol::parentstorage, place->object);
   }
   return arguments.answer(node_integer(code));
 }
 
-// As `answer`, for `work` that inserts a component. With a place, the component is also saved there, and later saves go
-// to it.
+// Does what `answer` does, for `work` that inserts a component. With a `place`, the component is also saved in that
+// storage, and later saves go to it.
 template <class Work>
 int32_t insert(ObThis* s, Arguments& arguments, const std::optional<StoragePlace>& place, Work&& work) {
   constexpr int16_t other_failure = -9;

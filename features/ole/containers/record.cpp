@@ -25,8 +25,8 @@
 namespace kx::ole {
 namespace {
 
-// The numbers of fields: f for olecontrol, g for olecustomcontrol. Those that both have are the same in both, and are
-// taken from f.
+// The numbers of fields: f for olecontrol, g for olecustomcontrol. A field that both classes have has the same number
+// in both, and is taken from f.
 namespace f = ids::omembeddedcontrol;
 namespace g = ids::omcustomcontrol;
 
@@ -47,7 +47,7 @@ class ObjectView final : public ui::Button {
   }
 
  private:
-  // The record gets the widget's messages as its filter; null once it has gone.
+  // The record, which is the widget's filter and so gets its messages. Null once the record has gone.
   OleRecord* owner() const { return dynamic_cast<OleRecord*>(filter().get()); }
 
   void paint(ui::Canvas& canvas) override {
@@ -75,15 +75,15 @@ bool same_window(const ui::Widget& widget, uint32_t other) {
   return found && found->top_level() == const_cast<ui::Widget&>(widget).top_level();
 }
 
-// Does the step, and tells the component that this property of its surroundings has changed; but not while the control
-// is made, since a new component asks for them all.
+// Runs `step`, and tells the component that `property` of its surroundings has changed. While the control is being
+// made, the component isn't told, since a new component asks for all these properties.
 template <void (*step)(CtlData&, const Field&), int32_t property>
 void then_tell(CtlData& record, const Field& row) {
   step(record, row);
   if (record.assigned) ole(record).tell_ambient_change(property);
 }
 
-// The component asks for the alignment itself, so there is only a wrong value to be put right.
+// The component asks for the alignment itself. So this function only corrects a value that isn't an alignment.
 void set_alignment(CtlData& record, const Field&) { record.choice(g::alignment, ids::alignment::right); }
 
 void set_display_name(CtlData& record, const Field&) {
@@ -156,8 +156,8 @@ const ControlClass common{.make = make_control<ObjectView, OleRecord>,
 
 bool is_key(uint32_t message) { return message >= WM_KEYDOWN && message <= WM_SYSCHAR; }
 
-// Messages with which a window tells its parent something, or asks for a colour. Sent to a component's window, they are
-// handed to the component with OCM__BASE added.
+// Messages with which a window tells its parent something, or asks for a colour. When such a message is sent to a
+// component's window, the component gets it with OCM__BASE added.
 bool is_reflected(uint32_t message) {
   constexpr uint32_t draw_item = 0x2B;
   constexpr uint32_t char_to_item = 0x2F;
@@ -194,8 +194,8 @@ void OleRecord::created() {
 }
 
 // Puts in what was stored with the window: `binarykey` names the entry of a library, and `binaryindex` says which of
-// the entry's components it is, from 0. Without such an entry the key is the name of a class, which makes a new
-// component.
+// the entry's components it is, from 0. If there is no such entry, the key is the name of a class, and a new component
+// of that class is made.
 void OleRecord::load_stored_data() {
   const std::u16string key = text(f::binarykey);
   if (key.empty() || runtime->restrictions) return;
@@ -275,7 +275,8 @@ bool OleRecord::set_visible(bool on) {
   CtlData::set_visible(on);
   const auto component = control->component();
   if (!component) return true;
-  // Controls are active all the time, but a document only when somebody wants it, so that isn't shown by its verb.
+  // A component that is a control is active all the time. A document is active only when somebody wants it, so it
+  // doesn't get the verb that shows it.
   const int32_t verb = on ? OLEIVERB_SHOW : OLEIVERB_HIDE;
   const bool tells_component = !on || component->control;
   if (tells_component)
@@ -316,7 +317,7 @@ com::Variant OleRecord::ambient(DISPID id) const {
   // clang-format on
 }
 
-// The language in which the script speaks with the component, if it has chosen one.
+// The language that the script has chosen for its calls to the component, else the user's.
 LCID OleRecord::locale() const {
   constexpr LCID of_user = 1024;
   constexpr LCID of_system = 2048;  // the script has chosen none
@@ -336,7 +337,7 @@ void OleRecord::tell_ambient_change(DISPID id) {
   if (component) component->ask(component->control, [&](auto& target) { return target.OnAmbientPropertyChange(id); });
 }
 
-// Makes the component the one that Enter presses, or ends that. False: it doesn't act like a button.
+// Tells the component whether Enter presses it. Answers false if the component doesn't act like a button.
 bool OleRecord::show_default(bool on) {
   const auto component = control->component();
   if (!component || !component->control) return false;
@@ -356,7 +357,7 @@ void OleRecord::add_tab_stops(std::vector<ui::Ref<CtlData>>& stops) {
   CtlData::add_tab_stops(stops);
 }
 
-// Alt and a letter of the component's.
+// A person has pressed Alt and a letter. Answers true if the letter belongs to the component.
 bool OleRecord::take_mnemonic(char16_t letter) {
   const auto component = control->component();
   const char16_t* const letters = component ? component->control_info.mnemonics : nullptr;
@@ -366,7 +367,8 @@ bool OleRecord::take_mnemonic(char16_t letter) {
   return true;
 }
 
-// Offers input to the component whose menus the frame shows, before shortcuts see it. True: the component has used it.
+// Offers input to the component whose menus the frame shows, before it can be a shortcut of the window. Answers true if
+// the component has used the input.
 bool OleRecord::translate(const Message& m) {
   const auto component = control->component();
   if (!component || !component->ui_object) return false;
@@ -375,8 +377,8 @@ bool OleRecord::translate(const Message& m) {
   return used == S_OK;
 }
 
-// A control stays active, so only a document is to be deactivated. False: it refuses, and is asked again later. If it
-// agrees then, the window gets `message_to_repeat`.
+// A component that is a control stays active, so only a document is deactivated. Answers false if the document refuses.
+// Then it is asked again later, and if it agrees, the window gets `message_to_repeat`.
 bool OleRecord::deactivate_in_place(uint32_t message_to_repeat) {
   const auto component = control->component();
   if (!component || component->control) return true;
@@ -386,8 +388,8 @@ bool OleRecord::deactivate_in_place(uint32_t message_to_repeat) {
   return false;
 }
 
-// Gives the keys and the mouse to an active component. Answers the result of the message; nothing: it is for the
-// control.
+// Gives the keys and the mouse to an active component. Answers the result of the message; nothing if the control itself
+// is to handle the message.
 std::optional<int32_t> OleRecord::offer(Component& component, const Message& m) {
   const bool key = is_key(m.message);
   const bool mouse = is_mouse(m.message) || m.message == WM_MOUSELEAVE;
@@ -412,14 +414,15 @@ std::optional<int32_t> OleRecord::offer(Component& component, const Message& m) 
   }
   const bool is_click = m.message == WM_LBUTTONDOWN || m.message == WM_LBUTTONDBLCLK;
   if (is_click && !widget->focused()) widget->focus();
-  if (widget->ended()) return 1;  // used up, as when the component takes it
+  if (widget->ended()) return 1;  // no more is done with the message, as if the component had used it
   if (component.OnMessage(m.message, m.wparam, m.lparam)) return 1;
   const bool turns = m.message == WM_MOUSEWHEEL || m.message == WM_MOUSEHWHEEL;
   if (key || turns) return {};
-  return 0;  // what else the mouse does over an active component isn't the control's
+  return 0;  // the control doesn't handle the other mouse messages over an active component
 }
 
-// An active component gets keys and the mouse before the control does. The cases are what comes before that.
+// The `switch` handles some messages first. After it, an active component gets keys and the mouse before the control
+// does.
 int32_t OleRecord::procedure(const Message& m) {
   const ui::Ref<CtlData> keep = self();
   const auto component = control->component();

@@ -1,5 +1,5 @@
-// The record of an olecontrol or olecustomcontrol. Their functions are written as those of every control
-// (features/windows/method.h), with this record in front:
+// The record of an olecontrol or olecustomcontrol. The functions of these two classes are written as those of every
+// control (features/windows/method.h), and get this record as their first parameter:
 //
 //   int32_t fnOLECopy(ObThis* s, uint32_t) {
 //     return method<int16_t>(s, [](OleRecord& c) { ... c.control->object() ... }, not_shown);
@@ -12,28 +12,28 @@ namespace kx::ole {
 
 constexpr int16_t not_shown = -99;
 
-// An olecontrol or olecustomcontrol that is shown: between its widget, its script object and the component in it. Like
-// every record it gets the widget's messages first, and runs events.
+// An olecontrol or olecustomcontrol that is shown. The record connects the control's widget, its script object and its
+// component. Like every control's record, it gets the widget's messages first, and runs events.
 class OleRecord : public CtlData, public ControlSite {
  public:
   // Posted to the control's widget, for work that has to wait until the running call has returned. lparam:
   // kxm_omndatachange runs that event, kxm_omnrename asks a person where a link's file is, and 0 opens a document that
   // is to fill the control.
   static constexpr uint32_t notice_message = WM_USER + 0x101;
-  // A component has refused to be deactivated and is asked again. wparam: the window, lparam: a message that the window
-  // gets if that works.
+  // Posted to the control's widget when a component has refused to be deactivated, so that it is asked again. wparam:
+  // the window; lparam: a message that the window gets if the component agrees.
   static constexpr uint32_t deactivate_again = WM_USER + 0x100;
   static constexpr uint32_t component_timer = 21;
 
   const std::shared_ptr<KXOLEIP> control = std::make_shared<KXOLEIP>(*this);  // the component, and where it is saved
-  // The class that the window names for this control, if no component of it could be made. The control shows the name
-  // as long as it is empty.
+  // The class that the window names for this control, if no component of that class could be made. An empty control
+  // shows this name.
   std::u16string missing_class;
   bool shows_focus = false;
   bool activates_on_focus = false;
   bool activates_on_double_click = false;
 
-  // ---- As every control's record (features/windows/control.h)
+  // ---- What every control's record has (features/windows/control.h)
 
   int32_t procedure(const Message&) override;
   void created() override;
@@ -79,9 +79,9 @@ class OleRecord : public CtlData, public ControlSite {
   LCID locale() const;
   void load_stored_data();
   bool tell_of_drag(SystemEvent, const ui::Cargo&);  // false: the script refuses
-  bool is_default_ = false;                          // the button that Enter presses
+  bool is_default_ = false;                          // the component is the button that Enter presses
   bool selected_ = false;
-  bool is_willing_ = false;  // to take what is being dragged over it
+  bool is_willing_ = false;  // the script takes the component that is being dragged over the control
 };
 
 }  // namespace kx::ole

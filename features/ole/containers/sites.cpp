@@ -1,6 +1,6 @@
 // What a component asks of its control, and tells it. Each function begins with `link_.lock()`: the component may call
-// long after it has been closed, and then gets E_FAIL. While it is `drawing`, nothing may run a script, so calls
-// that could are refused.
+// long after it has been closed, and then gets E_FAIL. While the component is painting (`drawing`), nothing may run a
+// script, so calls that could run one are refused.
 #include "features/ole/containers/sites.h"
 
 #include "features/ole/containers/record.h"
@@ -14,7 +14,7 @@ namespace {
 
 constexpr uint16_t no_field = 0xFFFF;
 
-// All components in the window of a component, which asks for them one by one. It is among them itself.
+// All components in one window. A component of that window asks for them one by one, and finds itself among them.
 class Neighbours final : public com::Object<IOleContainer> {
  public:
   explicit Neighbours(const std::shared_ptr<Component>& component) : link_(component) {}
@@ -122,7 +122,7 @@ void ClientSite::OnDataChange() {
 void ClientSite::OnViewChange() {
   const auto component = link_.lock();
   if (!component || component->drawing) return;
-  const bool refused = component->site()->notify(kxm_omnviewchange) < 0;  // by the script
+  const bool refused = component->site()->notify(kxm_omnviewchange) < 0;  // the script refuses
   if (!refused) Invalidate(/*part=*/nullptr);
 }
 
@@ -309,8 +309,8 @@ HRESULT ClientSite::OnControlInfoChanged() {
   return S_OK;
 }
 
-// While it is locked, the component stays active in place. Locks are counted, and a deactivation that was refused
-// meanwhile follows when the last one has gone.
+// A locked component stays active in place. Locks are counted. If a deactivation was refused because of them, it
+// follows when the last lock has gone.
 HRESULT ClientSite::LockInPlaceActive(int32_t lock) {
   const auto component = link_.lock();
   if (!component) return E_FAIL;
@@ -365,7 +365,7 @@ HRESULT ClientSite::OnRequestEdit(DISPID id) {
 
 // ---- IOleDocumentSite
 
-// The document's pages fill the control, and are scrolled as they were when it was saved.
+// The document's pages fill the control, and are scrolled as they were when the document was saved.
 HRESULT ClientSite::ActivateMe(IOleDocumentView* given) {
   const auto component = link_.lock();
   if (!component || !component->object) return E_FAIL;

@@ -1,5 +1,5 @@
-// The interfaces through which a component reaches the control that holds it. Only for component.cpp, sites.cpp and
-// frame.cpp.
+// The interfaces through which a component reaches the control that holds it. Only the files that implement Component
+// and these interfaces include this header.
 #pragma once
 #include <thread>
 
@@ -7,7 +7,7 @@
 
 namespace kx::ole {
 
-// The way from a site to its Component. It leads nowhere (null) once the Component or its control has ended, and on any
+// The way from a site to its Component. lock() answers null once the Component or its control has ended, and on any
 // thread but the control's.
 class ComponentLink {
  public:
@@ -87,7 +87,7 @@ class ClientSite final : public com::Object<IOleClientSite, IAdviseSink, IOleInP
   const ComponentLink link_;
 };
 
-// Gets the events of a component, and runs the script's event of the same name.
+// Gets the events of a component, and runs the script's event of the same name (events.cpp).
 class EventSink final : public com::Object<com::UntypedDispatch> {
  public:
   explicit EventSink(const std::shared_ptr<Component>& component) : link_(component) {}
@@ -99,12 +99,14 @@ class EventSink final : public com::Object<com::UntypedDispatch> {
   const ComponentLink link_;
 };
 
+// ---- frame.cpp
+
 // The window whose menu bar shows a component's menus: the sheet that the control is on, else the top-level window.
 // Null without a site.
 ui::Ref<WindowRecord> menu_window(ControlSite*);
 Ref<IOleInPlaceFrame> in_place_frame(const std::shared_ptr<Component>&);
 // The frame shows these menus in place of those that the component had in it before. False when there is no frame.
 bool enter_frame(const std::shared_ptr<Component>&, std::span<const OLEMENUITEM> menus);
-void leave_frame(Component&);  // takes the component's menus and bars out of it
+void leave_frame(Component&);  // takes the component's menus and bars out of the frame
 
 }  // namespace kx::ole

@@ -39,7 +39,7 @@ class Factory final : public com::Object<IClassFactory> {
   const CLSID id;
 
  private:
-  std::vector<Factory*>& list_;  // that of the thread that has made the factory
+  std::vector<Factory*>& list_;  // the list of the thread that has made the factory
 };
 
 }  // namespace
@@ -78,8 +78,8 @@ bool register_value(const std::u16string& key, std::u16string_view text) {
   return registry().set(u"HKEY_CLASSES_ROOT\\" + key, u"", registry_value(text));
 }
 
-// Writes the type library into a file beside the user's settings, and enters that in the registry, for tools that look
-// it up.
+// Writes the type library into a file beside the user's settings, and enters the file in the registry, for tools that
+// look it up.
 bool register_type_library(ITypeLib& library, const char* file) {
   const std::filesystem::path path = std::filesystem::absolute(settings_path()).replace_filename(file);
   const std::u16string key = u"TypeLib\\" + com::text_of(library.GetLibAttr()->guid) + u"\\1.0";
@@ -115,7 +115,7 @@ HRESULT DllRegisterServer() {
   if (!registry().set(server_key, u"ThreadingModel", registry_value(u"Apartment"))) return E_ACCESSDENIED;
   for (const auto& [key, text] : rows)
     if (!register_value(key, text)) return E_ACCESSDENIED;
-  // An application's windows are offered by the application itself, so these classes have no library.
+  // An application's windows are offered by the application itself, so these classes have no library file to load.
   const std::pair<std::u16string, CLSID> windows[] = {{u"Quarvelstone.Windows", CLSID_RuntimeWindows},
                                                       {u"Quarvelstone.Grid", CLSID_RuntimeGrid},
                                                       {u"Quarvelstone.RichText", CLSID_RuntimeRichText}};

@@ -1,5 +1,5 @@
-// The class monthcalendar. Unlike those of other controls, its functions answer 0 for success, and a negative number,
-// not null, for a null argument.
+// The class monthcalendar. Its functions answer 0 for success. For a null argument they answer a negative number, where
+// functions of other controls answer null.
 #include "features/windows/method.h"
 #include "platform/format/country.h"
 #include "platform/toolkit/calendar/calendar.h"
@@ -13,19 +13,19 @@ namespace {
 namespace f = ids::monthcalendar;  // the fields
 using ui::Calendar;
 
-// A script hears of a press before a drag begins with it.
+// The script's event for a press runs before the press can begin a drag.
 class CalendarRecord final : public CtlData {
   int32_t procedure(const Message& m) override {
     if (m.message != WM_LBUTTONDOWN && m.message != WM_LBUTTONDBLCLK) return CtlData::procedure(m);
     widget->focus();
-    if (const int32_t answer = dispatch(m)) return answer;  // the press is used up, so no drag begins
+    if (const int32_t answer = dispatch(m)) return answer;  // the script has handled the press, so no drag begins
     return live && FN_ControlPreProcessMessage(*this, m);
   }
 };
 
 // ---- Fields
 
-// A text can't be transparent: it has the usual colour instead.
+// A text can't be transparent. If its colour is, the text gets the usual colour.
 void set_colors(CtlData& control, const Field&) {
   const auto ink = [&](uint16_t field) {
     const ui::Color color = control.color(field);
@@ -78,7 +78,7 @@ constexpr Field fields[] = {
     {FN_MonthCalAutoSize, {f::autosize, f::todaysection, f::weeknumbers, f::border, f::borderstyle}},
 };
 
-// Notices of the calendar that tell of drags: their codes.
+// The codes of the calendar's notices about drags.
 enum DragCode : int32_t { drop = 90, enter, leave, within };
 
 constexpr Notification notifications[] = {{Calendar::changed, kxm_mcdatechanged},
@@ -97,7 +97,7 @@ int32_t set_number(CtlData& control, const Message& m) {
   return before;
 }
 
-// wparam says which colour: the numbers are the places in `parts`.
+// wparam says which colour is set: it is an index into `parts`.
 int32_t FN_MonthCalSetColor(CtlData& control, const Message& m) {
   Calendar& calendar = control.as<Calendar>();
   Calendar::Colors colors = calendar.colors();
@@ -113,7 +113,7 @@ int32_t FN_MonthCalSetColor(CtlData& control, const Message& m) {
 }
 
 constexpr Command commands[] = {{0x1004, set_number<&Calendar::Style::most_days>},
-                                {0x100A, FN_MonthCalSetColor, /*colors=*/true},  // again for new colours of the desktop
+                                {0x100A, FN_MonthCalSetColor, /*colors=*/true},  // runs again if the palette changes
                                 {0x100F, set_number<&Calendar::Style::first_weekday, /*in_lparam=*/true>},
                                 {0x1014, set_number<&Calendar::Style::scroll_rate>}};
 
@@ -125,7 +125,7 @@ Calendar::Day day_of(const DateTime& value) {
   return std::chrono::year(date.year + 1900) / (date.month + 1) / date.day;
 }
 
-// A DateTime ends with the year 9999.
+// A DateTime can't be later than the year 9999, so the day is cut to that.
 DateTime date_of(Calendar::Day day) {
   using std::chrono::year;
   const std::chrono::year_month_day date(std::clamp<Calendar::Day>(day, year(1) / 1 / 1, year(9999) / 12 / 31));
@@ -161,7 +161,7 @@ class Call : public Arguments {
     return 1;
   }
 
-  // For functions that tell a null argument from a calendar that isn't shown.
+  // For functions that have one code for a null argument, and another one for a calendar that isn't shown.
   int32_t fail() { return result(calendar ? null_argument : not_shown); }
 
  private:
@@ -196,7 +196,7 @@ int32_t fnMCSetBoldDate(ObThis* s, uint32_t count) {
   return call.result(0);
 }
 
-// Answers how many months can be seen. Whole weeks also take in parts of the months before and after.
+// Answers how many months can be seen. With whole weeks, parts of the months before and after count, too.
 int32_t fnMCGetDisplayRange(ObThis* s, uint32_t count) {
   Call call(s, count);
   RefPackage* const start = call.place();
@@ -220,7 +220,7 @@ int32_t fnMCGetDateLimits(ObThis* s, uint32_t count) {
   return call.result(limits ? 0 : -1);
 }
 
-// Answers 0, -1 when several days are selected, of which this is the first, or -2 when no calendar is shown.
+// Gives the first selected day. Answers 0, -1 when several days are selected, or -2 when no calendar is shown.
 int32_t fnMCGetSelectedDate(ObThis* s, uint32_t count) {
   Call call(s, count);
   if (!call.calendar) return call.result(-2);

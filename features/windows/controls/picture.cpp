@@ -13,14 +13,14 @@ namespace {
 namespace f = ids::picturehyperlink;  // the fields
 using ui::Picture;
 
-// The widget, which also knows where its picture has come from.
+// The widget, which also stores where its picture has come from.
 struct ScriptPicture : Picture {
-  std::u16string name;   // of the picture that was last loaded
-  draw::ImageRef given;  // a picture from `setpicture`, which is shown instead
+  std::u16string name;   // the name of the picture that was loaded last
+  draw::ImageRef given;  // a picture from the function `setpicture`, which is shown in place of the named one
 };
 
-// With `originalsize` the control takes the size of its picture, if it may. `map3dcolors` replaces the picture's greys
-// by the colours of the desktop.
+// With `originalsize` the control takes the size of its picture, unless `may_resize` is false. `map3dcolors` replaces
+// the picture's greys by the colours of the desktop.
 void show_picture(CtlData& control, bool may_resize) {
   ScriptPicture& picture = control.as<ScriptPicture>();
   const bool mapped = control.flag(f::map3dcolors);

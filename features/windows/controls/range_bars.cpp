@@ -1,4 +1,5 @@
-// The classes of scroll bars, track bars and progress bars. The vertical ones have the fields of the horizontal ones.
+// The classes of scroll bars, track bars and progress bars. The vertical classes have the same fields as the horizontal
+// ones.
 #include "features/windows/method.h"
 #include "platform/toolkit/controls/progress_bar.h"
 #include "platform/toolkit/controls/scroll_bar.h"
@@ -19,8 +20,8 @@ Ref<CtlData> make_bar() {
   return record;
 }
 
-// When the control is made, zeros in both fields leave the bar its own range. When a script assigns one of them later,
-// `assigned` names it, and zeros count.
+// While the control is being made, zeros in both fields mean that the bar keeps its own range. When a script assigns
+// one of the fields later (`assigned` has its number), zeros are set like other numbers.
 bool has_range(const CtlData& control, const Field& row) {
   return control.assigned || control.flag(row.ids[0]) || control.flag(row.ids[1]);
 }
@@ -73,7 +74,8 @@ void set_standard_thickness(CtlData& control, const Field&) {
   control.set_bounds(r);
 }
 
-// A person moves only the thumb. What arrows and pages do to the position is for the script to say.
+// Only dragging the thumb changes the position. When a person presses an arrow or beside the thumb, the script decides
+// about the position.
 void store_scroll_position(CtlData& control, const ui::Notice& notice) {
   if (is_of_thumb(notice)) control.store_number(scroll_field::position, notice.item);
   if (notice.code == int(ScrollCode::thumb_placed)) control.as<ScrollBar>().set_position(notice.item);
@@ -164,7 +166,7 @@ void FN_ProgressBarSetRange(CtlData& control, const Field& row) {
                                         uint16_t(control.number(progress_field::maxposition)));
 }
 
-// At creation, 0 leaves the bar its own step.
+// While the control is being made, 0 means that the bar keeps its own step.
 void set_step(CtlData& control, const Field&) {
   if (control.assigned || control.flag(progress_field::setstep))
     control.as<ProgressBar>().step = control.number(progress_field::setstep);

@@ -8,7 +8,7 @@
 namespace kx {
 namespace {
 
-namespace f = ids::roundrectangle;  // the fields; the other classes have the first of these, too
+namespace f = ids::roundrectangle;  // the fields; the other classes have the first of these fields, too
 using ui::Point, ui::Rect, ui::Shape;
 
 // In the bounds that scripts see, a line has its end point where the other shapes have their size.
@@ -25,8 +25,8 @@ class ShapeRecord final : public CtlData {
     const Point end_or_size{r.width, r.height};
     as<Shape>().set_ends(from, is_line() ? end_or_size : from + end_or_size);
   }
-  // Other controls store in their fields where the widget has moved. The fields of a shape keep what a script has
-  // assigned, also when the window scrolls.
+  // The records of other controls store the widget's new place in the fields when the widget has moved. The fields of a
+  // shape keep what a script has assigned, also when the window scrolls.
   int32_t procedure(const Message& message) override { return widget->behave(message); }
 
  private:
@@ -40,8 +40,8 @@ Ref<CtlData> make_shape() {
   return record;
 }
 
-// Where the shape lies, from the row's four fields. An assignment counts only for its own field: the window may have
-// scrolled, and then the others are out of date.
+// Sets where the shape lies, by the four fields of the row. When a script has assigned one of the fields, only this
+// field is used: the window may have scrolled since the other fields were set.
 void set_place(CtlData& control, const Field& row) {
   const uint16_t x = row.ids[0];
   const uint16_t y = row.ids[1];
@@ -56,7 +56,7 @@ void set_place(CtlData& control, const Field& row) {
   control.set_bounds(r);
 }
 
-// Only a line of one pixel can be dashed. The last style draws none.
+// Only a line of one pixel can be dashed. The last style draws no line.
 draw::Pen pen_of(const CtlData& control) {
   constexpr int32_t no_line = 5;
   const int32_t width = std::max(1, pixels_y(control.number(f::linethickness)));

@@ -6,7 +6,7 @@
 namespace kx {
 namespace {
 
-namespace f = ids::statichyperlink;  // the fields: those of statictext, which it inherits, and `url`
+namespace f = ids::statichyperlink;  // the fields: statichyperlink has those of statictext, and `url`
 using ui::Label;
 
 void set_alignment(CtlData& control, const Field&) {

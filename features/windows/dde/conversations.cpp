@@ -1,6 +1,6 @@
-// Asking a partner, which is the window at the other end of a conversation, and waiting for the answer; and what a
-// window does with the messages that come. Events may close any window and end any conversation, so these are looked up
-// again after each event.
+// How a window asks its partner, the window at the other end of a conversation, and waits for the answer; and how it
+// handles the partner's messages. Events may close any window and end any conversation, so windows and conversations
+// are looked up again after each event.
 #include "features/windows/dde/dde.h"
 #include "platform/bus/bus.h"
 #include "platform/toolkit/desktop.h"
@@ -36,7 +36,7 @@ SystemEvent event_of(Kind kind) {
   }
 }
 
-// Two windows may serve each other, and then each has a conversation in either role.
+// Two windows may serve each other. Then each of them has two conversations: one as the server, and one as the client.
 Conversation* in_role(std::list<Conversation>& all, uint32_t window, uint32_t partner, bool as_server) {
   const auto found = std::ranges::find_if(all, [&](const Conversation& c) {
     return c.window == window && c.partner == partner && c.as_server == as_server;
@@ -51,8 +51,8 @@ bool forget(std::list<Conversation>& all, uint32_t window, uint32_t partner, boo
   return removed > 0;
 }
 
-// Two windows may have two conversations, one in each direction. The message that ends one says which: the one in which
-// its sender was the server, or the client.
+// Two windows may have two conversations, one in each direction. The message that ends a conversation says whether the
+// sender was the server or the client in it.
 Packet end_of(bool as_server) {
   Packet end;
   end.flags = as_server ? Packet::as_server : Packet::as_client;
@@ -61,19 +61,20 @@ Packet end_of(bool as_server) {
 // Whether the message ends the conversation in which its receiver is the server or, with `as_server` false, the client.
 bool ends_role(const Packet& end, bool as_server) {
   const uint32_t roles = end.flags & (Packet::as_client | Packet::as_server);
-  if (!roles) return true;  // all between the two ends
+  if (!roles) return true;  // without a role, all conversations between the two windows end
   const uint32_t other_role = as_server ? Packet::as_client : Packet::as_server;
   return roles == other_role;
 }
 
-// A partner that begins anew under other names has forgotten the old conversation, so that is replaced.
+// If the partner begins a conversation again under other names, it has forgotten the old conversation. So the new one
+// replaces it.
 void begin(std::list<Conversation>& all, const Conversation& wanted) {
   Conversation* const known = in_role(all, wanted.window, wanted.partner, wanted.as_server);
   if (!known) all.push_back(wanted);
   else if (known->names != wanted.names) *known = wanted;
 }
 
-// The work runs when the block is left in which the result lives, also by a halt.
+// Runs `work` when the answer is destroyed, that is when the caller's block ends, also by a halt.
 template <class Work>
 auto afterwards(Work work) {
   return std::shared_ptr<void>(nullptr, [work](void*) { work(); });
@@ -85,11 +86,10 @@ bool Conversation::has_link(std::u16string_view item) const { return names_item(
 
 Conversations& Conversations::of(ObThis* s) {
   Conversations& conversations = state_of<Conversations>(s);
-  if (s->app_info) Windows::of(s).talk = &conversations;  // windows hand it their messages from now on
+  if (s->app_info) Windows::of(s).talk = &conversations;  // from now on, windows hand their messages to `conversations`
   return conversations;
 }
 
-// Speaks for scripts that have no window.
 uint32_t Conversations::own_window() {
   if (!own_)
     own_ = std::make_unique<Endpoint>([this](const Message& m) { return take(m.window, m).value_or(0); },
@@ -97,8 +97,8 @@ uint32_t Conversations::own_window() {
   return own_->handle();
 }
 
-// The handle by which a partner is known here: its own, or that of an endpoint which passes everything on to another
-// process.
+// Answers the partner's own handle, or for a partner in another process the handle of an endpoint that passes all
+// messages on.
 uint32_t Conversations::stand_in(const Address& address) {
   if (address.peer.empty()) return address.window;
   std::unique_ptr<Endpoint>& known = stand_ins_[address];
@@ -117,7 +117,7 @@ Conversation* Conversations::find(uint32_t window, uint32_t partner, bool as_ser
 }
 
 // Without a display, an application that only waits is ended, unless it has listeners: ways in which work can arrive
-// from outside. A service, or a partner in another process, is one.
+// from outside. A service counts as such a way in, and so does a partner in another process.
 void Conversations::update_listening() {
   const bool has_partners = !all.empty() && !stand_ins_.empty();
   const bool listens = (has_partners || !services.empty()) && bus::available();
@@ -142,10 +142,11 @@ uint32_t Conversations::initiate(uint32_t window, const Names& names, bool& exis
 bool Conversations::post(uint32_t window, uint32_t partner, Kind kind, Packet packet) {
   const Message message{
       .window = partner, .message = kind, .wparam = window, .attachment = std::make_shared<Packet>(packet)};
-  // A stand-in passes the message on at once. It may be gone before it could take a posted one.
+  // A stand-in passes the message on at once. If the message were posted, the stand-in might be gone before the message
+  // arrives.
   for (const auto& [address, endpoint] : stand_ins_)
     if (endpoint->handle() == partner) return Endpoint::send(message).has_value();
-  // Scripts name a partner by its number, and could pass that of all windows.
+  // Scripts name a partner by its number, and could pass the number that means all windows.
   return partner != Endpoint::everybody && Endpoint::post(message);
 }
 
@@ -177,14 +178,16 @@ std::optional<Conversations::Answer> Conversations::ask(uint32_t window, uint32_
 }
 
 bool Conversations::terminate(uint32_t window, uint32_t partner, bool as_server) {
-  if (!forget(all, window, partner, as_server)) return false;  // so that take() doesn't answer the partner's own end
+  // Removed first, so that take() doesn't answer when the partner confirms the end.
+  if (!forget(all, window, partner, as_server)) return false;
   Packet packet = end_of(as_server);
   const bool done = ask(window, partner, WM_DDE_TERMINATE, packet) == ended;
   update_listening();
   return done;
 }
 
-// Gives the packet to those who wait for it. True: it was data that somebody had requested, and has been taken.
+// Gives the packet to the calls of ask() that wait for it. True: the packet had requested data, and a waiting call has
+// taken them.
 bool Conversations::answers_wait(uint32_t window, uint32_t partner, Kind kind, const Packet& packet) {
   bool taken = false;
   for (Wait* wait : waits_) {
@@ -196,7 +199,7 @@ bool Conversations::answers_wait(uint32_t window, uint32_t partner, Kind kind, c
     }
     if (packet.serial != wait->serial) continue;
     if (kind == WM_DDE_ACK) {
-      // Data answer a request. An acknowledgement in their place means that there are none.
+      // A request is answered by data. An acknowledgement in place of data means that there are none.
       const bool positive = packet.flags & Packet::positive && wait->asked != WM_DDE_REQUEST;
       wait->answer = positive ? accepted : refused;
       continue;
@@ -240,13 +243,14 @@ void Conversations::serve(uint32_t window, uint32_t partner, Kind kind, const Pa
     if (!record->live || kind == WM_DDE_REQUEST) return;  // its script answers by setdatadde
   }
   Conversation* const conversation = now.accepted ? in_role(all, window, partner, /*as_server=*/true) : nullptr;
-  if (conversation) {  // its hot links: the items of whose changes the partner is told
+  if (conversation) {  // updates the hot links: the items of whose changes the partner is told
     if (kind == WM_DDE_ADVISE && !conversation->has_link(packet.item)) conversation->links.push_back(packet.item);
     if (kind == WM_DDE_UNADVISE)
       std::erase_if(conversation->links,
                     [&](const auto& item) { return packet.item.empty() || same_name(item, packet.item); });
   }
-  const bool wants_answer = kind != WM_DDE_DATA || packet.flags & Packet::positive;  // in data, the flag asks for it
+  // In data, the flag `positive` asks for an acknowledgement.
+  const bool wants_answer = kind != WM_DDE_DATA || packet.flags & Packet::positive;
   if (wants_answer) post(window, partner, WM_DDE_ACK, acknowledgement(packet, now.accepted));
 }
 
@@ -265,8 +269,8 @@ std::optional<int32_t> Conversations::take(uint32_t window, const Message& m) {
     const Names names{.application = packet->item, .topic = packet->value};
     begin(all, {.window = window, .partner = partner, .names = names, .as_server = true, .links = {}});
   } else if (kind == WM_DDE_TERMINATE) {
-    // An end is answered by an end. Whoever has sent the first one has forgotten the conversation already, and so
-    // doesn't answer the second.
+    // WM_DDE_TERMINATE is answered by another WM_DDE_TERMINATE. The window that has sent the first one has forgotten
+    // the conversation already, so it doesn't answer the second.
     for (const bool as_server : {false, true}) {
       if (!ends_role(*packet, as_server)) continue;
       if (forget(all, window, partner, as_server)) post(window, partner, WM_DDE_TERMINATE, end_of(as_server));
@@ -277,10 +281,11 @@ std::optional<int32_t> Conversations::take(uint32_t window, const Message& m) {
     return 0;
   }
   update_listening();
-  return {};  // for these three messages, the window also runs its ordinary events
+  return {};  // for WM_DDE_INITIATE, WM_DDE_TERMINATE and WM_DDE_ACK, the window also runs its ordinary events
 }
 
-// Ends the window's conversations without waiting for the partners: one that hangs mustn't keep the window open.
+// Ends the window's conversations without waiting for the partners, since a partner that hangs mustn't keep the window
+// open.
 void Conversations::window_ends(uint32_t window) {
   const bool was_server = services.erase(window) > 0;
   if (was_server) withdraw(window);

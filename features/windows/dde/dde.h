@@ -1,9 +1,10 @@
 // Conversations between windows, also of different programs (DDE). A server offers two names, an application and a
-// topic. A client that knows these begins the conversation. Then it asks for items, sets them, sends commands, or has
-// itself told of each change of an item, which is a hot link.
+// topic. A client that knows these begins the conversation. Then the client asks for items, sets items or sends
+// commands. With a hot link, it is told of each change of an item.
 //
-// Conversations are made of posted messages, each with a Packet. For a partner in another process, a stand-in here gets
-// the messages and passes them over the session bus, so there is one path for both.
+// Conversations are made of posted messages, each with a Packet. For a partner in another process, an endpoint in this
+// process, the stand-in, gets the messages and passes them over the session bus. So partners in this process and in
+// others are handled in the same way.
 #pragma once
 #include <list>
 #include <map>
@@ -27,22 +28,23 @@ enum Format : uint32_t { CF_TEXT = 1, CF_UNICODETEXT = 13 };
 // What a message carries.
 struct Packet : Attachment {
   enum Flag : uint32_t {
-    response = 0x1000,  // of data: it answers a request
-    positive = 0x8000,  // of an acknowledgement: yes. Of data: the sender wants an acknowledgement
-    // The others are for WM_DDE_TERMINATE.
-    lost = 0x10000,       // the partner has gone without a word
+    response = 0x1000,  // in WM_DDE_DATA: the data answers a request
+    positive = 0x8000,  // in WM_DDE_ACK: yes. In WM_DDE_DATA: the sender wants an acknowledgement
+    // The next three flags are for WM_DDE_TERMINATE.
+    lost = 0x10000,       // the partner has gone without ending the conversation
     as_client = 0x20000,  // ends the conversation in which the sender is the client
-    as_server = 0x40000,  // ends the one in which it is the server; with neither flag, both end
+    as_server = 0x40000,  // ends the conversation in which the sender is the server; with neither flag, both end
   };
-  std::u16string item, value;  // of WM_DDE_INITIATE: application and topic
+  std::u16string item, value;  // in WM_DDE_INITIATE: the application and the topic
   uint32_t format = 0;
   uint32_t flags = 0;
-  uint32_t serial = 0;  // an answer has that of its question
-  // The sender's name on the bus; wparam is then the number that its window has there. Empty within this process.
+  uint32_t serial = 0;  // an answer has the same number as its question
+  // The name of the sender's process on the bus; wparam then has the number of the window in that process. Empty: the
+  // sender is in this process.
   std::string peer;
 };
 
-// What a server offers. Upper and lower case are the same.
+// The two names that a server offers. Letter case doesn't matter.
 struct Names {
   std::u16string application;
   std::u16string topic;
@@ -54,7 +56,7 @@ struct Names {
 // ---- Between processes and threads (exchange.cpp)
 
 void offer(const Names&, uint32_t window);  // the window becomes a server
-void withdraw(uint32_t window);             // and is none any more
+void withdraw(uint32_t window);             // the window is no server any more
 
 // Where a window is.
 struct Address {
@@ -62,27 +64,28 @@ struct Address {
   uint32_t window = 0;
   auto operator<=>(const Address&) const = default;
 };
-// Finds the window that serves these names, and tells it of its new client. Waits for so many milliseconds at most.
+// Finds the window that serves these names, and tells it of its new client. `timeout`: how many milliseconds to wait at
+// most.
 std::optional<Address> find_server(const Names&, uint32_t client, uint32_t timeout);
 void send_over_bus(const Address& to, const Message&);
-void forget_on_bus(uint32_t window);  // other processes can't reach it any more
+void forget_on_bus(uint32_t window);  // other processes can't reach the window any more
 
-// ---- One application's
+// ---- The conversations of one application
 
 // One end of a conversation. All windows are named by their handles.
 struct Conversation {
   uint32_t window;   // of this application
   uint32_t partner;  // the window at the other end, or its stand-in
   Names names;
-  bool as_server;                     // what `window` is in it
+  bool as_server;                     // `window` is the server, not the client
   std::vector<std::u16string> links;  // the items of its hot links
-  bool channel = false;               // a script has opened it, and closes it
+  bool channel = false;               // a script has opened the conversation as a channel, and will close it
 
   bool has_link(std::u16string_view item) const;
 };
 
-// All conversations of an application, and the names that its windows serve.
-// Through WindowTalk, each window passes on the messages that it gets, and tells that it ends.
+// All conversations of an application, and the names that its windows serve. Through WindowTalk, each window passes on
+// its messages, and tells when it ends.
 class Conversations final : public FeatureState, public WindowTalk {
  public:
   explicit Conversations(ObThis* s) : s_(s) {}
@@ -90,9 +93,9 @@ class Conversations final : public FeatureState, public WindowTalk {
 
   struct Service {
     Names names;
-    std::vector<std::u16string> items;  // none: all
+    std::vector<std::u16string> items;  // empty: all items
   };
-  // The message whose event runs just now. In that event, scripts can ask who has sent it, and refuse it.
+  // The message whose event is running now. In that event, scripts can ask who has sent the message, and refuse it.
   struct Current {
     Kind kind;
     uint32_t window;
@@ -100,23 +103,23 @@ class Conversations final : public FeatureState, public WindowTalk {
     const Packet& packet;
     bool accepted = true;
   };
-  enum Answer { none, refused, accepted, ended };  // none: nobody has answered in time, or the partner is lost
+  enum Answer { none, refused, accepted, ended };  // `none`: nobody has answered in time, or the partner is lost
 
   std::map<uint32_t, Service> services;  // by window
   std::list<Conversation> all;
-  Current* current = nullptr;  // null when no such event runs
+  Current* current = nullptr;  // null when no event for a message is running
 
-  uint32_t own_window();  // the handle that speaks for scripts without a window
+  uint32_t own_window();  // the handle of a hidden endpoint, for scripts that have no window
   Conversation* find(uint32_t window, uint32_t partner, bool as_server = false);
-  // Begins a conversation. Answers the server, or 0. `existed`: the two had one already.
+  // Begins a conversation. Answers the server's handle, or 0. `existed`: the two windows had a conversation already.
   uint32_t initiate(uint32_t window, const Names&, bool& existed);
   bool post(uint32_t window, uint32_t partner, Kind, Packet = {});
-  // Posts and waits for the answer, while events go on. Data that answers comes back in the packet. Nothing if the
-  // message couldn't be posted.
+  // Posts a message and waits for the answer, while events go on running. If the answer is data, it comes back in the
+  // packet. Nothing if the message couldn't be posted.
   std::optional<Answer> ask(uint32_t window, uint32_t partner, Kind, Packet&);
   bool terminate(uint32_t window, uint32_t partner, bool as_server = false);
-  // To be called when conversations or services have come or gone. An application without a window goes on waiting for
-  // messages as long as another process can send it some.
+  // To be called when conversations or services have come or gone. An application without a window keeps running as
+  // long as another process can send it messages.
   void update_listening();
 
   std::optional<int32_t> take(uint32_t window, const Message&) override;
@@ -134,9 +137,9 @@ class Conversations final : public FeatureState, public WindowTalk {
     bool as_server;
     std::optional<Answer> answer;
   };
-  uint32_t stand_in(const Address&);  // the handle by which the window is known here
-  // A message is either the answer for which an `ask` waits, or a request, which runs an event of the window if that
-  // serves such things.
+  uint32_t stand_in(const Address&);  // the handle by which this process knows the window
+  // A message is either the answer for which a call of ask() waits, or a request. A request runs an event of the
+  // window, if the window serves it.
   bool answers_wait(uint32_t window, uint32_t partner, Kind, const Packet&);
   bool is_served(uint32_t window, uint32_t partner, Kind, const Packet&);
   void serve(uint32_t window, uint32_t partner, Kind, const Packet&);

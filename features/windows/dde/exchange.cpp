@@ -1,4 +1,5 @@
-// Which windows serve which names, and the way over the session bus. docs/dde.md tells other programs what to speak.
+// Knows which windows serve which names, and sends messages over the session bus. docs/dde.md describes the calls for
+// other programs.
 #include <future>
 #include <mutex>
 #include <set>
@@ -16,8 +17,10 @@ constexpr char interface[] = "kx.DDE1";
 // What all threads of the process share, since their windows may serve each other.
 struct Exchange {
   std::mutex mutex;
-  std::vector<std::pair<Names, uint32_t>> servers;  // with the handles of their windows, the newest last
-  // Our windows with their partners in other processes. A process reaches only the windows that have such a line to it.
+  // The names with the handles of the windows that serve them, the newest last.
+  std::vector<std::pair<Names, uint32_t>> servers;
+  // Our windows with their partners in other processes. Another process can reach only the windows that have such a
+  // line to it.
   std::set<std::pair<uint32_t, Address>> lines;
 };
 Exchange& exchange() {
@@ -25,8 +28,8 @@ Exchange& exchange() {
   return one;
 }
 
-// The bus's name for a server: both names in lower case as hexadecimal digits, since the bus allows few characters. A
-// name can't be longer than 255 characters there; of longer ones there is only a hash.
+// The bus's name for a server: both names in lower case as hexadecimal digits, since the bus allows few characters.
+// Names on the bus have at most 255 characters. A longer name is replaced by its hash.
 std::string bus_name(const Names& names) {
   std::string name = "kx.dde";
   for (const std::u16string& part : {names.application, names.topic}) {
@@ -39,16 +42,16 @@ std::string bus_name(const Names& names) {
   return name.size() <= 255 ? name : "kx.dde.h" + std::to_string(hash);
 }
 
-// Posts a message to a window of this process. The sender's `peer` is the name of its process on the bus, and empty if
-// it is this one.
+// Posts a message to a window of this process. `peer` of the sender is the name of its process on the bus. It is empty
+// if the sender is in this process.
 void deliver(uint32_t window, Kind kind, const Address& from, Packet packet) {
   packet.peer = from.peer;
   Endpoint::post(
       {.window = window, .message = kind, .wparam = from.window, .attachment = std::make_shared<Packet>(packet)});
 }
 
-// Begins a conversation with a window of this process, and answers its handle. Of several that serve the same names the
-// newest gets it; 0 if there is none.
+// Begins a conversation with a window of this process that serves these names, and answers the window's handle. Of
+// several such windows, the newest gets the conversation. 0: there is none.
 uint32_t initiate_here(const Names& names, const Address& client) {
   const std::lock_guard lock(exchange().mutex);
   const auto& servers = exchange().servers;
@@ -64,8 +67,9 @@ uint32_t initiate_here(const Names& names, const Address& client) {
 
 // ---- On the bus's thread
 
-// Another process calls "Initiate" to begin a conversation, and "Post" to send a message of one. Each letter such as
-// "ssu" stands for an argument: s for a text, u for a number. 0: the call isn't for us, or has other arguments.
+// Another process calls "Initiate" to begin a conversation, and "Post" to send a message within a conversation. Each
+// letter such as "ssu" stands for an argument: s for a text, u for a number. Answers 0 if the call isn't for us, or has
+// other arguments.
 int take_call(sd_bus_message* call, void*, sd_bus_error*) {
   const char* const sender = sd_bus_message_get_sender(call);
   if (!sender) return 0;
@@ -100,7 +104,7 @@ int take_call(sd_bus_message* call, void*, sd_bus_error*) {
   return 1;
 }
 
-// The conversations with a process that has left the bus are over. An empty name: the bus itself has gone.
+// The conversations with a process that has left the bus are over. If the name is empty, the bus itself has gone.
 void peer_gone(const std::string& peer) {
   const std::lock_guard lock(exchange().mutex);
   std::erase_if(exchange().lines, [&](const auto& line) {
@@ -123,14 +127,14 @@ bool on_bus() {
   return joined && bus::available();
 }
 
-// A question for a server in another process. Its answer comes to the bus's thread, which can't wait for it: the other
-// process may ask us something meanwhile.
+// A question for a server in another process. The answer comes to the bus's thread. That thread can't wait for the
+// answer, since the other process may ask us something before it answers.
 struct Initiation {
   uint32_t client;
   std::promise<std::optional<Address>> server;
 };
 
-// `find_server`, which waits, gets the address of the server, or none when nobody has answered.
+// Gives the server's address to find_server(), which waits for it; no address when nobody has answered.
 int take_answer(sd_bus_message* answer, void* asked, sd_bus_error*) {
   const std::unique_ptr<Initiation> initiation(static_cast<Initiation*>(asked));
   const char* const sender = sd_bus_message_get_sender(answer);
@@ -154,11 +158,12 @@ void offer(const Names& names, uint32_t window) {
     const std::lock_guard lock(exchange().mutex);
     exchange().servers.emplace_back(names, window);
   }
-  // Of several processes that serve the same names, the next gets them when the first has done.
+  // If another process serves the same names already, this process gets the bus's name when the other gives it back.
   if (on_bus()) bus::run([&](sd_bus* bus) { sd_bus_request_name(bus, bus_name(names).c_str(), SD_BUS_NAME_QUEUE); });
 }
 
-// A name on the bus belongs to all windows of this process that serve it, so only the last of them gives it back.
+// A name on the bus belongs to all windows of this process that serve it, so the name is given back only when the last
+// of these windows withdraws.
 void withdraw(uint32_t window) {
   const std::lock_guard lock(exchange().mutex);
   auto& servers = exchange().servers;
@@ -178,7 +183,7 @@ std::optional<Address> find_server(const Names& names, uint32_t client, uint32_t
     auto initiation = std::make_unique<Initiation>(Initiation{client, {}});
     const std::string application = bus::text_for_bus(names.application);
     const std::string topic = bus::text_for_bus(names.topic);
-    const uint64_t microseconds = std::max(timeout, 1u) * uint64_t(1000);  // 0 would be the bus's usual time
+    const uint64_t microseconds = std::max(timeout, 1u) * uint64_t(1000);  // 0 would mean the bus's usual time
     sd_bus_message* call = nullptr;
     int status = sd_bus_message_new_method_call(bus, &call, bus_name(names).c_str(), path, interface, "Initiate");
     if (status >= 0) status = sd_bus_message_append(call, "ssu", application.c_str(), topic.c_str(), client);
@@ -192,7 +197,7 @@ std::optional<Address> find_server(const Names& names, uint32_t client, uint32_t
 void send_over_bus(const Address& to, const Message& m) {
   const Packet* const packet = m.attached<Packet>();
   if (!packet) return;
-  // `run` returns when the message has left: the application may be about to end.
+  // bus::run() returns only when the message has been sent, since the application may be about to end.
   bus::run([&](sd_bus* bus) {
     sd_bus_call_method_async(bus, nullptr, to.peer.c_str(), path, interface, "Post", nullptr, nullptr, "uuuuuuss",
                              to.window, m.wparam, m.message, packet->serial, packet->format, packet->flags,

@@ -14,11 +14,11 @@ using namespace dde;
 
 // What the functions answer.
 constexpr int16_t success = 1;
-constexpr int16_t failed = -1;         // nobody serves the names, or the call makes no sense now
+constexpr int16_t failed = -1;         // nobody serves the names, or the function can't be used now
 constexpr int16_t not_taken = -2;      // the partner has refused, or hasn't answered in time
 constexpr int16_t not_ended = -3;      // the partner hasn't confirmed the end of the conversation
-constexpr int16_t null_argument = -9;  // scripts get a null in its place
-constexpr int16_t no_window = -10;     // comes with a runtime error
+constexpr int16_t null_argument = -9;  // scripts get null in place of this code
+constexpr int16_t no_window = -10;     // together with a runtime error
 
 // A call of one of these functions: its arguments, and the window for which it speaks.
 class Call : public Arguments {
@@ -31,8 +31,8 @@ class Call : public Arguments {
     const std::u16string application(text());
     return {application, std::u16string(text())};
   }
-  // Some functions can have a last argument, which names another window to speak for. Without any window of this
-  // application, a hidden one speaks.
+  // Some functions can have a last argument, which names another window as the client. If there is no window of this
+  // application, the hidden endpoint of `talk` is the client.
   void take_client() {
     if (more()) window = uint32_t(whole());
     const Ref<CtlData> record = FN_GetWindowRecord(window);
@@ -53,7 +53,7 @@ class Call : public Arguments {
   uint32_t window = 0;
 };
 
-// The format that is offered first: Unicode, unless the environment asks for the older one.
+// The format that is offered first: Unicode, unless the environment variable KX_DDE_ANSI asks for the older format.
 Format first_format() {
   const char* const wish = std::getenv("KX_DDE_ANSI");
   const std::u16string word = to_lower(to_utf16(wish ? wish : ""));
@@ -72,8 +72,8 @@ Packet packet_of(std::u16string_view item, std::u16string_view value = {}) {
 
 // ---- Clients
 
-// Asks the partner, and answers how that went. If the partner doesn't take the first format, it is asked again with the
-// other one.
+// Asks the partner, and answers the code for the script. If the partner doesn't take the first format, it is asked
+// again with the other format.
 int exchange_with(Call& call, uint32_t partner, Kind kind, Packet& packet) {
   std::optional<Conversations::Answer> answer = call.talk.ask(call.window, partner, kind, packet);
   if (kind == WM_DDE_EXECUTE) {
@@ -87,12 +87,12 @@ int exchange_with(Call& call, uint32_t partner, Kind kind, Packet& packet) {
     packet.format = packet.format == CF_TEXT ? CF_UNICODETEXT : CF_TEXT;
     answer = call.talk.ask(call.window, partner, kind, packet);
   }
-  if (!answer) return failed;  // the message couldn't even be posted
+  if (!answer) return failed;  // the message couldn't be posted
   return answer == Conversations::accepted ? success : not_taken;
 }
 
 // Asks the partner that the remaining arguments name: by an open channel [and a window], or by application, topic [and
-// window]. In the second case there is a conversation only for this call, unless there was one already.
+// window]. In the second case, a conversation is begun only for this call, unless there is one already.
 int converse(Call& call, Kind kind, Packet& packet) {
   const OBDATA first = call.any();
   const bool by_names = first.type == type_string;
@@ -176,7 +176,7 @@ int32_t start_hot_link(Call call) {
 
   Packet packet = packet_of(item);
   const int code = exchange_with(call, partner, WM_DDE_ADVISE, packet);
-  // While the answer was waited for, the conversation may have ended.
+  // The conversation may have ended before the answer came.
   Conversation* const now = client_conversation(call, names);
   if (now && code == success) now->links.push_back(item);
   else if (!existed) call.talk.terminate(call.window, partner);
@@ -196,7 +196,7 @@ int32_t stop_hot_link(Call call) {
   const auto answer = call.talk.ask(call.window, partner, WM_DDE_UNADVISE, packet);
   const bool taken = answer == Conversations::accepted || answer == Conversations::ended;
 
-  // The last link takes its conversation along, unless a script has opened a channel.
+  // When its last hot link has gone, the conversation ends, unless a script has opened it as a channel.
   known = call.talk.find(call.window, partner);
   const bool unused = known && !known->channel && known->links.empty();
   bool hangs = false;
@@ -237,7 +237,7 @@ int32_t start_server(Call call) {
     if (window == call.window || other.names == service.names) return call.result(failed);
   offer(service.names, call.window);
   call.talk.services[call.window] = std::move(service);
-  call.talk.update_listening();  // without a display, an application may wait as long as clients can come
+  call.talk.update_listening();  // without a display, an application keeps running as long as clients can come
   return call.result(success);
 }
 
@@ -249,7 +249,7 @@ int32_t stop_server(Call call) {
   bool all_ended = true;
   for (const Conversation& c : std::list(call.talk.all)) {  // a copy, since each end changes the list
     if (!is_of_server(c, call.window, names)) continue;
-    // While one partner was waited for, the next may have left.
+    // The next partner may have left while this loop waited for another one.
     if (call.talk.find(c.window, c.partner, /*as_server=*/true))
       all_ended &= call.talk.terminate(c.window, c.partner, /*as_server=*/true);
   }
@@ -257,7 +257,8 @@ int32_t stop_server(Call call) {
   return call.result(all_ended ? success : not_ended);
 }
 
-// setdatadde(value) answers the running event; with (value, application, topic, item) it tells all who have a hot link.
+// setdatadde(value) answers the running event; with (value, application, topic, item) it tells all clients that have a
+// hot link to the item.
 int32_t set_data(Call call) {
   Packet packet = packet_of({}, call.text());
   if (!call.more()) {
@@ -285,8 +286,8 @@ int32_t set_data(Call call) {
 
 // ---- While an event runs
 
-// Assigns the texts to the variables that the script has passed, which may be fewer. No texts mean that an event of
-// another kind is running, or none; then the function fails.
+// Assigns the texts to the variables that the script has passed, which may be fewer. If there are no texts, no event is
+// running, or one of another kind. Then the function fails.
 int32_t tell(Call& call, const std::vector<std::u16string>& texts) {
   std::vector<RefPackage*> variables;
   while (call.more()) variables.push_back(call.variable());
@@ -310,7 +311,7 @@ int32_t get_origin(Call call, bool command) {
   if (!now) return tell(call, {});
   const bool is_command = now->kind == WM_DDE_EXECUTE;
   if (is_command != command) return tell(call, {});
-  const bool as_server = now->kind != WM_DDE_DATA;  // data come to clients, everything else to servers
+  const bool as_server = now->kind != WM_DDE_DATA;  // only clients get data, and only servers get everything else
   const Conversation* const conversation = call.talk.find(now->window, now->partner, as_server);
   if (!conversation) return tell(call, {});
   return tell(call, {conversation->names.application, conversation->names.topic, now->packet.item});
@@ -321,7 +322,7 @@ int32_t get_command(Call call) { return get_value(call, /*command=*/true); }
 int32_t get_data_origin(Call call) { return get_origin(call, /*command=*/false); }
 int32_t get_command_origin(Call call) { return get_origin(call, /*command=*/true); }
 
-// respondremote(boolean): what the running event's script says to the partner.
+// respondremote(boolean): the script of the running event accepts or refuses the partner's message.
 int32_t respond(Call call) {
   const bool accept = call.boolean();
   if (call.talk.current && !call.null) call.talk.current->accepted = accept;
@@ -330,7 +331,7 @@ int32_t respond(Call call) {
 
 }  // namespace
 
-// The global function `fn...`, and `fnw...`, that of windows.
+// Defines the global function `fn...`, and the function of windows `fnw...`.
 #define BOTH_FORMS(name, body)                                                                  \
   int32_t fn##name(ObThis* s, uint32_t count) { return body({s, count, /*of_window=*/false}); } \
   int32_t fnw##name(ObThis* s, uint32_t count) { return body({s, count, /*of_window=*/true}); }

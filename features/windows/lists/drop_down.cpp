@@ -1,4 +1,4 @@
-// The classes dropdownlistbox and dropdownpicturelistbox. The functions that list boxes have too are in lists.cpp.
+// The classes dropdownlistbox and dropdownpicturelistbox. lists.cpp has the functions that list boxes have, too.
 #include "platform/toolkit/lists/drop_down.h"
 
 #include "features/windows/lists/lists.h"
@@ -15,10 +15,10 @@ namespace f = ids::dropdownlistbox;
 namespace pictured = ids::dropdownpicturelistbox;
 using ui::DropDown;
 
-// Codes of WM_COMMAND, which tells the parent what has happened, in addition to those of the widget (DropDown::Code).
+// Codes of WM_COMMAND, which tells the parent what has happened. The widget's own codes are DropDown::Code.
 enum Code { no_space = -1, got_focus = 3, lost_focus, modified = 19, drop, enter, leave, within };
 
-// For scripts, the height of such a control includes its list, also while that is closed.
+// For scripts, the height of such a control includes its list, also while the list is closed.
 class DropDownRecord : public ListRecord {
  public:
   DropDownRecord() : ListRecord(pictured::picturename) {}  // a list without pictures never reads that field
@@ -32,7 +32,7 @@ class DropDownRecord : public ListRecord {
   void items_changed() override { field().list_changed(); }
   void pictures_changed() override {
     ListRecord::pictures_changed();
-    set_bounds(bounds());  // a picture may make the field higher, which leaves less for the list
+    set_bounds(bounds());  // a picture may make the field higher, and then the list is lower
     field().list_changed();
   }
 
@@ -73,18 +73,20 @@ void DropDownRecord::tell_if_modified() {
   widget->command(modified);
 }
 
-// A key that opens the list, walks through it or closes it is not offered to the window's events and accelerators. Keys
-// of an edit go straight to the widget (`behave`). Others run the control's own event first (`dispatch`).
+// A key that opens the list, walks through it or closes it is not offered to the window's events and accelerators. If
+// people can type into the field, keys go straight to the widget (`behave`). Else they run the control's own event
+// first (`dispatch`).
 int32_t DropDownRecord::key(const Message& m) {
   const bool with_alt = m.message == WM_SYSKEYDOWN;
   const bool edits = field().editable();
   const bool was_open = field().is_open();
   const bool is_enter = m.wparam == ui::key_enter && !with_alt;
-  const MessageBoxWatch message_box;  // the event `modified` may show one
+  const MessageBoxWatch message_box;  // the event `modified` may show a message box
   if (edits && is_enter) tell_if_modified();
   if (!live || message_box.has_come()) return 0;
 
-  // Up and down walk through the list; in a field that is typed into only Alt does, which opens it.
+  // Up and down walk through the list; in a field that people can type into, they do so only with Alt, which opens the
+  // list.
   const bool is_vertical = m.wparam == ui::key_up || m.wparam == ui::key_down;
   const bool walks = is_vertical && (with_alt || !edits);
   const bool ends_choice = m.wparam == ui::key_enter || m.wparam == ui::key_escape;
@@ -111,7 +113,7 @@ int32_t DropDownRecord::procedure(const Message& m) {
       FN_ControlPreProcessMessage(*this, m);  // begins the drag
       return run_message_event(m).value_or(0);
     }
-    case WM_PARENTNOTIFY: {  // a press in the list that always shows
+    case WM_PARENTNOTIFY: {  // a press in a list that is always shown
       const bool is_press = m.wparam == WM_LBUTTONDOWN || m.wparam == WM_RBUTTONDOWN || m.wparam == WM_MBUTTONDOWN;
       if (!is_press) break;
       run_message_event({.window = m.window, .message = m.wparam, .lparam = m.lparam});
@@ -127,7 +129,7 @@ int32_t DropDownRecord::procedure(const Message& m) {
 
 // ---- Fields
 
-// Above a list that always shows, people can type even without `allowedit`.
+// If the list is always shown, people can type into the field even without `allowedit`.
 void set_kind(CtlData& c, const Field&) {
   c.as<DropDown>().set_editable(c.flag(f::allowedit) || c.flag(f::showlist));
   c.as<DropDown>().set_shows_list(c.flag(f::showlist));
@@ -137,7 +139,8 @@ void set_bars(CtlData& c, const Field&) {
   ui::ListBox& list = record(c).list();
   const bool across = c.flag(f::hscrollbar) && c.flag(f::showlist);
   const int32_t widest_item = -1;
-  c.as<DropDown>().set_list_width(c.flag(f::hscrollbar) ? widest_item : 0);  // a list that drops down grows instead
+  // A list that drops down becomes as wide as its widest item.
+  c.as<DropDown>().set_list_width(c.flag(f::hscrollbar) ? widest_item : 0);
   list.set_scrolls_across(across);
   list.set_hscrollbar(across);
   list.set_vscrollbar(c.flag(f::vscrollbar));
@@ -145,17 +148,17 @@ void set_bars(CtlData& c, const Field&) {
 
 void set_sorted(CtlData& c, const Field&) { record(c).list().set_sorted(c.flag(f::sorted)); }
 void set_limit(CtlData& c, const Field&) { c.as<DropDown>().set_limit(uint16_t(c.number(f::limit))); }
-void fit(CtlData& c, const Field&) { c.set_bounds(c.bounds()); }  // the field's height may be another now
+void fit(CtlData& c, const Field&) { c.set_bounds(c.bounds()); }  // the field's height may have changed
 
-// The item of that text becomes the current one. Where nothing can be typed, the beginning of an item will do, and the
-// field then has its whole text.
+// The item with this text becomes the current item. In a field that people can't type into, the beginning of an item's
+// text is enough, and the field `text` then gets the whole text of the item.
 void set_text(CtlData& c, const Field&) {
   DropDown& field = c.as<DropDown>();
   const std::u16string text = c.text(f::text);
   field.set_text(text);
   if (text.empty()) return;
   if (field.editable()) {
-    const bool still_has_it = field.text() == text;  // the event for the change may have set another
+    const bool still_has_it = field.text() == text;  // the event for the change may have set another text
     if (still_has_it) field.list().set_current(field.list().find_exact(text));
   } else if (field.list().find(text) >= 0) {
     record(c).store_shown();
@@ -223,7 +226,7 @@ constexpr Notification notifications[] = {
 
 // ---- Functions
 
-// Puts an item at that index, even into a sorted list. At 0, and beyond the end, it is appended.
+// Puts an item at that index, even in a sorted list. With the index 0, or one beyond the end, the item is appended.
 int32_t insert(ui::ListBox& list, Text text, int16_t picture, int32_t index) {
   if (index < 0) return -1;
   int32_t place = list.count();
@@ -231,7 +234,7 @@ int32_t insert(ui::ListBox& list, Text text, int16_t picture, int32_t index) {
   return from_one(list.insert(place, text, picture));
 }
 
-// For functions that work on the selected text, and give -1 where nothing can be typed.
+// For functions that use the selected text. They answer -1 if people can't type into the field.
 template <class Result, class Body>
 int32_t edit_method(ObThis* s, const Body& body) {
   return method<Result>(s, [&](DropDown& field) {
@@ -270,8 +273,8 @@ int32_t fnPDDInsertItem(ObThis* s, uint32_t) {
   });
 }
 
-// selectitem(text, after) or selectitem(index). A text that no item begins with changes nothing; an index that none has
-// empties the field.
+// selectitem(text, after) or selectitem(index). If no item begins with the text, nothing changes. If no item has the
+// index, the field becomes empty.
 int32_t fnCOMBOSelectItem(ObThis* s, uint32_t count) {
   const auto store_choice = [](DropDownRecord& c, int32_t index) {
     c.store_shown();
@@ -293,7 +296,7 @@ int32_t fnCOMBOClear(ObThis* s, uint32_t) { return send_for_selection(s, WM_CLEA
 int32_t fnCOMBOCopy(ObThis* s, uint32_t) { return send_for_selection(s, WM_COPY); }
 int32_t fnCOMBOCut(ObThis* s, uint32_t) { return send_for_selection(s, WM_CUT); }
 
-// Answers how many characters have come in.
+// Answers how many characters were pasted.
 int32_t fnCOMBOPaste(ObThis* s, uint32_t) {
   return edit_method<int32_t>(s, [](DropDown& field) {
     const size_t before = field.editor().selection().start;
@@ -325,7 +328,8 @@ int32_t fnCOMBOReplaceText(ObThis* s, uint32_t) {
   });
 }
 
-// With a start of 0 nothing is selected, and the caret stays. A negative length reaches to the end of any usual text.
+// With a start of 0 nothing is selected, and the caret stays. With a negative length, the selection reaches to the end,
+// since the number becomes a large one.
 int32_t fnCOMBOSelectText(ObThis* s, uint32_t) {
   return method<int32_t>(s, [](DropDown& field, int16_t start, int16_t length) {
     if (!field.editable()) return -1;

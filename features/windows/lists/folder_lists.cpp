@@ -14,15 +14,15 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// What dirlist is to list, as a sum. Ordinary files are always listed, unless `only` is set. The numbers between stand
-// for system files and drives, which don't exist here.
+// The kinds of files that dirlist lists; a script adds the numbers up. Ordinary files are always listed, unless `only`
+// is set. The missing numbers stand for system files and drives, which don't exist on this system.
 enum Kind : uint16_t { read_only = 1, hidden = 2, folders = 16, ordinary = 32, only = 0x8000 };
 
-// Whether a name fits a pattern, in which only "*" and "?" are wild. A name needs no dot to fit "*.*".
+// Whether a name fits a pattern, in which only "*" and "?" are wild. A name without a dot fits "*.*", too.
 bool fits(const std::string& name, const std::string& wanted) {
   std::string pattern;
   for (const char c : wanted) {
-    if (c == '[') pattern += "[[]";  // alone, it would begin a set of characters
+    if (c == '[') pattern += "[[]";  // a single "[" would begin a set of characters
     else pattern += c;
   }
   const auto matches = [&](const std::string& text) {
@@ -33,7 +33,7 @@ bool fits(const std::string& name, const std::string& wanted) {
   return !has_dot && matches(name + '.');
 }
 
-// Whether a file, not a folder, is of the kinds that are to be listed.
+// Whether the file is of one of the kinds that are to be listed. Not for folders.
 bool is_wanted(const fs::directory_entry& file, uint16_t kinds) {
   const bool all = !(kinds & only) || kinds & ordinary;
   if (all) return true;
@@ -42,14 +42,14 @@ bool is_wanted(const fs::directory_entry& file, uint16_t kinds) {
   return kinds & read_only && access(file.path().c_str(), W_OK) != 0;
 }
 
-// `spec` is a folder, a pattern such as "*.txt", or both. Lists the files that fit, then the folders, as "[name]".
-// Makes the folder the current one, so that a script can open what is chosen by its name alone. Nothing when there is
-// no such folder.
+// `spec` is a folder, a pattern such as "*.txt", or both. Lists the files that fit, then the folders, as "[name]". The
+// folder becomes the process's current folder, so that a script can open a chosen file by its name alone. Nothing when
+// there is no such folder.
 std::optional<std::vector<std::u16string>> list_folder(Text spec, uint16_t kinds) {
   constexpr size_t longest = 259;  // characters
   if (spec.size() > longest) return {};
   // What follows the last separator is a pattern if it has wild characters, else it is a part of the folder.
-  const size_t cut = spec.find_last_of(u"/\\:") + 1;  // 0 without a separator: npos + 1
+  const size_t cut = spec.find_last_of(u"/\\:") + 1;  // without a separator this is npos + 1, which is 0
   const bool wild = spec.find_first_of(u"*?", cut) != spec.npos;
   const Text folder = wild ? spec.substr(0, cut) : spec;
   const std::optional<std::string> path = full_path(folder.empty() ? u"." : folder);
@@ -89,14 +89,14 @@ int32_t fnDirList(ObThis* s, uint32_t) {
     for (const std::u16string& name : *names) control.list().insert(control.list().count(), name);
     if (const Ref<CtlData> shown = label.value_or(nullptr)) {
       shown->store_text(ids::statictext::text, current_folder());
-      shown->field_assigned(ids::statictext::text);  // storing alone doesn't show it
+      shown->field_assigned(ids::statictext::text);  // store_text() alone wouldn't show the text
     }
     return true;
   });
 }
 
-// dirselect(variable): the name of the selected item. True for a folder, whose name ends in a backslash, so that a
-// file's name can follow. A file's name without a dot gets one at its end.
+// dirselect(variable): the name of the selected item. Answers true for a folder. The folder's name then ends with a
+// backslash, so that a file's name can follow. A file's name without a dot gets a dot at its end.
 int32_t fnDirSelect(ObThis* s, uint32_t) {
   return method<bool>(s, [s](ListRecord& control, RefPackage* selection) {
     std::u16string name = control.list().item(control.list().first_selected());

@@ -11,7 +11,7 @@ namespace {
 namespace f = ids::listview;  // the fields
 using ui::ListView;
 
-// By these codes the record tells the parent of the focus and of drags. The widget's own codes are ListView::Code.
+// The record uses these codes to tell the parent of the focus and of drags. The widget's own codes are ListView::Code.
 enum Code { got_focus = -7, lost_focus = -8, drop = 90, enter, leave, within };
 
 ListViewRecord& record(CtlData& c) { return static_cast<ListViewRecord&>(c); }
@@ -30,8 +30,8 @@ void ListViewRecord::ended() {
   view().forget_items();
 }
 
-// If a script has an event for removed items, they are removed with these events. Otherwise `ended` drops them in
-// silence.
+// If the script has an event for removed items, the items are removed here, so that the event runs. Otherwise ended()
+// removes them without events.
 void ListViewRecord::drop_items() {
   if (live && (has_script(kxm_lvndeleteitem) || has_script(kxm_lvndeleteallitems))) view().clear();
 }
@@ -46,10 +46,10 @@ bool ListViewRecord::sort(SortType type, int32_t column) {
     return true;
   }
   if (type != SortType::by_script) return false;
-  if (!live || !has_script(kxm_lvnsort)) return true;  // nobody says how, so the items stay as they are
+  if (!live || !has_script(kxm_lvnsort)) return true;  // the script has no event `sort`, so the order stays as it is
 
   // The event `sort` gets two items and the column, and answers more than 0 when the first item comes after the second.
-  // The message that belongs to the event has the same numbers.
+  // The numbers are also given as the wparam and lparam of the event's message.
   view().sort([&](int32_t a, int32_t b) {
     EventArguments arguments{node_integer(int16_t(a + 1)), node_integer(int16_t(b + 1)),
                              node_integer(int16_t(column + 1))};
@@ -77,14 +77,14 @@ void ListViewRecord::drag_from_press() {
   if (FN_IsDragAuto(*this)) FN_DragBegin(*this);
 }
 
-// One item is dragged as its picture, several as their outlines. The pointer has left the place of the press by now;
-// the items keep their distance from it.
+// One item is dragged as its picture, several as their outlines. The pointer has moved since the press, so the shape is
+// moved by the same way.
 DragShape ListViewRecord::drag_shape() {
   const ListView& v = view();
   drag_start_ = pressed.value_or(pointer_in(v));
   const ui::Point way = pointer_in(v) - drag_start_;  // how far the pointer has moved
   const int32_t index = v.focus_item();
-  if (index < 0) return {};  // the outline of the whole view
+  if (index < 0) return {};  // no shape of its own: the outline of the whole view is dragged
   if (v.selected_count() < 2) {
     const ui::Rect bounds = v.picture_bounds(index).united(v.label_bounds(index));
     return {.image = v.image_of(index), .image_bounds = bounds.moved(way), .outlines = {}};
@@ -105,8 +105,8 @@ void ListViewRecord::item_dropped() {
 
 namespace {
 
-// The record of every list view. No script can be asked for an order while the view gets its first items. So, if a
-// script is to sort them, that is done just before the constructor runs.
+// The record of every list view. While the view gets its first items, no event can run. So if the script's event `sort`
+// decides about the order, the items are sorted just before the control's constructor runs.
 class FirstSorted final : public ListViewRecord {
   void trigger_on_controls(SystemEvent event) override {
     const Ref<CtlData> keep = self();
@@ -140,7 +140,7 @@ void set_options(CtlData& c, const Field&) {
                                 .text_right_to_left = c.flag(f::righttoleft)});
 }
 
-// The pictures and items with which the view begins.
+// Loads the pictures and adds the items with which the view begins.
 void fill(CtlData& c, const Field&) {
   for (const ListView::PictureKind kind : {ListView::large, ListView::small, ListView::states}) {
     record(c).pictures[kind].load(c);
@@ -190,8 +190,9 @@ EventArguments item_and_label(CtlData& c, const ui::Notice& notice) {
   return {node_index(notice.item), notice.text ? node_string(c.runtime, *notice.text) : node_null(type_string)};
 }
 
-// For the focus and for the selection: whether the item gains or loses it, and whether the item has it afterwards. The
-// last argument says whether anything else changes: the notice names a column when texts or pictures do.
+// There are two arguments for the focus and two for the selection: whether the item's state changes, and what it is
+// afterwards. The last argument says whether anything else changes. The notice names a column when a text or picture
+// changes.
 EventArguments item_and_change(CtlData&, const ui::Notice& notice) {
   const uint32_t now = notice.new_state;
   const uint32_t changed = notice.old_state ^ now;
@@ -214,7 +215,8 @@ void FN_ListViewKeyDelete(CtlData& c, const ui::Notice& key) {
   ListView& view = c.as<ListView>();
   int32_t index = -1;
   for (int32_t left = view.selected_count(); left > 0; --left) {
-    // `next` looks behind an index. The items behind a removed one have moved up, so its own index comes next.
+    // `next` looks behind an index. The items behind the removed one have moved up, so the search goes on at the same
+    // index.
     index = view.next(std::max(index - 1, -1), ListView::selected);
     if (!view.remove(index)) return;
   }
@@ -262,7 +264,7 @@ int32_t set_color(CtlData& c, const Message& m) {
   return 1;
 }
 
-// A script's message with more styles: lparam has their bits, and those in wparam are changed, or all if it is 0.
+// A script's message with more styles: lparam has the new bits. wparam says which bits are changed; 0: all.
 int32_t set_more_style(CtlData& c, const Message& m) {
   ListView::Options options = c.as<ListView>().options();
   const std::pair<uint32_t, bool&> bits[] = {
@@ -285,8 +287,8 @@ constexpr Command commands[] = {{0x1001, set_color<&ListView::set_back_color>, /
                                 {0x1026, set_color<&ListView::set_text_back>, /*colors=*/true},
                                 {0x1036, set_more_style}};
 
-// Messages that the view gets without the usual treatment of mnemonics and drags: letters find items here, and a drag
-// begins only when an item is pulled.
+// Messages that the view gets without the usual treatment of mnemonics and drags: in a list view, letters find items,
+// and a drag begins only when a person pulls an item.
 constexpr uint32_t unfiltered[] = {WM_CHAR, WM_LBUTTONDOWN, WM_LBUTTONDBLCLK};
 
 }  // namespace

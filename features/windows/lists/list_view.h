@@ -16,12 +16,13 @@ class ListViewRecord : public CtlData {
   NamedPictures pictures[3];  // by ListView::PictureKind
   void show_pictures(ui::ListView::PictureKind kind) { view().set_pictures(kind, pictures[kind].shown()); }
 
-  // All indexes count from 0. Answers the item's index, which is another one if the field `sorttype` asks for an order.
+  // All indexes count from 0. Answers the item's index, which can differ from `index` if the field `sorttype` asks for
+  // an order.
   int32_t insert(int32_t index, ui::ListView::Item);
-  bool sort(SortType, int32_t column);  // false: that is no way to sort
+  bool sort(SortType, int32_t column);  // false: the type doesn't sort
 
-  void drag_from_press();  // items are pulled: begins a drag if the field `dragauto` is on
-  void item_dropped();     // something was dropped here, perhaps items of this view
+  void drag_from_press();  // a person pulls items: begins a drag if the field `dragauto` is on
+  void item_dropped();     // something was dropped on this view, perhaps its own items
   DragShape drag_shape() override;
   void drop_items() override;
   void ended() override;

@@ -1,4 +1,4 @@
-// The pictures and first items of lists, and the functions that list boxes and drop-down lists have alike.
+// The pictures and first items of lists, and the functions that list boxes and drop-down lists share.
 #include "features/windows/lists/lists.h"
 
 #include "features/windows/method.h"
@@ -10,11 +10,11 @@ namespace kx {
 
 void NamedPictures::load(CtlData& control) {
   for (const std::u16string& name : first_items(control, names_))
-    if (add(control, name) < 0) add(control, u"NotFound!");  // a stand-in, so that the others keep their numbers
+    if (add(control, name) < 0) add(control, u"NotFound!");  // so that the others keep their numbers
 }
 
-// The control has four fields side by side: the pictures' names (field number `names_`), width, height and mask. The
-// first picture settles the size of all: if the fields for width and height are 0, they get that of this picture.
+// The control has four fields side by side: the pictures' names (field number `names_`), width, height and mask. All
+// pictures have the same size. If the fields for width and height are 0, they get the size of the first picture.
 int32_t NamedPictures::add(CtlData& control, std::u16string_view name) {
   constexpr int32_t largest = 1024;  // pixels on a side
   const uint16_t width = names_ + 1;
@@ -45,7 +45,6 @@ bool NamedPictures::clear() {
 
 // ---- Records
 
-// The texts in a field that is an array. An array with one empty text counts as empty.
 std::vector<std::u16string> first_items(const CtlData& control, uint16_t field) {
   std::vector<std::u16string> texts = control.texts(field);
   if (texts.size() == 1 && texts[0].empty()) texts.clear();
@@ -56,7 +55,6 @@ bool is_dragged(const CtlData& control) {
   return control.live && Windows::of(control.runtime).dragSource.lock().get() == &control;
 }
 
-// The arguments are the numbers of the fields that have the texts and the pictures' numbers; 0: there are no pictures.
 void ListRecord::fill(uint16_t items, uint16_t picture_numbers) {
   const std::vector<std::u16string> all = first_items(*this, items);
   std::vector<int32_t> shown;
@@ -70,7 +68,7 @@ void ListRecord::fill(uint16_t items, uint16_t picture_numbers) {
 
 // ---- Functions
 
-// Answers the new item's index, from 1: a sorted list finds the place itself.
+// Answers the new item's index, from 1: a sorted list chooses the place itself.
 int32_t fnLISTAddItem(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](ListRecord& control, Text text, std::optional<int16_t> picture) {
     return from_one(control.list().add(text, picture.value_or(0)));

@@ -14,11 +14,12 @@ class NamedPictures {
   // `names` is the first of the four fields. `small`: icons are loaded with 16 pixels, not 32.
   explicit NamedPictures(uint16_t names, bool small = true) : names_(names), small_(small) {}
 
-  // Adds those that the field names. For a missing one there is a stand-in, so that the others keep their numbers.
+  // Adds the pictures that the field names. In place of a missing picture another one is shown, so that the others keep
+  // their numbers.
   void load(CtlData&);
-  int32_t add(CtlData&, std::u16string_view name);  // its number, or -1
+  int32_t add(CtlData&, std::u16string_view name);  // answers the picture's number, or -1
   bool remove(int32_t number);
-  bool clear();  // false: there are none
+  bool clear();  // false: there were no pictures
   ui::ItemPictures shown() const { return {list_.size, list_.pictures}; }
 
  private:
@@ -30,7 +31,7 @@ class NamedPictures {
 // The texts that a list begins with, from a field that is an array. An array with one empty text counts as empty.
 std::vector<std::u16string> first_items(const CtlData&, uint16_t field);
 
-bool is_dragged(const CtlData&);  // the control itself, just now
+bool is_dragged(const CtlData&);  // whether a person is dragging the control now
 
 // The record of a list box or drop-down list, with or without pictures.
 class ListRecord : public CtlData {
@@ -40,10 +41,11 @@ class ListRecord : public CtlData {
 
   virtual ui::ListBox& list() const = 0;  // the widget itself, or the list that drops down from it
   virtual void clear() { list().clear(); }
-  virtual void items_changed() {}                                             // call it after removing an item
-  virtual void pictures_changed() { list().set_pictures(pictures.shown()); }  // call it after changing `pictures`
+  virtual void items_changed() {}                                             // call this after removing an item
+  virtual void pictures_changed() { list().set_pictures(pictures.shown()); }  // call this after changing `pictures`
 
-  // At creation, from the fields with the items' texts and the numbers of their pictures; 0: a class without pictures.
+  // Adds the first items when the control is created. The arguments are the numbers of two fields: the field with the
+  // items' texts, and the field with the numbers of their pictures; 0: the class has no pictures.
   void fill(uint16_t items, uint16_t picture_numbers);
 };
 

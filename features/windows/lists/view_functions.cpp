@@ -12,7 +12,7 @@ namespace {
 namespace f = ids::listviewitem;  // the fields of the structure
 using ui::ListView;
 
-// What most functions of listview answer.
+// The answer of most functions of listview.
 constexpr int32_t result(bool done) { return done ? 1 : -1; }
 
 // ---- The structure
@@ -42,7 +42,7 @@ ListView::Item FN_ListViewItemFromObject(ObThis* s, OB_OBJECT_BASE* object) {
   return item;
 }
 
-// What the structure says of one column; the states are the whole item's.
+// Fills the structure with the text and the picture of one column. The states are those of the whole item.
 void FN_ListViewItemToObject(ObThis* s, const ListView& view, int32_t index, int32_t column, OB_OBJECT_BASE* object) {
   const ListView::Item& item = view.item(index);
   for (const auto& [field, bit] : flags) ob_set_field(object, field, node_boolean(item.state & bit));
@@ -52,8 +52,8 @@ void FN_ListViewItemToObject(ObThis* s, const ListView& view, int32_t index, int
   ob_set_int_field(object, f::statepictureindex, item.state_number());
   ob_set_int_field(object, f::itemx, int16_t(units_x(view.place_of(index).x)));
   ob_set_int_field(object, f::itemy, int16_t(units_y(view.place_of(index).y)));
-  // This comes last, since the value that was in the field may have a destructor, which is a script. If the item's
-  // value is a structure, the script gets a copy of it.
+  // This comes last, since the old value of the field may have a destructor, which is a script. If the item's value is
+  // a structure, the script gets a copy of it.
   HeldValue copy;
   if (item.data) copy = HeldValue(s, static_cast<HeldValue*>(item.data.get())->get());
   ob_set_field(object, f::data, copy.get());
@@ -85,7 +85,7 @@ int32_t get_item(ObThis* s, const ListView& view, int32_t index, int32_t column,
 }
 
 // Changes one column of an item to what the structure says. The item moves only if the script has changed the
-// structure's place: that has 16 bits, so an item that lies far away would jump.
+// structure's place: the place in the structure has only 16 bits, so an item that lies far away would jump.
 int32_t set_item(ObThis* s, ListView& view, int32_t index, int32_t column, OB_OBJECT_BASE* object) {
   if (!object) return -1;
   ListView::Item item = FN_ListViewItemFromObject(s, object);
@@ -95,7 +95,8 @@ int32_t set_item(ObThis* s, ListView& view, int32_t index, int32_t column, OB_OB
   const bool has_new_x = ob_get_int_field(object, f::itemx) != int16_t(units_x(before.x));
   const bool has_new_y = ob_get_int_field(object, f::itemy) != int16_t(units_y(before.y));
 
-  // The structure has the text and the picture of this column alone. All others stay as they are in the view.
+  // The structure has the text and the picture of this column alone. The texts and pictures of the other columns stay
+  // as they are in the view.
   const std::u16string given_text = item.label;
   const int16_t given_picture = item.picture;
   const ListView::Item& old = view.item(index);
@@ -104,7 +105,7 @@ int32_t set_item(ObThis* s, ListView& view, int32_t index, int32_t column, OB_OB
   if (column > 0) {
     item.picture = old.picture;
     item.set_picture(column, given_picture);
-    item.state = old.state;  // belongs to the whole item, and only the first column changes it
+    item.state = old.state;  // the state belongs to the whole item, and only the first column changes it
   }
   if (!ui::set_column_text(item.label, column, given_text)) return -1;
   if (!view.replace(index, std::move(item))) return -1;
@@ -115,7 +116,7 @@ int32_t set_item(ObThis* s, ListView& view, int32_t index, int32_t column, OB_OB
 // ---- Columns
 
 ListView::Column column_of(Text title, draw::Align align, int16_t width) {
-  if (align > draw::Align::right) align = draw::Align::left;  // a value that columns don't know
+  if (align > draw::Align::right) align = draw::Align::left;  // columns have no other alignments
   return {std::u16string(title), align, std::max(pixels_x(width), 0)};
 }
 
@@ -130,7 +131,7 @@ int32_t add_picture(ObThis* s, ListView::PictureKind kind) {
   });
 }
 
-// Without a number all pictures go.
+// Without a number, all pictures are removed.
 int32_t delete_picture(ObThis* s, ListView::PictureKind kind) {
   return method<int16_t>(s, [=](ListViewRecord& record, std::optional<int16_t> number) {
     bool done;
@@ -222,8 +223,8 @@ int32_t fnLVGetItemAtPointer(ObThis* s, uint32_t) {
   return method<int32_t>(s, [](ListView& view) { return FN_ListViewItemAtPointer(view); });
 }
 
-// finditem(after, label, partly, round): the next item with this label or, with `partly`, one that begins so. With
-// `round`, the first item follows the last one.
+// finditem(after, label, partly, round): finds the next item with this label. With `partly`, the item's label need only
+// begin with this text. With `round`, the search goes on at the first item after the last one.
 int32_t fnLVFindItem1(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](ListView& view, int16_t after, Text label, bool partly, bool round) {
     return from_one(view.find(label, after - 1, partly, round));
@@ -233,7 +234,7 @@ int32_t fnLVFindItem1(ObThis* s, uint32_t) {
 // finditem(after, way, focused, selected, cut, target): the next item that has all these states. `way` is one of the
 // four directions on the screen; any other value means the order of the items.
 int32_t fnLVFindItem2(ObThis* s, uint32_t) {
-  enum class Way : uint16_t {};  // `method` takes a script's enumerated value only as a type of its own
+  enum class Way : uint16_t {};  // `method` reads an enumerated value only if the parameter has an enum type
   return method<int16_t>(
       s, [](ListView& view, int16_t after, Way way, bool focused, bool selected, bool cut, bool target) {
         using enum ui::look::Direction;

@@ -38,7 +38,7 @@ int32_t set_enabled(ObThis* s, bool on) {
   return Arguments(s).answer(node_integer(shown ? 1 : -1));
 }
 
-// The window that a popup menu sends its commands to: the application's active one, else the newest.
+// The window to which a popup menu sends its commands: the application's active window, else its newest one.
 Ref<ui::Widget> popup_owner(ObThis* s) {
   const Ref<CtlData> active = FN_GetWindowRecord(ui::desktop().active().get());
   if (active && active->runtime == s) return active->widget;
@@ -52,7 +52,7 @@ bool can_carry_menu(const WindowRecord& window) {
 
 }  // namespace
 
-// A script has changed the field. The items of the object show that, and so do their buttons in toolbars.
+// A script has changed the field. The object's items are updated, and so are their buttons in toolbars.
 void FN_MenuFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
   for (const Ref<MenuItemData>& item : MenuRegistry::of(s).items_of(object)) {
     if (!item->obj()) continue;
@@ -64,8 +64,8 @@ void FN_MenuFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
   }
 }
 
-// Makes the menus of windows anew, since scripts call `show` and `hide` to bring in a changed item[] or shortcut.
-// While an event runs after which a popup opens, scripts can't exchange menus, so this does nothing.
+// Makes the menus of windows anew, since scripts also call `show` and `hide` after they have changed item[] or a
+// shortcut. While an event runs after which a popup opens, menus can't be exchanged, so this does nothing.
 std::optional<int16_t> FN_MenuShow(ObThis* s, OB_OBJECT_BASE* object, bool on) {
   if (!is_menu(s, object)) return {};
   const MenuItems items = MenuRegistry::of(s).items_of(object);
@@ -86,13 +86,14 @@ std::optional<int16_t> FN_MenuShow(ObThis* s, OB_OBJECT_BASE* object, bool on) {
   return 1;
 }
 
-// The handle of the menu in which scripts find the item: by its position if it has a popup, else by its command.
+// The handle of the menu in which scripts find the item: they find it by its position if it has a popup, else by its
+// command.
 uint32_t FN_MenuHandle(ObThis* s, OB_OBJECT_BASE* object) {
   if (!is_menu(s, object)) return 0;
   const MenuItems items = MenuRegistry::of(s).items_of(object);
   if (items.empty()) return 0;
   Ref<MenuItemData> menu = items[0]->parent.lock();
-  if (!items[0]->has_popup()) {  // the root's handle will do for all commands below it
+  if (!items[0]->has_popup()) {  // by the root's handle, all commands below the root can be found
     while (menu && !menu->parent.expired()) menu = menu->parent.lock();
   }
   return menu ? menu->handle() : 0;

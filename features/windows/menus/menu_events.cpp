@@ -40,7 +40,7 @@ class PopupOpening {
 };
 
 // Runs an event of the item's object: `selected` for WM_MENUSELECT, else `clicked`, also when the item's popup is about
-// to be shown. 0 if the message was about no item.
+// to be shown. Answers 0 if the message was about no item.
 int32_t run_item_event(WindowRecord& w, const Ref<MenuItemData>& item, const Message& m) {
   const std::u16string help = item ? item->string(f::microhelp) : u"";
   if (m.message == WM_MENUSELECT) FN_SetMicroHelp(w, help);
@@ -49,8 +49,8 @@ int32_t run_item_event(WindowRecord& w, const Ref<MenuItemData>& item, const Mes
   const PopupOpening opening(MenuRegistry::of(w.runtime), m.message == WM_INITMENUPOPUP);
   const uint16_t slot = m.message == WM_MENUSELECT ? f::event::selected : f::event::clicked;
   if (w.live) FN_TriggerVtableEvent(w.runtime, item->obj(), slot);
-  // The help of a toolbar's button is still in the frame's help line when the button has been clicked, so it is cleared
-  // now. A text that the script has put there stays.
+  // The help of a toolbar's button is still in the frame's help line when the button has been clicked, so the line is
+  // cleared now. A text that the script has put there stays.
   if (m.message != WM_COMMAND || help.empty()) return 1;
   const bool still_shown = help.starts_with(FN_GetMicroHelp(w));  // the line cuts long texts
   if (still_shown) FN_SetMicroHelp(w, {});
@@ -76,13 +76,13 @@ int32_t FN_MenuCommand(WindowRecord& w, const Message& m) {
   if (sheet) answer = sheet->widget->send(m.message, m.wparam, m.lparam, m.attachment);
   if (!answer) answer = run_item_event(w, item, m);
   if (!answer && m.message == WM_COMMAND) answer = activate_listed_sheet(w, uint16_t(m.wparam));
-  // A popup that opens gets the list of open sheets, if it is the one for that.
+  // If the popup that opens is the one with the list of open sheets, the list is brought up to date.
   if (item && m.message == WM_INITMENUPOPUP && w.kind != WindowKind::sheet) list_sheets(w, *item);
   return answer;
 }
 
 bool FN_MenuHelp(WindowRecord& w, const Message& m) {
-  if (!m.attachment) return false;  // help is wanted for something else than an item
+  if (!m.attachment) return false;  // the person wants help for something other than a menu item
   const Ref<MenuItemData> item = item_meant(MenuRegistry::of(w.runtime), m);
   if (!item || !item->obj()) return false;
   const Message question{.window = m.window, .message = m.message, .lparam = m.lparam};

@@ -1,6 +1,6 @@
-// Making items of a tree of menu objects, and finding them again. The root of a tree stands for the menu itself, and
-// the items below it can be seen. Each one that can be chosen has a number, its command, which tells the window what
-// has been chosen.
+// Makes menu items from a tree of menu objects, and finds them again. The root of the tree stands for the menu itself;
+// only the items below the root can be seen. Each item that can be chosen has a number, its command, which tells the
+// window what a person has chosen.
 #include "features/windows/menus/menu_items.h"
 
 #include "features/windows/menus/menus.h"
@@ -17,7 +17,7 @@ namespace {
 namespace f = ids::menu;     // the fields of a menu object
 constexpr int deepest = 32;  // levels of menus within each other
 
-// The field `shortcut` has the key in its low byte, and in the next one what must be held with it.
+// The field `shortcut` has the key in its low byte, and in the next byte the keys that must be held with it.
 std::optional<ui::Key> shortcut_of(int16_t word) {
   enum { control = 0x100, alt = 0x200, shift = 0x400 };
   const auto key = uint8_t(word);
@@ -86,18 +86,18 @@ void MenuItemData::read_picture(ObThis* s) {
 
 // ---- Building
 
-// Gives out commands for new items. They go on from the highest in use, so that a command still on its way to a menu
-// that is gone finds no other item.
+// Gives out commands for new items. New commands follow the highest one in use. So if a command is still on its way to
+// an item that is gone, no other item gets it.
 class MenuRegistry::Commands {
  public:
   explicit Commands(const MenuItems& all) {
     for (const Ref<MenuItemData>& item : all) {
-      used_[item->command] = true;  // also 0, which next() never tries
+      used_[item->command] = true;  // this may also set used_[0], which next() never reads
       last_ = std::max(last_, item->command);
     }
   }
 
-  // 0 when all are in use. Such an item can be seen, but not chosen.
+  // Answers 0 when all commands are in use. An item with the command 0 can be seen, but not chosen.
   uint16_t next() {
     for (int tried = first; tried < end; ++tried) {
       ++last_;
@@ -116,8 +116,8 @@ class MenuRegistry::Commands {
   uint16_t last_ = first - 1;
 };
 
-// Makes an item for each object in the menu's item[], with all below it. `inherited`: the menu's class descends from
-// another class of the application, whose items come first in item[].
+// Makes an item for each object in the menu's item[], with all items below it. `inherited`: the menu's class descends
+// from another class of the application, whose items come first in item[].
 void MenuRegistry::add_children(const Ref<MenuItemData>& menu, bool inherited, Commands& commands) {
   std::vector<OB_OBJECT_BASE*> objects;
   const ScriptArray* const array = ob_get_array_field(menu->obj(), f::item);
@@ -136,7 +136,8 @@ void MenuRegistry::add_children(const Ref<MenuItemData>& menu, bool inherited, C
     all_.push_back(item);
     ob_insert_outside_ref(s_, &item->object_, object);  // the item keeps the object alive
     menu->items.push_back(item);
-    add_children(item, inherited, commands);  // first, since what follows depends on whether the item has a popup
+    // Called first, since the next lines depend on whether the item has a popup.
+    add_children(item, inherited, commands);
     item->read_state();
     item->read_picture(s_);
     item->shortcut = shortcut_of(item->number(f::shortcut));
@@ -163,18 +164,18 @@ void MenuRegistry::release(const Ref<MenuItemData>& root) {
   if (!root) return;
   MenuItems leaving = FN_CollectMenuItems(*root);
   leaving.push_back(root);
-  // At first no object ends, so no script runs before the items have let go of all of them.
+  // First the items let go of all objects without destroying any, so that no script runs in between.
   for (const Ref<MenuItemData>& item : leaving) {
     item->command = 0;
     if (item != root && item->obj()) ob_clear_instance_ref_no_del(s_, &item->object_);
   }
   std::erase_if(all_, [&](const Ref<MenuItemData>& item) { return item != root && !item->obj(); });
-  // This may end the whole tree of objects, and run their scripts.
+  // This may destroy the whole tree of objects, and run their destructors.
   if (root->obj()) ob_clear_instance_ref(s_, &root->object_);
   std::erase(all_, root);
 }
 
-// Lets go of all objects without ending any: no destructor runs now.
+// Lets go of all objects without destroying any, so no destructor runs.
 void MenuRegistry::application_ends(ObThis*) {
   for (const Ref<MenuItemData>& item : std::exchange(all_, {}))
     if (item->obj()) ob_clear_instance_ref_no_del(s_, &item->object_);
@@ -194,7 +195,7 @@ MenuItems MenuRegistry::items_of(const OB_OBJECT_BASE* object) const {
 }
 
 Ref<MenuItemData> MenuRegistry::by_command(uint16_t command) const {
-  if (!command) return nullptr;  // many items have none
+  if (!command) return nullptr;  // many items have no command
   for (const Ref<MenuItemData>& item : all_)
     if (item->command == command) return item;
   return nullptr;

@@ -1,5 +1,6 @@
-// Scripts describe a menu by objects, of which each has the objects of its items in its field item[]. For the toolkit,
-// an item is made of each object. One object can have several items: in a menu bar, and in a popup that a script shows.
+// Scripts describe a menu by a tree of objects: the field item[] of each object has the objects of its items. For the
+// toolkit, a menu item is made from each object. One object can have several items: in a menu bar, and in a popup that
+// a script shows.
 #pragma once
 #include "features/windows/window.h"
 #include "platform/toolkit/menus/menu.h"
@@ -14,8 +15,8 @@ struct ToolItem;
 // An item as the toolkit shows it, and the object that it is made of.
 class MenuItemData final : public ui::MenuItem {
  public:
-  std::weak_ptr<WindowRecord> window;  // whose menu has the item; none in a popup of a script's
-  std::weak_ptr<MenuItemData> parent;  // none: this is the root, which stands for the whole menu
+  std::weak_ptr<WindowRecord> window;  // the window whose menu has the item; none for a popup that a script shows
+  std::weak_ptr<MenuItemData> parent;  // none: the item is the root, which stands for the whole menu
   std::weak_ptr<ui::ToolItem> tool;    // the item's button in a toolbar
 
   OB_OBJECT_BASE* obj() const { return object_.object; }  // null once the object is destroyed, or the menu is gone
@@ -28,7 +29,7 @@ class MenuItemData final : public ui::MenuItem {
 
  private:
   friend class MenuRegistry;
-  OBDATA object_;  // keeps the object alive, unless a script destroys it
+  OBDATA object_;  // the item's object; this reference keeps it alive, unless a script destroys it
 };
 
 using MenuItems = std::vector<Ref<MenuItemData>>;
@@ -40,7 +41,7 @@ class MenuRegistry final : public FeatureState {
   explicit MenuRegistry(ObThis* s) : s_(s) {}
   static MenuRegistry& of(ObThis* s) { return state_of<MenuRegistry>(s); }
 
-  // Makes the items of a menu, and answers the root. Without a window it is a popup.
+  // Makes the items of a menu, and answers the root. Without a window, the menu is a popup.
   Ref<MenuItemData> build(OB_OBJECT_BASE* menu, const Ref<WindowRecord>& window = {});
   void release(const Ref<MenuItemData>& root);
 
@@ -48,7 +49,7 @@ class MenuRegistry final : public FeatureState {
   Ref<MenuItemData> by_command(uint16_t) const;
   Ref<MenuItemData> by_popup(uint32_t handle) const;
 
-  // An event runs after which a popup is shown. Until then, scripts can't exchange the menu.
+  // True while an event runs after which a popup will be shown. During that event, scripts can't exchange the menu.
   bool popup_opening = false;
 
   void application_ends(ObThis*) override;
@@ -62,6 +63,7 @@ class MenuRegistry final : public FeatureState {
   MenuItems all_;
 };
 
-MenuItems FN_CollectMenuItems(const ui::MenuItem& root);  // all below the root, each one behind its own items
+// All items below the root; each item comes after the items below it.
+MenuItems FN_CollectMenuItems(const ui::MenuItem& root);
 
 }  // namespace kx

@@ -23,7 +23,8 @@ BarDrag::BarDrag(Ref<ToolSet> set, Ref<ToolGroup> group, Point at, std::function
   last_ = first_;
   escape_ = desktop().watch_input([give_up](Widget&, const Message& message) {
     if (message.message != WM_KEYDOWN || message.wparam != key_escape) return false;
-    const std::function<void()> kept = give_up;  // ends the drag, and this watcher with all that it holds
+    // A copy, since the call ends the drag, and with it this watcher and what it holds.
+    const std::function<void()> kept = give_up;
     kept();
     return true;
   });
@@ -31,8 +32,8 @@ BarDrag::BarDrag(Ref<ToolSet> set, Ref<ToolGroup> group, Point at, std::function
 
 BarDrag::~BarDrag() { desktop().set_overlay(set_->frame(), {}); }
 
-// The edge, or the middle, to which a point of the frame belongs. An edge has the place of its rows and of one more.
-// The corners belong to top and bottom.
+// The edge, or the middle, to which a point of the frame belongs. To an edge belongs the room of its rows, and of one
+// more row. The corners belong to the top and the bottom.
 std::optional<Alignment> BarDrag::zone_at(Point at) const {
   if (!set_->frame().client().contains(at)) return {};
   const Rect area = set_->area();
@@ -45,7 +46,7 @@ std::optional<Alignment> BarDrag::zone_at(Point at) const {
   return Alignment::floating;
 }
 
-// How large the bar would be at that edge, or floating.
+// How large the bar would be at that edge, or if it floats.
 Size BarDrag::shape(Alignment where) const {
   const ToolMetrics& m = set_->metrics();
   if (where == Alignment::floating) return FloatingBar::size_for(*group_, m, group_->place->floating.width);
@@ -75,7 +76,8 @@ void BarDrag::move(Point on_screen) {
   desktop().set_overlay(set_->frame(), [shown](Canvas& canvas) { look::drag_outline(canvas, shown); });
 }
 
-// Puts the bar where the outline is. If it was only clicked, it stays, and outside the frame there is no place for it.
+// Puts the bar where the outline is. A bar that was only clicked stays where it was, and so does a bar that is dropped
+// outside the frame.
 void BarDrag::drop(Point on_screen) {
   move(on_screen);
   desktop().set_overlay(set_->frame(), {});
@@ -91,13 +93,14 @@ void BarDrag::drop(Point on_screen) {
   }
 }
 
-// Finds the row for a bar that is dropped at an edge. With its middle over the inner half of a row the bar joins that
-// row; else it gets a new one between two.
+// Finds the row for a bar that is dropped at an edge. If the middle of the bar is over the inner half of a row, the bar
+// joins that row. Else it gets a new row between two others.
 void BarDrag::dock(Alignment edge) {
   const std::vector<Ref<ToolGroup>> others = set_->shown_at(edge);
   const bool upright = is_upright(edge);
   const Rect area = set_->area();
-  // The offset in the row. Upright rows begin below the bars at the top, others at the side where reading begins.
+  // The offset in the row. Upright rows begin below the bars at the top. Lying rows begin at the side where reading
+  // begins.
   int32_t wanted = outline_.x;
   if (upright) wanted = outline_.y - set_->docked().top;
   else if (set_->frame().right_to_left()) wanted = area.width - outline_.right();
@@ -113,7 +116,7 @@ void BarDrag::dock(Alignment edge) {
   bool joins = false;
   for (const Ref<ToolGroup>& other : others) {
     const BarPlace& place = *other->place;
-    const int32_t start = upright ? place.bounds.x : place.bounds.y;  // of the row
+    const int32_t start = upright ? place.bounds.x : place.bounds.y;  // where the row begins
     const int32_t thickness = upright ? place.bounds.width : place.bounds.height;
     const int32_t length = upright ? place.bounds.height : place.bounds.width;
     const int32_t end = place.offset + length;

@@ -1,11 +1,12 @@
-// A toolbar that a person is dragging. An outline follows the pointer, in the shape that the bar would have there.
+// A toolbar that a person is dragging. An outline follows the pointer, in the shape that the bar would have if it were
+// dropped there.
 #pragma once
 #include "platform/toolkit/bars/tool_set.h"
 #include "platform/toolkit/desktop.h"
 
 namespace kx::ui {
 
-// Lasts from the press on a group of tools until the mouse is let go. Points are on the screen.
+// A BarDrag lasts from the press on a group of tools until the mouse button is let go. Points are on the screen.
 class BarDrag {
  public:
   // `give_up` is called for Escape, and ends the drag.
@@ -25,10 +26,10 @@ class BarDrag {
   const Ref<ToolGroup> group_;
   Ref<Desktop::Watcher> escape_;
   Alignment target_;  // where the bar would go now
-  // In the client area of the frame:
+  // The members below count from the corner of the frame's client area.
   Rect outline_;
   Point first_;  // where the pointer was at first
-  Point last_;   // and where it is
+  Point last_;   // where the pointer is now
   bool moved_ = false;
 };
 

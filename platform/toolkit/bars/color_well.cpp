@@ -10,8 +10,8 @@ using enum look::ScriptColor;
 
 constexpr int custom_count = 16;  // colours of the user's own palette
 
-// A colour on offer, as scripts write it: with red in the low byte, or a bit that says which colour of the desktop it
-// follows. Those show the letter.
+// A colour on offer, as scripts write it: with red in the low byte, or with a bit that says which colour of the desktop
+// it follows. Colours of the desktop show the letter.
 struct Swatch {
   int32_t value;
   const char16_t* name;
@@ -77,7 +77,7 @@ ColorWell::ColorWell(int32_t current, bool with_transparent, std::function<void(
     cells_.push_back({swatch.name});
   };
   for (const Swatch& swatch : fixed_swatches) add(swatch);
-  // The user's own palette; white, 16777215, where nothing is stored.
+  // The user's own palette. A colour that isn't stored is white (16777215).
   for (int n = 1; n <= custom_count; ++n) {
     const std::u16string stored = get_setting(u"colors", u"color" + to_utf16(std::to_string(n)), u"16777215");
     add({custom_color | int32_t(parse_longlong(stored) & rgb_part), u"Custom"});

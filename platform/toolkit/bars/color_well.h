@@ -15,10 +15,11 @@ struct ColorNotice : Notice {
 int32_t notify_color(Widget& to, const Widget& from, uint16_t command, int32_t value,
                      ColorNotice::Code = ColorNotice::chosen);
 
-// Paints a colour as scripts write it. One that follows the desktop or the user's settings shows a letter.
+// Paints a colour as scripts write it. A colour that follows the desktop or the user's settings shows a letter.
 void paint_swatch(Canvas&, Rect, int32_t value);
 
-// The popup with the colours. All of them, also the one that `chosen` is called with, are as scripts write them.
+// The popup with the colours. The colours are numbers as scripts write them, also the one with which `chosen` is
+// called.
 class ColorWell final : public GridPopup {
  public:
   ColorWell(int32_t current, bool with_transparent, std::function<void(int32_t value)> chosen);

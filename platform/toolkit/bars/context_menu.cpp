@@ -1,17 +1,18 @@
-// The menu of a right click on a toolbar: which bars show, where this one lies, texts and tips.
+// The menu that a right click on a toolbar opens. It says which bars are shown, where the clicked bar lies, and whether
+// there are texts and tips.
 #include "platform/toolkit/bars/tool_bar.h"
 #include "platform/toolkit/bars/tool_set.h"
 
 namespace kx::ui {
 namespace {
 
-// Commands of the menu: from first_alignment on the five values of Alignment, and then these. The entry that shows or
-// hides a bar has the id of its group, which is larger.
+// Commands of the menu: the five values of Alignment, counted from first_alignment on, and then the names from `texts`
+// on. The entry that shows or hides a bar has the id of its group, which is larger.
 enum Entry : uint16_t { first_alignment = 300, texts = 305, tips, customize, new_bar };
 
 // The application may have texts of its own for these entries, separated by commas.
 Ref<MenuItem> make_menu(const ToolSet& set, const ToolGroup& clicked) {
-  // By their command, less first_alignment.
+  // The index is the entry's command less first_alignment.
   std::u16string_view names[] = {u"&Left",     u"&Top",       u"&Right",        u"&Bottom",
                                  u"&Floating", u"Show Te&xt", u"Show &FluxTips"};
   std::u16string_view own = set.menu_texts;
@@ -22,7 +23,7 @@ Ref<MenuItem> make_menu(const ToolSet& set, const ToolGroup& clicked) {
     own.remove_prefix(std::min(own.size(), part.size() + 1));
   }
 
-  // The menu has all bars, then the places for the clicked one, then what holds for all bars.
+  // The menu has all bars, then the places where the clicked bar can go, then the settings for all bars.
   const auto menu = std::make_shared<MenuItem>();
   const auto add = [&](int id, bool on) { menu->add(uint16_t(id), names[id - first_alignment])->checked = on; };
   for (const Ref<ToolGroup>& group : set.groups())
@@ -40,7 +41,7 @@ Ref<MenuItem> make_menu(const ToolSet& set, const ToolGroup& clicked) {
   return menu;
 }
 
-// Does what was chosen. Customizing and new bars are the frame's business, which is only told.
+// Does what was chosen. The frame itself does the customizing and makes new bars, so here it is only told.
 void carry_out(ToolSet& set, const ToolGroup& clicked, uint16_t entry) {
   switch (entry) {
     case texts: return set.show_text(!set.text_mode());
@@ -66,7 +67,7 @@ void ToolSet::open_context_menu(ToolBar& bar, const Ref<ToolGroup>& clicked, Poi
 
 // While the menu is open, the frame hears what kind of entry is current, for its help line.
 int32_t ToolBar::on_other(const Message& message) {
-  if (message.message == WM_CONTEXTMENU) return 0;  // the press has opened the menu; nobody else is asked for one
+  if (message.message == WM_CONTEXTMENU) return 0;  // the press has opened this menu already
   if (message.message != WM_MENUSELECT) return Widget::on_other(message);
   const auto entry = uint16_t(message.wparam);
   constexpr uint16_t kinds[] = {2, 2, 2, 2, 2, 4, 6, 3, 5};  // the frame's numbers, in the order of Entry

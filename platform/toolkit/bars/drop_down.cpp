@@ -1,4 +1,4 @@
-// Opening what a button of a toolbar offers, and what comes of a choice.
+// Opens the choices that a button of a toolbar offers, and carries out what was chosen.
 #include "platform/toolkit/bars/color_well.h"
 #include "platform/toolkit/bars/tool_bar.h"
 #include "platform/toolkit/menus/menu_view.h"
@@ -49,7 +49,8 @@ class ChoiceGrid final : public GridPopup {
   std::vector<Ref<ToolItem>> choices_;
 };
 
-// The popup of a colour button. The window that owns it is asked first, and may do without the transparent swatch.
+// The popup of a colour button. The window that owns the button is asked first whether the transparent swatch is to be
+// left out.
 Ref<GridPopup> make_color_well(const Ref<ToolSet>& set, uint32_t owner_handle, const Ref<ToolItem>& button) {
   const Ref<Widget> owner = Widget::find(owner_handle);
   if (!owner) return nullptr;
@@ -64,8 +65,8 @@ Ref<GridPopup> make_color_well(const Ref<ToolSet>& set, uint32_t owner_handle, c
 
 }  // namespace
 
-// Scripts may run before anything opens: for the menu item that the button stands for, and for the colours on offer.
-// They may take the button away.
+// Before the popup opens, scripts may run: for the menu item for which the button stands, and for the colours on offer.
+// These scripts may take the button away.
 void ToolSet::open_drop_down(const ToolGroup& its_group, const Ref<ToolItem>& item, Rect button) {
   const Ref<ToolGroup> kept = group(its_group.id);
   if (!item->path.empty()) {
@@ -81,15 +82,16 @@ void ToolSet::open_drop_down(const ToolGroup& its_group, const Ref<ToolItem>& it
   if (item->kind != ToolItem::color && its_group.choices_of(*item).empty()) return;
 
   using enum look::Direction;
-  constexpr look::Direction sides[] = {right, down, left, up, down};  // away from the edge, by Alignment
+  // The popup opens away from the bar's edge; by Alignment.
+  constexpr look::Direction sides[] = {right, down, left, up, down};
   close_drop_down();
   drop_down_ = popup;
   dropped_item_ = item;
   popup->open(*its_group.place->bar, button, sides[size_t(its_group.place->alignment)]);
 }
 
-// Answers whether the drop-down that was open belonged to that item: a press on the button of an open drop-down only
-// closes it.
+// A press on the button of an open drop-down only closes the drop-down. So the caller must know whether it belonged to
+// that button.
 bool ToolSet::close_drop_down(const ToolItem* of) {
   const Ref<GridPopup> popup = drop_down_.lock();
   if (!popup || popup->ended()) return false;

@@ -13,7 +13,7 @@ constexpr int32_t caption_height = Window::small_caption_height;
 constexpr int32_t around_buttons = 3;
 constexpr int32_t row_gap = 6;
 
-constexpr int32_t usual_buttons = 6;  // in a row, as long as the bar has no width
+constexpr int32_t usual_buttons = 6;  // buttons in a row, if the bar has no width yet
 
 // Puts the items in rows that fit into the width of the bar. Calls `lay` with each item and its rectangle; gives the
 // size that the whole bar needs.
@@ -23,8 +23,8 @@ Size wrap(const ToolGroup& group, const ToolMetrics& m, int32_t width, const Lay
   const int32_t room = width ? width - 2 * left : usual_buttons * m.button.width;
   const int32_t limit = left + room;
   Point at{left, edge + caption_height + around_buttons};
-  int32_t right = left + m.button.width;  // of the longest row
-  int32_t space = 0;                      // between the last item and the next, unless that begins a row
+  int32_t right = left + m.button.width;  // the right end of the longest row
+  int32_t space = 0;  // the gap between the last item and the next; none if the next item begins a row
   for (const Ref<ToolItem>& item : group.items) {
     if (item->visible) space += item->space * m.separator;
     if (!item->in_bar()) continue;
@@ -79,7 +79,7 @@ std::vector<Ref<ToolGroup>> FloatingBar::groups() const {
   return {place->shown.lock()};
 }
 
-// One pixel up, it stands in the middle between the outer line and the buttons.
+// The caption is moved up by a pixel, so that it stands in the middle between the outer line and the buttons.
 Rect FloatingBar::caption() const { return client().inset(edge).cut_top(caption_height).moved(0, -1); }
 
 // A frame with a title and a close box around the buttons.
@@ -119,7 +119,7 @@ Cursor FloatingBar::cursor_at(Point at) const {
   return {on_edge ? "ew-resize" : "default"};
 }
 
-// The frame's own parts come first; the buttons and the caption are any bar's.
+// The edges and the close box are handled here. ToolBar handles the buttons and the caption.
 void FloatingBar::on_mouse(const Mouse& mouse) {
   const Part part = mouse.action == Mouse::leave ? Part::inside : part_at(mouse.at);
   if (part != hot_part_) {
@@ -141,7 +141,8 @@ void FloatingBar::on_mouse(const Mouse& mouse) {
   invalidate();
 }
 
-// The close box acts when it is let go of, an edge follows the pointer. The opposite edge stays where it is.
+// The close box acts when the mouse button is let go. An edge that is held follows the pointer, and the opposite edge
+// stays where it is.
 void FloatingBar::go_on_holding(const ToolGroup& group, const Mouse& mouse) {
   const Part held = held_;
   if (mouse.lets_go()) {

@@ -1,5 +1,5 @@
-// A floating toolbar: one group of tools in a small window within the frame. Its buttons wrap to the width that it is
-// given, and then it shrinks to fit them.
+// A floating toolbar: one group of tools in a small window within the frame. Its buttons wrap to the width that the bar
+// is given. Then the bar shrinks to fit the buttons.
 #pragma once
 #include "platform/toolkit/bars/tool_bar.h"
 
@@ -11,7 +11,7 @@ class FloatingBar final : public ToolBar {
       : ToolBar(std::move(set), Alignment::floating), place_(place) {}
 
   static Size size_for(const ToolGroup&, const ToolMetrics&, int32_t width);  // what its buttons need at that width
-  bool lay_out(ToolGroup&);  // true: it lies elsewhere now, or has another size
+  bool lay_out(ToolGroup&);  // true: the bar has another place or size now
   Cursor cursor_at(Point) const override;
 
  private:
@@ -23,15 +23,15 @@ class FloatingBar final : public ToolBar {
   void go_on_holding(const ToolGroup&, const Mouse&);  // moves the edge that is held, or closes the bar
   Part part_at(Point) const;
   Rect caption() const;
-  // `as_seen` mirrors it, in a frame that reads from the right.
+  // In a frame that reads from the right, `as_seen` puts the close box at the left.
   Rect close_box() const { return as_seen(caption().cut_right(18)); }
 
   std::weak_ptr<BarPlace> place_;  // where the bar lies in the frame, its title, and the group that it shows
   Part hot_part_ = Part::inside;   // under the pointer
   Part held_ = Part::inside;       // the edge or close box that a person holds; `inside`: none
-  // When the holding began:
+  // Both as they were when the person began to hold that part.
   Rect held_bounds_;
-  int32_t held_x_ = 0;  // of the pointer, on the screen
+  int32_t held_x_ = 0;  // the pointer's x on the screen
 };
 
 }  // namespace kx::ui

@@ -1,5 +1,5 @@
-// The cells of a drop-down, and choosing one. The class that derives from this one paints the cells, and is told by
-// selected() on which cell the mouse is held down, and by chosen() which one was the choice.
+// The cells of a drop-down, and choosing one. A class that derives from GridPopup paints the cells. selected() tells it
+// on which cell the mouse is held down, and chosen() which cell was chosen.
 #include "platform/toolkit/bars/grid_popup.h"
 
 #include "platform/toolkit/desktop.h"
@@ -55,7 +55,7 @@ std::u16string GridPopup::tip_at(Point at) const {
   return cells_[size_t(cell)].tip;
 }
 
-// Makes a cell the current one, which chooses nothing yet.
+// Makes the cell the selected one. That doesn't choose it yet.
 void GridPopup::select(int32_t cell) {
   if (!can_choose(cell)) return;
   selected_ = cell;
@@ -63,12 +63,12 @@ void GridPopup::select(int32_t cell) {
   selected(size_t(cell));
 }
 
-// Closes the popup and takes the cell as the choice; with no_cell, there is none.
+// Closes the popup and takes the cell as the choice. With no_cell, nothing is chosen.
 void GridPopup::choose(int32_t cell) {
   if (ended()) return;
   const Ref<Widget> kept = ref();  // end() may let go of the last reference
   end();
-  selected({});  // none any more
+  selected({});  // no cell is selected any more
   if (can_choose(cell)) chosen(size_t(cell));
 }
 
@@ -90,7 +90,7 @@ void GridPopup::on_mouse(const Mouse& mouse) {
   }
 }
 
-// The popup doesn't take the focus, so it watches all keys. True: the key is used up.
+// The popup doesn't take the focus, so it watches all keys. True: the popup has used the key.
 bool GridPopup::take_key(const Message& message) {
   const Ref<Widget> kept = ref();
   const auto code = int32_t(message.wparam);
@@ -101,7 +101,7 @@ bool GridPopup::take_key(const Message& message) {
   }
   if (code < key_left || code > key_down) return false;
   const int32_t steps[] = {-1, -columns_, 1, columns_};  // left, up, right, down
-  int32_t next = std::max(selected_, 0);                 // the first arrow leads to the selected cell, or the first
+  int32_t next = std::max(selected_, 0);  // the first press of an arrow key goes to the selected cell, or to cell 0
   if (hot_ != no_cell) next = hot_ + steps[code - key_left];
   if (next >= 0 && size_t(next) < cells_.size()) hot_ = next;
   invalidate();

@@ -40,13 +40,13 @@ class GridPopup : public Widget {
   bool take_key(const Message&);
   Rect bounds_of(int32_t cell) const;
   int32_t cell_at(Point) const;
-  // no_cell becomes the largest size_t here, which is beyond all cells.
+  // As a size_t, no_cell is larger than the number of any cell.
   bool can_choose(int32_t cell) const { return size_t(cell) < cells_.size() && cells_[size_t(cell)].enabled; }
   void select(int32_t cell);
   void choose(int32_t cell);
 
   Ref<Desktop::Watcher> keys_;
-  int32_t hot_ = no_cell;  // under the pointer, or reached by the arrow keys
+  int32_t hot_ = no_cell;  // the cell under the pointer, or that the arrow keys have reached
   bool held_ = false;      // the mouse was pressed on a cell, and not let go yet
 };
 

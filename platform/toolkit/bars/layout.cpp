@@ -85,7 +85,7 @@ std::vector<Ref<ToolGroup>> ToolSet::shown_at(Alignment edge) const {
 
 // ---- Coming and going
 
-// The place leaves its bar. A floating bar has no other, and ends.
+// The place no longer has a bar. A floating bar belongs to this place alone, so it ends.
 void ToolSet::take_out(BarPlace& place) {
   place.shown.reset();
   place.bounds = {};
@@ -106,7 +106,7 @@ void ToolSet::find_room(BarPlace& place) const {
   place.row = next_row(place.alignment);
 }
 
-// Gives the group a bar. The one that all groups at an edge share is made for the first of them.
+// Gives the group a bar. All groups at an edge share a bar, which is made for the first of them.
 void ToolSet::put_in(const ToolGroup& group) {
   BarPlace& place = *group.place;
   Ref<ToolBar> bar;
@@ -119,7 +119,7 @@ void ToolSet::put_in(const ToolGroup& group) {
     bar = edge;
   }
   place.bar = bar;
-  const bool is_new = bar->ended();  // that is, it hasn't begun yet
+  const bool is_new = bar->ended();  // a widget that hasn't begun yet counts as ended
   if (!is_new) return;
   bar->begin(frame_.get());
   bar->place_on_top();
@@ -141,14 +141,14 @@ void ToolSet::lay_out_edge(Alignment edge, Rect& rest) {
   }
 
   const int32_t row_size = is_upright(edge) ? metrics_.row.width : metrics_.row.height;
-  int32_t thickness = 0;  // of all rows up to this one
+  int32_t thickness = 0;  // of all rows up to the current one
   if (edge == Alignment::bottom) thickness = bottom_margin;
   int32_t row = -1;          // none yet
   int32_t taken = 0;         // how much of the row is full
   int32_t taken_before = 0;  // where the previous group ended until this layout
   for (const Ref<ToolGroup>& group : groups) {
     BarPlace& place = *group->place;
-    // A group that has touched its neighbour stays with it, also when that shrinks.
+    // A group that has touched the group in front of it stays beside that group, also when that group shrinks.
     const bool glued = place.row == row && place.offset == taken_before;
     if (place.row != row) {
       row = place.row;
@@ -176,14 +176,14 @@ void ToolSet::lay_out_edge(Alignment edge, Rect& rest) {
 
 // Brings the screen in line with the places of the groups, and then tells the frame what has changed.
 void ToolSet::lay_out() {
-  const Ref<ToolSet> kept = shared_from_this();  // scripts that hear of it may end the frame
+  const Ref<ToolSet> kept = shared_from_this();  // the frame's scripts are told of the changes, and may end the frame
   const std::vector<Ref<ToolGroup>> all = groups_;
   const auto wanted = [&](const Ref<ToolGroup>& g) {
     if (hidden_ || frame_->ending()) return false;
     return g->place->visible && active(*g);
   };
-  // Groups leave their places before others come, and a bar is only given up if its place has no group any more: else
-  // the next group takes it over.
+  // First all groups leave their places, then the wanted groups take them. A place gives up its bar only if no group
+  // has taken the place. Else the new group takes over the bar.
   for (const Ref<ToolGroup>& group : all) group->place->shown.reset();
   for (const Ref<ToolGroup>& group : all)
     if (wanted(group)) group->place->shown = group;
@@ -204,14 +204,14 @@ void ToolSet::lay_out() {
   }
   for (const Ref<ToolGroup>& group : all) place_widgets(*group, *frame_);
 
-  // From here on scripts may run, which find all bars in order.
+  // Scripts may run from here on. They find all bars in order.
   const bool room_differs = docked_ != before;
   const Ref<MdiClient> client = client_;
   if (client && moves_client && client->bounds() != rest) client->fill(rest);
   const std::vector<Pending> notices = std::exchange(pending_, {});
   for (const Pending& pending : notices) {
     Ref<ToolGroup> about;
-    if (pending.notice != BarNotice::text_mode) about = group(pending.id);  // that one is about all bars
+    if (pending.notice != BarNotice::text_mode) about = group(pending.id);  // a notice of text_mode is about all bars
     tell(pending.notice, pending.id, about ? about->place->bar : nullptr);
   }
   const std::function<void()> call = room_changed;  // a copy, since close() clears the member

@@ -10,15 +10,15 @@ namespace {
 constexpr int most_entries = 1000;
 constexpr int palette_columns = 4;
 
-// Takes the text up to the next comma off, with the comma.
+// Answers the text up to the next comma, and takes it off `rest` together with the comma.
 std::u16string_view next_field(std::u16string_view& rest) {
   const std::u16string_view field = rest.substr(0, rest.find(u','));
   rest.remove_prefix(std::min(rest.size(), field.size() + 1));
   return field;
 }
 
-// Adds the choice for an entry "2,picture,command,tip". Entries that begin with another number have only a picture, and
-// no command.
+// Adds the choice for an entry "2,picture,command,tip". An entry that begins with another number is only the name of a
+// picture, and has no command.
 Ref<ToolItem> add_entry(ToolGroup& group, std::u16string_view entry) {
   if (next_field(entry) != u"2") return group.add(0, u"0", draw::stock_picture(entry));
   const std::u16string_view picture = next_field(entry);

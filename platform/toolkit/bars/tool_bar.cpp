@@ -1,6 +1,6 @@
-// Painting a bar, and what the mouse does in it. A bar shows groups of items, which belong to the ToolSet: that has all
-// toolbars of a frame, and places them. A drop-down shows the picture and text of the choice that was made in it last;
-// so an item's `face` is that choice, or else the item itself.
+// Painting a bar, and what the mouse does in it. A bar shows groups of items. The groups belong to the ToolSet, which
+// has all toolbars of a frame and places them. A drop-down shows the picture and text of the choice that was made in it
+// last; so the `face` of a drop-down is that choice. The face of any other item is the item itself.
 #include "platform/toolkit/bars/tool_bar.h"
 
 #include "platform/toolkit/bars/bar_drag.h"
@@ -21,7 +21,6 @@ constexpr int32_t grip_size = 10;    // pixels
 ToolBar::ToolBar(Ref<ToolSet> set, Alignment alignment) : set_(std::move(set)), alignment_(alignment) {}
 ToolBar::~ToolBar() = default;
 
-// The set has placed the bar and its groups.
 void ToolBar::laid_out() {
   set_right_to_left(set_->frame().right_to_left());
   set_visible(true);
@@ -51,7 +50,7 @@ ToolBar::Spot ToolBar::spot_at(Point at) const {
     for (const Ref<ToolItem>& item : group->items) {
       const Rect bounds = as_seen(item->bounds);
       if (!item->in_bar() || !bounds.contains(at)) continue;
-      // A split item opens its drop-down only at the arrow beside it, others wherever they are pressed.
+      // A split item opens its drop-down only at the arrow beside it. Any other item opens it wherever it is pressed.
       const bool at_arrow = !item->split || at.x >= bounds.right() - ToolMetrics::drop_width;
       return {group, item, item->drops() && at_arrow};
     }
@@ -60,7 +59,8 @@ ToolBar::Spot ToolBar::spot_at(Point at) const {
   return {};
 }
 
-// The last group that begins before the point in its row, even if it ends before it, too; else the first of all.
+// The last group in the point's row that begins before the point. The group may also end before the point. If there is
+// none, the first group of the bar.
 Ref<ToolGroup> ToolBar::nearest_group(Point at) const {
   const std::vector<Ref<ToolGroup>> all = groups();
   Ref<ToolGroup> nearest = all.empty() ? nullptr : all[0];
@@ -75,7 +75,7 @@ Ref<ToolGroup> ToolBar::nearest_group(Point at) const {
 
 // ---- Painting
 
-// A line parts the bar from the rest of the frame.
+// Paints a line between the bar and the rest of the frame, and then the groups.
 void ToolBar::paint(Canvas& canvas) {
   Rect all = client();
   canvas.fill(look::cut(all, look::opposite(direction_of(alignment_)), /*thickness=*/1), look::light);
@@ -125,7 +125,7 @@ std::u16string ToolBar::tip_at(Point at) const {
   return without_mnemonic(item->face().tip());
 }
 
-// The pointer has come to another item, or left them all.
+// The pointer has come to another item, or to none.
 void ToolBar::hover(const Ref<ToolItem>& item) {
   if (item == hot_) return;
   hot_ = item;
@@ -140,7 +140,7 @@ void ToolBar::hover(const Ref<ToolItem>& item) {
   if (item) set_->refresh_from_menu(*item);
 }
 
-// The help line speaks of an item while its tip shows.
+// The tip of an item comes up. While it is shown, the frame's help line explains the item, too.
 void ToolBar::on_timer(uint32_t) {
   stop_timer(tip_timer);
   const Ref<ToolItem> item = hot_;
@@ -169,7 +169,8 @@ void ToolBar::on_mouse(const Mouse& mouse) {
   set_->open_context_menu(*this, group, to_screen(mouse.at));
 }
 
-// A press may be on an item, on the rest of a group, by which that is dragged, or beside all groups.
+// A person has pressed an item, the rest of a group, or the bar beside all groups. By the rest of a group, the group is
+// dragged.
 void ToolBar::press(const Mouse& mouse) {
   const Spot spot = spot_at(mouse.at);
   if (alignment_ == Alignment::floating) place_on_top();
@@ -183,7 +184,7 @@ void ToolBar::press(const Mouse& mouse) {
   else set_->tell(BarNotice::pressed, group->id, ref());
 }
 
-// Scripts may bring the menu item up to date first, which may take the button away.
+// First scripts may bring the menu item up to date for which the tool stands. They may take the tool away.
 void ToolBar::press_item(const Spot& spot) {
   stop_timer(tip_timer);
   tip_shown_ = false;
@@ -198,7 +199,7 @@ void ToolBar::press_item(const Spot& spot) {
   capture_mouse();
   show_pressed(/*down=*/true);
   if (refused_) beep();
-  if (!refused_ && spot.on_drop_part && !was_open) drop_down(spot);  // a second press only closes it
+  if (!refused_ && spot.on_drop_part && !was_open) drop_down(spot);  // a second press only closes the drop-down
   set_->tell_selected(spot.item.get());
 }
 
@@ -215,7 +216,7 @@ void ToolBar::show_pressed(bool down) {
   invalidate();
 }
 
-// A click counts when the button is let go of where it was pressed. Some items stay down.
+// A click counts when the mouse button is let go over the item that was pressed. Some items stay down.
 void ToolBar::release(Point at) {
   if (const std::unique_ptr<BarDrag> drag = std::move(drag_)) {
     release_mouse();
@@ -250,8 +251,8 @@ void ToolBar::on_end() {
   drag_.reset();
 }
 
-// Tells of a click. The program around the application, its host, can have added items, and hears of a click on those.
-// For all others the frame gets the command, or opens the menu that the item stands for.
+// Tells of a click. The program around the application, its host, can have added items, and is told of clicks on these
+// items. For all other items the frame gets the command, or opens the menu that the item stands for.
 void ToolBar::click(const Spot& spot) {
   const Ref<ToolItem> shown = spot.item->current ? spot.item->current : spot.item;  // the item's face
   if (tell_host(shown)) return;
@@ -270,7 +271,7 @@ void ToolBar::drop_down(const Spot& spot) {
   set_->open_drop_down(*spot.group, spot.item, as_seen(spot.item->bounds).moved(to_screen({})));
 }
 
-// The frame hears of the press first.
+// The frame is told of the press before the drag begins.
 void ToolBar::begin_drag(const Ref<ToolGroup>& group, Point at) {
   if (!set_->user_control) return;
   set_->tell(BarNotice::pressed, group->id, ref());

@@ -9,14 +9,14 @@ namespace kx::ui {
 
 class BarDrag;
 
-// The bar keeps no list of its groups: ToolSet, which has all toolbars of the frame, knows where each one lies.
+// The bar keeps no list of its groups: ToolSet, which has all toolbars of the frame, knows where each group lies.
 class ToolBar : public Widget {
  public:
   ToolBar(Ref<ToolSet>, Alignment);
   ~ToolBar() override;
 
   Alignment alignment() const { return alignment_; }
-  void laid_out();  // the set has placed the bar and its groups: shows them
+  void laid_out();  // called when the set has placed the bar and its groups: shows them
   // Layouts count from the left. In a frame that reads from the right, this turns a place of the layout into the one on
   // the screen, and back.
   Rect as_seen(Rect) const;
@@ -26,7 +26,7 @@ class ToolBar : public Widget {
   void on_invoke(uint16_t part) override;
 
  protected:
-  // Those that the bar shows, in their order.
+  // The groups that the bar shows, in their order.
   virtual std::vector<Ref<ToolGroup>> groups() const { return set_->shown_at(alignment_); }
   void paint(Canvas&) override;
   void paint_items(Canvas&, const ToolGroup&) const;
@@ -60,11 +60,11 @@ class ToolBar : public Widget {
   void drop_down(const Spot&);
 
   const Alignment alignment_;
-  Ref<ToolItem> hot_;       // under the mouse
-  bool tip_shown_ = false;  // and the help line speaks of the item
+  Ref<ToolItem> hot_;       // the item under the mouse
+  bool tip_shown_ = false;  // the tip of that item is shown, and the help line explains the item
   Spot pressed_;
-  bool refused_ = false;           // the pressed item is disabled: it takes the press, and does nothing
-  bool drop_part_down_ = false;    // of the pressed item
+  bool refused_ = false;           // the pressed item is disabled, so the press does nothing
+  bool drop_part_down_ = false;    // the arrow of the pressed item looks pressed
   std::unique_ptr<BarDrag> drag_;  // while a group is moved
 };
 

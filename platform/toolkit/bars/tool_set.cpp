@@ -1,4 +1,4 @@
-// The groups of a frame, and the changes to their places. layout.cpp carries them to the screen.
+// The groups of a frame, and the changes to their places. layout.cpp brings the changes to the screen.
 #include "platform/toolkit/bars/tool_set.h"
 
 #include "platform/toolkit/bars/tool_bar.h"
@@ -16,8 +16,7 @@ void ToolSet::close() {
 
 // ---- Groups
 
-// The slot is which of its window's bars the group is, from 0. Groups of the same slot share a place, so that one can
-// take over from another.
+// Groups of the same slot share a place, so that the bar of one window can take the place of another window's bar.
 Ref<ToolGroup> ToolSet::add_group(uint32_t owner, bool of_frame, uint16_t slot, const BarPlace& wanted) {
   if (groups_.size() == most_groups) return nullptr;
   const auto added =
@@ -34,7 +33,7 @@ Ref<ToolGroup> ToolSet::add_group(uint32_t owner, bool of_frame, uint16_t slot, 
   return groups_.emplace_back(added);
 }
 
-// The widgets of a group end with it. A place whose last group goes leaves its bar.
+// The widgets in a group end with the group. A place whose last group goes leaves its bar.
 void ToolSet::remove_groups(const std::function<bool(const ToolGroup&)>& which) {
   const std::vector<Ref<ToolGroup>> all = groups_;
   std::erase_if(groups_, [&](const Ref<ToolGroup>& group) { return which(*group); });
@@ -59,8 +58,8 @@ Ref<ToolGroup> ToolSet::group(uint32_t owner, int32_t slot) const {
   return nullptr;
 }
 
-// The groups of the active sheet are to be seen, and those of the frame. But where sheets take the places of the
-// frame's bars, the frame's groups give way as soon as any sheet is active.
+// The groups of the active sheet and of the frame are shown. But with `shares_places`, the groups of the frame are
+// hidden while any sheet is active.
 bool ToolSet::active(const ToolGroup& group) const {
   if (group.owner == active_owner_) return true;
   return group.of_frame && (!shares_places || !active_owner_);
@@ -76,7 +75,7 @@ void ToolSet::activate(uint32_t owner) {
 
 // ---- Places
 
-// The first free row behind all that are in use.
+// The row behind all rows that are in use.
 int32_t ToolSet::next_row(Alignment edge) const {
   int32_t row = 0;
   for (const Ref<ToolGroup>& group : groups_) {
@@ -96,7 +95,7 @@ void ToolSet::show(const ToolGroup& group, bool visible, bool notify) {
   lay_out();
 }
 
-// A hidden group only remembers where it would be.
+// A hidden group only remembers where it is to be shown.
 void ToolSet::move(const ToolGroup& group, Alignment to) {
   BarPlace& place = *group.place;
   if (to == place.alignment || to > Alignment::floating) return;
@@ -105,7 +104,7 @@ void ToolSet::move(const ToolGroup& group, Alignment to) {
   else dock(group, to, next_row(to), /*offset=*/0, /*new_row=*/false);
 }
 
-// Puts the group at an edge, wherever it was. For a new row, the groups from that row on move one further.
+// Puts the group at an edge, wherever it was.
 void ToolSet::dock(const ToolGroup& group, Alignment edge, int32_t row, int32_t offset, bool new_row) {
   BarPlace& place = *group.place;
   take_out(place);
@@ -157,7 +156,7 @@ void ToolSet::set_title(const ToolGroup& group, std::u16string_view title) {
 
 // ---- Items
 
-// Lets a button stay down or come up. When one goes down in an exclusive group, the others come up.
+// Lets a button stay down or come up. When a button of an exclusive group goes down, the others come up.
 void ToolSet::set_down(const ToolGroup& group, ToolItem& item, bool down) {
   const auto set = [](ToolItem& which, bool to) {
     if (which.down == to) return;
@@ -181,8 +180,7 @@ void ToolSet::repaint() {
     if (group->place->bar) group->place->bar->invalidate();
 }
 
-// Scripts bring the items of a menu up to date when it opens. The tool stands for one of those items, so the frame is
-// told that the menus around it open.
+// The frame is told that the menus around the item open.
 void ToolSet::refresh_from_menu(const ToolItem& item) {
   const std::vector<Ref<MenuItem>> path = item.path;
   const auto open = [&](size_t at) { send_popup_opening(*frame_, path[at], path[at - 1]->position_of(*path[at])); };
@@ -192,13 +190,13 @@ void ToolSet::refresh_from_menu(const ToolItem& item) {
   if (path.size() > 2) open(path.size() - 2);
 }
 
-// The frame's help line speaks of menu items, and so it does of tools.
+// The frame's help line explains menu items and tools, so the frame gets the same messages for both.
 void ToolSet::tell_selected(const ToolItem* item) {
   if (!item) {
     frame_->send(WM_MENUSELECT, menu_closed);
     return;
   }
-  const ToolItem& face = item->face();  // of a drop-down, the choice that it shows
+  const ToolItem& face = item->face();  // for a drop-down: the choice that it shows
   const std::vector<Ref<MenuItem>> path = face.path;
   if (path.size() > 1) send_item_selected(*frame_, *path[path.size() - 2], path.back(), MF_MOUSESELECT);
   else frame_->send(WM_MENUSELECT, uint32_t(pack_words(face.command, MF_MOUSESELECT)));
@@ -227,12 +225,12 @@ void ToolSet::show_all(bool on) {
 
 // ---- Notices
 
-// Keeps a notice for the end of the next layout, which tells it once.
+// Keeps a notice until the end of the next layout. Then the frame gets it once.
 void ToolSet::tell_later(BarNotice notice, uint16_t id) {
   if (!std::ranges::count(pending_, Pending{notice, id})) pending_.push_back({notice, id});
 }
 
-// The place of a group has changed. Of all groups that share it, the frame hears of the one that is to be seen.
+// The place of a group has changed. Several groups can share the place; the frame is told of the one that is active.
 void ToolSet::tell_place_later(const ToolGroup& group) {
   using enum BarNotice;
   constexpr BarNotice notices[] = {at_left, at_top, at_right, at_bottom, floating};  // by Alignment
@@ -242,7 +240,7 @@ void ToolSet::tell_place_later(const ToolGroup& group) {
   tell_later(notices[size_t(group.place->alignment)], id);
 }
 
-// `value` is the group's id, or what BarNotice says. Without a bar that is still there, the frame itself is the sender.
+// `value` is the group's id, or what BarNotice says. If `bar` is null or has ended, the frame itself is the sender.
 void ToolSet::tell(BarNotice notice, uint16_t value, const Ref<Widget>& bar) {
   uint32_t sender = frame_->handle();
   if (bar && !bar->ended()) sender = bar->handle();

@@ -1,8 +1,9 @@
-// All toolbars of one frame, a window that has others in it, its sheets. Each window brings its toolbars along as
-// groups of tools. Those of the frame and of one sheet are shown, in rows along the four edges or floating, and the
-// client, which holds the sheets, gets the rest of the frame.
+// All toolbars of one frame. A frame is a window that has other windows in it, its sheets. Each window brings its
+// toolbars along as groups of tools. The groups of the frame and of one sheet are shown, in rows along the four edges
+// or floating, and the client, which holds the sheets, gets the rest of the frame.
 //
-// Each change ends with a layout. Only after that does anybody hear of it, so scripts always find the bars in order.
+// Each change ends with a layout. Scripts are told of the change only after the layout, so they always find the bars in
+// order.
 #pragma once
 #include <array>
 
@@ -30,7 +31,7 @@ enum class BarNotice : uint16_t {
   menu_help,  // in place of the id, the kind of entry that is current in the context menu
   double_clicked,
   tips_mode,  // 1 or 0 in place of the id
-  new_bar     // somebody wants a further one
+  new_bar     // somebody wants a new bar
 };
 
 // The frame and its bars share the ownership of the set. Windows add their groups and change them by its functions.
@@ -40,36 +41,38 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
   static constexpr uint16_t most_groups = 100;
 
   ToolSet(Widget& frame, Ref<MdiClient> client) : frame_(frame.ref()), client_(std::move(client)) {}
-  void close();  // for the frame, before it lets go of the set: the bars would keep it alive
+  void close();  // the frame calls this before it lets go of the set; else the bars would keep the set alive
 
-  Insets reserve;                      // of the frame's client area, for others
-  bool moves_client = true;            // the set gives the client the room that the bars leave
-  std::function<void()> room_changed;  // for whoever places the client instead
-  bool shares_places = false;          // a sheet's bars take the places of the frame's
-  bool user_control = true;            // bars can be dragged and have their context menu
-  bool customizable = false;           // the context menu offers to change bars, and a double click asks for that
-  std::u16string menu_texts;           // in place of the first entries of the context menu, with commas between
+  Insets reserve;            // parts of the frame's client area that the bars leave free
+  bool moves_client = true;  // the set gives the client the room that the bars leave
+  // Called when the room that the bars take has changed; for whoever places the client if the set doesn't.
+  std::function<void()> room_changed;
+  bool shares_places = false;  // the bars of a sheet take the places of the frame's bars
+  bool user_control = true;    // bars can be dragged and have their context menu
+  bool customizable = false;   // the context menu offers to change bars, and a double click asks for such a change
+  std::u16string menu_texts;   // texts for the first entries of the context menu, with commas between them
 
-  // ---- Groups. After adding one or changing its items, call lay_out.
+  // ---- Groups. After adding a group or changing its items, call lay_out.
 
   // `slot` is which of the window's bars this is, from 0. Groups of one slot may share a place: then `wanted` counts
-  // only for the first of them. Null when there are too many groups.
+  // only for the first group. Null when there are too many groups.
   Ref<ToolGroup> add_group(uint32_t owner, bool of_frame, uint16_t slot, const BarPlace& wanted);
   void remove_groups(const std::function<bool(const ToolGroup&)>& which);
   const std::vector<Ref<ToolGroup>>& groups() const { return groups_; }
   Ref<ToolGroup> group(uint16_t id) const;
   Ref<ToolGroup> group(uint32_t owner, int32_t slot) const;
-  bool active(const ToolGroup&) const;                         // its window's toolbars are to be seen now
-  void activate(uint32_t sheet);                               // 0: none
-  void prepare_for(uint32_t sheet) { active_owner_ = sheet; }  // without a layout, since its groups are still to come
+  bool active(const ToolGroup&) const;  // the toolbars of the group's window are shown now
+  void activate(uint32_t sheet);        // 0: none
+  // Without a layout, since the sheet's groups are still to come.
+  void prepare_for(uint32_t sheet) { active_owner_ = sheet; }
 
   void show(const ToolGroup&, bool visible, bool notify);
-  void move(const ToolGroup&, Alignment);  // onto a new row there
-  // With `new_row`, the groups from that row on move one further.
+  void move(const ToolGroup&, Alignment);  // onto a new row at that edge
+  // Puts the group at an edge. With `new_row`, the groups from that row on move to the next row.
   void dock(const ToolGroup&, Alignment, int32_t row, int32_t offset, bool new_row);
   void set_row(const ToolGroup&, int32_t row, int32_t offset, bool new_row);
   void float_at(const ToolGroup&, Rect);
-  void set_floating_bounds(const ToolGroup&, Rect);  // also while it is docked
+  void set_floating_bounds(const ToolGroup&, Rect);  // also while the group is docked
   void set_title(const ToolGroup&, std::u16string_view);
 
   // ---- Items
@@ -84,10 +87,10 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
   bool tips_mode() const { return tips_; }
   void show_text(bool);
   void show_tips(bool);
-  void show_all(bool);  // hides them for a while, without their places knowing
+  void show_all(bool);  // false: hides all bars, without changing `visible` in their places
   void lay_out();
   Rect area() const;                         // the frame's client area less the reserve
-  Insets docked() const { return docked_; }  // what the rows at the edges take of that area
+  Insets docked() const { return docked_; }  // how much of that area the rows at the edges take
 
   // ---- For the bars
 
@@ -95,15 +98,15 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
   std::vector<Ref<ToolGroup>> shown_at(Alignment) const;  // by row and offset
   void tell(BarNotice, uint16_t value, const Ref<Widget>& bar = {});
   void open_drop_down(const ToolGroup&, const Ref<ToolItem>&, Rect on_screen);
-  bool close_drop_down(const ToolItem* of = nullptr);  // true: one was open, and it was that item's
+  bool close_drop_down(const ToolItem* of = nullptr);  // true: one was open, and it belonged to that item
   void open_context_menu(ToolBar&, const Ref<ToolGroup>&, Point on_screen);
-  // Scripts bring the items of a menu up to date when it opens. So before a tool is used that stands for such an item,
-  // they are told that the menu opens.
+  // Scripts bring the items of a menu up to date when it opens. So before a tool that stands for a menu item is used,
+  // the scripts are told that the menu opens.
   void refresh_from_menu(const ToolItem&);
-  void tell_selected(const ToolItem*);  // WM_MENUSELECT; null: nothing any more
+  void tell_selected(const ToolItem*);  // sends WM_MENUSELECT to the frame; null: no item is selected any more
 
  private:
-  // What the frame is to hear after the next layout.
+  // A notice that the frame gets after the next layout.
   struct Pending {
     BarNotice notice;
     uint16_t id;
@@ -120,7 +123,7 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
   Ref<Widget> frame_;
   Ref<MdiClient> client_;
   std::vector<Ref<ToolGroup>> groups_;
-  std::array<Ref<ToolBar>, 4> edges_;  // each lives while its edge has a group
+  std::array<Ref<ToolBar>, 4> edges_;  // the bar of an edge exists while the edge has a group
   std::weak_ptr<GridPopup> drop_down_;
   std::weak_ptr<ToolItem> dropped_item_;
   std::vector<Pending> pending_;

@@ -1,4 +1,4 @@
-// The order, the measures and the look of tool items.
+// The order, the sizes and the look of tool items.
 #include "platform/toolkit/bars/tools.h"
 
 #include "platform/message/queue.h"
@@ -12,7 +12,7 @@ Ref<ToolItem> ToolGroup::add(uint16_t command, std::u16string_view text, draw::I
       ToolItem{.command = command, .text = std::u16string(text), .picture = std::move(picture)}));
 }
 
-// Without any order, items stay as they were added.
+// If no visible item has an `order`, the items stay as they were added.
 void ToolGroup::sort() {
   if (std::ranges::none_of(items, [](const Ref<ToolItem>& item) { return item->visible && item->order; })) return;
   std::ranges::stable_sort(items, {}, [](const Ref<ToolItem>& item) { return std::pair(item->order, item->command); });
@@ -25,15 +25,15 @@ std::vector<Ref<ToolItem>> ToolGroup::choices_of(const ToolItem& drop_down) cons
   return choices;
 }
 
-// The host hears of it by a message to this thread, when whoever calls this is done.
+// The host's function runs when this thread takes the message, after the caller has finished.
 bool tell_host(const Ref<ToolItem>& item) {
   if (!item->chosen) return false;
   MessageQueue::of_thread()->post(call_message([item] { item->chosen(*item); }));
   return true;
 }
 
-// Buttons with texts are as wide as nine digits, and as high as a text of 8 pixels (6 points) needs them. The labels
-// are painted a little larger, to be legible.
+// Buttons with texts are as wide as nine digits, and as high as a text of 8 pixels (6 points) needs. The labels are
+// painted a little larger, to be legible.
 ToolMetrics ToolMetrics::of(bool with_text) {
   if (!with_text) return {};
   const int32_t text_width = draw::measure(u" 123456789 ", label_font()).width;
@@ -78,14 +78,14 @@ void paint_drop_part(Canvas& canvas, const ToolItem& item, Rect part, unsigned s
 
 }  // namespace
 
-// The drop part, if it stands beside the button, then the plate, the picture, the signs on it, and the text below. An
-// item is `split` if it has such a part, or shows a widget.
+// Paints the drop part if it stands beside the button, then the button with its picture, the signs on the picture, and
+// the text below. An item is `split` if it has a drop part beside it, or shows a widget.
 void paint_tool(Canvas& canvas, const ToolItem& item, Rect bounds, const ToolMetrics& metrics, unsigned state) {
   const ToolItem& face = item.face();  // of a drop-down: the choice that it shows
   if (item.split) {
-    if (item.widget) return;  // it paints itself
+    if (item.widget) return;  // the widget paints itself
     paint_drop_part(canvas, item, bounds.cut_right(ToolMetrics::drop_width), state);
-    state &= ~unsigned(look::pressed);  // which was said of the drop part alone
+    state &= ~unsigned(look::pressed);  // `pressed` was only for the drop part
   }
   const bool disabled = !item.enabled || !face.enabled;
   const bool checked = item.checked || face.checked;

@@ -1,5 +1,5 @@
 // What toolbars are made of: items, the groups that windows bring along, and the places where groups are shown. A frame
-// is a window that has others within it, its sheets; both have toolbars.
+// is a window that has others within it, its sheets; frames and sheets both have toolbars.
 #pragma once
 #include "platform/toolkit/menus/menu.h"
 
@@ -11,7 +11,7 @@ struct ToolGroup;
 // The values of the enumeration toolbaralignment.
 enum class Alignment : uint8_t { left, top, right, bottom, floating };
 constexpr bool is_upright(Alignment edge) { return edge == Alignment::left || edge == Alignment::right; }
-// The side of the frame at which a bar of that alignment lies. A floating one counts as one at the right.
+// The side of the frame at which a bar of that alignment lies. A floating bar counts as a bar at the right.
 constexpr look::Direction direction_of(Alignment edge) {
   switch (edge) {
     case Alignment::left: return look::Direction::left;
@@ -35,26 +35,29 @@ struct ToolItem {
   uint16_t command = 0;  // what the frame gets for a click
   std::u16string text;   // "label,tip"; without a comma the text is both
   draw::ImageRef picture;
-  draw::ImageRef down_picture;  // null: the same
+  draw::ImageRef down_picture;  // null: `picture` is shown
   bool visible = true;
   bool enabled = true;
-  bool down = false;     // pressed, or staying down afterwards
-  bool checked = false;  // as a menu item can be
+  bool down = false;     // the button is pressed, or stays down after a click
+  bool checked = false;  // has a mark, as a menu item can have
   uint16_t order = 0;    // see ToolGroup::sort
-  uint16_t space = 0;    // separators in front of it
+  uint16_t space = 0;    // how many separators stand in front of the item
 
-  // From the root of the menu to the menu item for which this one stands, if any.
+  // The menu item for which this item stands, with all the menus around it: the root comes first, the item last. Empty:
+  // none.
   std::vector<Ref<MenuItem>> path;
-  std::function<void(const ToolItem&)> changed;  // a person has changed `down` or `current`. It must run no script
+  // A person has changed `down` or `current`. The function must run no script.
+  std::function<void(const ToolItem&)> changed;
   // Only items that the program around the application, its host, has added have this function. It is called for a
   // click or a choice, in place of the command, when the thread takes its next message.
   std::function<void(const ToolItem&)> chosen;
 
-  std::weak_ptr<ToolItem> offered_by;  // of a choice: its drop-down. Both are in one group, but only that is in the bar
-  Ref<ToolItem> current;               // of a drop-down: the choice that it shows
-  int32_t columns = 1;                 // of a drop-down: those of its grid
-  int32_t color_value = 0;             // as scripts write colours
-  Ref<Widget> widget;                  // of a control
+  // For a choice: its drop-down. Both are in the group, but only the drop-down is in the bar.
+  std::weak_ptr<ToolItem> offered_by;
+  Ref<ToolItem> current;    // for a drop-down: the choice that it shows
+  int32_t columns = 1;      // for a drop-down: the columns of its grid
+  int32_t color_value = 0;  // as scripts write colours
+  Ref<Widget> widget;       // of a control
 
   Rect bounds;  // in the bar, from the last layout
   // The bar has room for the arrow of a drop-down beside its button, and for the widget of a control.
@@ -62,24 +65,25 @@ struct ToolItem {
 
   bool drops() const { return kind == drop_down || kind == palette || kind == color; }
   bool in_bar() const { return visible && offered_by.expired(); }
-  const ToolItem& face() const { return current ? *current : *this; }  // whose picture and text are shown
+  const ToolItem& face() const { return current ? *current : *this; }  // the item whose picture and text are shown
   std::u16string_view label() const { return std::u16string_view(text).substr(0, text.find(u',')); }
   std::u16string_view tip() const { return std::u16string_view(text).substr(text.find(u',') + 1); }
 };
 
-// A frame has places for sixteen bars of its own, and for sixteen of its sheets. This is one of them. All sheets share
-// theirs, so that a bar stays where it was put when another sheet takes it over.
+// A frame has places for sixteen bars of its own, and for sixteen bars of its sheets. A BarPlace is one of these
+// places. All sheets share the places for sheets, so a bar stays where a person has put it when another sheet becomes
+// active.
 struct BarPlace {
   bool visible = true;
   Alignment alignment = Alignment::top;
   int32_t row = -1;    // counted from the top or the left; negative at first: a new one
   int32_t offset = 0;  // along the row
-  Rect floating;       // in the frame; at 0, 0 it has never been placed, and of width 0 it is six buttons wide
+  Rect floating;  // within the frame. At 0, 0: the bar has never been placed. Of width 0: the bar is six buttons wide
   std::u16string title;
 
   // From the last layout
-  std::weak_ptr<ToolGroup> shown;  // the one group that is seen here, of all that share the place
-  Ref<ToolBar> bar;                // the widget that shows it
+  std::weak_ptr<ToolGroup> shown;  // of the groups that share the place, the one that is shown
+  Ref<ToolBar> bar;                // the widget that shows the group
   Rect bounds;                     // in the bar
 };
 
@@ -88,7 +92,7 @@ struct ToolGroup {
   uint16_t id = 0;           // 500 to 599
   uint32_t owner = 0;        // the handle of the window
   bool of_frame = false;     // that window is the frame, not a sheet
-  uint16_t slot = 0;         // which of the window's bars this is, from 0
+  uint16_t slot = 0;         // which of the window's bars the group is, from 0
   bool springs_back = true;  // a button comes up again after a click
   bool exclusive = true;     // when ToolSet::set_down presses a button, all others come up
   Ref<BarPlace> place;
@@ -99,7 +103,7 @@ struct ToolGroup {
   std::vector<Ref<ToolItem>> choices_of(const ToolItem& drop_down) const;
 };
 
-// Sizes in pixels. The values here are those of bars without texts.
+// Sizes in pixels. The initial values are for bars without texts.
 struct ToolMetrics {
   static constexpr int32_t drop_width = 12;  // of the arrow beside a button
   static constexpr int32_t picture_side = 16;
@@ -116,7 +120,7 @@ struct ToolMetrics {
   int32_t width_of(const ToolItem&) const;  // in a lying row
 };
 
-bool tell_host(const Ref<ToolItem>&);  // calls ToolItem::chosen soon. False: the item isn't one of a host
+bool tell_host(const Ref<ToolItem>&);  // calls ToolItem::chosen soon. False: the item isn't from a host
 
 // `state` has the look's `hot`, and `pressed` for a pressed drop part.
 void paint_tool(Canvas&, const ToolItem&, Rect, const ToolMetrics&, unsigned state);

@@ -1,4 +1,4 @@
-// The days that a calendar has selected, shows and marks, and how a person changes them.
+// Which days of a calendar are selected, shown and bold, and how a person selects days.
 #include "platform/toolkit/calendar/calendar.h"
 
 #include "platform/date/date.h"
@@ -10,14 +10,14 @@ namespace time = std::chrono;  // where `month / 1` is the first day of a month,
 using Day = Calendar::Day;
 using time::days;
 
-// In milliseconds: until a held arrow turns again, and from then on.
+// In milliseconds: the time until an arrow that is held turns the months again, and the time between all further turns.
 constexpr uint32_t first_turn = 400;
 constexpr uint32_t next_turns = 150;
 constexpr uint32_t turning_timer = 1;
 
-constexpr int32_t all_months = 120'000;  // of 10,000 years
+constexpr int32_t all_months = 120'000;  // the months of 10,000 years
 
-// The same day so many months later, or the last day of that month if it is shorter.
+// The day of the same number, `months` later; or the last day of that month if it is too short.
 Day moved(Day day, int32_t months) {
   const time::year_month_day date = time::year_month_day(day) + time::months(months);
   if (date.ok()) return Day(date);
@@ -40,14 +40,15 @@ Calendar::Month Calendar::month_of(Day day) {
   return date.year() / date.month();
 }
 
-// An application may have set another day.
+// The application may have set another day as today.
 Day Calendar::today() const {
   if (today_) return *today_;
   const DateTime now = datetime_now();
   return time::year(now.year + 1900) / (now.month + 1) / now.day;  // DateTime counts from 1900, and months from 0
 }
 
-// Values from scripts are cut to what makes sense, and the selection to what may be selected.
+// Values from scripts are brought within their limits. The selection is cut if it has more days than may be selected
+// now.
 void Calendar::set_style(const Style& style) {
   style_ = style;
   style_.first_weekday = std::clamp(style.first_weekday, 0, 6);
@@ -60,7 +61,8 @@ void Calendar::set_style(const Style& style) {
 
 // ---- Bold days
 
-// For bold days that repeat, each month of the year has a number with a bit for each day. The others are kept by date.
+// For bold days that repeat, each month of the year has a number with a bit for each day. Bold days that don't repeat
+// are kept by date.
 void Calendar::set_bold(Day day, bool on, Repeat repeat) {
   const time::year_month_day date(day);
   const uint32_t bit = 1u << (unsigned(date.day()) - 1);
@@ -89,19 +91,19 @@ bool Calendar::bold(Day day) const {
 
 // ---- What is shown
 
-// The days that can be selected. Without limits, those of all years that dates can have.
+// The days that can be selected. Without limits, these are the days of all years that a date can have.
 Calendar::Days Calendar::allowed() const {
   return limits_.value_or(Days{time::year(1) / 1 / 1, time::year(9999) / 12 / 31});
 }
 
-// The first and the last day that are seen. Each month has a sheet of six whole weeks; with `whole_weeks`, the days of
-// other months on it count, too.
+// The first and the last day that are seen. Each month has a sheet of six whole weeks. With `whole_weeks`, the days of
+// other months on the sheets count, too.
 Calendar::Days Calendar::shown(bool whole_weeks) const {
   if (whole_weeks) return {sheet(0).start, sheet(months() - 1).start + days(7 * weeks - 1)};
   return {first_ / 1, (first_ + time::months(months() - 1)) / time::last};
 }
 
-// Shows the months from this one on, but none beyond the last month that is allowed, and none before the first.
+// Shows `month` and the months after it, but none outside the months that are allowed.
 void Calendar::show_from(Month month) {
   const Month latest = month_of(allowed().last) - time::months(months() - 1);
   first_ = std::max(std::min(month, latest), month_of(allowed().first));
@@ -114,8 +116,8 @@ void Calendar::show(Day day) {
   show_from(std::clamp(first_, month - time::months(months() - 1), month));
 }
 
-// Turns on by pages, or back if there are fewer than 0, but at most two at once. A page has as many months as the style
-// says.
+// Turns the calendar by some pages, at most two at once. With a negative number it turns back. The style says how many
+// months a page has.
 void Calendar::turn(int32_t pages) {
   const int32_t page = style_.scroll_rate ? style_.scroll_rate : months();
   const int32_t way = std::clamp(pages, -2, 2) * page;  // in months
@@ -130,7 +132,7 @@ bool Calendar::select(Days wanted) {
   anchor_ = wanted.first;
   caret_ = wanted.last;
   show(caret_);
-  show(anchor_);  // the later call counts if there is no room for both
+  show(anchor_);  // if there is no room for both days, the first day is shown
   return true;
 }
 
@@ -141,8 +143,8 @@ void Calendar::set_limits(Days limits) {
   show_from(first_);
 }
 
-// Selects the day, or with `extend` all days from the anchor to it. The parent hears of it only if other days are
-// selected now.
+// Selects the day, or with `extend` all days from the anchor to that day. The parent is told only if the selection has
+// changed.
 void Calendar::choose(Day day, bool extend, bool scroll) {
   const Days before = selection();
   const days reach(style_.most_days - 1);
@@ -217,7 +219,7 @@ void Calendar::on_timer(uint32_t) {
 }
 
 bool Calendar::on_wheel(Axis, const Mouse& mouse) {
-  turn(-mouse.notches);  // these count upwards
+  turn(-mouse.notches);  // notches count upwards
   return true;
 }
 

@@ -8,7 +8,7 @@
 
 namespace kx::ui {
 
-// The selection is a stretch between an anchor and a caret, often of one day.
+// The selection is all days from an anchor to a caret. Often that is a single day.
 class Calendar : public Widget {
  public:
   using Day = std::chrono::sys_days;
@@ -23,7 +23,7 @@ class Calendar : public Widget {
   enum Code { changed = -749 };  // what the parent is told: a person has selected other days
   enum class Repeat : uint8_t { once, monthly, yearly };
 
-  // Besides these, a calendar has the two colours of every widget: the text's for the days, and the background's for
+  // A calendar also has the two colours of every widget: the text colour is for the days, and the background colour for
   // what lies around the months.
   struct Colors {
     Color title = look::ink;
@@ -33,7 +33,7 @@ class Calendar : public Widget {
   };
   struct Style {
     int32_t first_weekday = 0;  // 0: Monday
-    int32_t most_days = 1;      // that can be selected
+    int32_t most_days = 1;      // how many days can be selected
     int32_t scroll_rate = 0;    // months for a press on an arrow; 0: as many as are shown
     bool today_line = true;
     bool today_ring = true;
@@ -49,11 +49,11 @@ class Calendar : public Widget {
   }
   const Style& style() const { return style_; }
   void set_style(const Style&);
-  Size natural_size() const;  // with one month and the border
+  Size natural_size() const;  // the size of a calendar with one month, including the border
 
-  // Changes by a program are told to nobody.
+  // The parent isn't told of changes by these functions.
   Days selection() const { return {std::min(anchor_, caret_), std::max(anchor_, caret_)}; }
-  bool select(Days);  // and shows them. False: too many, or beyond the limits
+  bool select(Days);  // selects the days and shows them. False: too many days, or beyond the limits
   const std::optional<Days>& limits() const { return limits_; }
   void set_limits(Days);
   Day today() const;
@@ -81,18 +81,20 @@ class Calendar : public Widget {
  private:
   static constexpr int32_t weeks = 6;  // rows of days in every month
 
-  // Where one month lies. Its cells always have room for their text; in a sheet that is too small, the last cells are
-  // missing.
+  // Where one month lies. The cells always have room for their text. If the sheet is too small for all cells, the last
+  // ones are missing.
   struct Sheet {
     Month month;
     Day start;  // the day in the first cell
     Rect whole;
     Rect title;
     Rect grid;
-    int32_t columns;                               // 7, or 8 with the weeks' numbers
-    Rect cell(int32_t column, int32_t row) const;  // row 0 has the names, column -1 the weeks' numbers; may be empty
+    int32_t columns;  // 7, or 8 with the weeks' numbers
+    // Row 0 has the names of the days, column -1 the weeks' numbers. Empty: the cell is missing.
+    Rect cell(int32_t column, int32_t row) const;
   };
-  // What can be pointed at: a day, the arrows that turn back and on, and the line with today's date.
+  // What can be pointed at: a day, the two arrows that turn the months (`back` and `on`), and the line with today's
+  // date.
   struct Spot {
     enum Kind : uint8_t { nothing, day, back, on, today } kind = nothing;
     Day date = {};
@@ -118,21 +120,21 @@ class Calendar : public Widget {
   void show_from(Month);
   void show(Day);
   void turn(int32_t pages);
-  void choose(Day, bool extend, bool scroll = true);  // by a person, and the parent is told
+  void choose(Day, bool extend, bool scroll = true);  // for a person's choice: tells the parent
 
   Colors colors_;
   Style style_;
   Day anchor_;
   Day caret_;
-  std::optional<Day> today_;  // else the clock's
+  std::optional<Day> today_;  // nothing: the clock says which day it is
   std::optional<Days> limits_;
-  // For each month, a bit for each day. Days that are bold monthly have it in all twelve.
+  // For each month, a bit for each day. Days that are bold monthly have their bit in all twelve months.
   std::array<uint32_t, 12> bold_yearly_ = {};
   std::set<Day> bold_once_;
-  Month first_;  // that is shown
+  Month first_;  // the first month that is shown
   int32_t columns_ = 1;
   int32_t rows_ = 1;
-  Spot hot_;  // under the pointer
+  Spot hot_;  // what is under the pointer
   Spot::Kind pressed_ = Spot::nothing;
 };
 

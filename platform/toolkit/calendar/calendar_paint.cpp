@@ -41,7 +41,7 @@ std::u16string title_of(Calendar::Month month) {
   return date_text(format, month / 1);
 }
 
-// In the user's language.
+// The word "today" in the user's language.
 const std::u16string& today_word() {
   static const std::u16string word = country_today();
   return word;
@@ -82,7 +82,7 @@ Size Calendar::natural_size() const {
   return {width + around.left + around.right, height + today_height + around.top + around.bottom};
 }
 
-// Shows as many months as fit. If the caret was seen before, it still is.
+// Shows as many months as fit. If the caret was shown before, it stays shown.
 void Calendar::restyled() {
   const auto [width, height] = sheet_size();
   const bool caret_shown = shown(/*whole_weeks=*/false).contains(caret_);
@@ -99,7 +99,8 @@ Rect Calendar::today_line() const {
 }
 
 Rect Calendar::Sheet::cell(int32_t column, int32_t row) const {
-  // Where a column or row begins: the width is shared out to the pixel. Of 8 columns, the first is number -1.
+  // Where a column or row begins. The columns and rows together fill the grid to the pixel. With 8 columns, the first
+  // has the number -1.
   const auto x = [&](int32_t number) { return grid.x + grid.width * (number + columns - 7) / columns; };
   const auto y = [&](int32_t number) { return grid.y + grid.height * number / (weeks + 1); };
   const Rect cell{x(column), y(row), x(column + 1) - x(column), y(row + 1) - y(row)};
@@ -107,15 +108,15 @@ Rect Calendar::Sheet::cell(int32_t column, int32_t row) const {
   return fits ? cell : Rect();
 }
 
-// Lays out the month of that index, from 0. It begins with at least one day of the month before, so that a click can
-// lead there.
+// Lays out the month of that index, from 0. The sheet begins with at least one day of the month before, so that a click
+// can lead to that month.
 Calendar::Sheet Calendar::sheet(int32_t index) const {
   Sheet made{.month = first_ + time::months(index), .columns = style_.week_numbers ? 8 : 7};
   const Day eve = Day(made.month / 1) - days(1);
   const time::weekday first_of_week(unsigned(style_.first_weekday + 1));  // for std::chrono, Monday is 1
   made.start = eve - (time::weekday(eve) - first_of_week);                // the beginning of the eve's week
 
-  // The part of the client area for this month, then the title and the grid in that.
+  // The part of the client area for this month, then the title and the grid within that part.
   const int32_t width = client().width;
   const int32_t height = today_line().y;
   const int32_t column = index % columns_;
@@ -174,9 +175,9 @@ Calendar::Spot Calendar::spot_at(Point p) const {
 
 // ---- The look
 
-// The number on its plate, with a ring around today's.
+// Paints the day's number on its plate, with a ring if the day is today.
 void Calendar::paint_day(Canvas& canvas, Day day, Rect cell, bool trailing) const {
-  const Rect plate{cell.x, cell.y, cell.width - 1, cell.height - 1};  // a pixel apart from the next one
+  const Rect plate{cell.x, cell.y, cell.width - 1, cell.height - 1};  // a pixel away from the next day's plate
   unsigned state = look::normal;
   if (selection().contains(day)) state |= look::on;
   if (!enabled()) state |= look::disabled;
@@ -194,7 +195,7 @@ void Calendar::paint_day(Canvas& canvas, Day day, Rect cell, bool trailing) cons
   canvas.label(digits(number), plate, letters, ink, centered);
 }
 
-// A month has its title, the names of the days, the weeks' numbers, and the days.
+// Paints one month: the title, the names of the days, the weeks' numbers, and the days.
 void Calendar::paint_sheet(Canvas& canvas, int32_t index) const {
   const Sheet this_sheet = sheet(index);
   const unsigned state = enabled() ? look::normal : look::disabled;
@@ -216,8 +217,8 @@ void Calendar::paint_sheet(Canvas& canvas, int32_t index) const {
     const bool begins_after = index < months() - 1 && month_of(first) > this_sheet.month;
     Rect cell = this_sheet.cell(-1, week + 1);
     if (cell.empty()) break;
-    canvas.fill(cell.cut_right(3).cut_left(1), look::branch_line);  // between the number and the days
-    if (ends_before || begins_after) continue;                      // the month beside it has that week
+    canvas.fill(cell.cut_right(3).cut_left(1), look::branch_line);  // the line between the numbers and the days
+    if (ends_before || begins_after) continue;                      // the month before or after has that week
     canvas.label(digits(week_number(first)), cell.cut_top(cell.height - 1), font(), faint, centered);
   }
   each_day(index, [&](Day day, Rect cell, bool trailing) { paint_day(canvas, day, cell, trailing); });
@@ -226,7 +227,7 @@ void Calendar::paint_sheet(Canvas& canvas, int32_t index) const {
 // The months, the two arrows, and the line with today's date.
 void Calendar::paint(Canvas& canvas) {
   for (int32_t index = 0; index < months(); ++index) paint_sheet(canvas, index);
-  // An arrow leads on until the farthest day that is allowed is seen.
+  // An arrow can be used until the farthest day that is allowed is shown.
   const auto paint_arrow = [&](Spot::Kind kind, look::Direction way, Day farthest) {
     const Rect place = arrow(kind == Spot::back);
     const bool possible = usable() && !shown(/*whole_weeks=*/false).contains(farthest);
@@ -245,8 +246,8 @@ void Calendar::paint(Canvas& canvas) {
   canvas.label(today_text(today()), today_line(), link, ink, centered);
 }
 
-// ---- For screen readers. They name each part of a widget by a number of 16 bits. A day has the same one in every
-// month that shows it; after 60,000 days the numbers begin again.
+// ---- For screen readers. They know each part of a widget by a number of 16 bits. A day has the same number in every
+// month that shows it. After 60,000 days the numbers begin again.
 
 static constexpr int32_t day_parts = 60'000;
 
@@ -256,7 +257,7 @@ static uint16_t part_of(Day day) {
 }
 
 void Calendar::describe(Accessible& self) const {
-  self.role = "panel";  // of a panel that is entered, readers say the name; of a calendar they don't
+  self.role = "panel";  // screen readers say the name of a panel that is entered, but not that of a calendar
   self.value = title_of(first_);
   self.parts = {{.role = "push button", .name = u"Previous month", .bounds = arrow(/*back=*/true), .part = back_part},
                 {.role = "push button", .name = u"Next month", .bounds = arrow(/*back=*/false), .part = on_part}};
@@ -275,9 +276,10 @@ void Calendar::describe(Accessible& self) const {
     });
 }
 
-// A screen reader presses a part, or with 0 the calendar as a whole, which then only gets the focus.
+// A screen reader presses a part of the calendar. The part 0 is the calendar as a whole, which only gets the focus.
 void Calendar::on_invoke(uint16_t part) {
-  // The parts of days count on from day to day, so the distance from the first one that is shown tells which day it is.
+  // The parts of days count on from day to day, so the distance from the first day that is shown tells which day was
+  // pressed.
   const Day start = sheet(0).start;
   const int32_t distance = (part - part_of(start) + day_parts) % day_parts;
   const Day day = part == today_part ? today() : start + days(distance);

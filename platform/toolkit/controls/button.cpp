@@ -32,7 +32,8 @@ void Button::let_go() {
   invalidate();
 }
 
-// The space bar presses the button, and on_key_up makes it a click. Not while the mouse holds the button.
+// The space bar presses the button, and on_key_up makes it a click. While the mouse holds the button, the space bar
+// does nothing.
 bool Button::on_key(Key key) {
   if (key.code != key_space || by_mouse_) return false;
   by_key_ = true;
@@ -66,12 +67,12 @@ void Button::on_mouse(const Mouse& mouse) {
   if (pressed() != was_pressed) invalidate();
 }
 
-// A space bar that comes up elsewhere doesn't press the button.
+// If the button loses the focus while the space bar is held, there is no click.
 void Button::on_focus(bool on) {
   if (!on) let_go();
 }
 
-// Whatever held the button down counts no more.
+// If the button is held down while it is enabled or disabled, there is no click.
 void Button::on_enable(bool) { let_go(); }
 
 // ---- PushButton

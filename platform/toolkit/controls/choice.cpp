@@ -33,7 +33,8 @@ void Choice::paint(Canvas& canvas) {
   if (mark_style_ == Border::raised) canvas.rounded(mark.moved(0, 1), look::shadow, radius);
   if (round_) look::radio_mark(canvas, mark, state);
   else look::check_mark(canvas, mark, state);
-  // A flat mark has a hard frame, unless it is on, focused or disabled: the frame would cover the colours of that.
+  // A flat mark has a hard frame only in the state `normal`. In other states, the frame would cover the colours that
+  // show the state.
   const bool flat = mark_style_ != Border::raised && mark_style_ != Border::lowered;
   if (flat && state == look::normal) canvas.ring(mark, look::ink, radius);
   canvas.label(text(), rest, font(), look::ink_for(state, text_color()),
@@ -46,7 +47,7 @@ void Choice::describe(Accessible& self) const {
   self.mixed = state_ == State::mixed;
 }
 
-// From off to on, then to the third state if there is one, and back.
+// A click changes the state from off to on, then to `mixed` if the box has three states, and then to off again.
 void CheckBox::clicked() {
   if (automatic_) {
     State next = State::off;

@@ -4,7 +4,7 @@
 
 namespace kx::ui {
 
-// What both have in common. A click changes the state only if the derived class does so.
+// What check boxes and radio buttons have in common. A click changes the state only if the derived class does so.
 class Choice : public Button {
  public:
   enum class State : uint8_t { off, on, mixed };
@@ -19,7 +19,7 @@ class Choice : public Button {
   void paint(Canvas&) override;
 
  private:
-  const bool round_;  // the mark of a radio button, else of a check box
+  const bool round_;  // true: the mark of a radio button; false: that of a check box
   bool text_first_ = false;
   State state_ = State::off;
   Border mark_style_ = Border::lowered;
@@ -39,7 +39,8 @@ class CheckBox : public Choice {
   bool three_states_ = false;
 };
 
-// A click only tells the parent. The button doesn't know its group: whoever hears of the click sets all states.
+// A click only tells the parent. The button doesn't know its group: the code that is told of the click sets the states
+// of all buttons.
 class RadioButton : public Choice {
  public:
   RadioButton() : Choice(/*round=*/true) {}

@@ -13,7 +13,8 @@ void GroupBox::set_line_style(Border style) {
 // The title stands in a gap of the line.
 void GroupBox::paint(Canvas& canvas) {
   const draw::Label style{.mnemonic = true, .ellipsis = true, .right_to_left = right_to_left()};
-  Rect strip = client().inset(9, 0).cut_top(draw::metrics(font()).height);  // where a title can stand
+  // The part of the top edge that a title can use.
+  Rect strip = client().inset(9, 0).cut_top(draw::metrics(font()).height);
   int32_t width = 0;
   if (!text().empty()) width = draw::measure(text(), font(), {.mnemonic = true}).width;
   const Rect title = look::cut_start(strip, width, right_to_left());  // on the right if people read from there

@@ -4,7 +4,7 @@
 
 namespace kx::ui {
 
-// A label is a button in all but its look.
+// A label works like a button, but doesn't look like one.
 Label::Label() {
   tells_double_clicks = true;
   repaints_when_hot = false;
@@ -45,7 +45,7 @@ void Label::paint_text(Canvas& canvas, const Font& font, Color color) {
   if (shows_focus_ && focused()) look::focus_ring(canvas, client());
 }
 
-// The border of a label doesn't answer to the focus as that of a field does.
+// Unlike the border of a field, the border of a label looks the same with and without the focus.
 void Label::paint_frame(Canvas& canvas) {
   Color line = look::frame;
   if (border() == Border::box && box_color_) line = *box_color_;
@@ -54,7 +54,7 @@ void Label::paint_frame(Canvas& canvas) {
 
 void Label::describe(Accessible& self) const { self.role = "label"; }
 
-// People know a link by its colour and the line below it. A colour that a script has chosen takes the place of both.
+// People know a link by its colour and the line below it. A link with a colour that a script has chosen has no line.
 void Link::paint(Canvas& canvas) {
   const bool has_own_color = text_color() != look::ink;
   if (has_own_color) return paint_text(canvas, font(), text_color());

@@ -7,10 +7,10 @@ namespace kx::ui {
 class Label : public Button {
  public:
   Label();
-  void assign(std::u16string_view text) { on_text(text); }  // set_text without its message
+  void assign(std::u16string_view text) { on_text(text); }  // sets the text without the message that set_text sends
   void set_align(draw::Align);
   void set_hatch(draw::Hatch);  // behind the text, in its colour
-  void set_box_color(Color);    // of the border `box`
+  void set_box_color(Color);    // the colour of the border `box`
   void set_shows_focus(bool);
   void set_greys_when_disabled(bool);
   void describe(Accessible&) const override;
@@ -28,7 +28,7 @@ class Label : public Button {
   bool greys_ = true;
 };
 
-// A label that looks like a link: blue and underlined, unless it was given a colour of its own.
+// A label that looks like a link: blue and underlined, unless a script has given it another colour.
 class Link : public Label {
  public:
   Cursor cursor_at(Point) const override;

@@ -1,5 +1,5 @@
-// Pictures, and clips, which play when they are told to. An Animator moves the picture of a widget that has several
-// frames; an Animation is the control for a clip.
+// Pictures and clips. A clip plays only when play() is called. An Animator moves the picture of a widget that has
+// several frames; an Animation is the control for a clip.
 #include "platform/toolkit/controls/picture.h"
 
 #include <utility>
@@ -16,7 +16,7 @@ class Stamp final : public Widget {
  public:
   draw::ImageRef image;
   size_t frame = 0;
-  Rect area;  // of the image, within the stamp
+  Rect area;  // where the image lies within the stamp
   bool inverted = false;
 
  private:
@@ -28,8 +28,8 @@ class Stamp final : public Widget {
 };
 
 // Ends a stamp when it is painted for the second time. A stamp gets WM_PAINT only when everything around it is painted
-// afresh, and that is to wipe stamps off. A stamp that was left on a hidden window is painted for the first time when
-// the window is shown, which doesn't count.
+// afresh, and then the stamps are to disappear. A stamp that was left on a hidden window is painted for the first time
+// when the window is shown, and that first time doesn't end it.
 class Wiper final : public Filter {
  public:
   explicit Wiper(Widget& stamp) : stamp_(stamp), was_seen_(stamp.showing()) {}
@@ -63,8 +63,8 @@ void Animator::set(draw::ImageRef image) {
   owner_.invalidate();
 }
 
-// Painting a frame starts the timer for the next one, unless the picture stands still or has played to its end. With 0
-// plays there is no end.
+// Painting a frame starts the timer for the next one, unless the picture stands still or has played to its end. A
+// picture whose file says 0 plays never ends.
 void Animator::paint(Canvas& canvas, Rect area, bool moving) {
   if (!image_) return;
   canvas.image(*image_, area, frame_);
@@ -124,7 +124,7 @@ void Picture::stamp(Point in_parent) {
   if (!paper) return;
   const Rect place = client().moved(in_parent);
 
-  // An old stamp in the same place gives way. With too many, the oldest does as well.
+  // An old stamp in the same place gives way. If there are too many stamps, the oldest one goes as well.
   bool oldest_must_go = stamps_.size() >= most_stamps;
   for (const std::weak_ptr<Widget>& entry : std::vector(stamps_)) {  // a copy, since ending a widget may run scripts
     const Ref<Widget> old = entry.lock();
@@ -157,7 +157,7 @@ void Picture::stamp(Point in_parent) {
 Animation::Animation() {
   opaque = false;
   tells_double_clicks = true;
-  repaints_when_hot = false;  // as with Picture
+  repaints_when_hot = false;  // like a Picture, it looks the same under the pointer
 }
 
 void Animation::set_clip(draw::ImageRef clip) {
@@ -174,7 +174,8 @@ void Animation::set_centered(bool on) {
 // The clip begins at once, and goes on from frame to frame by a timer.
 bool Animation::play(int32_t from, int32_t to, int32_t times) {
   if (!clip_ || from < 0 || times == 0) return false;
-  const size_t last = std::min(size_t(to), clip_->frames() - 1);  // as a size_t, -1 is beyond all frames
+  // `to` can be -1, which as a size_t is larger than any frame's number.
+  const size_t last = std::min(size_t(to), clip_->frames() - 1);
   if (size_t(from) > last) return false;
   stop();
   first_ = size_t(from);
@@ -205,7 +206,7 @@ void Animation::show(size_t frame) {
   if (goes_on) start_timer(Animator::timer, clip_->delay(frame));
 }
 
-// The next frame is due, or after the last one the first again.
+// The time of this frame is over. The next frame is shown, or after the last frame the first one again.
 void Animation::on_timer(uint32_t) {
   stop_timer(Animator::timer);
   if (!times_) return;

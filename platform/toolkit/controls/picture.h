@@ -1,4 +1,4 @@
-// Controls that show a picture or play a clip, and the part that lets an animated picture move.
+// Controls that show a picture or play a clip, and the Animator, which moves animated pictures.
 #pragma once
 #include "platform/toolkit/controls/button.h"
 
@@ -14,27 +14,28 @@ class Animator {
   const draw::ImageRef& image() const { return image_; }
   size_t frame() const { return frame_; }
   void set(draw::ImageRef);
-  void paint(Canvas&, Rect, bool moving = true);  // false: it stands still at this frame
+  void paint(Canvas&, Rect, bool moving = true);  // `moving` is false: the picture stands still at this frame
   void on_timer(uint32_t id);
 
  private:
   Widget& owner_;
   draw::ImageRef image_;
   size_t frame_ = 0;
-  uint32_t played_ = 0;   // how often all frames have been shown, if the file limits that
-  bool waiting_ = false;  // for the end of this frame's time
+  uint32_t played_ = 0;   // how often all frames have been shown; counted only if the file limits that
+  bool waiting_ = false;  // the timer for the next frame is running
 };
 
-// A picture of the application's. Without one, a dotted frame shows where it would be.
+// A control with a picture. Without a picture, a dotted frame shows where it would be.
 class Picture : public Button {
  public:
   Picture();
   const draw::ImageRef& image() const { return animator_.image(); }
   void set_image(draw::ImageRef image) { animator_.set(std::move(image)); }
-  void set_stretched(bool);  // to the client area; else it has its own size, in the upper left corner
+  // True: the picture fills the client area; false: it has its own size, in the upper left corner.
+  void set_stretched(bool);
   void set_inverted(bool);
   void set_shows_focus(bool);
-  // Leaves a copy of what it shows on its parent, until the whole parent is painted afresh.
+  // Leaves a copy of the picture on the parent widget, until the whole parent is painted afresh.
   void stamp(Point in_parent);
   void describe(Accessible& about) const override { about.role = "image"; }
 
@@ -51,16 +52,17 @@ class Picture : public Button {
   bool shows_focus_ = false;
 };
 
-// Plays frames of a clip, when it is told to.
+// A control that plays frames of a clip when play() is called.
 class Animation : public Button {
  public:
-  enum Code { started = 670, stopped };  // the parent gets them by a WM_COMMAND that is posted
+  enum Code { started = 670, stopped };  // the parent gets these codes by a posted WM_COMMAND
   Animation();
   const draw::ImageRef& clip() const { return clip_; }
-  void set_clip(draw::ImageRef);  // stops, and shows its first frame
+  void set_clip(draw::ImageRef);  // stops the old clip, and shows the first frame of the new one
   void set_centered(bool);
-  // Plays these frames so many times. `to` -1: up to the last one; `times` -1: for ever. False without a clip or such
-  // frames. A single frame is only shown, and nobody is told.
+  // Plays the frames from `from` to `to`, `times` times. `to` is -1: up to the last frame. `times` is -1: for ever.
+  // Answers false if there is no clip, or if it doesn't have these frames. A single frame is only shown, and the parent
+  // isn't told.
   bool play(int32_t from, int32_t to, int32_t times);
   bool stop();  // false without a clip
   void describe(Accessible& about) const override { about.role = "animation"; }
@@ -74,9 +76,11 @@ class Animation : public Button {
   void tell(Code);
   draw::ImageRef clip_;
   size_t frame_ = 0;
-  size_t first_ = 0;   // of the frames that are played
-  size_t last_ = 0;    // of the frames that are played
-  int32_t times_ = 0;  // still to play, with the current one; 0: it stands still; below 0: for ever
+  size_t first_ = 0;  // of the frames that are played
+  size_t last_ = 0;   // of the frames that are played
+  // How often the frames are still to be played, including the current time; 0: the clip stands still; below 0: for
+  // ever.
+  int32_t times_ = 0;
   bool centered_ = true;
 };
 

@@ -24,7 +24,8 @@ void PictureButton::set_text_place(draw::Align align, draw::VerticalAlign vertic
   invalidate();
 }
 
-// Where the picture is painted. `content` is the room for picture and text; an icon in front of the text is cut off it.
+// Where the picture is painted. `content` is the room for picture and text; if the picture stands in front of the text,
+// its room is cut off `content`.
 Rect PictureButton::take_picture_place(Rect& content) const {
   const Size size = picture_.image()->size();
   if (fit_ == Fit::stretched) return content;
@@ -44,7 +45,8 @@ Rect PictureButton::take_picture_place(Rect& content) const {
   return content.cut_left(side).middle(side, side);
 }
 
-// The default button is filled with a colour that would drown a picture, so with one it has a ring instead.
+// The default button is filled with a colour in which a picture could hardly be seen. So a default button with a
+// picture has a ring instead.
 void PictureButton::paint(Canvas& canvas) {
   const unsigned state = plate_state();
   const unsigned unfilled = state & ~unsigned(look::preferred);

@@ -23,7 +23,6 @@ void ProgressBar::set_smooth(bool on) {
   invalidate();
 }
 
-// Moves on by `step`, which the owner sets; it may be negative. Beyond an end, the bar goes on from the other one.
 void ProgressBar::take_step() {
   const int64_t reach = most_ - least_;
   int64_t way = int64_t(position_) - least_ + step;  // from the start of the range

@@ -13,10 +13,10 @@ class ProgressBar : public Widget {
   void set_range(int32_t least, int32_t most);
   void set_position(int64_t);  // cut to the range
   void set_smooth(bool);       // false: a row of blocks
-  void take_step();            // beyond the end, the bar begins again
+  void take_step();            // moves on by `step`; beyond one end, the bar goes on from the other
   void describe(Accessible&) const override;
 
-  int32_t step = 10;  // by which `take_step` moves on
+  int32_t step = 10;  // how far take_step() moves the position; may be negative
 
  private:
   void paint(Canvas&) override;

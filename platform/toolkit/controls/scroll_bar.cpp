@@ -17,8 +17,8 @@ std::optional<ScrollCode> scroll_code_of(Key key) {
   }
 }
 
-// The bar isn't told how much its owner shows at once. It takes a fifth of the range for that, and adds it to the
-// total, so that the thumb can still reach every position.
+// The bar isn't told how much its owner shows at once. So the bar assumes a page of a fifth of the range, and adds this
+// page to the total, so that the thumb can still reach every position.
 void ScrollBar::set_range(int32_t least, int32_t most) {
   const int32_t before = position();
   const int32_t reach = std::max(most - least, 0);
@@ -28,7 +28,7 @@ void ScrollBar::set_range(int32_t least, int32_t most) {
   set_position(before);
 }
 
-// For programs: they know of the change, so the parent isn't told.
+// Called by the program, which knows of the change itself. So the parent isn't told.
 void ScrollBar::set_position(int32_t position) {
   scroller_.range.position = std::clamp(position - least_, 0, scroller_.range.last());
   invalidate();
@@ -47,7 +47,7 @@ void ScrollBar::paint(Canvas& canvas) {
 }
 
 // The scroller counts positions from 0, and the parent gets them within the bar's range. Only requests of the thumb
-// have one.
+// have a position.
 void ScrollBar::tell(std::optional<Scroller::Request> request) {
   invalidate();
   if (!request || !parent()) return;
@@ -62,13 +62,13 @@ bool ScrollBar::on_key(Key key) {
   return code.has_value();
 }
 
-// The end of scrolling is told once, however long the key was held.
+// The parent is told of the end of scrolling once, however long the key was held.
 bool ScrollBar::on_key_up(Key key) {
   if (scroll_code_of(key)) tell(Scroller::Request{ScrollCode::end});
   return false;
 }
 
-// From the press until the release, the scroller says what each movement asks for.
+// From the press until the release, the scroller says what each movement of the mouse asks for.
 void ScrollBar::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) {
     const std::optional<Scroller::Request> request = scroller_.press(mouse.at);
@@ -94,7 +94,7 @@ bool ScrollBar::on_wheel(Axis, const Mouse& mouse) {
   return true;
 }
 
-// A held arrow asks again and again.
+// While a person holds an arrow down, the request is repeated.
 void ScrollBar::on_timer(uint32_t) {
   start_timer(Scroller::repeat_timer, Scroller::next_repeats);
   tell(scroller_.repeat());

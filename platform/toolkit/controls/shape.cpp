@@ -5,7 +5,8 @@
 
 namespace kx::ui {
 
-// The bounds hold all that is painted, so those of a line need room for half its thickness on each side.
+// All that is painted must lie within the bounds. So the bounds of a line need room for half its thickness on each
+// side.
 void Shape::set_ends(Point from, Point to) {
   Rect area{std::min(from.x, to.x), std::min(from.y, to.y), std::abs(to.x - from.x), std::abs(to.y - from.y)};
   if (kind_ == line) area = area.inset(-(pen_.width / 2 + 2));  // and two pixels to spare

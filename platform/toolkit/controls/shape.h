@@ -12,7 +12,8 @@ class Shape : public Widget {
     opaque = false;
   }
 
-  // The ends of a line, else opposite corners; in the parent's client area. The bounds follow from them.
+  // The ends of a line, or two opposite corners of another shape, in the parent's client area. set_ends() also sets the
+  // widget's bounds.
   Point from() const { return bounds().origin() + from_; }
   Point to() const { return bounds().origin() + to_; }
   void set_ends(Point from, Point to);
@@ -23,7 +24,7 @@ class Shape : public Widget {
 
  private:
   const Kind kind_;
-  // Counted from the shape's own corner, so that they move with it when the window scrolls.
+  // Both points count from the shape's own corner, so that they move with the shape when the window scrolls.
   Point from_;
   Point to_;
   draw::Pen pen_;

@@ -9,8 +9,8 @@ namespace {
 constexpr int32_t usual_thumb = 14;
 constexpr int32_t rail_thickness = 4;
 constexpr int32_t tick_length = 3;
-constexpr int32_t tick_room = 6;      // from the thumb to the far end of a mark
-constexpr int32_t closest_ticks = 4;  // from mark to mark
+constexpr int32_t tick_room = 6;      // the distance from the thumb to the far end of a mark
+constexpr int32_t closest_ticks = 4;  // the least distance between two marks
 
 }  // namespace
 
@@ -43,13 +43,14 @@ void TrackBar::describe(Accessible& about) const {
 
 // ---- Measures
 
-// All measures here are those of a horizontal bar. This turns them into the bar's own, and back.
+// All functions in this file calculate as if the bar were horizontal. For a vertical bar, turned() changes such a
+// rectangle into the real one, and back.
 Rect TrackBar::turned(Rect r) const {
   if (axis_ == Axis::horizontal) return r;
   return {r.y, r.x, r.height, r.width};
 }
 
-// The rail lies in the middle of what the marks leave, and is short enough for the thumb to stand at both ends.
+// The rail lies in the middle of the room that the marks leave. It is short enough for the thumb to stand at both ends.
 Rect TrackBar::rail() const {
   Rect room = turned(client());
   if (ticks_ == Ticks::before || ticks_ == Ticks::both) room.cut_top(tick_room);
@@ -81,11 +82,11 @@ int32_t TrackBar::position_at(int32_t pixel) const {
 
 // ---- The look
 
-// Marks that would run together are thinned out: every fifth stays, or every tenth, fiftieth and so on.
+// If the marks would be too close to each other, only every fifth is painted, or every tenth, fiftieth and so on.
 void TrackBar::paint_ticks(Canvas& canvas) const {
   int32_t step = std::max(tick_step_, 1);
   int32_t factor = 5;
-  // As long as two marks are nearer to each other than `closest_ticks`:
+  // The loop runs as long as two marks are nearer to each other than `closest_ticks`.
   while (int64_t(step) * rail().width < int64_t(most_ - least_) * closest_ticks) {
     step *= factor;
     factor = factor == 5 ? 2 : 5;
@@ -108,7 +109,7 @@ void TrackBar::paint(Canvas& canvas) {
   if (focused()) state |= look::focused;
   if (held_ == ScrollCode::thumb_moved) state |= look::pressed;
 
-  // What is filled of the rail: the way to the thumb or, if there is one, the selection.
+  // The filled part of the rail is the selection. Without a selection, it is the way from the start to the thumb.
   int32_t from = rail().x;
   int32_t to = thumb_shown_ ? pixel_of(position_) : from;
   if (selected_from_ < selected_to_) {
@@ -118,7 +119,7 @@ void TrackBar::paint(Canvas& canvas) {
   look::track_rail(canvas, turned(rail()), turned({from, rail().y, to - from, rail_thickness}), state);
   if (ticks_ != Ticks::none) paint_ticks(canvas);
   if (thumb_shown_) look::track_thumb(canvas, turned(thumb()), state);
-  else if (focused()) look::focus_ring(canvas, client());  // else the thumb shows the focus
+  else if (focused()) look::focus_ring(canvas, client());  // if there is a thumb, the thumb shows the focus
 }
 
 // ---- What a person does
@@ -153,7 +154,7 @@ bool TrackBar::on_key_up(Key key) {
 }
 
 bool TrackBar::on_wheel(Axis, const Mouse& mouse) {
-  if (!focused()) return false;  // else scrolling a form would change its values
+  if (!focused()) return false;  // or a person who scrolls the window would change the position
   // Turned away from the person, the wheel moves the thumb up or to the right.
   const bool upwards = mouse.notches > 0;
   const bool back = axis_ == Axis::vertical ? upwards : !upwards;
@@ -170,16 +171,16 @@ void TrackBar::page_to_pointer() {
   if (lies_before || lies_behind) step(*held_);
 }
 
-// The repeats of a scroll bar become quicker after the first one. These don't.
+// All repeats have the same interval. Those of a scroll bar become quicker after the first one.
 void TrackBar::on_timer(uint32_t) {
   start_timer(Scroller::repeat_timer, Scroller::first_repeat);
   page_to_pointer();
 }
 
-// The thumb is dragged. A press beside it moves it by pages towards the pointer.
+// A person can drag the thumb. A press beside the thumb moves the thumb by pages towards the pointer.
 void TrackBar::on_mouse(const Mouse& mouse) {
-  // The pointer has left the bar, and a move to the same point follows. If that point were already noted here, the move
-  // would be taken for none.
+  // When the pointer leaves the bar, a move to the same point follows. If this function noted the point here already,
+  // the move wouldn't count as a movement.
   if (mouse.action == Mouse::leave) return;
   const int32_t before = pointer_;
   pointer_ = axis_ == Axis::vertical ? mouse.at.y : mouse.at.x;
@@ -190,7 +191,7 @@ void TrackBar::on_mouse(const Mouse& mouse) {
     if (on_thumb) held_ = ScrollCode::thumb_moved;
     capture_mouse();
     invalidate();
-    if (!on_thumb) on_timer(Scroller::repeat_timer);  // the first page at once, the others by the timer
+    if (!on_thumb) on_timer(Scroller::repeat_timer);  // moves by a page at once, and by further pages with the timer
   } else if (held_ == ScrollCode::thumb_moved && mouse.action == Mouse::move) {
     const int32_t wanted = position_at(pointer_ - grip_);
     if (pointer_ == before || wanted == position_) return;

@@ -13,8 +13,9 @@ class TrackBar : public Widget {
   void set_range(int32_t least, int32_t most);
   void set_position(int32_t);  // cut to the range
   int32_t position() const { return position_; }
-  void set_selection(int32_t from, int32_t to);  // marked on the rail; nothing when they are the same
-  // 0 stands for the usual: marks and lines of one, pages of a fifth of the range, a thumb of 14 pixels.
+  void set_selection(int32_t from, int32_t to);  // the part of the rail that is marked; none if both are the same
+  // For the next four functions, 0 means the usual size: 1 from mark to mark and for a line, a fifth of the range for a
+  // page, 14 pixels for the thumb.
   void set_tick_step(int32_t step) { change(tick_step_, step); }
   void set_line_step(int32_t step) { line_step_ = step; }
   void set_page_step(int32_t step) { page_step_ = step; }
@@ -37,14 +38,15 @@ class TrackBar : public Widget {
   bool on_wheel(Axis, const Mouse&) override;
   void on_timer(uint32_t) override;
 
-  // In pixels, as if the bar were horizontal; `turned` makes them those of a vertical one.
+  // These functions calculate in pixels, as if the bar were horizontal. For a vertical bar, turned() changes the
+  // rectangles.
   Rect turned(Rect) const;
   Rect rail() const;
   Rect thumb() const;
   int32_t pixel_of(int32_t position) const;
   int32_t position_at(int32_t pixel) const;
   void paint_ticks(Canvas&) const;
-  void step(ScrollCode);  // a line, a page, or to an end
+  void step(ScrollCode);  // moves by a line or a page, or to an end
   void page_to_pointer();
   void tell(ScrollCode);
 
@@ -61,7 +63,7 @@ class TrackBar : public Widget {
   Ticks ticks_ = Ticks::after;
   bool thumb_shown_ = true;
   std::optional<ScrollCode> held_;  // what the held mouse button does: thumb_moved, page_back or page_on
-  int32_t pointer_ = 0;             // along the rail
+  int32_t pointer_ = 0;             // where the pointer is along the rail
   int32_t grip_ = 0;                // from the middle of the thumb to where it was pressed
 };
 

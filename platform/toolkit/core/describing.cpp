@@ -13,10 +13,11 @@ namespace {
 
 using display::AccessNode;  // what the display keeps of a widget, or of a part of one, for screen readers
 
-// The key by which a node is known again when the window is described next time: the widget's handle, with 16 bits on
-// either side. Those below have the number of a part. But an item of a list has its place among all items in those
-// above, so its key stays while the list scrolls. A cell of a table has the place of its row above and that of its
-// column below. `outer` is the part in which this one lies, such as the row; null: it lies in the widget itself.
+// The key by which a node is known again when the window is described the next time. The widget's handle is in the
+// middle, with 16 bits above and 16 bits below. The lower bits have the number of a part. For an item of a list, the
+// upper bits have its place among all items instead, so its key stays the same while the list scrolls. For a cell of a
+// table, the upper bits have the place of its row, and the lower bits the place of its column. `outer` is the part in
+// which this part lies, such as the row; null: this part lies in the widget itself.
 uint64_t key_of(const Widget& w, const Accessible& about, const Accessible* outer = nullptr) {
   const bool is_item = about.place && !outer;
   const bool is_cell = about.place && outer && outer->place;
@@ -26,7 +27,7 @@ uint64_t key_of(const Widget& w, const Accessible& about, const Accessible* oute
   return uint64_t(w.handle()) << 16 | own;
 }
 
-// The frame of a radio button's group: of boxes within each other, the one whose left edge is nearest.
+// The group box around a radio button. Of several boxes within each other, it is the box whose left edge is nearest.
 const Widget* box_around(const Widget& button) {
   const Widget* box = nullptr;
   for (const Ref<Widget>& other : Inside::children(*button.parent())) {
@@ -53,7 +54,8 @@ class Describer {
   void add_within(Widget& w, const Accessible& about, int32_t index) {
     const bool is_table = about.role == "table";  // its parts stay in order: headings, rows and totals
     if (!is_table) add_items(w, about, index);
-    // Screen readers count all that lies in a list as its items. So its headers are told as if they lay beside it.
+    // Screen readers count all that lies in a list as its items. So the headers of a list are described as if they lay
+    // beside the list.
     const bool is_list = about.count != 0 && !is_table;
     const int32_t around = is_list ? nodes[index].parent : index;
     for (const Accessible& part : about.parts)
@@ -62,15 +64,15 @@ class Describer {
       if (!child->visible() || child->backdrop) continue;  // a backdrop is a line or another shape, and says nothing
       const Accessible told = accessible(*child);
       const int32_t at = add(*child, told, child->screen_bounds(), index);
-      const bool is_label = told.role == "label";  // which takes the focus only since it is a Button
+      const bool is_label = told.role == "label";  // a label has `takes_focus` only because it is a Button
       if (child->takes_focus && !is_label) nodes[at].flags |= AccessNode::focusable;
       const Widget* const group = told.role == "radio button" ? box_around(*child) : nullptr;
-      if (group) nodes[at].group = id_of(key_of(*group, /*about=*/{}));  // of the box itself, not of a part
+      if (group) nodes[at].group = id_of(key_of(*group, /*about=*/{}));  // the node of the box itself, not of a part
       add_within(*child, told, at);
     }
   }
 
-  // Adds all items in the order of the list, whether they can be seen or not.
+  // Adds all items in the order of the list, also those that can't be seen.
   void add_items(Widget& w, const Accessible& list, int32_t index) {
     std::map<int32_t, const Accessible*> items;
     for (const auto* some : {&list.parts, &list.unseen})
@@ -85,7 +87,7 @@ class Describer {
     for (const Accessible& inner : part.parts) add_part(w, inner, at, &part);
   }
 
-  // Answers the index of the new node, by which those within it name it as their `parent`.
+  // Answers the index of the new node. The nodes within it have this index as their `parent`.
   int32_t add(const Widget& w, const Accessible& about, Rect on_screen, int32_t parent,
               const Accessible* outer = nullptr) {
     AccessNode node{id_of(key_of(w, about, outer)), parent, about.role, to_utf8(about.name),
@@ -119,7 +121,7 @@ class Describer {
       }
     }
     if (about.least != about.most) node.value = {about.now, about.least, about.most};
-    // A field with arrows doesn't say its limits.
+    // A field with arrows has a number, but doesn't tell its limits.
     if (about.number)
       node.value = {*about.number, std::numeric_limits<double>::lowest(), std::numeric_limits<double>::max()};
     nodes.push_back(std::move(node));
@@ -154,7 +156,8 @@ std::u16string label_of(const Widget& field) {
     const bool beside = left >= -overlap && left < reach_left && std::abs(label.y - own.y) <= reach_up;
     const bool above = up >= -overlap && up <= reach_up && std::abs(label.x - own.x) <= overlap;
     if (!beside && !above) continue;
-    const int32_t distance = beside ? left : reach_left + up;  // so labels on the left come first
+    // So a label on the left always counts as nearer than one above.
+    const int32_t distance = beside ? left : reach_left + up;
     if (distance >= nearest) continue;
     best = other.get();
     nearest = distance;
@@ -165,7 +168,8 @@ std::u16string label_of(const Widget& field) {
 
 }  // namespace
 
-// What the widget says itself. What the application has said of it counts more, and what is still missing is guessed.
+// The widget describes itself. Names and texts that the application has set take the place of the widget's own. A name
+// that is still missing is guessed from a label.
 Accessible accessible(const Widget& w) {
   constexpr size_t longest_name = 500;
   Accessible about{.name = without_mnemonic(std::u16string_view(w.text()).substr(0, longest_name))};
@@ -183,7 +187,7 @@ Accessible accessible(const Widget& w) {
   return about;
 }
 
-// Tells the display of the window's nodes if they have changed. Most repaints change none.
+// Tells the display of the window's nodes if they have changed. Most repaints change no nodes.
 void Desktop::State::describe(Widget& top) {
   Describer describer(top);
   describer.add_window(top);
@@ -193,8 +197,9 @@ void Desktop::State::describe(Widget& top) {
   display->describe(top.handle(), std::move(describer.nodes));
 }
 
-// A screen reader presses what a node stands for. The key tells which part that is, but not the number that the part
-// has by now: that of an item changes while the list scrolls. So the widget is asked for its parts again.
+// A screen reader presses the widget or part for which a node stands. The node's key tells which part that is, but not
+// its current number, since the number of an item changes while the list scrolls. So the widget is asked for its parts
+// again.
 void Desktop::State::invoke(Widget& top, uint32_t node) {
   const auto& ids = Inside::pane(top).node_ids;
   const auto found = std::ranges::find(ids, node, [](const auto& entry) { return entry.second; });
@@ -209,7 +214,7 @@ void Desktop::State::invoke(Widget& top, uint32_t node) {
       if (key_of(*w, cell, &part) == wanted) return w->on_invoke(cell.part);
   }
   const bool is_cell = wanted >> 48 && uint16_t(wanted);
-  if (is_cell) return;             // one that the widget no longer tells of, such as after scrolling
+  if (is_cell) return;             // the widget no longer has this cell among its parts, for example after scrolling
   w->on_invoke(uint16_t(wanted));  // the number of a part that lies deeper; 0: the whole widget
 }
 

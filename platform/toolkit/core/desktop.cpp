@@ -5,9 +5,10 @@
 namespace kx::ui {
 namespace {
 
-constexpr Rect unseen_screen{0, 0, 1280, 800};  // what a program without a display gets for one
+constexpr Rect unseen_screen{0, 0, 1280, 800};  // the screen that a program without a display sees
 
-// How many pixels of a place a monitor shows; below 0, how many lie between the two.
+// How many pixels of a place the monitor shows. If it shows none, the answer is negative: the distance between the
+// place and the monitor.
 int64_t share_of(const display::Monitor& monitor, Rect place) {
   const Rect all = monitor.bounds;
   const Rect seen = all.intersection(place);
@@ -32,7 +33,7 @@ bool owned_by(const Widget& w, const Widget& owner) {
   return next.get() == &owner || owned_by(*next, owner);
 }
 
-// A window never covers one of a higher layer. What belongs to a window that stays on top does so, too.
+// A window never covers one of a higher layer. A window that belongs to a topmost window stays on top, too.
 int layer(const Widget& w) {
   if (w.role() == Role::tip) return 3;
   if (w.role() == Role::popup) return 2;
@@ -42,8 +43,8 @@ int layer(const Widget& w) {
   return owner ? layer(*owner) : 0;
 }
 
-// Borders and the captions of child windows show whether the focus is within. `other` is where it comes from or goes
-// to: whatever is around both looks as before.
+// Borders and the captions of child windows show whether the focus is within them. `other` is the widget from which the
+// focus comes, or to which it goes. Widgets around both look as before, and aren't repainted.
 void repaint_for_focus(Widget& w, const Widget* other) {
   w.invalidate();
   for (Ref<Widget> around = w.parent(); around && around->parent(); around = around->parent())
@@ -60,7 +61,7 @@ void plain_loop(const std::function<bool()>& done) {
       queue.wait(never);
       continue;
     }
-    // The request to quit is posted again, since the loop around this one has to end as well.
+    // The request to quit is posted again, since the loop that has called this one must end as well.
     if (m.message == WM_QUIT) return queue.post_quit(int32_t(m.wparam));
     dispatch_message(m);
   }
@@ -82,8 +83,8 @@ Desktop::~Desktop() = default;
 Desktop::State::State(Desktop& desktop) : desktop(desktop) { queue->set_source(this); }
 Desktop::State::~State() { queue->set_source(nullptr); }
 
-// The thread is to be asked before the user's session ends. `in_place_of` belongs to a thread that waits for this one,
-// and so couldn't answer.
+// The thread is asked before the user's session ends. `in_place_of` is the desktop of a thread that waits for this
+// thread, and so couldn't answer.
 void Desktop::join_session(Desktop* in_place_of) {
   state_->joins_session = true;
   state_->waits_for_us = in_place_of;
@@ -122,7 +123,7 @@ Rect Desktop::work_area(Rect place) const {
     // We can't tell on which monitor the place lies, but the desktop knows where it has the active window.
     if (const Ref<Widget> window = active()) return display->monitor_of(window->handle()).work_area;
   }
-  place.width = std::max(place.width, 1);  // a monitor can only show a part of what isn't empty
+  place.width = std::max(place.width, 1);  // share_of() needs a place that isn't empty
   place.height = std::max(place.height, 1);
   const auto share = [place](const display::Monitor& monitor) { return share_of(monitor, place); };
   return std::ranges::max_element(screen.monitors, {}, share)->work_area;
@@ -135,7 +136,8 @@ bool Desktop::has_user() const {
 
 // ---- Order and activation
 
-// Brings a window to the top of its layer: over its owner, which rises too, and under the windows that it owns itself.
+// Brings a window to the top of its layer. Its owner rises, too, and stays below the window. The windows that it owns
+// stay above it.
 void Desktop::State::raise(Widget& top) {
   const Ref<Widget> owner = owning_window(top);
   if (owner && !never_active(top)) raise(*owner);
@@ -148,7 +150,8 @@ void Desktop::State::raise(Widget& top) {
   std::ranges::stable_sort(windows, std::greater(), rank);
 }
 
-// Each message may run a script that activates yet another window, which then has the last word.
+// Each message may run a script that activates yet another window. Then that window stays active, and this function
+// returns.
 void Desktop::State::change_active(Widget* to) {
   const Ref<Widget> next = to ? to->ref() : nullptr;
   const Ref<Widget> old = active.lock();
@@ -163,7 +166,7 @@ void Desktop::State::change_active(Widget* to) {
   }
   if (overtaken()) return;
 
-  // From no window to one, or from one to none, the whole application becomes active or ceases to be.
+  // If no window was active before, or none is now, the whole application becomes active or inactive.
   const bool whole_application = !old || !next;
   if (whole_application)
     for (const Ref<Widget>& window : desktop.windows()) window->send(WM_ACTIVATEAPP, next != nullptr);
@@ -180,7 +183,7 @@ void Desktop::State::change_active(Widget* to) {
   desktop.set_focus(next->enabled() ? next.get() : nullptr);
 }
 
-// The window comes to the top even if it is active already. `present` tells the display of it.
+// The window comes to the top even if it is active already. Later, present() tells the display.
 void Desktop::activate(Widget& widget) {
   const Ref<Widget> top = widget.top_level();
   if (top->ended() || top->ending() || never_active(*top)) return;
@@ -190,7 +193,7 @@ void Desktop::activate(Widget& widget) {
   state_->change_active(top.get());
 }
 
-// Takes the mouse from the widget and all in it, and closes their menus, lists and tips.
+// Takes the mouse from the widget and from all widgets in it, and closes their menus, lists and tips.
 void Desktop::State::release_input(Widget& w) {
   const auto within = [&](const std::weak_ptr<Widget>& other) {
     const Ref<Widget> widget = other.lock();
@@ -208,7 +211,7 @@ void Desktop::State::withdraw(Widget& w) {
   release_input(w);
   if (auto* client = dynamic_cast<MdiClient*>(w.parent_)) client->withdraw(w);
 
-  // The window's owner is activated next, else the topmost one that can be.
+  // The window's owner is activated next. If it can't be active, the topmost window that can be is activated.
   if (active.lock().get() == &w) {
     Ref<Widget> next = owning_window(w);
     if (!can_be_active(next)) {
@@ -236,7 +239,7 @@ void Desktop::set_focus(Widget* widget) {
     if (next->ended() || next->ending() || !next->usable()) return;
     const Ref<Widget> top = next->top_level();
     if (!never_active(*top) && top != active()) {
-      // A window that becomes active gives the focus to whoever had it last, which here is to be `next`.
+      // A window that becomes active gives the focus to its `last_focus`. So `next` is stored there first.
       Inside::pane(*top).last_focus = next;
       activate(*top);
       if (top != active() || next->ended()) return;
@@ -251,7 +254,7 @@ void Desktop::set_focus(Widget* widget) {
     repaint_for_focus(*old, next.get());
     old->send(WM_KILLFOCUS, handle_of(next));
   }
-  if (!next || focus() != next) return;  // nobody has the focus now, or a script has moved it on
+  if (!next || focus() != next) return;  // no widget has the focus now, or a script has given it to another widget
   Inside::pane(*next->top_level()).last_focus = next;
   repaint_for_focus(*next, old.get());
   state_->restart_caret();
@@ -267,7 +270,8 @@ void Desktop::State::change_capture(Widget* to, bool willingly) {
   if (old == next) return;
   capture = next;
   if (!old) return;
-  // An attachment says that the widget has let go of the mouse itself, so its on_mouse needn't get `cancel`.
+  // The message has an attachment if the widget has let go of the mouse itself. Then its on_mouse() doesn't get
+  // `cancel`.
   const auto told = willingly ? std::make_shared<Attachment>() : nullptr;
   old->send(WM_CAPTURECHANGED, 0, int32_t(handle_of(next)), told);
 }
@@ -291,7 +295,7 @@ void Desktop::cancel_modes() {
   state_->dismiss_popups();
 }
 
-// A watcher lasts as long as its owner keeps the answer. Those that have ended are cleared away when another one comes.
+// Watchers that have ended are removed from the list when a new watcher comes.
 Ref<Desktop::Watcher> Desktop::watch_input(Watcher watcher) {
   const auto kept = std::make_shared<Watcher>(std::move(watcher));
   std::erase_if(state_->watchers, [](const auto& other) { return other.expired(); });

@@ -1,5 +1,5 @@
 // Finds the control that takes what is dragged over a window, and lets a person drag things away from one. In comments,
-// the desktop is the user's, with the windows of all programs; we speak to it through `display`.
+// the desktop is the user's, with the windows of all programs; this program reaches it through `display`.
 #include "platform/toolkit/drops.h"
 
 #include <sstream>
@@ -8,25 +8,26 @@
 
 namespace kx::ui {
 
-// A drag that began in this thread. The toolkit can only follow it within our own windows. So from the first movement
-// on the desktop does, if there is one: that knows the windows of other programs, too, and which of all lies on top.
+// A drag that began in this thread. The toolkit can follow the drag only within our own windows. So from the first
+// movement on, the desktop follows it, if there is a desktop. The desktop also knows the windows of other programs, and
+// which window lies on top.
 struct Outgoing {
   Cargo cargo;
   std::vector<display::Clip> forms;
   bool at_desktop = false;      // the desktop follows the drag
-  bool has_ended = false;       // by a drop or otherwise
+  bool has_ended = false;       // the drag is over, by a drop or in another way
   bool dropped = false;         // the toolkit has seen the drop
-  Modifiers keys;               // as they were when it was dropped
-  std::optional<Drop> outcome;  // nothing: the person has cancelled it
+  Modifiers keys;               // the keys that were held at the drop
+  std::optional<Drop> outcome;  // nothing: the person has cancelled the drag
 };
 
 namespace {
 
 using display::Event;
-constexpr int32_t hesitation = 3;  // pixels by which the mouse may move before that counts as dragging
+constexpr int32_t hesitation = 3;  // pixels that the mouse may move before the movement counts as dragging
 
-// A control that takes what is dropped on it has a filter, which gets its messages first, and that is a DropTarget,
-// too.
+// A control on which things can be dropped has a filter, which gets the control's messages first. This filter is a
+// DropTarget, too.
 DropTarget* target_of(const Ref<Filter>& filter) { return dynamic_cast<DropTarget*>(filter.get()); }
 
 // The innermost control around a point that takes the cargo.
@@ -72,7 +73,7 @@ Cargo own_cargo(Widget& source, const std::vector<display::Clip>& forms) {
   return cargo;
 }
 
-// Makes up the event by which the desktop would tell of the drag if it had it.
+// Makes the event that the desktop would send if it followed the drag.
 void drag_by_toolkit(Event::Kind kind, Modifiers keys) {
   Desktop::State& s = Desktop::State::of_thread();
   Event event{.kind = kind};
@@ -100,13 +101,14 @@ void move_by_toolkit(const Cursor& icon) {
 
 }  // namespace
 
-// Something is moved over a window, leaves it or is dropped there. The window is null when the pointer is over none.
-// Whoever drags must hear how a drop has ended, also when nobody takes it.
+// Something is moved over a window, leaves it or is dropped there. The window is null when the pointer is over none of
+// our windows. The program from which the cargo comes must be told how a drop has ended, also when no control takes the
+// cargo.
 void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
   if (window) pointer = Inside::content(*window).origin() + event.at.origin();
   const Cargo cargo = outgoing ? outgoing->cargo : foreign_cargo(event.text);
   const Drop by_keys = asked_for(event.modifiers);
-  const Ref<Filter> before = std::exchange(drop_target, {}).lock();  // the control over which it was until now
+  const Ref<Filter> before = std::exchange(drop_target, {}).lock();  // the control over which the cargo was until now
   const Drop effect_before = std::exchange(drop_effect, Drop::none);
   const auto end_drop = [&](Drop how) {
     if (outgoing) outgoing->outcome = how;
@@ -114,7 +116,7 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
     if (display && desktop_waits) display->end_drop(how);
   };
 
-  // Dropped on a control that has welcomed it.
+  // The cargo is dropped on a control that has agreed to take it.
   if (event.kind == Event::dropped && before && effect_before != Drop::none) {
     bool taken = false;
     target_of(before)->dropped(cargo, by_keys, [&](Drop how) {
@@ -125,8 +127,8 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
     return;
   }
 
-  // Else the cargo has moved on. The control that it leaves hears of that, and the one that it is over now says what a
-  // drop would do. While one of the desktop's own dialogs is open, our windows take nothing.
+  // In all other cases, the cargo has moved. The control that it leaves is told so, and the control that it is over now
+  // says what a drop would do. While one of the desktop's own dialogs is open, our windows take nothing.
   const bool over = event.kind == Event::dragged_over;
   Ref<Filter> now;
   if (over && window && dialogs.empty()) now = filter_at(*window, pointer, cargo);
@@ -138,8 +140,8 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
   if (over && display) display->welcome(drop_effect);
 }
 
-// The desktop tells how a drag has ended: a Drop, or less than 0 if the person has cancelled it. If one of our own
-// widgets has taken the drop, that widget has told so already, which counts more.
+// The desktop tells how a drag has ended: `outcome` is a Drop, or negative if the person has cancelled the drag. If one
+// of our own widgets has taken the cargo, that widget has told the outcome already, and its answer counts.
 void Desktop::State::drag_ended(int32_t outcome) {
   if (!outgoing) return;
   outgoing->has_ended = true;
@@ -157,7 +159,7 @@ std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, 
   const Ref<Widget> source = widget.ref();
   Outgoing drag{.cargo = own_cargo(widget, forms), .forms = std::move(forms)};
 
-  // However this function ends, `s` forgets the drag, which lives only here.
+  // The drag exists only in this function. So however the function ends, `s.outgoing` is cleared.
   const std::shared_ptr<void> forgotten(nullptr, [&](void*) { s.outgoing = nullptr; });
   s.outgoing = &drag;
   desktop().cancel_modes();
@@ -166,7 +168,8 @@ std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, 
   // Until the button is up, all input belongs to the drag.
   const auto watcher = desktop().watch_input([&, start = s.pointer](Widget&, const Message& m) {
     if (drag.has_ended) return false;
-    // The desktop keeps the release of the button to itself. If that comes here, it hasn't taken the drag.
+    // While the desktop follows the drag, we don't get the release of the button. If the release comes here, the
+    // desktop hasn't taken the drag.
     if (drag.at_desktop && m.message != WM_LBUTTONUP) return true;
     const Point way = s.pointer - start;
     const bool moved = m.message == WM_MOUSEMOVE && std::max(std::abs(way.x), std::abs(way.y)) > hesitation;
@@ -195,7 +198,7 @@ std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, 
     move_by_toolkit(icon);
   }
   if (!drag.at_desktop) {
-    if (drag.dropped) drag.outcome = Drop::none;  // unless a control takes the drop, which comes next
+    if (drag.dropped) drag.outcome = Drop::none;  // drag_by_toolkit() changes this if a control takes the cargo
     drag_by_toolkit(drag.dropped ? Event::dropped : Event::dragged_away, drag.keys);
   }
   desktop().force_cursor({});

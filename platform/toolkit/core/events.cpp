@@ -1,13 +1,12 @@
-// Turns what the display reports into messages for widgets. Each event waits until its turn has come: those before it
-// may move the focus or open a window, so nobody knows earlier whom it is for. In comments, the desktop is the user's,
-// with the windows of all programs, and "we" are this program.
+// Turns what the display reports into messages for widgets. Each event waits until its turn has come. Only then is it
+// known for which widget it is, since the events before it may move the focus or open a window. In comments, the
+// desktop is the user's, with the windows of all programs, and "we" are this program.
 #include "platform/text/text.h"
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/frames/window.h"
 
 namespace kx::ui {
 
-// In place of a disabled window, which waits for another, the topmost one that takes input.
 Ref<Widget> usable_window(const Ref<Widget>& wanted) {
   if (wanted->enabled()) return wanted;
   for (const Ref<Widget>& window : state().windows) {
@@ -21,10 +20,11 @@ namespace {
 
 using display::Event;
 constexpr uint32_t focus_patience = 500;  // milliseconds for which we wait for the window that we have activated
-constexpr uint32_t focus_gap = 60;        // between leaving one of our windows and entering the next
+// Milliseconds that may pass between leaving one of our windows and entering the next.
+constexpr uint32_t focus_gap = 60;
 
-// The desktop has given the window another state or place. A script may object to a new state; then the window is shown
-// as before.
+// The desktop has given the window another state or place. A script may refuse a new state. Then the window is shown as
+// before.
 void configure(Window& window, Window::State wanted, Rect content) {
   if (wanted == window.state() || window.agrees_to(wanted)) return window.configured(wanted, content);
   if (window.ended()) return;
@@ -38,8 +38,8 @@ void stop_focus_timer() {
   s.focus_out_timer = 0;
 }
 
-// Whether a report of the focus only tells what we have done ourselves. Such reports come late, and must not undo what
-// has happened since.
+// Whether the desktop's report of a new focus only repeats what we have done ourselves. Such reports come late, and
+// must not undo what has happened since.
 bool is_echo(const Event& event) {
   Desktop::State& s = state();
   if (s.to_activate) return true;  // we are about to give the focus to a window ourselves
@@ -50,7 +50,7 @@ bool is_echo(const Event& event) {
   return false;
 }
 
-// A window of ours has got the focus. A disabled one passes it on to the window for which it waits.
+// A window of ours has got the focus. A disabled window passes the focus on to the window for which it waits.
 void focus_in(const Ref<Widget>& window) {
   stop_focus_timer();
   const Ref<Widget> usable = usable_window(window);
@@ -58,8 +58,8 @@ void focus_in(const Ref<Widget>& window) {
   else if (usable) desktop().activate(*usable);
 }
 
-// A window of ours has lost the focus. The person has only left the application if no other window of ours gets it
-// soon.
+// A window of ours has lost the focus. The person has left the application only if none of our other windows gets the
+// focus soon.
 void focus_out() {
   stop_focus_timer();
   Desktop::State& s = state();
@@ -84,7 +84,7 @@ void answer_end(display::Display::Farewell answer) {
   if (state().display) state().display->answer_end(answer);
 }
 
-// Ends the application in its own way, if it has one, and closes all windows that are open afterwards.
+// Ends the application by `end_applications`, if that is set, and then closes all windows that are still open.
 void end_all(bool logout) {
   if (const auto end = desktop().end_applications) end(logout);
   for (const Ref<Widget>& window : desktop().windows()) window->end();
@@ -98,7 +98,8 @@ void lose_display() {
   end_all(/*logout=*/true);
 }
 
-// The desktop's settings have changed, such as its colours. Windows hear of that, and tell their controls.
+// The desktop's settings have changed, such as its colours. All windows get messages about that, and tell their
+// controls.
 void settings_changed() {
   Desktop::State& s = state();
   if (!s.display) return;
@@ -113,8 +114,8 @@ void settings_changed() {
 
 }  // namespace
 
-// We have asked for the keyboard for a window. The desktop may leave it to another application; then none of our
-// windows may go on looking as if it had the keyboard.
+// We have asked the desktop to give the keyboard to a window. The desktop may leave the keyboard to another
+// application. Then no window of ours stays active.
 void Desktop::State::await_focus(uint32_t window) {
   constexpr uint32_t refusal = 2000;  // milliseconds, since a busy desktop takes its time
   awaited_focus = window;
@@ -131,8 +132,8 @@ void Desktop::State::await_focus(uint32_t window) {
 }
 
 void Desktop::State::Inbox::put(Event event) {
-  // The age is a guess, so an event may seem to be older than the one before it. Whoever compares their times must
-  // expect a difference below 0.
+  // The age is a guess, so an event may seem to be older than the one before it. Code that compares the times of two
+  // events must expect a negative difference.
   event.time = queue->ticks() - event.age;
   {
     const std::lock_guard lock(mutex);
@@ -148,8 +149,9 @@ void Desktop::State::Inbox::put(Event event) {
   queue->wake();
 }
 
-// The next message from the display. What an event means is found out only when it is removed; whoever just looks gets
-// an empty message, which tells that there is one. An event that means nothing to a widget stays an empty message.
+// The next message from the display. An event is translated only when it is removed. Without `remove`, the answer is an
+// empty message, which only says that there is an event. An event that means nothing to any widget also becomes an
+// empty message.
 bool Desktop::State::next_input(Message& message, bool remove) {
   if (!next_messages.empty()) {
     message = next_messages.front();
@@ -165,7 +167,8 @@ bool Desktop::State::next_input(Message& message, bool remove) {
   lock.unlock();
   const std::optional<Message> made = translate(event);
   if (!made) return true;
-  next_messages.push_back(*made);  // behind what an earlier key has typed, which translate() may just have put there
+  // Translate() may just have put characters of an earlier key into the list, which come first.
+  next_messages.push_back(*made);
   message = next_messages.front();
   next_messages.pop_front();
   return true;
@@ -174,7 +177,7 @@ bool Desktop::State::next_input(Message& message, bool remove) {
 std::optional<Message> Desktop::State::translate(const Event& event) {
   const bool from_hand = event.kind <= Event::key_up;  // the kinds of the mouse and the keys come first
   if (!from_hand) return call_message([this, event] { handle(event); });
-  // A cursor that was set only until somebody does something ends here.
+  // Here ends a cursor that was forced only until the next input.
   if (forced_until_input) {
     forced_until_input = false;
     forced_cursor = {};
@@ -194,7 +197,8 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
   return message;
 }
 
-// Handles all events that aren't input: first those for the whole application, then those that need a visible window.
+// Handles all events that aren't input: first the events for the whole application, then the events that need a visible
+// window.
 void Desktop::State::handle(const Event& event) {
   const Ref<Widget> window = Widget::find(event.window);
   const Ref<Widget> typist = key_target();
@@ -204,12 +208,12 @@ void Desktop::State::handle(const Event& event) {
       return;
     case Event::commit:
       if (!typist) return;
-      type_what_waits(*typist);  // what an earlier key types, if scripts are still busy with that key
+      type_what_waits(*typist);  // first the characters of an earlier key, if scripts are still busy with that key
       return type(*typist, to_utf16(event.text), /*system=*/false, event.time);
     case Event::dismiss: return desktop.cancel_modes();
     case Event::may_end: {
       using enum display::Display::Farewell;
-      answer_end(asking);  // at once, since asking a person may take long
+      answer_end(asking);  // this answer is sent at once, since asking a person may take long
       const bool all_agree = agree_to_end(event.code);
       return answer_end(all_agree ? agreed : refused);
     }
@@ -250,7 +254,8 @@ void Desktop::State::handle(const Event& event) {
   }
 }
 
-// Shows input to all who watch it. True if one of them has taken it, so that it must not reach its widget.
+// Shows the input to all watchers. Answers true if a watcher has taken it, or the widget has ended: then the widget
+// must not get the input.
 bool Desktop::State::taken_by_watcher(Widget& target, const Message& message) {
   for (const auto& entry : std::vector(watchers)) {
     const Ref<Watcher> watcher = entry.lock();
@@ -259,8 +264,8 @@ bool Desktop::State::taken_by_watcher(Widget& target, const Message& message) {
   return target.ended();
 }
 
-// Handles a message of the keyboard or mouse that has come from the queue with `input` attached. Without its attachment
-// the message then goes to the widget itself, and doesn't come here again.
+// Handles a message of the keyboard or mouse that has come from the queue with `input` attached. The message then goes
+// to the widget itself without the attachment, so that it doesn't come here again.
 int32_t Desktop::State::deliver(Widget& target, Message message, Input input) {
   message.attachment.reset();
   const bool is_key = message.message >= WM_KEYDOWN && message.message <= WM_SYSCHAR;

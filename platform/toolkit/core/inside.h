@@ -1,5 +1,5 @@
-// What the files behind Widget and Desktop share. Controls don't include it; frames do, and the user whom tests
-// simulate.
+// What the files behind Widget and Desktop share. Controls don't include this file. Windows with frames include it, and
+// so does the simulated user of the tests.
 #pragma once
 #include <chrono>
 #include <deque>
@@ -13,28 +13,29 @@
 
 namespace kx::ui {
 
-// The toolkit's own timers, beyond the ids of controls.
+// The toolkit's own timers, with ids above those of the controls' timers.
 enum InnerTimer : uint32_t { caret_timer = 0x8000, repeat_timer };
 
-// What a top-level widget has for the screen.
+// What the toolkit stores of a top-level widget for showing it on the screen.
 struct Pane {
-  Ref<draw::Surface> surface;            // of its content; made when somebody first wants pixels
-  std::vector<Rect> damage;              // what must be painted anew, in the content
+  Ref<draw::Surface> surface;            // the pixels of its content; made when they are first needed
+  std::vector<Rect> damage;              // the parts of the content that must be painted anew
   std::function<void(Canvas&)> overlay;  // drawn over the content; see Desktop::set_overlay
   std::weak_ptr<Widget> last_focus;      // the widget in it that had the focus last
-  Rect beside;                           // of a popup, on the screen: what it must not cover
+  Rect beside;                           // for a popup: the place on the screen that it must not cover
   double scale = 0;                      // device pixels to one of ours; 0: as on the screen
 
   // What the display has been told
   std::optional<display::WindowSpec> shown;
   std::vector<display::AccessNode> description;
-  std::unordered_map<uint64_t, uint32_t> node_ids;  // of the description, by handle and part
+  // The numbers of the nodes in `description`, by the widget's handle and the part.
+  std::unordered_map<uint64_t, uint32_t> node_ids;
   Ref<const draw::Image> icon;
   Cursor cursor;
   Rect caret;
 };
 
-// What only some widgets have, kept apart so that the others stay small.
+// Members that only some widgets need. They are kept apart so that all other widgets stay small.
 struct Widget::Extras {
   Scroller scrollers[2] = {Scroller(Axis::horizontal), Scroller(Axis::vertical)};
   Bar bars[2] = {};
@@ -45,37 +46,40 @@ struct Widget::Extras {
   std::u16string accessible_description;
   std::string accessible_role;
   std::unique_ptr<Pane> pane;
-  uint8_t restyling = 0;  // depth: a bar that comes may change the range, which may make it go
+  uint8_t restyling = 0;  // how deep the calls of Inside::restyle are nested
 };
 
-// Follows the mouse while a person drags a frame or works a scroll bar. No widget gets the mouse's messages meanwhile,
-// so scripts don't see them either.
+// Follows the mouse while a person drags a frame or works a scroll bar. While there is a tracker, no widget gets
+// messages of the mouse, and so no script does.
 struct Tracker {
   std::weak_ptr<Widget> widget;
   std::function<void(const Mouse&)> follow;  // `at` is on the screen; the last call is `up` or `cancel`
-  std::function<void()> repeat;              // at each repeat_timer of the widget
+  std::function<void()> repeat;              // called at each repeat_timer of the widget
 };
 
-// Three buttons have three messages each, from WM_LBUTTONDOWN on: in the order of Mouse::Button and Mouse::Action.
+// Each of the three mouse buttons has three messages. Their numbers begin at WM_LBUTTONDOWN, in the order of
+// Mouse::Button and then of Mouse::Action.
 struct ButtonMessage {
   Mouse::Button button;
   Mouse::Action action;  // down, up or double_click
 
   static constexpr std::optional<ButtonMessage> of(uint32_t message) {
-    const uint32_t index = message - WM_LBUTTONDOWN;  // huge for a message before that
+    const uint32_t index = message - WM_LBUTTONDOWN;  // a huge number for a message before WM_LBUTTONDOWN
     if (index >= 3 * 3) return {};
     return ButtonMessage{Mouse::Button(Mouse::left + index / 3), Mouse::Action(Mouse::down + index % 3)};
   }
   constexpr uint32_t number() const { return WM_LBUTTONDOWN + 3 * (button - Mouse::left) + (action - Mouse::down); }
 };
 
-// Travels with a message of the keyboard or mouse from the queue to its widget: what is needed only on delivery.
+// Is attached to a message of the keyboard or mouse on its way from the queue to the widget, and has what deliver()
+// needs.
 struct Input : Attachment {
-  std::u16string typed;   // by the key
+  std::u16string typed;   // the text that the key types
   Hit hit = Hit::client;  // the part of the widget under the pointer
 };
 
-// A key that is with its widget, and perhaps with scripts. What it types waits until they have answered.
+// A key that a widget is handling now, perhaps with scripts. The characters that the key types wait until the widget
+// has finished.
 class KeyAtWork {
  public:
   KeyAtWork(KeyAtWork*& current, Widget& target, const Message& m, const Input& input)
@@ -85,12 +89,12 @@ class KeyAtWork {
 
   Widget& target;
   std::u16string typed;  // empty once it has been delivered, or if the widget has used up the key
-  const bool system;     // pressed with Alt, so the characters come as WM_SYSCHAR
+  const bool system;     // the key was pressed with Alt, so its characters come as WM_SYSCHAR
   const uint32_t time;
 
  private:
   KeyAtWork*& current_;
-  KeyAtWork* const outer_;  // the key whose scripts have let this one come, if any
+  KeyAtWork* const outer_;  // the key that was being handled when this key came; null: none
 };
 
 // All that a thread's desktop remembers, and the source of its queue's input and paint messages.
@@ -105,9 +109,9 @@ struct Desktop::State final : MessageSource {
   std::vector<Ref<Widget>> windows;               // all widgets without a parent, from the top
   std::weak_ptr<Widget> focus;
   std::weak_ptr<Widget> active;
-  std::weak_ptr<Widget> capture;   // gets all that the mouse does
-  std::weak_ptr<Widget> key_grab;  // an open menu, which gets all keys
-  std::weak_ptr<Widget> hot;       // under the pointer
+  std::weak_ptr<Widget> capture;   // the widget that gets all that the mouse does
+  std::weak_ptr<Widget> key_grab;  // the open menu, which gets all keys
+  std::weak_ptr<Widget> hot;       // the widget under the pointer
 
   // ---- desktop.cpp
   void change_active(Widget*);
@@ -115,10 +119,10 @@ struct Desktop::State final : MessageSource {
   void raise(Widget& top_level);
   void withdraw(Widget&);  // the widget is hidden or ends: focus, activation and mouse go elsewhere
   void release_input(Widget&);
-  void change_capture(Widget*, bool willingly);  // willingly: the one that had the mouse has let go of it itself
+  void change_capture(Widget*, bool willingly);  // `willingly`: the widget that had the mouse has let go of it itself
 
   // ---- events.cpp
-  // The display reports from any thread. Its events wait here for their turn.
+  // The display reports its events from any thread. They wait in the inbox for their turn.
   struct Inbox {
     explicit Inbox(Ref<MessageQueue> queue) : queue(std::move(queue)) {}
     void put(display::Event);
@@ -127,14 +131,15 @@ struct Desktop::State final : MessageSource {
     std::deque<display::Event> events;
   };
   const Ref<Inbox> inbox = std::make_shared<Inbox>(queue);
-  std::optional<uint32_t> input_time;            // of the key or button that is with its widget
+  std::optional<uint32_t> input_time;            // the time of the key or button that a widget is handling now
   std::vector<std::weak_ptr<Watcher>> watchers;  // see Desktop::watch_input
   // The desktop's own dialogs that are open, by request, with the person's answer once there is one.
   std::map<int32_t, std::optional<display::Event::Choice>> dialogs;
   uint32_t awaited_focus = 0;  // the window for which we have asked for the keyboard
   uint32_t awaited_since = 0;
-  uint32_t focus_out_timer = 0;       // since a window of ours has lost the keyboard: another may get it in a moment
-  uint32_t refusal_timer = 0;         // until the desktop must have given us the keyboard
+  // Runs when a window of ours has lost the keyboard, since another of our windows may get it in a moment.
+  uint32_t focus_out_timer = 0;
+  uint32_t refusal_timer = 0;         // runs until the time by which the desktop must have given us the keyboard
   void await_focus(uint32_t window);  // notices if the desktop doesn't give this window the keyboard
   bool next_input(Message&, bool remove) override;
   std::optional<Message> translate(const display::Event&);
@@ -146,7 +151,7 @@ struct Desktop::State final : MessageSource {
   std::deque<Message> next_messages;  // the characters that a key types, and others that come before the next input
   KeyAtWork* key_at_work = nullptr;
   bool alt_alone = false;                    // Alt is down and nothing else has happened
-  std::pair<char16_t, uint8_t> last_letter;  // that was typed, with the code of its key
+  std::pair<char16_t, uint8_t> last_letter;  // the letter that was typed last, with the code of its key
   uint32_t pressed_in = 0;                   // the window that had the keyboard when the last key went down
   std::optional<Message> key_message(const display::Event&);
   void activate_by_key(Widget& window, const display::Event&);
@@ -166,7 +171,7 @@ struct Desktop::State final : MessageSource {
     Point at;
   } last_click;
   int32_t wheel_rest = 0;  // how far the wheel has turned since the last whole notch; see wheel_notch
-  uint32_t releases = 0;   // of buttons, so far
+  uint32_t releases = 0;   // how often a mouse button has been released so far
   std::optional<Tracker> tracker;
   Cursor cursor;         // the one that is shown
   Cursor forced_cursor;  // see Desktop::force_cursor
@@ -182,8 +187,8 @@ struct Desktop::State final : MessageSource {
   void dismiss_popups(const Widget* pressed = nullptr);
 
   // ---- drops.cpp
-  std::weak_ptr<Filter> drop_target;    // over which something is dragged
-  display::Drop drop_effect{};          // what would become of it there
+  std::weak_ptr<Filter> drop_target;    // the control over which something is dragged
+  display::Drop drop_effect{};          // what a drop on that control would do
   struct Outgoing* outgoing = nullptr;  // what a person drags away from here
   void drag(const Ref<Widget>& window, const display::Event&);
   void drag_ended(int32_t outcome);
@@ -195,16 +200,17 @@ struct Desktop::State final : MessageSource {
 
   // ---- painting.cpp
   std::deque<uint32_t> unpainted;  // widgets that are due for WM_PAINT
-  bool damaged = false;            // the display is behind
+  bool damaged = false;            // the display must be told of changes
   bool caret_lit = true;
-  int32_t blinks_left = 0;                                          // until the caret stays lit
+  int32_t blinks_left = 0;  // how often the caret still blinks before it stays lit
   std::optional<std::chrono::steady_clock::time_point> busy_since;  // the first `update` since the queue was empty
-  std::chrono::steady_clock::duration painting_time{};              // what `update` has taken since then
+  std::chrono::steady_clock::duration painting_time{};              // the time that `update` has needed since then
   bool next_paint(Message&, bool remove) override;
   void restart_caret();
   void blink();
   void damage(Widget& top_level, Rect outer);
-  // Brought up to date. An extension may hide or end the window while it paints; the pixels stay as long as the Ref.
+  // The window's pixels, brought up to date. An extension that paints may hide or end the window; the pixels exist as
+  // long as the caller keeps the Ref.
   Ref<draw::Surface> pixels(Widget& top_level, std::vector<Rect>* repainted = nullptr);
 
   // ---- presenting.cpp
@@ -212,16 +218,18 @@ struct Desktop::State final : MessageSource {
   std::optional<display::Screen> screen;
   bool display_tried = false;  // open_display has looked for one
   // When the user logs out, the windows are asked first (Desktop::join_session).
-  bool joins_session = false;       // that is still to be arranged, as soon as there is something to show
-  Desktop* waits_for_us = nullptr;  // another thread's, whose windows are asked no more from then on
-  std::function<bool()> test_user;  // the display is a test's, which wants no pixels. True: it has more to do
-  uint32_t to_activate = 0;         // the window that we have activated, until the display is told
+  bool joins_session = false;  // join_session was called; the display is told as soon as there is something to show
+  Desktop* waits_for_us = nullptr;  // the desktop of another thread, whose windows are no longer asked from then on
+  // Set by a test, whose display wants no pixels; answers whether the simulated user has more to do.
+  std::function<bool()> test_user;
+  uint32_t to_activate = 0;  // the window that we have activated, until the display is told
   display::Display* open_display();
-  void take_screen();  // with the desktop's colours
+  void take_screen();  // reads the screen's properties and the desktop's colours
   void present();
   void take_off_screen(Widget& top_level);
   void hand_over_keyboard();
-  bool drag_by_display(Widget& source, const std::vector<display::Clip>&, const Cursor& icon);  // false: it can't now
+  // False: the display can't take the drag now.
+  bool drag_by_display(Widget& source, const std::vector<display::Clip>&, const Cursor& icon);
   void show_cursor();
 
   // ---- describing.cpp
@@ -229,7 +237,7 @@ struct Desktop::State final : MessageSource {
   void invoke(Widget& top_level, uint32_t node);
 };
 
-// What the toolkit's own files do with the private side of widgets.
+// Functions of the toolkit's own files that use the private members of widgets.
 struct Inside {
   using Extras = Widget::Extras;
   static Extras& extras(Widget&);
@@ -250,8 +258,8 @@ struct Inside {
   // ---- placing.cpp
   static void place(Widget&, Rect, bool new_state = false);
   static void send_size(Widget&);
-  static Insets decoration(const Widget& top_level);  // what the desktop draws
-  static Rect content(const Widget& top_level);       // on the screen
+  static Insets decoration(const Widget& top_level);  // the frame and caption that the desktop draws
+  static Rect content(const Widget& top_level);       // where the content lies on the screen
   static Ref<Widget> descendant_at(Widget&, Point on_screen, bool also_disabled);
 
   // ---- behaving.cpp
@@ -259,7 +267,9 @@ struct Inside {
   static int32_t receive(Widget&, const Message&);
 
   // ---- scrolling.cpp
-  static Scroller* placed_scroller(const Widget&, Axis);  // its bounds from the outer corner; null when not shown
+
+  // The scroll bar's bounds count from the widget's outer corner; null when the bar isn't shown.
+  static Scroller* placed_scroller(const Widget&, Axis);
   static void paint_bars(Widget&, Canvas&);
   static void press_bar(Widget&, Axis, Point on_screen);
   static void hover_bars(Widget&, Hit);
@@ -268,12 +278,12 @@ struct Inside {
   // ---- painting.cpp
   static void damage(Widget&, Rect from_outer_corner);
   static void damage_frame(Widget&);
-  static void repaint_with_children(Widget&);  // they have come into view
+  static void repaint_with_children(Widget&);  // for a widget that has come into view
   static void paint_client(Widget&, Canvas&);
 };
 
 inline Desktop::State& state() { return Desktop::State::of_thread(); }
-Accessible accessible(const Widget&);  // all that a screen reader gets, from Widget::describe and elsewhere
+Accessible accessible(const Widget&);  // all that a screen reader gets of the widget (describing.cpp)
 
 // The key flags in the wparam of mouse messages.
 enum MouseFlag : uint32_t { left_held = 1, right_held = 2, shift_held = 4, control_held = 8, middle_held = 16 };
@@ -286,7 +296,8 @@ constexpr Rect shrunk(Rect r, Insets by) {
 constexpr Rect grown(Rect r, Insets by) { return shrunk(r, {-by.left, -by.top, -by.right, -by.bottom}); }
 constexpr Point unpack_point(int32_t lparam) { return {low_half(lparam), high_half(lparam)}; }
 bool can_be_active(const Ref<Widget>&);
-// The window itself or, while it is disabled since it waits for another, the topmost one that takes input. Null: none.
+// The window itself. If it is disabled, since it waits for another window, the answer is the topmost window that takes
+// input; null: there is none.
 Ref<Widget> usable_window(const Ref<Widget>& wanted);
 inline bool never_active(const Widget& w) { return w.role() == Role::popup || w.role() == Role::tip; }
 

@@ -43,7 +43,8 @@ int32_t key_flags(bool down, bool was_held, bool alt) {
   return int32_t(flags);
 }
 
-// Keys with Alt, and those that open the menu, have messages of their own. With Alt and Ctrl, a key is an ordinary one.
+// Keys with Alt, and those that open the menu, have messages of their own. With both Alt and Ctrl, a key has the
+// ordinary messages.
 uint32_t key_message_number(uint8_t code, bool down, Modifiers with) {
   const bool has_alt = with.alt || code == key_alt;
   const bool is_with_alt_alone = has_alt && !with.control;
@@ -59,8 +60,6 @@ Modifiers Desktop::modifiers() const {
   return {queue.key_down(key_shift), queue.key_down(key_control), queue.key_down(key_alt)};
 }
 
-// For access keys such as Alt+F while the keyboard writes Greek or Russian: the Latin letter on the key that has just
-// typed this one.
 char16_t Desktop::latin_letter(char16_t typed) const {
   constexpr char16_t first_greek = 0x370;  // all letters before it are Latin
   const auto [letter, code] = state_->last_letter;
@@ -69,7 +68,7 @@ char16_t Desktop::latin_letter(char16_t typed) const {
   return to_lower(code);
 }
 
-// An open menu has the keys before the focus, and without a focus the active window gets them.
+// The keys go to an open menu, else to the widget with the focus, else to the active window.
 Ref<Widget> Desktop::State::key_target() const {
   Ref<Widget> target = key_grab.lock();
   if (!target) target = focus.lock();
@@ -78,8 +77,8 @@ Ref<Widget> Desktop::State::key_target() const {
   return target;
 }
 
-// Enter may press a button that opens a message box. If the key is still held then, it must not answer that box as
-// well.
+// Enter may press a button that opens a message box. If the key is still held when the box is open, it must not press a
+// button of the box as well.
 bool Desktop::State::began_elsewhere(const display::Event& event, Widget& target) {
   const bool works_buttons = event.code == key_enter || event.code == key_space || event.code == key_escape;
   return event.repeated && works_buttons && pressed_in != target.top_level()->handle();
@@ -88,7 +87,7 @@ bool Desktop::State::began_elsewhere(const display::Event& event, Widget& target
 std::optional<Message> Desktop::State::key_message(const display::Event& event) {
   const auto code = uint8_t(event.code);
   const bool down = event.kind == display::Event::key_down;
-  const bool was_held = queue->key_down(code);  // as the queue remembers it: activate_by_key makes it forget
+  const bool was_held = queue->key_down(code);  // as the queue remembers the key; activate_by_key() resets that
   const Modifiers before = desktop.modifiers();
   queue->set_key(code, down);
   const Modifiers with = desktop.modifiers();
@@ -100,7 +99,8 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
     alt_alone = code == key_alt && still_alone && without_others;
   }
 
-  // While the mouse works a frame or a scroll bar, Escape ends that, and all other keys do nothing.
+  // While a person drags a frame or works a scroll bar with the mouse, Escape cancels that, and all other keys do
+  // nothing.
   if (tracker) {
     if (!down || code != key_escape) return {};
     return call_message([this] { end_tracking(Mouse::cancel); });
@@ -133,12 +133,13 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
                         .from_person = true,
                         .attachment = input};
   if (key_grab.expired()) return message;
-  // An open menu has the keys. Within a call, the message gets past those who look for shortcuts in the queue.
+  // An open menu has the keys. A `call_message` isn't seen by code that looks for shortcuts in the queue, so the key
+  // goes through one.
   return call_message([message] { dispatch_message(message); });
 }
 
-// Once the window is active, the key is translated again, as if it went down only now. Otherwise it would count as
-// repeated.
+// Activates the window, and then translates the key again. The queue first forgets that the key is down, or the key
+// would count as repeated.
 void Desktop::State::activate_by_key(Widget& window, const display::Event& event) {
   change_active(&window);
   queue->set_key(uint8_t(event.code), /*down=*/false);
@@ -146,7 +147,7 @@ void Desktop::State::activate_by_key(Widget& window, const display::Event& event
   if (const std::optional<Message> again = translate(event)) next_messages.push_back(*again);
 }
 
-// A script that yields while it answers one key lets the next one come. What the first key types is then delivered
+// If a script yields while it handles a key, the next key can come. Then the characters of the first key are delivered
 // before the next key, so that letters stay in order.
 void Desktop::State::type_what_waits(Widget& next) {
   KeyAtWork* const key = key_at_work;
@@ -155,7 +156,7 @@ void Desktop::State::type_what_waits(Widget& next) {
   type(key->target, typed, key->system, key->time);
 }
 
-// A widget has done all that the key is for, so no characters follow it.
+// The widget has handled the key completely, so the key types no characters.
 void Desktop::use_up_key(const Widget& by) {
   KeyAtWork* const key = state_->key_at_work;
   if (key && by.contains(key->target)) key->typed.clear();
@@ -178,7 +179,8 @@ void Desktop::State::type(Widget& target, std::u16string_view text, bool system,
   }
 }
 
-// Hands the key to its widget, types what is left of it, and asks for help or a menu if that is what the key is for.
+// Hands the key to its widget, and then types the key's characters unless the widget has used up the key. F1 also asks
+// for help, and the menu key or Shift+F10 for a context menu.
 int32_t Desktop::State::deliver_key(Widget& target, const Message& message, const Input& input) {
   if (taken_by_watcher(target, message)) return 0;
 
@@ -187,7 +189,7 @@ int32_t Desktop::State::deliver_key(Widget& target, const Message& message, cons
   const bool grabbed = !key_grab.expired();
   const Modifiers with = desktop.modifiers();
   KeyAtWork key(key_at_work, target, message, input);  // until this function ends, `key_at_work` is this key
-  const bool has_code = message.wparam != 0;           // keys without one only type
+  const bool has_code = message.wparam != 0;           // a key without a code only types characters
   int32_t result = 0;
   if (has_code) result = Inside::receive(target, message);
   type(target, key.typed, key.system, key.time);

@@ -1,5 +1,5 @@
-// Painting the tree of widgets into the surface of its top-level window; damage, which is what must be painted anew;
-// paint messages, and the caret.
+// Painting the tree of widgets into the surface of its top-level window; the damage, which is the part that must be
+// painted anew; paint messages; and the caret.
 #include <algorithm>
 
 #include "platform/toolkit/core/inside.h"
@@ -7,11 +7,12 @@
 namespace kx::ui {
 namespace {
 
-using Clock = std::chrono::steady_clock;                           // the real time, which no test sets
-constexpr size_t most_damaged_rects = 8;                           // in a window; more of them become one
-constexpr auto free_painting_time = std::chrono::milliseconds(8);  // a script may paint that long as often as it likes
-constexpr uint32_t blink_interval = 530;                           // milliseconds
-constexpr int32_t blinks = 18;                                     // for ten seconds; then an idle application sleeps
+using Clock = std::chrono::steady_clock;  // the real time, which no test sets
+constexpr size_t most_damaged_rects = 8;  // in a window; if there are more, they become a single one
+// For this long, a script may paint as often as it likes.
+constexpr auto free_painting_time = std::chrono::milliseconds(8);
+constexpr uint32_t blink_interval = 530;  // milliseconds
+constexpr int32_t blinks = 18;  // the caret blinks for ten seconds, so that an idle application can sleep afterwards
 
 void render_child(Widget& child, Canvas& canvas, Point offset = {}) {
   const Rect place = child.bounds().moved(offset);
@@ -21,8 +22,8 @@ void render_child(Widget& child, Canvas& canvas, Point offset = {}) {
   child.render(canvas);
 }
 
-// Whether nothing that lies behind the child shows in that area. A backdrop lies behind its siblings, and what is
-// outside the client area lies on the parent's frame, so neither hides anything.
+// Whether the child hides everything behind it in that area. A backdrop lies behind its siblings, and a child outside
+// the client area lies on the parent's frame. So both hide nothing.
 bool hides(const Widget& child, Rect area) {
   if (!child.visible() || child.backdrop || child.outside_client) return false;
   if (!child.opaque || child.back_color().alpha != 255) return false;
@@ -43,8 +44,8 @@ void damage_caret(Widget& w) {
 
 // ---- Damage
 
-// Adds a rectangle, which counts from the window's outer corner, to the damage. Rectangles that touch become one; when
-// there are too many, all do.
+// Adds a rectangle, which counts from the window's outer corner, to the damage. Rectangles that overlap become one. If
+// there are too many, all of them become one.
 void Desktop::State::damage(Widget& top, Rect outer) {
   const Insets around = Inside::decoration(top);
   const Rect content = Inside::content(top);
@@ -61,8 +62,8 @@ void Desktop::State::damage(Widget& top, Rect outer) {
   list.push_back(rect);
 }
 
-// Goes up to the window, and keeps only what can be seen there. If any widget on the way is hidden or keeps its pixels
-// (set_redraw), nothing is damaged.
+// Goes up from the widget to its window, and keeps only the part of the rectangle that can be seen. If any widget on
+// the way is hidden or keeps its pixels (set_redraw), nothing is damaged.
 void Inside::damage(Widget& start, Rect rect) {
   for (Widget* w = &start; w->visible_ && w->redraw_ && w->handle_; w = w->parent_) {
     rect = rect.intersection({0, 0, w->bounds_.width, w->bounds_.height});
@@ -75,7 +76,7 @@ void Inside::damage(Widget& start, Rect rect) {
   }
 }
 
-// The four strips around the client area.
+// Damages the four strips around the client area.
 void Inside::damage_frame(Widget& w) {
   const Insets around = w.insets();
   Rect rest{0, 0, w.bounds_.width, w.bounds_.height};
@@ -95,13 +96,12 @@ void Widget::invalidate(std::optional<Rect> part) {
   } else {
     Inside::damage(*this, {0, 0, bounds_.width, bounds_.height});
   }
-  // A widget with a filter belongs to a script, which hears of the damage by a message.
+  // A widget with a filter belongs to a script, which gets WM_PAINT for the damage.
   if (!filter_ || area.empty()) return;
   if (damage_.empty()) state().unpainted.push_back(handle_);
   damage_ = damage_.united(area);
 }
 
-// The widget is new on the screen, with all that lies in it.
 void Inside::repaint_with_children(Widget& w) {
   if (!w.visible_) return;
   w.invalidate();
@@ -110,7 +110,8 @@ void Inside::repaint_with_children(Widget& w) {
 
 void Widget::set_redraw(bool on) {
   redraw_ = on;
-  if (on) Inside::repaint_with_children(*this);  // also when it was on: scripts have a window painted afresh this way
+  // Also if `redraw_` was on already, since scripts use this to have a window painted afresh.
+  if (on) Inside::repaint_with_children(*this);
 }
 
 void Desktop::set_overlay(Widget& widget, std::function<void(Canvas&)> overlay) {
@@ -122,10 +123,10 @@ void Desktop::set_overlay(Widget& widget, std::function<void(Canvas&)> overlay) 
 
 // ---- When
 
-// Scripts hear of WM_PAINT first, since they may still change something. The pixels come after the last of these
-// messages.
+// Scripts get all WM_PAINT messages first, since they may still change something. The pixels are painted after the last
+// of these messages.
 bool Desktop::State::next_paint(Message& message, bool remove) {
-  busy_since.reset();  // painting has its turn now, so `update` may begin anew
+  busy_since.reset();  // the queue has no other messages now, so the time that `update` may use begins anew
   for (; !unpainted.empty(); unpainted.pop_front()) {
     const Ref<Widget> w = Widget::find(unpainted.front());
     if (!w) continue;
@@ -142,13 +143,14 @@ bool Desktop::State::next_paint(Message& message, bool remove) {
     }
     return true;
   }
-  if (damaged) present();  // runs no script, so it needs no message
+  if (damaged) present();  // present() runs no script, so it needs no message
   return false;
 }
 
 void Desktop::paint_now() { state_->present(); }
 
-// "Please wait" is seen before a long query, but ten thousand assignments don't paint ten thousand times.
+// Paints at once, but only within a limited time. So a text such as "Please wait" is seen before a long query, but a
+// script that changes a text ten thousand times doesn't paint ten thousand times.
 void Widget::update() {
   Desktop::State& all = state();
   if (all.test_user) return;  // what a test sees mustn't depend on how long anything takes
@@ -175,7 +177,7 @@ void Widget::set_caret(std::optional<Rect> caret) {
   if (focused()) state().restart_caret();
 }
 
-// Lit at once after each change, so that it can be seen while a person types.
+// The caret is lit at once after each change, so that it can be seen while a person types.
 void Desktop::State::restart_caret() {
   caret_lit = true;
   blinks_left = blinks;
@@ -208,15 +210,15 @@ void Widget::paint_frame(Canvas& canvas) {
 }
 
 // The background, the backdrops, the other children from the bottom to the top, and the caret. What lies behind a child
-// that covers the whole area isn't painted. Extensions and components paint some widgets, and may add or end others
-// meanwhile, so nothing here holds on to the list: the loops go by number, and stay within what is left.
+// that covers the whole area isn't painted. Extensions and components paint some widgets, and may add or end other
+// widgets while they paint. So the loops go by index, and check after each child how many children are left.
 void Inside::paint_client(Widget& w, Canvas& canvas) {
   const Rect area = canvas.clip();
   const std::vector<Ref<Widget>>& children = w.children_;
   const auto cover = std::ranges::find_if(children, [&](const Ref<Widget>& child) { return hides(*child, area); });
   size_t in_front = 0;  // how many children, from the top on, are still to be painted
   if (cover != children.end()) {
-    in_front = size_t(cover - children.begin()) + 1;  // with the cover itself
+    in_front = size_t(cover - children.begin()) + 1;  // including the child that covers the area
   } else {
     if (w.opaque) canvas.fill(area, w.back_color());
     w.paint(canvas);
@@ -255,7 +257,7 @@ void Widget::render(Canvas& canvas) {
   }
 }
 
-// A window of another size or scale is painted afresh, else only where it is damaged.
+// If the window has another size or scale now, all of it is painted afresh. Else only the damaged parts are painted.
 Ref<draw::Surface> Desktop::State::pixels(Widget& top, std::vector<Rect>* repainted) {
   Pane& pane = Inside::pane(top);
   const Rect content = Inside::content(top);
@@ -268,7 +270,7 @@ Ref<draw::Surface> Desktop::State::pixels(Widget& top, std::vector<Rect>* repain
   }
 
   // The surface has its zero point at the corner of the content. The widget paints from its own outer corner, and the
-  // overlay from the corner of the screen, so the zero point moves in between.
+  // overlay from the corner of the screen, so the canvas is moved before each of the two.
   const std::vector<Rect> rects = std::exchange(pane.damage, {});
   const Ref<draw::Surface> surface = pane.surface;
   Canvas canvas = surface->canvas();
@@ -278,7 +280,7 @@ Ref<draw::Surface> Desktop::State::pixels(Widget& top, std::vector<Rect>* repain
     const bool fills_all = top.opaque && top.back_color().alpha == 255;
     if (!fills_all) canvas.fill(canvas.clip(), look::face);
     top.render(canvas);
-    if (top.ended()) break;  // and the pane with it
+    if (top.ended()) break;  // the pane has ended with the widget
     if (!pane.overlay) continue;
     canvas.translate(-top.bounds_.x, -top.bounds_.y);
     pane.overlay(canvas);

@@ -10,8 +10,8 @@ void send_move(Widget& w) {
   w.send(WM_MOVE, 0, pack_words(client.x, client.y));
 }
 
-// Where a stretch of that length begins between `low` and `high`: it follows `edge` or, if that is preferred or leaves
-// no room, ends at `other_edge`.
+// Where a popup of this length begins, between `low` and `high`. It begins at `edge`; or it ends at `other_edge`, if
+// `prefers_before` is true or there is no room after `edge`.
 int32_t after_or_before(int32_t edge, int32_t other_edge, int32_t length, int32_t low, int32_t high,
                         bool prefers_before) {
   const bool fits_after = edge + length <= high;
@@ -23,7 +23,7 @@ int32_t after_or_before(int32_t edge, int32_t other_edge, int32_t length, int32_
 
 }  // namespace
 
-// The look knows how thick each border is. The size of the trial rectangle doesn't matter.
+// look::inside() knows how thick each border is. The size of `outer` doesn't matter.
 Insets Widget::frame_insets() const {
   constexpr Rect outer{0, 0, 100, 100};
   const Rect inner = look::inside(outer, border_);
@@ -46,7 +46,7 @@ Rect Widget::client() const {
   return {0, 0, inner.width, inner.height};
 }
 
-// Adds up where the client areas begin, from this widget's up to the window's.
+// Adds up where the client areas begin, from this widget up to its window.
 Point Widget::to_screen(Point p) const {
   for (const Widget* w = this; w; w = w->parent_) p = p + shrunk(w->bounds_, w->insets()).origin();
   return p;
@@ -79,21 +79,21 @@ void Inside::send_size(Widget& w) {
   w.send(WM_SIZE, uint32_t(state), pack_words(client.width, client.height));
 }
 
-// Moves and sizes a widget, and tells it in the order that scripts know. A window that is minimized or maximized hears
-// of its size even if that is the one it had: `new_state`.
+// Moves and sizes a widget, and sends it the messages about that in the order that scripts expect. With `new_state`,
+// because a window was minimized or maximized, it gets WM_SIZE even if its size is the same as before.
 void Inside::place(Widget& w, Rect bounds, bool new_state) {
   bounds.width = std::max(bounds.width, 0);
   bounds.height = std::max(bounds.height, 0);
   if (bounds == w.bounds_ && !new_state) return;
   const Ref<Widget> keep = w.ended() ? nullptr : w.ref();  // while it is being constructed, a widget has no Ref
   Ref<Area> area;
-  if (w.filter_) {  // somebody who gets the messages first
+  if (w.filter_) {  // the filter gets the messages first, and only for it are these two sent
     area = std::make_shared<Area>();
     area->rect = bounds;
     w.send(WM_WINDOWPOSCHANGING, 0, 0, area);
   }
 
-  // What the widget has covered is painted anew, and so is the widget itself.
+  // The place that the widget leaves is painted anew, and so is the widget itself.
   if (w.parent_) damage(w, {0, 0, w.bounds_.width, w.bounds_.height});
   const Rect old = std::exchange(w.bounds_, bounds);
   const bool sized = old.size() != bounds.size() || new_state;
@@ -109,7 +109,7 @@ void Inside::place(Widget& w, Rect bounds, bool new_state) {
 
 void Widget::set_bounds(Rect bounds) { Inside::place(*this, bounds); }
 
-// All children are moved before any script hears of it.
+// All children are moved before the first one gets a message, which may run a script.
 void Widget::move_children(int32_t dx, int32_t dy) {
   std::vector<Ref<Widget>> moved = children();
   std::erase_if(moved, [](const Ref<Widget>& child) { return child->outside_client; });
@@ -121,10 +121,12 @@ void Widget::move_children(int32_t dx, int32_t dy) {
 void Desktop::place_popup(Widget& popup, Rect beside, Size size, look::Direction side, bool from_right) {
   using enum look::Direction;
   constexpr int32_t far = 1 << 20;  // pixels, beyond any screen
-  // If only the desktop knows where our windows are, it turns the popup over where there is no room, and tells us.
+  // If only the desktop knows where our windows are, the desktop itself puts the popup on the other side when there is
+  // no room, and tells us.
   const bool may_turn = !display() || display()->screen().has_positions;
   const Rect room = may_turn ? work_area(beside) : Rect{-far, -far, 2 * far, 2 * far};
-  // Where the popup begins, from the left and from the top, if it follows one edge of `beside` or ends at the other.
+  // These two answer where the popup begins, from the left and from the top. It begins at one edge of `beside`, or ends
+  // at the other.
   const auto x = [&](int32_t edge, int32_t other_edge, bool prefers_before) {
     return after_or_before(edge, other_edge, size.width, room.x, room.right(), prefers_before);
   };
@@ -145,7 +147,7 @@ void Desktop::place_popup(Widget& popup, Rect beside, Size size, look::Direction
 
 // ---- Under a point
 
-// Outside the client area lie the scroll bars. All the rest is border.
+// Outside the client area, a point can be on a scroll bar. Everything else counts as border.
 Hit Widget::hit_test(Point p) const {
   if (client().contains(p)) return Hit::client;
   const Insets around = insets();
@@ -158,7 +160,8 @@ Hit Widget::hit_test(Point p) const {
   return Hit::border;
 }
 
-// The innermost widget at a point. A disabled child leaves the mouse to what lies behind it.
+// The innermost widget at a point. A disabled child counts only with `also_disabled`. Else the widget behind it is
+// found.
 Ref<Widget> Inside::descendant_at(Widget& w, Point on_screen, bool also_disabled) {
   const Point p = w.from_screen(on_screen);
   const bool in_client = w.client().contains(p);
@@ -172,7 +175,7 @@ Ref<Widget> Inside::descendant_at(Widget& w, Point on_screen, bool also_disabled
   return w.ref();
 }
 
-// Looks only into the topmost window at that point: even a disabled one hides what lies behind it.
+// Looks only into the topmost window at that point: even a disabled window hides the windows behind it.
 Ref<Widget> Desktop::widget_at(Point p, bool also_disabled) const {
   for (const Ref<Widget>& top : state_->windows) {
     if (!top->visible() || top->role() == Role::tip || !top->bounds().contains(p)) continue;

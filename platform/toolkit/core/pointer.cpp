@@ -1,7 +1,7 @@
 // The mouse: who gets it, double clicks, activation by a press, popups that close, and the cursor.
 //
-// An event becomes a message. Where no widget is to get one, that is a `call_message`, which runs a function in its
-// turn.
+// Each event becomes a message. If no widget is to get a message for the event, it becomes a `call_message`, which runs
+// a function when its turn comes.
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/frames/window.h"
 
@@ -35,19 +35,20 @@ uint32_t mouse_flags() {
   return flags;
 }
 
-// Notes which buttons are down now. Each event says which were held before it. True: a button has come up where we
-// didn't see it, say over a window of another program.
+// Notes which buttons are down now. Each event says which buttons were held before it. Answers true if a button has
+// come up where we didn't see it, for example over a window of another program.
 bool note_buttons(const Event& event) {
   Desktop::State& s = state();
   bool missed = false;
-  const auto note = [&](KeyCode key, display::Modifier held, int32_t code) {  // three names of one button
+  // `key`, `held` and `code` all stand for the same button.
+  const auto note = [&](KeyCode key, display::Modifier held, int32_t code) {
     const bool pressed = event.kind == Event::pointer_down && event.code == code;
     const bool released = event.kind == Event::pointer_up && event.code == code;
     const bool was_down = s.queue->key_down(key);
     const bool is_held = !pressed && !released && event.modifiers & held;
     s.queue->set_key(key, pressed || is_held);
     if (!was_down || is_held) return;
-    // The button has come up now, or before this press of it.
+    // The button has come up: with this event, or earlier without our seeing it.
     ++s.releases;
     if (!released) missed = true;
   };
@@ -63,8 +64,9 @@ KeyCode key_of(Mouse::Button button) {
   return key_middle_button;
 }
 
-// `window` is the one for which the event came. The desktop knows better than we which window lies on top, so that one
-// counts if the pointer is over it. While a popup has grabbed the pointer it needn't be, and then our own order does.
+// The widget under the pointer. `window` is the window for which the event came. The desktop knows better than we do
+// which window lies on top, so `window` counts if the pointer is over it. While a popup has grabbed the pointer, the
+// pointer may be over another window. Then our own order of the windows counts.
 Ref<Widget> under_pointer(Widget& window) {
   const Point at = state().pointer;
   const Ref<Widget> found = desktop().widget_at(at);
@@ -74,21 +76,21 @@ Ref<Widget> under_pointer(Widget& window) {
   return Inside::descendant_at(window, at, false);
 }
 
-// After a double click, the next press counts as a first one again.
+// After a double click, the next press counts as a first click again.
 bool is_second_click(const Widget& target, Mouse::Button button, uint32_t time) {
   Desktop::State& s = state();
   const Desktop::State::Click now{.widget = target.handle(), .time = time, .button = button, .at = s.pointer};
   const Desktop::State::Click last = std::exchange(s.last_click, now);
   const Point way = now.at - last.at;
   const bool near = std::abs(way.x) <= double_click_reach && std::abs(way.y) <= double_click_reach;
-  const auto passed = int32_t(now.time - last.time);  // below 0 when the display has guessed the times wrongly
+  const auto passed = int32_t(now.time - last.time);  // can be negative, since the display guesses the times
   if (last.widget != now.widget || last.button != button) return false;
   if (!near || passed > double_click_time) return false;
   s.last_click = {};
   return true;
 }
 
-// Fine wheels turn by parts of a notch, which are added up.
+// Some wheels turn by parts of a notch. These parts are added up until they make a whole notch.
 std::optional<Message> wheel_message(const Widget& target, int32_t turn) {
   Desktop::State& s = state();
   s.wheel_rest += turn;
@@ -102,10 +104,10 @@ std::optional<Message> wheel_message(const Widget& target, int32_t turn) {
                  .attachment = std::make_shared<Input>()};
 }
 
-// A tracker (inside.h) gets all that the mouse does, and widgets get nothing.
+// While there is a tracker (inside.h), it gets all that the mouse does, and widgets get nothing.
 std::optional<Message> tracked(const Event& event) {
   Desktop::State& s = state();
-  // The button has come up, be it now or, unseen, over another program.
+  // The button has come up, now or earlier over another program.
   if (!s.queue->key_down(key_left_button)) return call_message([&s] { s.end_tracking(Mouse::up); });
   if (event.kind != Event::pointer_move) return {};
   return call_message([&s] {
@@ -117,11 +119,11 @@ std::optional<Message> tracked(const Event& event) {
   });
 }
 
-// All that happens before a press reaches its widget: popups close, parents hear of it, and its window is activated.
-// False: the press is used up.
+// All that happens before a press reaches its widget: popups close, the parents get WM_PARENTNOTIFY, and the window is
+// activated. Answers false if the widget must not get the press.
 bool prepare_press(Widget& target, uint32_t number, Hit hit) {
-  // What scripts can answer to WM_MOUSEACTIVATE. Only whether the press is eaten counts: the window is always
-  // activated.
+  // What scripts can answer to WM_MOUSEACTIVATE. Only the part "eat" has an effect: the widget doesn't get the press.
+  // The window is always activated.
   enum Answer { activate_and_eat = 2, no_activation, no_activation_and_eat };
   Desktop::State& s = state();
   s.dismiss_popups(&target);
@@ -171,8 +173,8 @@ std::optional<uint32_t> mouse_message_number(const Event& event, const Widget& t
 
 }  // namespace
 
-// Makes the message for an event of the mouse. A tracker comes first, then the widget that has captured the mouse, then
-// the one under the pointer.
+// Makes the message for an event of the mouse. The event goes to a tracker, else to the widget that has captured the
+// mouse, else to the widget under the pointer.
 std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   const Ref<Widget> window = Widget::find(event.window);
   if (event.kind == Event::pointer_leave)
@@ -187,8 +189,8 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   const bool release_missed = note_buttons(event);
   if (event.kind == Event::pointer_down) alt_alone = false;
   if (tracker) return tracked(event);
-  // A widget has captured the mouse only until the button comes up, which we have missed. So it loses the mouse, and
-  // the event is looked at again. An open menu keeps the mouse without a button.
+  // A widget has captured the mouse until the button comes up, but we have missed that moment. So the widget loses the
+  // mouse, and the event is translated again. An open menu keeps the mouse even if no button is held.
   if (release_missed && !capture.expired() && key_grab.expired())
     return call_message([this, event] {
       desktop.set_capture(nullptr);
@@ -206,8 +208,8 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   const std::optional<uint32_t> number = mouse_message_number(event, *target);
   if (!number) return {};
 
-  // In the client area a message has the point there and the held keys; on the frame (WM_NC...), what was hit and the
-  // screen's point. Both kinds have their messages in the same order.
+  // A message for the client area has the point within that area, and the held keys. A message for the frame (WM_NC...)
+  // has the part that was hit, and the point on the screen. Both kinds of messages have numbers in the same order.
   const Point at = target->from_screen(pointer);
   const auto input = std::make_shared<Input>();
   if (capture.expired()) input->hit = target->hit_test(at);
@@ -224,14 +226,16 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   return message;
 }
 
-// A script may say that a place in the client area counts as the caption or an edge. False: the widget has ended.
+// A script may say that a place in the client area counts as the caption or an edge of the frame. Then the message
+// becomes one for the frame. Answers false if the widget has ended.
 bool Desktop::State::move_to_frame(Widget& target, Message& m, Input& input) {
   if (input.hit != Hit::client || !capture.expired()) return true;
   if (!target.filter() || !target.filter()->wants_hit_tests()) return true;
   if (m.message < WM_MOUSEMOVE || m.message > WM_MBUTTONDBLCLK) return true;
   const int32_t answer = target.send(WM_NCHITTEST, 0, pack_words(pointer.x, pointer.y));
   if (target.ended()) return false;
-  const bool is_hit = answer >= 0 && answer <= int32_t(Hit::help);  // the last one; a script may answer anything
+  // `help` is the last value of Hit; a script may answer any number.
+  const bool is_hit = answer >= 0 && answer <= int32_t(Hit::help);
   if (!is_hit || Hit(answer) == Hit::client) return true;
   input.hit = Hit(answer);
   m = {.window = m.window,
@@ -243,8 +247,8 @@ bool Desktop::State::move_to_frame(Widget& target, Message& m, Input& input) {
   return true;
 }
 
-// Hands a message of the mouse to its widget, after all that a press or movement does besides: to tips, watchers,
-// popups, the active window and the cursor.
+// Hands a message of the mouse to its widget. Before that, this function does all that a press or a movement does to
+// tips, watchers, popups, the active window and the cursor.
 int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const Input& input) {
   const bool in_client = input.hit == Hit::client;
   const uint32_t number = in_client ? m.message : m.message - WM_NCMOUSEMOVE + WM_MOUSEMOVE;
@@ -252,7 +256,7 @@ int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const In
   const uint32_t releases_before = releases;
   const bool over_target = !captured || target.screen_bounds().contains(pointer);
 
-  // What follows the pointer, whatever becomes of the message.
+  // The parts that light up and the tip follow the pointer, even if the widget doesn't get the message.
   set_hot(over_target ? &target : nullptr);
   hover(target, input.hit);
   follow_with_tip(in_client ? hot.lock().get() : nullptr);
@@ -263,7 +267,7 @@ int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const In
   const std::optional<ButtonMessage> button = ButtonMessage::of(number);
   const bool is_press = button && button->action != Mouse::up;
   if (is_press && !captured) {
-    const uint32_t down = ButtonMessage{button->button, Mouse::down}.number();  // also for a double click
+    const uint32_t down = ButtonMessage{button->button, Mouse::down}.number();  // a double click counts as `down`, too
     if (!prepare_press(target, down, input.hit)) return 0;
   }
   if (!captured) target.send(WM_SETCURSOR, target.handle(), pack_words(int32_t(input.hit), int32_t(number)));
@@ -277,19 +281,19 @@ int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const In
   return result;
 }
 
-// Called when the button came up before the press was handled: a script has opened a box, say, and that got the
-// release. A widget that follows the mouse since the press, or remembers the press, would go on doing so until the next
-// click.
+// Called when the button came up before the press was handled. For example, a script has opened a message box, which
+// got the release. Without this call, a widget that follows the mouse since the press would go on following it until
+// the next click.
 void Desktop::State::end_press(Widget& pressed) {
   if (!key_grab.expired()) return;
   end_tracking(Mouse::cancel);
   const Ref<Widget> follower = capture.lock();
   const bool concerns_it = follower && (pressed.contains(*follower) || follower->contains(pressed));
   if (concerns_it) desktop.set_capture(nullptr);
-  else pressed.send(WM_CAPTURECHANGED);  // its on_mouse gets `cancel`
+  else pressed.send(WM_CAPTURECHANGED);  // on_mouse() of the widget gets `cancel`
 }
 
-// Notes the widget under the pointer. The one before hears that the pointer has left it.
+// Notes the widget under the pointer. The widget that was under the pointer before gets WM_MOUSELEAVE.
 void Desktop::State::set_hot(Widget* widget) {
   const Ref<Widget> old = hot.lock();
   const Ref<Widget> next = widget ? widget->ref() : nullptr;
@@ -303,8 +307,8 @@ void Desktop::State::set_hot(Widget* widget) {
   old->send(WM_MOUSELEAVE);
 }
 
-// Closes the open menu and all popups. But a press in a popup closes none, and one in a control leaves the control's
-// own popup open, since the control itself knows what the press means.
+// Closes the open menu and all popups. But a press in a popup closes no popup. A press in a control leaves the
+// control's own popup open, since the control itself decides what the press means.
 void Desktop::State::dismiss_popups(const Widget* pressed) {
   const std::vector<Ref<Widget>> all = windows;
   const auto is_open = [](const Ref<Widget>& w) { return w->role() == Role::popup && w->visible(); };
@@ -338,7 +342,8 @@ void Desktop::State::end_tracking(Mouse::Action how) {
 
 // ---- The cursor
 
-// A forced cursor comes first, then that of the frame under the pointer, then that of the innermost widget with one.
+// A forced cursor is shown before all others. Else the cursor is that of the frame under the pointer, else that of the
+// innermost widget that has a cursor.
 void Desktop::State::choose_cursor() {
   Ref<Widget> w = capture.expired() ? hot.lock() : capture.lock();
   cursor = forced_cursor;
@@ -350,7 +355,7 @@ void Desktop::State::choose_cursor() {
   show_cursor();
 }
 
-// An hourglass, say, which must not go when the pointer moves on.
+// For example an hourglass, which must stay when the pointer moves to another widget.
 void Desktop::force_cursor(Cursor cursor, bool until_input) {
   state_->forced_cursor = std::move(cursor);
   state_->forced_until_input = until_input;

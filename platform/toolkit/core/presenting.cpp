@@ -1,5 +1,5 @@
-// Keeps the display in step with the top-level windows. The display is told only when the application has a moment, and
-// only what differs, so a script that moves and sizes a window ten times causes one request.
+// Keeps the display in step with the top-level windows. The display is told only when the application has no messages
+// to handle, and only what has changed. So a script that moves and sizes a window ten times causes one request.
 #include <dlfcn.h>
 
 #include <algorithm>
@@ -13,7 +13,7 @@
 namespace kx::ui {
 namespace {
 
-// Whether the environment has the variable. An empty one counts as none.
+// Whether the environment has the variable. An empty variable counts as missing.
 bool is_set(const char* variable) {
   const char* value = std::getenv(variable);
   return value && *value;
@@ -23,7 +23,7 @@ display::Pixels pixels_of(const draw::Surface& s) {
   return {s.data(), s.device_size().width, s.device_size().height, s.stride(), s.scale()};
 }
 
-// Draws the picture in that size, and calls `use` with the pixels, which exist only meanwhile.
+// Draws the picture in that size, and calls `use` with the pixels. The pixels exist only during that call.
 template <class Use>
 void with_pixels(const draw::Image& image, Size size, Use use) {
   draw::Surface surface(size);
@@ -41,7 +41,8 @@ display::WindowSpec spec_of(Widget& top) {
     const Ref<Widget> window = owner->top_level();
     if (Inside::pane(*window).shown) {
       spec.owner = window->handle();
-      spec.modal = top.role() == Role::dialog;  // said when it comes up, or the desktop won't put it over its owner
+      // The desktop must know this when the dialog comes up, or it won't put the dialog over its owner.
+      spec.modal = top.role() == Role::dialog;
     }
   }
   const auto* window = dynamic_cast<const Window*>(&top);
@@ -69,7 +70,7 @@ void present_icon(display::Display& display, Widget& top) {
   with_pixels(*window->icon(), {48, 48}, [&](display::Pixels pixels) { display.set_icon(top.handle(), pixels); });
 }
 
-// Tells where the caret is, so that an input method opens its window there.
+// Tells the display where the caret is, so that an input method opens its window there.
 void present_caret(display::Display& display, Widget& focus) {
   const Inside::Extras* extras = Inside::extras_if_any(focus);
   if (!extras || !extras->caret) return;
@@ -83,7 +84,7 @@ void present_caret(display::Display& display, Widget& focus) {
 
 }  // namespace
 
-// Only a program that shows something pays for the display's libraries.
+// The display's libraries are loaded only when the program first shows something.
 display::Display* Desktop::State::open_display() {
   if (display_tried) return display.get();
   display_tried = true;
@@ -109,11 +110,11 @@ void Desktop::State::take_screen() {
 void Inside::repaint_with_palette(Widget& w) {
   for (const Ref<Widget>& child : w.children()) repaint_with_palette(*child);
   w.on_palette();
-  if (w.filter_) w.filter_->palette_changed();  // whoever gets its messages first may have set colours
+  if (w.filter_) w.filter_->palette_changed();  // the filter may have set colours of its own
   w.invalidate();
 }
 
-// Everything that the display must be told of, in one go.
+// Tells the display everything that has changed.
 void Desktop::State::present() {
   damaged = false;
   const bool anything_visible = std::ranges::any_of(windows, &Widget::visible);
@@ -121,7 +122,8 @@ void Desktop::State::present() {
     to_activate = 0;
     return;
   }
-  // A thread with windows is asked before the user's session ends. One that waits for this thread couldn't answer.
+  // A thread with windows is asked before the user's session ends. A thread that waits for this thread couldn't answer,
+  // so it is no longer asked.
   if (joins_session) {
     joins_session = false;
     display->join_session();
@@ -136,7 +138,7 @@ void Desktop::State::present() {
     std::vector<Rect> repainted;
     if (!test_user && (top->redraw_ || !Inside::pane(*top).surface)) {
       const Ref<draw::Surface> surface = pixels(*top, &repainted);
-      if (!top->visible_) continue;  // an extension has closed it meanwhile
+      if (!top->visible_) continue;  // an extension has closed the window while it painted
       if (!repainted.empty()) display->present(top->handle(), pixels_of(*surface), repainted);
     }
     Pane& pane = Inside::pane(*top);
@@ -156,7 +158,7 @@ void Desktop::State::present() {
 }
 
 // Tells the display which window we have activated. This is also done right after a window has gone, since the script
-// that has closed it may go on for long.
+// that has closed the window may run on for long.
 void Desktop::State::hand_over_keyboard() {
   const Ref<Widget> top = Widget::find(to_activate);
   if (!display || !top) return;
@@ -166,7 +168,8 @@ void Desktop::State::hand_over_keyboard() {
   if (!test_user) await_focus(top->handle());  // the desktop may refuse
 }
 
-// Forgets all that the display knew of the window, which is told anew when it is shown again.
+// Takes the window off the screen, and forgets what the display was told of it. When the window is shown again, the
+// display is told everything anew.
 void Desktop::State::take_off_screen(Widget& top) {
   if (!top.extras_ || !top.extras_->pane) return;
   Pane& pane = *top.extras_->pane;
@@ -174,7 +177,7 @@ void Desktop::State::take_off_screen(Widget& top) {
   pane = {.overlay = std::move(pane.overlay), .last_focus = pane.last_focus, .beside = pane.beside};
 }
 
-// Each window has a cursor of its own on the display. All of ours show the same one.
+// Each window has a cursor of its own on the display. All windows of ours show the same cursor.
 void Desktop::State::show_cursor() {
   if (!display || !cursor) return;
   for (const Ref<Widget>& top : windows) {

@@ -12,10 +12,12 @@ void damage_bar(Widget& w, Axis axis) {
 
 }  // namespace
 
-// What a message asks for. One that a script has sent has no notice, and so only 16 bits of the position.
+// What a scroll message asks for. A message that a script has sent has no ScrollNotice, and so only 16 bits of the
+// position.
 Scroller::Request scroll_request(const Message& m) {
   if (const auto* notice = m.attached<ScrollNotice>()) return notice->request;
-  const uint32_t code = std::min(m.wparam & 0xFFFF, uint32_t(ScrollCode::end));  // the last one, whatever is sent
+  // `end` is the last code; a script may send any number.
+  const uint32_t code = std::min(m.wparam & 0xFFFF, uint32_t(ScrollCode::end));
   return {ScrollCode(code), uint16_t(m.wparam >> 16)};
 }
 
@@ -36,8 +38,8 @@ bool Widget::bar_shown(Axis axis) const {
   return bar(axis) == Bar::when_needed && scroll(axis).last() > 0;
 }
 
-// `restyled` may set another scroll range. By that a bar may come or go, which changes the client area and leads back
-// here. That has to end somewhere.
+// `restyled` may set another scroll range. Then a scroll bar may appear or disappear, which changes the client area,
+// and restyle() is called again. So the depth of these calls is limited.
 void Inside::restyle(Widget& w) {
   constexpr uint8_t deepest = 3;
   Extras* const extras = w.extras_.get();
@@ -86,7 +88,7 @@ bool Widget::on_wheel(Axis axis, const Mouse& mouse) {
   return true;
 }
 
-// The vertical bar has the whole side where lines end, but for the corner between the two bars.
+// The vertical bar takes the whole side where lines end, except for the corner between the two bars.
 Scroller* Inside::placed_scroller(const Widget& w, Axis axis) {
   if (!w.bar_shown(axis)) return nullptr;
   Rect room = shrunk({0, 0, w.bounds_.width, w.bounds_.height}, w.frame_insets());
@@ -99,7 +101,7 @@ Scroller* Inside::placed_scroller(const Widget& w, Axis axis) {
   return &bar;
 }
 
-// Where both bars are shown, the corner between them belongs to neither.
+// If both bars are shown, the corner between them is painted separately.
 void Inside::paint_bars(Widget& w, Canvas& canvas) {
   const Scroller* across = placed_scroller(w, Axis::horizontal);
   const Scroller* down = placed_scroller(w, Axis::vertical);

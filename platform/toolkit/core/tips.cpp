@@ -1,5 +1,5 @@
-// Tool tips. A tip comes when the pointer rests where a widget has a text for it. It goes with the next press or key,
-// or after a while, and comes again only when the pointer has been elsewhere.
+// Tool tips. A tip appears when the pointer rests at a place for which the widget has a tip's text. The tip disappears
+// with the next press or key, or after a while. It appears again only when the pointer has been at another place.
 #include "platform/toolkit/core/inside.h"
 
 namespace kx::ui {
@@ -13,8 +13,8 @@ constexpr uint32_t time_per_letter = 50;
 
 constexpr int32_t cursor_height = 20;  // pixels below the pointer that the tip leaves free
 
-// A tip begins hidden. Its timer first runs until the tip is shown, and then until there was time to read it. It ends
-// with the widget that it tells about.
+// A tip begins hidden. Its timer first runs until the tip is shown, and then until there was time to read it. The tip
+// ends with the widget that it explains.
 class Tip final : public Widget {
  public:
   explicit Tip(std::u16string text) { store_text(std::move(text)); }
@@ -33,13 +33,14 @@ class Tip final : public Widget {
     const Point pointer = desktop().pointer();
     if (visible()) return put_away();
     if (!about || !about->showing() || !about->usable()) return put_away();
-    const std::u16string now = about->tip_at(about->from_screen(pointer));  // a script may have changed it
+    const std::u16string now = about->tip_at(about->from_screen(pointer));  // a script may have changed the text
     if (now.empty()) return put_away();
     store_text(now);
-    const Rect cursor{pointer.x, pointer.y - 4, 1, cursor_height + 4};  // and a little room above it
+    // The pointer's place, with a little room above it.
+    const Rect cursor{pointer.x, pointer.y - 4, 1, cursor_height + 4};
     desktop().place_popup(*this, cursor, look::tool_tip_size(text()), look::Direction::down);
     set_visible(true);
-    const auto letters = uint32_t(std::min<size_t>(text().size(), 1000));  // even a huge text goes after a minute
+    const auto letters = uint32_t(std::min<size_t>(text().size(), 1000));  // even a huge text disappears after a minute
     start_timer(id, reading_time + time_per_letter * letters);
   }
 };

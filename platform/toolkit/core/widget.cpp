@@ -17,10 +17,11 @@ void end_owned_windows(const Widget& root) {
 
 Widget::Widget() = default;
 Widget::~Widget() {
-  for (const Ref<Widget>& child : children_) child->parent_ = nullptr;  // there are some only when the thread ends
+  // A widget still has children here only when the thread ends.
+  for (const Ref<Widget>& child : children_) child->parent_ = nullptr;
 }
 
-// Finds widgets between `begin` and `end`, while they have a handle.
+// Finds only widgets that have begun and not ended yet, since only these have a handle.
 Ref<Widget> Widget::find(uint32_t handle) {
   const auto& widgets = state().widgets;
   const auto found = widgets.find(handle);
@@ -39,14 +40,14 @@ Pane& Inside::pane(Widget& w) {
   return *pane;
 }
 
-// The list in which the widget itself is, from the top.
+// The list that has the widget itself and its siblings, from the top.
 std::vector<Ref<Widget>>& Inside::siblings(Widget& w) { return w.parent_ ? w.parent_->children_ : state().windows; }
 
 // ---- Beginning and ending
 
 // Gives the widget its handle, by which messages find it.
 void Inside::start(Widget& w) {
-  const bool gets_broadcasts = !w.parent_ && !never_active(w);  // a window, but no popup or tip
+  const bool gets_broadcasts = !w.parent_ && !never_active(w);  // a window gets them, but a popup or a tip doesn't
   w.endpoint_ = std::make_unique<Endpoint>([&w](const Message& m) { return receive(w, m); }, gets_broadcasts);
   w.handle_ = w.endpoint_->handle();
   state().widgets[w.handle_] = &w;
@@ -65,7 +66,7 @@ void Widget::begin(Widget* parent) {
   Inside::start(*this);
 }
 
-// Nothing begins for an owner that has ended, which a script may have done since the caller looked.
+// If the owner has ended, the window doesn't begin. A script may have ended the owner since the caller looked.
 void Widget::begin_top_level(Role role, Widget* owner) {
   if (handle_ || ending_) return;
   if (owner && owner->ended()) return;
@@ -76,7 +77,8 @@ void Widget::begin_top_level(Role role, Widget* owner) {
   Inside::start(*this);
 }
 
-// Tells the filters that the end is near: those of parents first, while the children are still there.
+// Tells the filters that their widgets are about to end. The filters of parents are told first, while the children are
+// still there.
 void Inside::announce_end(Widget& w) {
   if (const Ref<Filter> filter = w.filter_) filter->ending();
   for (const Ref<Widget>& child : w.children()) {
@@ -86,8 +88,8 @@ void Inside::announce_end(Widget& w) {
   }
 }
 
-// Children go before their parent. Any of the calls may run a script that ends yet more, so the list is asked anew each
-// time.
+// Children go before their parent. Each call may run a script that ends more widgets, so the loop looks at the list
+// anew each time.
 void Inside::release(Widget& w) {
   w.ending_ = true;
   while (!w.children_.empty()) release(*Ref<Widget>(w.children_.back()));
@@ -102,7 +104,7 @@ void Inside::release(Widget& w) {
   if (w.extras_) w.extras_->pane.reset();
   std::vector<Ref<Widget>>& list = siblings(w);
   const auto place = std::find(list.rbegin(), list.rend(), w.ref());  // from the back, where children are taken off
-  list.erase(std::next(place).base());                                // the same place, counted from the front
+  list.erase(std::next(place).base());                                // the same place as a forward iterator
   all.widgets.erase(w.handle_);
   w.handle_ = 0;
   w.endpoint_.reset();
@@ -111,7 +113,8 @@ void Inside::release(Widget& w) {
   if (const Ref<Filter> filter = std::move(w.filter_)) filter->ended();
 }
 
-// The filters hear of the end while the widget and its children are still there. Only then are these taken apart.
+// The filters are told of the end while the widget and its children are still there. After that, the children and the
+// widget are taken out of the tree.
 void Widget::end() {
   if (ended() || ending_) return;
   const Ref<Widget> keep = ref();
@@ -121,7 +124,7 @@ void Widget::end() {
   visible_ = false;
   state().withdraw(*this);  // gives the mouse, the activation and the focus to others
   Inside::announce_end(*this);
-  end_owned_windows(*this);  // scripts may have opened more meanwhile
+  end_owned_windows(*this);  // scripts may have opened more windows since the first call
   Inside::release(*this);
   state().hand_over_keyboard();
 }
@@ -140,7 +143,7 @@ bool Widget::contains(const Widget& other) const {
   return w;
 }
 
-// Only the widget's place in the tree changes. Its handle stays, and no filter hears of it.
+// Only the widget's place in the tree changes. Its handle stays the same, and no filter is told.
 void Widget::set_parent(Widget& parent) {
   if (!parent_ || parent_ == &parent) return;
   if (parent.ended() || contains(parent)) return;
@@ -152,7 +155,7 @@ void Widget::set_parent(Widget& parent) {
   Inside::repaint_with_children(*this);
 }
 
-// Top-level windows have layers, so `raise` alone can bring one to the top.
+// Top-level windows have layers, so a top-level window is brought to the top by raise().
 void Widget::place_behind(const Widget* sibling) {
   if (ended() || sibling == this) return;
   if (sibling && (sibling->ended() || sibling->parent_ != parent_)) return;
@@ -179,7 +182,7 @@ bool Widget::showing() const {
   return !ended();
 }
 
-// Nothing in a disabled window can be worked.
+// Nothing in a disabled window is usable.
 bool Widget::usable() const { return enabled_ && (!parent_ || parent_->usable()); }
 bool Widget::focused() const { return state().focus.lock().get() == this; }
 bool Widget::hot() const { return state().hot.lock().get() == this; }
@@ -191,10 +194,10 @@ void Widget::release_mouse() {
   if (has_mouse()) state().change_capture(nullptr, /*willingly=*/true);
 }
 
-// A script that hears of WM_SHOWWINDOW may show or hide the widget itself, or end it. Then there is nothing left to do.
+// A script that gets WM_SHOWWINDOW may itself show, hide or end the widget. Then nothing is left to do here.
 void Widget::set_visible(bool visible) {
   if (visible == visible_ || ending_) return;
-  if (ended()) {  // or not begun yet, and then it begins like this
+  if (ended()) {  // a widget that hasn't begun yet counts as ended; it begins with this value
     visible_ = visible;
     return;
   }
@@ -214,7 +217,7 @@ void Widget::set_visible(bool visible) {
   on_show(visible);
 }
 
-// What is disabled has neither the mouse nor the focus.
+// A disabled widget loses the mouse and the focus.
 void Widget::set_enabled(bool enabled) {
   if (enabled == enabled_) return;
   enabled_ = enabled;
@@ -232,7 +235,7 @@ void Widget::set_enabled(bool enabled) {
 }
 
 void Widget::set_text(std::u16string_view text) {
-  if (!filter_ || ended()) return on_text(text);  // nobody else would hear of a message
+  if (!filter_ || ended()) return on_text(text);  // without a filter, nobody else needs the message
   const auto attached = std::make_shared<MessageText>(text);
   send(WM_SETTEXT, 0, int32_t(attached->handle), attached);
 }
@@ -249,7 +252,7 @@ void Widget::set_font(const Font& font) {
   reframe();
 }
 
-// A see-through widget is painted on whatever lies around it.
+// The widget whose background colour is seen behind this widget. For a see-through widget, that is a widget around it.
 const Widget& Widget::ground() const {
   const Widget* ground = this;
   while (!ground->back_color().alpha && ground->parent_) ground = ground->parent_;
@@ -291,7 +294,7 @@ void Widget::set_cursor(Cursor cursor) {
 
 Cursor Widget::cursor_at(Point) const { return extras_ ? extras_->cursor : Cursor(); }
 
-// Most widgets have neither tip nor cursor, so they needn't have Extras for an empty one.
+// Most widgets have no tip. An empty tip doesn't make Extras for the widget.
 void Widget::set_tip(std::u16string_view tip) {
   if (extras_ || !tip.empty()) Inside::extras(*this).tip = tip;
 }

@@ -10,16 +10,16 @@ namespace {
 
 // In pixels
 constexpr int32_t around_rows = 16;
-constexpr int32_t gap = 8;  // between rows, and between buttons
+constexpr int32_t gap = 8;  // the distance between rows, and between buttons
 constexpr int32_t tab_height = 24;
 constexpr int32_t sign_size = 32;
-constexpr int32_t strip_height = 44;  // of the strip with the buttons
+constexpr int32_t strip_height = 44;  // the height of the strip with the buttons
 constexpr int32_t narrowest = 240;
 constexpr int32_t widest_text = 480;
 constexpr Size button_size{75, 23};
 constexpr draw::Label caption_style{.mnemonic = true};
 
-// Whether an & marks that letter in the text.
+// Whether the letter is marked by an & in the text.
 bool has_mnemonic(std::u16string_view text, char16_t letter) {
   const size_t at = text.find(u'&');
   if (at == text.npos || at + 1 == text.size()) return false;
@@ -33,8 +33,8 @@ int32_t width_of(const PushButton& button) {
 
 bool is_button(const Widget& widget) { return dynamic_cast<const PushButton*>(&widget); }
 
-// The lines are short, so that the text is read at a glance. One that would be too high for the screen gets longer
-// lines.
+// The lines are short, so that the text can be read at a glance. A text that would be too high for the screen gets
+// longer lines.
 Size size_of_text(std::u16string_view text, Size most) {
   Size size = draw::measure(text, look::font(), {.wrap = true}, widest_text);
   if (size.height > most.height) size = draw::measure(text, look::font(), {.wrap = true}, most.width);
@@ -59,7 +59,7 @@ void Dialog::add_text(std::u16string_view text) {
   long_text_->set_scrolls_across(false);
   long_text_->set_read_only(true);
   long_text_->set_bar(Axis::vertical, Bar::always);
-  long_text_->takes_focus = false;  // the buttons keep it; `take_key` scrolls
+  long_text_->takes_focus = false;  // the buttons keep the focus; take_key() scrolls the text
   add_row(/*label=*/{}, long_text_, {whole.width + look::scroll_bar_width + gap, most.height});
   long_text_->set_text(text);
 }
@@ -82,7 +82,7 @@ void Dialog::show_page(int32_t index) {
   if (handle()) page_changed();
 }
 
-// The page's fields come into view, and the first of them that can be worked gets the focus.
+// The fields of the new page are shown, and the first field that can be used gets the focus.
 void Dialog::page_changed() {
   for (const Row& row : rows_)
     if (row.field) row.field->set_visible(row.page == page());
@@ -96,7 +96,7 @@ void Dialog::page_changed() {
   if (on_page) on_page();
 }
 
-// The label is also what a screen reader says of the field.
+// The label is also the name that a screen reader says for the field.
 void Dialog::add_row(std::u16string_view label, Ref<Widget> field, Size size) {
   std::u16string name(label);
   std::erase(name, u'&');
@@ -137,7 +137,7 @@ Size Dialog::lay_out() {
     width = std::max(width, own);
   }
   for (const Action& action : actions_) buttons += width_of(*action.button) + gap;
-  const int32_t title = width_of(text()) + 6 * around_rows;  // and the rest of the caption
+  const int32_t title = width_of(text()) + 6 * around_rows;  // the title, and room for the rest of the caption
   const int32_t right = std::max({left + width, around_rows + buttons, narrowest, std::min(title, widest_text)});
 
   // The rows, the tabs around them, and the buttons below.
@@ -156,7 +156,7 @@ Size Dialog::lay_out() {
   return {right + around_rows, y + strip_height};
 }
 
-// Places the rows below each other, on each page from the top. Answers where the lowest one ends.
+// Places the rows below each other. Each page begins at the top. Answers where the lowest one ends.
 int32_t Dialog::place_rows(int32_t left, int32_t right, int32_t label_width) {
   int32_t top = around_rows;
   if (tabs_) top += tab_height;
@@ -193,7 +193,7 @@ void Dialog::paint(Canvas& canvas) {
   if (!tabs_) paint_texts(canvas);
 }
 
-// The tabs' page would cover the texts, were they painted before it.
+// With tabs, the texts are painted here, or the page of the tabs would cover them.
 void Dialog::paint_over(Canvas& canvas) {
   if (tabs_) paint_texts(canvas);
 }
@@ -209,7 +209,7 @@ void Dialog::paint_texts(Canvas& canvas) const {
   }
 }
 
-// What Ctrl+C puts on the clipboard: the texts, without the fields.
+// The text that Ctrl+C puts on the clipboard: all texts of the dialog, without the fields.
 std::u16string Dialog::all_text() const {
   std::u16string all;
   for (const Row& row : rows_) {
@@ -233,7 +233,7 @@ void Dialog::describe(Accessible& self) const {
 
 // ---- Running
 
-// In the middle of the owner, as far as the screen has room there.
+// Places the dialog in the middle of its owner, as far as there is room on the screen.
 void Dialog::place_over_owner() {
   const Size inner = lay_out();
   const Insets around = insets();
@@ -245,7 +245,7 @@ void Dialog::place_over_owner() {
   set_bounds(place);
 }
 
-// What begins last lies lowest, so the tabs come after the fields that they surround.
+// A child that begins later lies further behind. So the tabs begin after the fields that lie on them.
 void Dialog::begin_parts() {
   const auto add_child = [this](Widget& part, bool shows) {
     part.begin(this);
@@ -271,7 +271,7 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
     preferred_->set_default(true);
   }
   desktop().cancel_modes();
-  // Windows that are disabled already stay so afterwards.
+  // Windows that are disabled already stay disabled afterwards.
   std::vector<Ref<Widget>> others = desktop().windows();
   std::erase_if(others, [](const Ref<Widget>& window) { return !window->enabled(); });
 
@@ -295,7 +295,7 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   const auto run_until = desktop().run_until;  // a copy, since the runtime may put in another loop meanwhile
   run_until([&] { return result_ || ended(); });
 
-  // The other windows take input again, and get back activation and focus.
+  // The other windows take input again, and the owner becomes active and gets back the focus.
   for (const Ref<Widget>& window : others) window->set_enabled(true);
   end();
   if (owner && !owner->ended()) desktop().activate(*owner);
@@ -304,20 +304,20 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   return result_.value_or(cancel_);
 }
 
-// Cancelling is always possible; to another button the dialog may object.
+// Cancelling is always possible. For any other button, `may_finish` can keep the dialog open.
 void Dialog::finish(int32_t button) {
-  if (button == none) return;  // Escape, where no button cancels
+  if (button == none) return;  // a person has pressed Escape, but no button of this dialog cancels
   if (button != cancel_ && may_finish && !may_finish(button)) return;
   result_ = button;
 }
 
-// The dialog itself has no use for keys, so it hands the focus on to a field or button.
+// The dialog itself doesn't use keys, so it hands the focus on to a field or button.
 void Dialog::on_focus(bool gained) {
   if (!gained) return;
   if (const Ref<Widget> field = last_focus_.lock()) field->focus();
 }
 
-// The close box, the tabs, and what fields and buttons tell.
+// Handles the close box, the tabs, and the messages that fields and buttons send.
 int32_t Dialog::on_other(const Message& m) {
   if (m.message == WM_CLOSE) {
     finish(cancel_);
@@ -358,8 +358,8 @@ std::vector<Ref<Widget>> Dialog::stops() const {
   return all;
 }
 
-// To the next field or button, and from the last one to the first. A field that is reached by keys has its text
-// selected, to be typed over.
+// Moves the focus to the next field or button, and from the last one to the first. A field that is reached by keys has
+// its text selected, to be typed over.
 void Dialog::move_focus(bool backward) {
   const std::vector<Ref<Widget>> all = stops();
   if (all.empty()) return;
@@ -373,7 +373,7 @@ void Dialog::move_focus(bool backward) {
   next->focus();
 }
 
-// What can be done by keys in every dialog. True: the key is used up.
+// Handles the keys that work in every dialog. Answers true if the key was used.
 bool Dialog::take_key(Widget& target, uint32_t key) {
   const Modifiers with = desktop().modifiers();
   const bool on_button = is_button(target);
@@ -421,10 +421,12 @@ bool Dialog::take_key(Widget& target, uint32_t key) {
 bool Dialog::take_mnemonic(char16_t letter) {
   for (const Row& row : rows_) {
     if (!row.field || !row.field->enabled() || !row.field->visible()) continue;
-    auto* button = dynamic_cast<Button*>(row.field.get());  // a check box, say, shows its text itself
+    // A button in a row, such as a check box, shows its text itself.
+    auto* button = dynamic_cast<Button*>(row.field.get());
     const std::u16string& label = button ? button->text() : row.text;
     if (!has_mnemonic(label, letter)) continue;
-    if (auto* edit = dynamic_cast<Edit*>(row.field.get())) edit->select_all();  // as Tab does
+    // A text that is reached by keys is selected, as in move_focus().
+    if (auto* edit = dynamic_cast<Edit*>(row.field.get())) edit->select_all();
     row.field->focus();
     if (button) button->click();
     return true;
@@ -445,8 +447,8 @@ bool Dialog::take_mnemonic(char16_t letter) {
 
 static constexpr uint32_t pause_of_typing = 1000;  // milliseconds
 
-// Without an active window, the person is in another application. A box that follows an unasked one surprises, too, as
-// long as the person hasn't stopped typing.
+// If no window of ours is active, the person is in another application. A box that follows an unasked box comes
+// unasked, too, as long as the person hasn't stopped typing.
 bool Dialog::comes_unasked() {
   const Ref<Widget> active = desktop().active();
   if (const auto* under = dynamic_cast<const Dialog*>(active.get())) {
@@ -456,7 +458,7 @@ bool Dialog::comes_unasked() {
   return !active && std::ranges::any_of(desktop().windows(), &Widget::visible);
 }
 
-// Whether the message is of a key that the box must ignore.
+// Whether the message is about a key that the box must ignore.
 bool Dialog::was_meant_for_another(const Message& m) {
   if (!unasked_ || m.message < WM_KEYDOWN || m.message > WM_SYSCHAR) return false;
   if (m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN) {
@@ -469,8 +471,8 @@ bool Dialog::was_meant_for_another(const Message& m) {
 
 // ---- All input
 
-// Sees input for the dialog before its fields do. True: the fields don't get it. An open menu or list has all input to
-// itself.
+// Sees input for the dialog before its fields do. True: the fields don't get it. While a menu or list is open, it gets
+// all input.
 bool Dialog::take_input(Widget& target, const Message& m) {
   const auto is_open_popup = [](const Ref<Widget>& w) { return w->role() == Role::popup && w->visible(); };
   if (!contains(target) || std::ranges::any_of(desktop().windows(), is_open_popup)) return false;
@@ -478,7 +480,8 @@ bool Dialog::take_input(Widget& target, const Message& m) {
   if (was_meant_for_another(m)) return true;
   if (m.message == WM_KEYDOWN && take_key(target, m.wparam)) return true;
 
-  // Marked letters work with Alt, and on a button, where nothing is typed, also without.
+  // Marked letters work with Alt. If a button has the focus, they also work without Alt, since nothing can be typed
+  // there.
   const bool is_letter = m.wparam >= 'A' && m.wparam <= 'Z';
   const bool is_digit = m.wparam >= '0' && m.wparam <= '9';
   if (!is_letter && !is_digit) return false;

@@ -1,5 +1,5 @@
 // The system's own small windows, such as message boxes: rows of texts and labelled fields on white, and buttons at the
-// right on a strip below. They lay themselves out and can be worked by keys alone.
+// right on a strip below. A dialog lays itself out, and a person can use it by keys alone.
 //
 //   const auto dialog = std::make_shared<Dialog>(u"Mail");
 //   const Ref<Edit> password = dialog->add_edit(u"&Password");
@@ -22,17 +22,19 @@ class Dialog : public Window {
   static constexpr int32_t none = -1;
   static constexpr int32_t last = -2;  // the last button
 
-  static constexpr int32_t field_height = 22;  // pixels: that of a field with one line
+  static constexpr int32_t field_height = 22;  // the height of a field with one line, in pixels
 
   explicit Dialog(std::u16string_view title);
 
-  void set_sign(draw::Sign sign) { sign_ = draw::message_icon(sign); }  // "stop", say, at the left of all rows
-  void add_text(std::u16string_view);                                   // a text that the screen can't hold scrolls
-  // The field is a widget that has no window yet: the dialog begins it. A width of 0 makes it as wide as the widest
-  // row, and a field without a label begins where the labels do.
+  // A sign such as "stop", at the left of all rows.
+  void set_sign(draw::Sign sign) { sign_ = draw::message_icon(sign); }
+  void add_text(std::u16string_view);  // a text that is too long for the screen scrolls
+  // The field is a widget that has no window yet: the dialog begins it. A width of 0 makes the field as wide as the
+  // widest row. A field without a label begins at the left edge of the labels.
   void add_row(std::u16string_view label, Ref<Widget> field, Size = {0, field_height});
   Ref<Edit> add_edit(std::u16string_view label, std::u16string_view text = {});
-  void add_button(std::u16string_view text, std::function<void()> pressed);  // the dialog stays open when it is pressed
+  // The dialog stays open when this button is pressed.
+  void add_button(std::u16string_view text, std::function<void()> pressed);
   // The rows that follow lie behind a tab; no row may stand before the first page. Ctrl+Tab changes the page, too.
   void add_page(std::u16string_view title);
   int32_t page() const { return tabs_ ? tabs_->selected() : 0; }
@@ -40,18 +42,19 @@ class Dialog : public Window {
 
   std::function<void(Widget& field, int32_t code)> on_command;  // a field's WM_COMMAND
   std::function<void(const Notice&)> on_notice;                 // a field's WM_NOTIFY
-  std::function<void()> on_page;                                // another page shows
-  std::function<bool(int32_t button)> may_finish;               // not asked for the cancel button
+  std::function<void()> on_page;                                // another page is shown now
+  std::function<bool(int32_t button)> may_finish;  // false keeps the dialog open; not called for the cancel button
 
-  // Waits, while the thread's other windows take no input. Answers the number of the button that was pressed, from 0.
-  // Escape, the close box and a halt of the application answer `cancel`. If that is `none`, the dialog can't be closed
-  // without a button, and only a halt ends it.
+  // Shows the dialog and waits. The thread's other windows take no input during that time. Answers the number of the
+  // button that was pressed, from 0. Escape, the close box and a halt of the application answer `cancel`. If that is
+  // `none`, the dialog can't be closed without a button, and only a halt ends it.
   int32_t run(const std::vector<std::u16string>& buttons, int32_t preferred = 0, int32_t cancel = last);
   void finish(int32_t button);
 
-  // Whether a box that came up now would surprise a person who is typing elsewhere. It ignores keys for a while then.
+  // Whether a box that came up now would surprise a person who is typing elsewhere. Such a box ignores keys for a
+  // while.
   static bool comes_unasked();
-  void set_unasked() { unasked_ = true; }  // for a thread that can't tell by its own windows
+  void set_unasked() { unasked_ = true; }  // for a thread whose own windows can't tell whether the box comes unasked
 
   void describe(Accessible&) const override;
 
@@ -67,7 +70,7 @@ class Dialog : public Window {
     Ref<Widget> field;
     Size size;
     Rect text_bounds;
-    int32_t page = 0;  // the number of the tab behind which it lies
+    int32_t page = 0;  // the number of the page on which the row lies
     bool labelled() const { return field && !text.empty(); }
   };
   struct Action {  // a button on the strip
@@ -93,14 +96,14 @@ class Dialog : public Window {
   std::vector<Row> rows_;
   std::vector<Action> actions_;
   std::vector<TabControl::Tab> pages_;
-  Ref<Edit> long_text_;               // with a text that the screen can't hold
+  Ref<Edit> long_text_;               // shows a text that is too long for the screen
   Ref<TabControl> tabs_;              // null while there are no pages
-  Ref<PushButton> preferred_;         // Enter presses it
-  std::weak_ptr<Widget> last_focus_;  // gets the focus when the dialog does
+  Ref<PushButton> preferred_;         // the button that Enter presses
+  std::weak_ptr<Widget> last_focus_;  // the field or button that gets the focus when the dialog gets it
   int32_t cancel_ = none;             // the number of the button that Escape presses
-  bool unasked_ = false;              // it ignores keys, which may be meant for another application
+  bool unasked_ = false;              // the dialog ignores keys, which may be meant for another application
   uint32_t last_key_ = 0;             // when a key last went down, by the queue's clock
-  std::optional<int32_t> result_;     // the button that has ended it
+  std::optional<int32_t> result_;     // the number of the button that has ended the dialog
 };
 
 }  // namespace kx::ui

@@ -15,10 +15,10 @@ constexpr int32_t icon_size = 16;
 constexpr int32_t corner_reach = 16;
 constexpr int32_t narrowest_title = 112;  // room for the icon, the buttons and something to hold
 
-// In the functions of Window, `state` is the window's own.
+// Like state() of inside.h. In the functions of Window, the name `state` means the window's own state.
 Desktop::State& desk() { return Desktop::State::of_thread(); }
 
-// The buttons show what they will do, so those of a minimized or maximized window restore it.
+// The buttons show what they will do, so in a minimized or maximized window one of them shows "restore".
 look::Glyph glyph_of(Hit hit, Window::State state) {
   using enum look::Glyph;
   if (hit == Hit::minimize) return state == Window::State::minimized ? restore : minimize;
@@ -44,7 +44,7 @@ bool is_caption_button(Hit hit) {
   }
 }
 
-// For a window without an icon of its own: a small window with a caption.
+// Paints the icon of a window that has no icon of its own: the outline of a small window.
 void paint_plain_icon(Canvas& canvas, Rect place, Color color) {
   const Rect outline = place.middle(12, 10);
   canvas.ring(outline, color, 1.5);
@@ -78,7 +78,7 @@ Rect Window::caption_rect() const {
   return Rect{0, 0, bounds().width, bounds().height}.inset(around.left).cut_top(around.top - around.bottom);
 }
 
-// A maximized sheet has no caption; its buttons are in the row of its frame's menu bar.
+// A maximized sheet has no caption. Its buttons stand in the row of the menu bar of the frame around it.
 std::vector<Window::CaptionButton> Window::caption_buttons() const {
   std::vector<CaptionButton> buttons;
   const auto add_buttons = [&](const Frame& frame, Rect row) {
@@ -89,7 +89,7 @@ std::vector<Window::CaptionButton> Window::caption_buttons() const {
     add(Hit::close);
     if (sizes && frame.maximize_box) add(Hit::maximize);
     if (sizes && frame.minimize_box) add(Hit::minimize);
-    if (!sizes && frame.help_box) add(Hit::help);  // the help button gives way to those two
+    if (!sizes && frame.help_box) add(Hit::help);  // the help button is left out if there are those two
   };
   if (frame_.caption) add_buttons(frame_, caption_rect());
   const Ref<Window> sheet = menu_bar_ ? maximized_sheet() : nullptr;
@@ -100,11 +100,11 @@ std::vector<Window::CaptionButton> Window::caption_buttons() const {
   return buttons;
 }
 
-// Which edge or corner can be pulled at that point of the frame; `border` for none.
+// Which edge or corner can be pulled at that point of the frame; `border`: none.
 Hit Window::edge_at(Point p) const {
   using enum Hit;
   if (frame_.edge != Frame::sizing || state_ != State::normal) return border;
-  // 0 near the start of a side, 2 near its end, else 1.
+  // Answers 0 near the start of a side, 2 near its end, and 1 between them.
   const auto third = [](int32_t at, int32_t length) {
     const int32_t reach = std::min(corner_reach, length / 2);
     if (at < reach) return 0;
@@ -136,17 +136,17 @@ Hit Window::hit_test(Point in_client) const {
 
 // ---- The look
 
-// The frame with its caption, the menu's row, and a sunken edge around the contents.
+// Paints the frame with its caption, the row of the menu bar, and a sunken edge around the contents.
 void Window::paint_frame(Canvas& canvas) {
   const Rect outer{0, 0, bounds().width, bounds().height};
   const Ref<Widget> focus = desktop().focus();
   const bool holds_focus = focus && contains(*focus);
-  const bool plain_child = parent() && !client_around();  // nobody tells it that it is active
+  const bool plain_child = parent() && !client_around();  // such a window isn't told that it is active
   const bool active = caption_active_ || (plain_child && holds_focus);
   Color ink = look::ink;
   const bool has_thick_edge = frame_.edge > Frame::line;
   if (frame_.caption || has_thick_edge) {
-    // This is seen behind the round corners.
+    // This colour is seen behind the round corners.
     if (!parent()) canvas.fill(outer, active ? look::active_caption : look::inactive_caption);
     ink = look::child_frame(canvas, outer, active);
   } else if (frame_.edge == Frame::line) {
@@ -164,15 +164,16 @@ void Window::paint_frame(Canvas& canvas) {
   paint_caption(canvas, ink, active);
 }
 
-// With all the buttons: those of a maximized sheet stand in the menu's row.
+// Paints the caption and all buttons, also those of a maximized sheet, which stand in the menu's row.
 void Window::paint_caption(Canvas& canvas, Color ink, bool active) const {
   Rect caption = caption_rect();
   if (frame_.edge > Frame::line)
-    caption = caption.moved(0, -1);  // in the middle between the outer line and the contents
+    caption = caption.moved(0, -1);  // this puts the caption in the middle between the outer line and the contents
   const Ref<Window> sheet = maximized_sheet();
   for (const CaptionButton& button : caption_buttons()) {
     const bool own = caption_rect().intersects(button.bounds) || !sheet;  // not a button of the sheet
-    // The own caption of a top-level window is the desktop's, so there the pointer can only be over a sheet's buttons.
+    // The desktop draws the caption of a top-level window. So in such a window, the pointer can only be over the
+    // buttons of a sheet.
     const bool can_be_hot = parent() ? own : !own;
     unsigned look_state = look::normal;
     if (can_be_hot && button.hit == hot_button_) {
@@ -208,11 +209,11 @@ void Window::hover(Hit hit) {
   Inside::damage_frame(*this);
 }
 
-// ---- The mouse. A Tracker gets all that the mouse does until the button is up. It ends with its widget, so `follow`
-// can rely on `this`.
+// ---- The mouse. A Tracker gets all that the mouse does until the button is up. The Tracker ends with its widget, so
+// its function `follow` can use `this`.
 
-// What a person does with a frame: closing, the system menu, the three states, moving and sizing. The desktop moves its
-// own windows. `twice` tells of a double click.
+// A person has pressed the frame: closing, the system menu, the three states, moving and sizing. Top-level windows are
+// moved and sized by the desktop. `twice`: it was a double click.
 void Window::press_frame(Hit hit, Point at, bool twice) {
   if (is_caption_button(hit)) return press_button(hit);
   if (hit == Hit::system_menu) {
@@ -230,12 +231,13 @@ void Window::press_frame(Hit hit, Point at, bool twice) {
   if (!sizes && !moves) return;
   if (parent()) return drag_frame(hit, at);
   if (!desktop().display()) return;
-  int edge = int(display::Edge::none);                                     // the whole window is moved
-  if (sizes) edge = int(display::Edge::left) + int(hit) - int(Hit::left);  // both types have the edges in one order
+  int edge = int(display::Edge::none);  // `none`: the whole window is moved
+  // Both types have the edges in the same order.
+  if (sizes) edge = int(display::Edge::left) + int(hit) - int(Hit::left);
   desktop().display()->drag_window(handle(), display::Edge(edge));
 }
 
-// What counts is the release, and only over the button.
+// The button acts when the mouse button is let go over it.
 void Window::press_button(Hit hit) {
   const Ref<Window> sheet = maximized_sheet();
   const bool for_sheet = sheet && menu_row().contains(desk().pointer - screen_bounds().origin());
@@ -257,7 +259,7 @@ void Window::press_button(Hit hit) {
   Inside::damage_frame(*this);
 }
 
-// The pointer counts only within the parent, so that a window can't be lost beyond it.
+// The pointer's place is cut to the parent's client area, so that the window can't be lost outside it.
 void Window::drag_frame(Hit hit, Point start) {
   const Insets around = frame_.insets();
   const int32_t narrowest = frame_.caption ? narrowest_title : 2 * corner_reach;
@@ -280,7 +282,7 @@ void Window::drag_frame(Hit hit, Point start) {
   desk().track({ref(), follow});
 }
 
-// At the pointer, or below the caption for the keys.
+// Opens the menu at `at`, or without a point below the caption.
 void Window::open_system_menu(std::optional<Point> at) {
   if (!frame_.control_menu || !frame_.caption || ended()) return;
   const auto menu = std::make_shared<MenuItem>();
@@ -294,7 +296,7 @@ void Window::open_system_menu(std::optional<Point> at) {
   menu->add(SC_CLOSE, close)->is_default = true;
   if (sheet) {
     std::u16string next = translated(u"&Next");
-    if (next == u"&Next") next = u"Nex&t";  // "Minimize" has the N
+    if (next == u"&Next") next = u"Nex&t";  // "Minimize" has the access key N already
     menu->add(SC_NEXTWINDOW, next + u"\tCtrl+F6");
   }
   const Point below_caption = screen_bounds().origin() + Point{caption_rect().x, caption_rect().bottom()};
@@ -304,7 +306,7 @@ void Window::open_system_menu(std::optional<Point> at) {
   });
 }
 
-// The next press asks about what it hits, in place of working it; a key gives up.
+// The next click asks for help on the control that it hits, and doesn't press the control. A key ends this mode.
 void Window::ask_for_help() {
   desktop().force_cursor({"help"});
   help_watcher_ = desktop().watch_input([this](Widget& target, const Message& m) {

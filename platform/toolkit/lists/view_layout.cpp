@@ -1,5 +1,6 @@
-// Where a list view's items lie. Their cells are all of one size and follow from their indexes, so nothing is kept for
-// each item and nothing takes longer when there are many; only icons that have been moved must be searched.
+// Where a list view's items lie. All cells have the same size, and an item's index tells where its cell lies. So
+// nothing has to be stored for each item. Only icons that have been moved have places of their own, and must be
+// searched one by one.
 #include <utility>
 
 #include "platform/toolkit/lists/list_view.h"
@@ -17,7 +18,8 @@ constexpr int32_t farthest_down = 100 * farthest_across;  // many icons may stan
 
 }  // namespace
 
-// From the layout, which is reckoned from the left, to the client area as people see it, or back.
+// The layout always counts from the left. In a widget that is right to left, this function mirrors a place of the
+// layout to where people see it, and the other way round.
 Rect ListView::seen(Rect r) const {
   if (right_to_left()) r.x = client().width - r.right();
   return r;
@@ -33,8 +35,8 @@ int32_t ListView::header_height() const {
   return line_height_ + 7;  // pixels
 }
 
-// Where the title of a column lies, which also says from where to where the column goes. Without columns, the first
-// text has the whole width.
+// Where the title of a column lies. The column itself lies below its title and is as wide. Without columns, the first
+// text of an item has the whole width.
 Rect ListView::header_bounds(int32_t column) const {
   if (columns_.empty()) return {0, 0, client().width, 0};
   int32_t x = -offset_.x;
@@ -42,7 +44,7 @@ Rect ListView::header_bounds(int32_t column) const {
   return {x, 0, columns_[column].width, header_height()};
 }
 
-// The column at this distance from the left; -1: that is beyond the last one.
+// The column at this distance from the left, or -1 beyond the last column.
 int32_t ListView::column_at(int32_t x) const {
   x += offset_.x;
   for (const int32_t column : shown_order_) {
@@ -52,7 +54,7 @@ int32_t ListView::column_at(int32_t x) const {
   return -1;
 }
 
-// All columns together.
+// The width of all columns together.
 int32_t ListView::report_width() const {
   int32_t width = columns_.empty() ? client().width : 0;
   for (const Column& column : columns_) width += column.width;
@@ -65,12 +67,12 @@ Rect ListView::body() const {
   return rest;
 }
 
-// By how much a cell has to be moved to where it lies in the client area.
+// The distance from a cell's place in the layout to its place in the client area.
 Point ListView::shift() const { return Point{0, header_height()} - offset_; }
 
 // ---- Cells
 
-// The room for a check box or a state picture.
+// How much room the check box or the state picture of an item needs.
 Size ListView::state_room() const {
   if (options_.check_boxes) return Size{look::mark_size + 2, look::mark_size};
   return pictures_[states].room();
@@ -93,7 +95,7 @@ Size ListView::cell_size() const {
   return {state.width + picture.width + widest_ + 2 * label_padding + 4 * around_items, height};
 }
 
-// How many cells a line has; at least one, however narrow the view.
+// How many cells a line has. Even in a very narrow view it has one.
 int32_t ListView::per_line() const {
   if (options_.view == View::report) return 1;
   const Size cell = cell_size();
@@ -101,7 +103,8 @@ int32_t ListView::per_line() const {
   return std::max(fitting, 1);
 }
 
-// The cell with this number. They follow each other line by line; in a list, lines run down and not across.
+// The cell with this number. Cells are numbered line by line. In the list view, a line of cells runs down; in all other
+// views it runs across.
 Rect ListView::grid_cell(int32_t slot) const {
   const Size cell = cell_size();
   int32_t across = slot % per_line();
@@ -110,14 +113,14 @@ Rect ListView::grid_cell(int32_t slot) const {
   return {across * cell.width, down * cell.height, cell.width, cell.height};
 }
 
-// Icons that have been moved lie at their own places.
+// Once an icon has been moved, every icon has a place of its own.
 Rect ListView::cell_of(int32_t index) const {
   if (placed_) return grid_cell(0).moved(item(index).place);
   return grid_cell(index);
 }
 
-// Where the parts of an item lie. Those of a large icon are in the middle of its cell; in all other views they stand
-// side by side, and in a report within the first column.
+// Where the parts of an item lie. The parts of a large icon lie in the middle of its cell. In all other views the parts
+// stand side by side, and in a report they lie within the first column.
 ListView::Parts ListView::parts_of(int32_t index) const {
   const Size picture = pictures().room();
   const Size state = state_room();
@@ -152,7 +155,7 @@ ListView::Parts ListView::parts_of(int32_t index) const {
   return parts;
 }
 
-// The items whose cells touch this area. It counts from the first cell, wherever that has been scrolled to.
+// The items whose cells touch this area of the layout. Scrolling doesn't change the area's coordinates.
 std::vector<int32_t> ListView::cells_in(Rect area) const {
   std::vector<int32_t> found;
   const Size cell = cell_size();
@@ -178,13 +181,13 @@ std::vector<int32_t> ListView::cells_in(Rect area) const {
   return found;
 }
 
-// The items whose cells touch an area of the client area, as people see it.
+// The items whose cells touch this part of the client area.
 std::vector<int32_t> ListView::items_in(Rect r) const {
   return cells_in(seen(r).intersection(body()).moved(Point() - shift()));
 }
 
-// The item at this point, on its pictures or its text; -1: none. Later icons lie on earlier ones, so they are asked
-// first.
+// The item whose pictures or text lie at this point, or -1. Later icons cover earlier ones, so the search begins with
+// the last.
 int32_t ListView::item_at(Point p) const {
   const std::vector<int32_t> near = items_in({p.x, p.y, 1, 1});
   for (auto index = near.rbegin(); index != near.rend(); ++index) {
@@ -196,7 +199,7 @@ int32_t ListView::item_at(Point p) const {
   return -1;
 }
 
-// The next item on that side; -1: there is none. Of icons that have been moved the nearest, those straight ahead first.
+// The next item in that direction, or -1. If icons have been moved, this is the nearest icon in that direction.
 int32_t ListView::neighbour(int32_t index, look::Direction to) const {
   using enum look::Direction;
   if (!has(index)) return -1;
@@ -222,7 +225,7 @@ int32_t ListView::neighbour(int32_t index, look::Direction to) const {
     const Point way = it->place - from;
     const int64_t ahead = sign * (sideways ? way.x : way.y);
     const int64_t aside = std::abs(sideways ? way.y : way.x);
-    const int64_t distance = ahead + 3 * aside;  // what lies straight ahead seems nearer
+    const int64_t distance = ahead + 3 * aside;  // so icons straight ahead are preferred
     if (ahead > 0 && distance < least) {
       least = distance;
       nearest = at;
@@ -235,8 +238,8 @@ int32_t ListView::neighbour(int32_t index, look::Direction to) const {
 
 // ---- Moving icons
 
-// The place as scripts know it: for an icon it stays the same when the view scrolls, for all other items it is where
-// they are seen in the client area.
+// The place of an item as scripts know it. An icon's place stays the same when the view scrolls. The place of any other
+// item is where it is seen in the client area.
 Point ListView::place_of(int32_t index) const {
   const Point place = cell_of(index).origin();
   return shows_icons() ? place : place + shift();
@@ -255,7 +258,7 @@ void ListView::move_item(int32_t index, Point to) {
     next_slot_ = 0;
     items_.each([&](const Ref<Item>& it) {
       put(*it, grid_cell(next_slot_).origin());
-      ++next_slot_;  // where an icon that is added later goes
+      ++next_slot_;  // an icon that is added later goes to this cell
     });
   }
   put(*items_[index], to);
@@ -269,7 +272,7 @@ void ListView::move_selected(Point by) {
   for (int32_t i = next(-1, selected); i >= 0; i = next(i, selected)) move_item(i, place_of(i) + by);
 }
 
-// Icons go back into rows, by their indexes.
+// Puts all icons back into rows, in the order of their indexes.
 void ListView::arrange() {
   placed_ = false;
   placed_extent_ = {};
@@ -280,8 +283,8 @@ void ListView::arrange() {
 
 // ---- Measuring and scrolling
 
-// Remembers the width of an item's label if it is the widest so far. In a list and with small icons, all cells are as
-// wide as that needs.
+// Remembers the width of an item's label if it is the widest so far. In the list view and with small icons, all cells
+// are wide enough for the widest label.
 void ListView::note_width(const Item& it) {
   if (options_.view != View::list && options_.view != View::small_icons) return;
   const int32_t width = std::min(ruler_.of(column_text(it.label, 0)), widest_label);
@@ -291,16 +294,16 @@ void ListView::note_width(const Item& it) {
   }
 }
 
-// Finds the widest label, also when the one that was has gone.
+// Finds the widest label anew, since the old one may have gone.
 void ListView::measure_labels() {
   widest_ = 0;
   items_.each([&](const Ref<Item>& it) { note_width(*it); });
 }
 
-// Tells the scroll bars how much there is to scroll: rows of a report, else pixels. A bar that comes or goes changes
-// the client area, and calls this again.
+// Tells the scroll bars how much there is to scroll. A report counts rows, all other views count pixels. When a scroll
+// bar appears or disappears, the client area changes, and this function is called again.
 void ListView::set_scroll_ranges() {
-  const auto extent = [&] {  // asked twice, since the vertical bar may have changed it for the other one
+  const auto extent = [&] {  // called for each bar, since the vertical bar may change the width
     const Size cell = cell_size();
     if (!options_.scrolls) return Size();
     if (placed_) return Size{placed_extent_.width + cell.width, placed_extent_.height + cell.height};
@@ -318,13 +321,14 @@ void ListView::set_scroll_ranges() {
   set_scroll(Axis::vertical, {.total = total, .page = page, .position = offset_.y / unit, .line = line});
   ScrollRange across{.total = extent().width, .page = client().width, .position = offset_.x, .line = 2 * line_height_};
   offset_ = {std::min(offset_.x, across.last()), scroll(Axis::vertical).position * unit};
-  // Bars always count from the left, but `offset_` from where lines begin, which may be on the right.
+  // Scroll bars always count from the left, but `offset_` counts from where lines begin, which may be on the right.
   across.position = across.from_start(offset_.x, right_to_left());
   set_scroll(Axis::horizontal, across);
   if (editor_) place_editor();
 }
 
-// Font, client area, pictures or columns have changed. What was measured holds only for the same font.
+// Called when the font, the client area, the pictures or the columns have changed. Only another font makes it necessary
+// to measure the labels again.
 void ListView::restyled() {
   line_height_ = std::max(draw::metrics(font()).height, 1);
   if (ruler_.font() != font()) {
@@ -344,12 +348,12 @@ void ListView::on_scroll(Axis axis, int32_t position) {
   invalidate(client());
 }
 
-// A list goes on in the next column, so it scrolls sideways.
+// A list view continues in the next column, so it scrolls sideways.
 bool ListView::on_wheel(Axis axis, const Mouse& mouse) {
   return Widget::on_wheel(options_.view == View::list ? Axis::horizontal : axis, mouse);
 }
 
-// Brings an item into sight. Scrolls as little as is needed, in a report only up and down.
+// Scrolls as little as is needed to show the item. A report scrolls only up and down.
 void ListView::reveal(int32_t index) {
   if (!has(index)) return;
   const Rect cell = cell_of(index);

@@ -1,10 +1,10 @@
-// What is seen and heard of a list view. Items and titles are laid out from the left. Where the view
+// Paints a list view, and describes it to screen readers. Items and titles are laid out from the left. Where the view
 // runs from right to left, seen() mirrors these places.
 #include "platform/toolkit/lists/list_view.h"
 
 namespace kx::ui {
 
-// How a text is aligned. `left` means where lines begin, which may be on the right.
+// How a text is aligned. `left` stands for the side where lines begin, which may be the right one.
 draw::Label ListView::label_style(draw::Align align) const {
   using enum draw::Align;
   draw::Align seen_align = align;
@@ -22,8 +22,7 @@ Font ListView::font_of(int32_t index) const {
   return own;
 }
 
-// The header, the items within the damage (the part that has to be painted again), and the band that a person draws
-// around items.
+// Paints the header, the items in the part that has to be painted again, and the band that a person draws around items.
 void ListView::paint(Canvas& canvas) {
   if (!enabled()) canvas.fill(client(), look::field_back(look::disabled, back_color()));
   if (canvas.shows(client().cut_top(header_height()))) paint_header(canvas);
@@ -39,8 +38,8 @@ void ListView::set_text_back(Color color) {
   invalidate();
 }
 
-// First what lies behind the item: the colour behind its label, and the mark of the selection. Then its pictures and
-// texts.
+// First paints what lies behind the item, which is the colour behind its label and the mark of the selection. Then it
+// paints the pictures and texts.
 void ListView::paint_item(Canvas& canvas, int32_t index) const {
   const Item& it = item(index);
   const Parts parts = parts_of(index);
@@ -55,7 +54,7 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
   if (index == hot_) state |= look::hot;
   if (!enabled()) state |= look::disabled;
 
-  // Labels may have a ground of their own.
+  // Labels may have a background colour of their own.
   Color usual = text_color();
   if (text_back_.alpha && enabled()) {
     canvas.fill(seen(parts.text), text_back_);
@@ -75,7 +74,7 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
   if (on_dark && has_pictures) lighten(canvas, parts.picture.united(parts.state), parts.cell);
   if (index == focus_ && focused() && !marked) look::focus_ring(canvas, mark);
 
-  // Pictures and label, which in a report are the first column, and then the other columns.
+  // The pictures and the label come first. In a report they are the first column, and the other columns follow.
   {
     const Rect first = report ? header_bounds(0) : parts.cell;
     const Canvas::Clipped clipped(canvas, seen({first.x, parts.cell.y, first.width, parts.cell.height}));
@@ -109,13 +108,13 @@ void ListView::paint_further_column(Canvas& canvas, int32_t index, int32_t colum
   canvas.label(text, seen(rest), own, ink, label_style(columns_[column].align));
 }
 
-// Pictures are made for a light ground, and a selected row is dark while the view has the focus. So a piece of it gets
-// the pale mark that a row has without the focus, a few pixels beyond the pictures.
+// Pictures are made for a light background, but a selected row is dark while the view has the focus. So the part of the
+// row behind the pictures gets the pale colour of a selected row without the focus.
 void ListView::lighten(Canvas& canvas, Rect pictures, Rect cell) const {
   look::row(canvas, seen({pictures.x - 4, cell.y, pictures.width + 6, cell.height}), look::on, ground());
 }
 
-// The check box or state picture, and the item's own.
+// Paints the check box or the state picture, and then the item's own picture.
 void ListView::paint_pictures(Canvas& canvas, const Item& it, const Parts& parts) const {
   if (options_.check_boxes) {
     const Rect mark = seen(parts.state).middle(look::mark_size, look::mark_size);
@@ -127,7 +126,7 @@ void ListView::paint_pictures(Canvas& canvas, const Item& it, const Parts& parts
     canvas.image(*image, seen(parts.state), /*frame=*/0, /*disabled=*/!enabled());
   }
 
-  // The item's picture, and over it the overlay that its state names.
+  // The overlay that the item's state names is painted over the item's picture.
   const int16_t overlaid = overlays_[it.overlay_number()];
   for (const int32_t number : {it.picture, overlaid}) {
     const draw::Image* const image = pictures().at(number);
@@ -137,7 +136,7 @@ void ListView::paint_pictures(Canvas& canvas, const Item& it, const Parts& parts
   }
 }
 
-// The first text of the label: beside the picture in one line, or below a large icon in up to two.
+// Paints the first text of the item. It has one line beside the picture, or up to two lines below a large icon.
 void ListView::paint_label(Canvas& canvas, int32_t index, const Parts& parts, Color ink) const {
   std::u16string_view text = column_text(item(index).label, 0);
   if (item(index).state & cut) ink = ink.faded(.6);
@@ -150,21 +149,22 @@ void ListView::paint_label(Canvas& canvas, int32_t index, const Parts& parts, Co
   draw::Label style = label_style(draw::Align::center);
   style.vertical = draw::VerticalAlign::top;
   Rect room{parts.label.x + 2, parts.text.y + 1, parts.label.width - 4, parts.text.height - 2};
-  // Where there is room for two lines, the first one ends where the text would wrap, and the second has all the rest,
-  // cut short.
+  // If there is room for two lines, the first line ends where the text would wrap. The second line has the rest of the
+  // text, which is cut short if it is too long.
   if (room.height > line_height_) {
-    constexpr size_t enough = 256;  // characters, to know where the second line begins
+    constexpr size_t enough = 256;  // so many characters show where the second line begins
     const draw::TextLayout layout(text.substr(0, enough), font(), {.wrap_width = room.width});
     const size_t end = layout.lines().size() > 1 ? layout.lines()[1].start : text.size();
     std::u16string_view first = text.substr(0, end);
-    first = first.substr(0, first.find_last_not_of(u' ') + 1);  // a blank at its end would move it out of the middle
+    // A blank at the end would move the line out of the middle.
+    first = first.substr(0, first.find_last_not_of(u' ') + 1);
     canvas.label(first, seen(room.cut_top(line_height_)), font_of(index), ink, style);
     text.remove_prefix(end);
   }
   canvas.label(text, seen(room), font_of(index), ink, style);
 }
 
-// Lines below each row, also where no items are any more, and at the right of each column.
+// Paints a line below each row, also below the last item, and a line at the right of each column.
 void ListView::paint_grid(Canvas& canvas) const {
   const Rect area = body();
   const Color line = draw::mix(ground(), look::shadow, .25);
@@ -174,11 +174,11 @@ void ListView::paint_grid(Canvas& canvas) const {
     canvas.fill(seen({header_bounds(column).right() - 1, area.y, 1, area.height}), line);
 }
 
-// Titles answer to the mouse only where they are buttons. An arrow shows by which the items are sorted.
+// Titles change under the mouse only if they are buttons. An arrow marks the column by which the items are sorted.
 void ListView::paint_header(Canvas& canvas) const {
   constexpr int32_t narrowest_with_arrow = 48;
   const unsigned usual = enabled() ? look::normal : look::disabled;
-  // An empty title behind all others, as the ground for the rest of the width. Its own ends lie outside.
+  // An empty title fills the rest of the width behind the last column. Its ends lie outside of the view.
   look::header(canvas, {-1, 0, client().width + 2, header_height()}, {}, {}, font(), usual);
   const bool title_held = press_.kind == Press::header || press_.kind == Press::header_drag;
   for (const int32_t number : shown_order_) {
@@ -202,8 +202,8 @@ void ListView::paint_header(Canvas& canvas) const {
     look::drag_outline(canvas, seen(header_bounds(press_.index)).moved(press_.now.x - press_.at.x, 0));
 }
 
-// A picture of the item, selected, that follows the pointer while the item is dragged. It has twice as many pixels each
-// way, for screens that are finer.
+// Makes a picture of the selected item, which follows the pointer while the item is dragged. The picture has twice the
+// usual resolution, for screens with very small pixels.
 draw::ImageRef ListView::image_of(int32_t index) const {
   const Rect all = picture_bounds(index).united(label_bounds(index));
   draw::Surface surface(all.size(), /*scale=*/2);
@@ -218,8 +218,8 @@ draw::ImageRef ListView::image_of(int32_t index) const {
   return surface.image();
 }
 
-// The pointer changes over an edge in the header, and over items that a click activates or that are selected by resting
-// on them.
+// The pointer changes its shape over an edge in the header. It also does over items that a click activates, or that are
+// selected when the pointer rests on them.
 Cursor ListView::cursor_at(Point at) const {
   const bool on_edge = press_.kind == Press::none && edge_at(at) >= 0;
   if (press_.kind == Press::header_edge || on_edge) return {"ew-resize"};
@@ -228,7 +228,7 @@ Cursor ListView::cursor_at(Point at) const {
   return Widget::cursor_at(at);
 }
 
-// Over a label that is cut short, the tip has all of it.
+// If a label is cut short, its tip shows the whole text.
 std::u16string ListView::tip_at(Point at) const {
   if (editor_) return Widget::tip_at(at);
   const int32_t index = item_at(at);
@@ -239,7 +239,8 @@ std::u16string ListView::tip_at(Point at) const {
   return Widget::tip_at(at);
 }
 
-// For screen readers. The parts are the titles of the columns, then the items that are seen.
+// Describes the view to screen readers. Its parts are the titles of the columns, followed by the items that are in
+// sight.
 void ListView::describe(Accessible& self) const {
   self.role = "list";
   const auto add = [&](Accessible part, Rect bounds) {
@@ -251,7 +252,7 @@ void ListView::describe(Accessible& self) const {
   const size_t headers = header_height() ? columns_.size() : 0;
   for (size_t column = 0; column < headers; ++column)
     add({.role = "column header", .name = columns_[column].title}, seen(header_bounds(int32_t(column))));
-  const size_t told_columns = options_.view == View::report ? columns_.size() : 0;  // the others aren't seen
+  const size_t told_columns = options_.view == View::report ? columns_.size() : 0;  // only a report shows its columns
   const auto describe_item = [&](int32_t index) {
     const Item& it = item(index);
     Accessible part{.role = "list item", .name = std::u16string(column_text(it.label, 0))};

@@ -1,4 +1,4 @@
-// Items of menus, what their owner is told, and shortcuts.
+// Items of menus, the messages to the owner of a menu, and shortcuts.
 #include "platform/toolkit/menus/menu.h"
 
 #include "platform/memory/memory.h"
@@ -23,7 +23,7 @@ void MenuItem::changed() {
   if (const Ref<MenuView> view = view_.lock()) view->refresh();
 }
 
-// Scripts count only what can be seen.
+// Scripts count only the visible items.
 int32_t MenuItem::position_of(const MenuItem& child) const {
   int32_t position = 0;
   for (const Ref<MenuItem>& item : items) {
@@ -42,18 +42,18 @@ uint16_t MenuItem::flags() const {
   return uint16_t(all);
 }
 
-// The number is made when somebody first asks for it, since most menus never need one.
+// A menu gets its number when somebody first asks for it, since most menus never need one.
 uint32_t MenuItem::handle() {
   if (!handle_) handle_ = handle_create(HandleKind::menu, this);
   return handle_;
 }
 
-// The menu of this item is about to open: the time for scripts to bring its items up to date.
+// Tells the owner that the menu of this item is about to open. Scripts then bring its items up to date.
 void send_popup_opening(Widget& owner, const Ref<MenuItem>& item, int32_t position) {
   owner.send(WM_INITMENUPOPUP, item->handle(), position, std::make_shared<MenuNotice>(item));
 }
 
-// This item has become the current one. Its owner may show a help text for it.
+// Tells the owner that this item has become the current one. The owner may show a help text for the item.
 void send_item_selected(Widget& owner, MenuItem& menu, const Ref<MenuItem>& item, uint16_t more_flags) {
   const int32_t id = item->has_popup() ? menu.position_of(*item) : item->command;
   const auto about = uint32_t(pack_words(id, item->flags() | more_flags));
@@ -66,8 +66,8 @@ namespace {
 
 using Path = std::vector<Ref<MenuItem>>;  // from the root to an item
 
-// Finds all items below the end of the path that have this shortcut, since several may have the same. The path grows
-// and shrinks with the search, and is as before afterwards.
+// Finds all items with this shortcut below the end of the path, since several items may have the same one. The search
+// changes the path, but restores it.
 void find_shortcuts(Path& path, Key key, std::vector<Path>& found) {
   const MenuItem& item = *path.back();
   if (!item.has_popup() && item.shortcut == key) found.push_back(path);
@@ -78,7 +78,7 @@ void find_shortcuts(Path& path, Key key, std::vector<Path>& found) {
   }
 }
 
-// The name of a key as it stands in a menu. Empty: no shortcut with this key is shown.
+// The name of a key as it stands in a menu. The name is empty if menus show no shortcuts with this key.
 std::u16string key_name(uint8_t code) {
   static constexpr std::pair<uint8_t, const char16_t*> names[] = {
       {key_back, u"Backspace"}, {key_tab, u"Tab"},     {key_enter, u"Enter"},  {key_pause, u"Pause"},
@@ -98,7 +98,7 @@ std::u16string key_name(uint8_t code) {
 
 }  // namespace
 
-// Answers whether the key is used up, which it also is by a disabled item.
+// Answers whether an item has this shortcut, even if the item is disabled.
 bool run_shortcut(Widget& owner, const Ref<MenuItem>& root, Key key) {
   std::vector<Path> found;
   Path from_root{root};
@@ -108,7 +108,8 @@ bool run_shortcut(Widget& owner, const Ref<MenuItem>& root, Key key) {
   const Ref<Widget> kept = owner.ref();
   owner.send(WM_INITMENU, root->handle());
   for (const Path& path : found) {
-    // From the outermost popup to the item, or to a popup on the way that is disabled. The root, at 0, isn't shown.
+    // Follows the path from the outermost popup to the item, but stops at a disabled popup. The path begins with the
+    // root, which isn't shown, so the loop leaves it out.
     size_t depth = 1;
     while (depth + 1 < path.size() && path[depth]->enabled) {
       send_popup_opening(owner, path[depth], path[depth - 1]->position_of(*path[depth]));
@@ -122,7 +123,7 @@ bool run_shortcut(Widget& owner, const Ref<MenuItem>& root, Key key) {
   return true;
 }
 
-// In the order that people know: Ctrl, Alt, Shift. So the last one is put in front first.
+// People know the order Ctrl, Alt, Shift. Each name is put in front of the text, so Shift comes first here.
 std::u16string shortcut_name(Key key) {
   std::u16string name = key_name(key.code);
   if (name.empty()) return name;

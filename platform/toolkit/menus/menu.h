@@ -2,7 +2,7 @@
 //
 // Every menu is shown for a widget, its owner. While a menu is open the owner gets WM_INITMENU once, WM_INITMENUPOPUP
 // before each popup is shown, WM_MENUSELECT for each item that becomes the current one and once more at the end, and
-// WM_HELP for F1. Scripts that hear of these may change the items, or close the menu.
+// WM_HELP for F1. Scripts that run on these messages may change the items, or close the menu.
 #pragma once
 #include <functional>
 
@@ -12,8 +12,8 @@ namespace kx::ui {
 
 class MenuView;
 
-// An entry of a menu. With entries of its own (`items`) it opens a further popup. The root of a tree stands for the
-// whole menu and isn't shown itself.
+// An entry of a menu. An entry with entries of its own (`items`) opens a further popup. The root of a tree stands for
+// the whole menu and isn't shown itself.
 class MenuItem {
  public:
   MenuItem() = default;
@@ -21,24 +21,25 @@ class MenuItem {
   virtual ~MenuItem();
 
   uint16_t command = 0;  // goes to the owner in WM_COMMAND and WM_MENUSELECT
-  std::u16string text;   // "&" marks the mnemonic, what follows a tab stands at the right; "-" in a popup is a line
+  // "&" stands before the mnemonic. Text behind a tab character is shown at the right. In a popup, "-" is a line.
+  std::u16string text;
   bool visible = true;
   bool enabled = true;
   bool checked = false;
-  bool is_default = false;  // in bold letters
+  bool is_default = false;  // shown in bold letters
   std::optional<Key> shortcut;
   draw::ImageRef picture;
   std::vector<Ref<MenuItem>> items;
 
   Ref<MenuItem> add(uint16_t command, std::u16string_view text, bool enabled = true);
   Ref<MenuItem> add_line() { return add(0, u"-"); }
-  void changed();  // to be called after a change, which the bar or popup then shows
+  void changed();  // must be called after a change, so that the bar or popup shows it
 
   bool has_popup() const { return !items.empty(); }
   bool is_line() const { return text == u"-" && items.empty(); }
-  int32_t position_of(const MenuItem& child) const;  // among the visible ones
+  int32_t position_of(const MenuItem& child) const;  // counts only visible items
   uint16_t flags() const;                            // MenuFlag
-  uint32_t handle();                                 // the number by which scripts know the menu of its items
+  uint32_t handle();                                 // the number by which scripts know the item's own menu
   bool has_handle(uint32_t number) const { return number && number == handle_; }
 
  private:
@@ -60,26 +61,27 @@ enum MenuFlag : uint16_t {
 };
 constexpr uint32_t menu_closed = 0xFFFF0000;  // the whole wparam of the last WM_MENUSELECT
 
-// In WM_INITMENUPOPUP, WM_MENUSELECT and WM_HELP.
+// WM_INITMENUPOPUP, WM_MENUSELECT and WM_HELP carry this notice.
 struct MenuNotice : Attachment {
   explicit MenuNotice(Ref<MenuItem> item) : item(std::move(item)) {}
   Ref<MenuItem> item;
 };
 void send_popup_opening(Widget& owner, const Ref<MenuItem>& item, int32_t position);  // WM_INITMENUPOPUP
-// WM_MENUSELECT, with the item's own flags and `more_flags`.
+// Sends WM_MENUSELECT with the item's own flags and `more_flags`.
 void send_item_selected(Widget& owner, MenuItem& menu, const Ref<MenuItem>& item, uint16_t more_flags);
 
 // If the key is the shortcut of an item, the owner gets the item's command, unless the item or a popup around it is
 // disabled. Before that, the owner gets the same messages as if the popups around the item were opened, since scripts
-// bring their items up to date then. Hidden items count. True: the key is used up, also by a disabled item.
+// then bring the items up to date. Hidden items have shortcuts, too. The answer is true if any item has the shortcut,
+// even a disabled one.
 bool run_shortcut(Widget& owner, const Ref<MenuItem>& root, Key);
-std::u16string shortcut_name(Key);  // "Ctrl+Shift+F5"
+std::u16string shortcut_name(Key);  // such as "Ctrl+Shift+F5"
 
-// Shows the items of a menu at a point of the screen. `done` is called when it has closed, with the item that was
-// chosen or null; no WM_COMMAND is sent.
+// Shows the items of a menu at a point of the screen. When the popup has closed, `done` is called with the chosen item
+// or null. No WM_COMMAND is sent.
 using MenuDone = std::function<void(const Ref<MenuItem>&)>;
 void open_popup(Widget& owner, Ref<MenuItem>, Point on_screen, MenuDone done);
-// Waits until the popup has closed, and answers what was chosen.
+// Shows the popup, waits until it has closed, and answers the chosen item or null.
 Ref<MenuItem> track_popup(Widget& owner, Ref<MenuItem>, Point on_screen);
 
 }  // namespace kx::ui

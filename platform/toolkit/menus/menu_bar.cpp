@@ -9,7 +9,7 @@ constexpr int32_t padding = 8;  // on both sides of a label
 
 }  // namespace
 
-// An open menu would belong to the old items, so it is closed first.
+// A menu that is still open belongs to the old items, so it is closed first.
 void MenuBar::set_menu(Ref<MenuItem> menu) {
   if (menu == menu_) return;
   on_dismiss();
@@ -17,7 +17,7 @@ void MenuBar::set_menu(Ref<MenuItem> menu) {
   refresh();
 }
 
-// Items have changed. If the bar needs more or fewer rows now, its window has to lay itself out anew.
+// Called when items have changed. If the bar now needs more or fewer rows, its window has to lay itself out anew.
 void MenuBar::refresh() {
   restyled();
   if (current_ && !current_->visible) on_dismiss();
@@ -31,7 +31,7 @@ void MenuBar::restyled() {
   invalidate();
 }
 
-// The visible items with their places: side by side, and on the next row when the window is too narrow.
+// Places the visible items side by side. If the window is too narrow for all, the bar gets more rows.
 std::vector<MenuView::Row> MenuBar::rows_for(int32_t width) const {
   std::vector<Row> rows;
   if (!menu_) return rows;
@@ -54,7 +54,7 @@ int32_t MenuBar::height_for(int32_t width) const {
   return rows.back().bounds.bottom();
 }
 
-// While a person is in the menu its current item is lit, and else the one under the pointer.
+// While a person is in the menu, its current item is lit. At all other times the item under the pointer is lit.
 void MenuBar::paint(Canvas& canvas) {
   for (const Row& row : rows_) {
     unsigned state = look::normal;
@@ -67,8 +67,7 @@ void MenuBar::paint(Canvas& canvas) {
   }
 }
 
-// A person enters the menu. From here until an item is chosen or the menu is left, a tracker has the keys and the
-// mouse.
+// A person enters the menu. Until an item is chosen or the menu is left, a tracker gets the keys and the mouse.
 Ref<MenuTracker> MenuBar::enter() {
   if (tracker_) return tracker_;
   const Ref<Widget> window = parent();
@@ -80,8 +79,8 @@ Ref<MenuTracker> MenuBar::enter() {
   return tracker;
 }
 
-// Alt with a letter opens the menu of the item with that letter. Without a letter (0) it was Alt alone, which only
-// lights the first item.
+// Alt with a letter opens the menu of the item with that letter. Alt alone comes with the letter 0, and only lights the
+// first item.
 bool MenuBar::open_by_key(char16_t mnemonic) {
   if (ended() || rows_.empty()) return false;
   if (!mnemonic) {
@@ -94,7 +93,7 @@ bool MenuBar::open_by_key(char16_t mnemonic) {
   return true;
 }
 
-// Items light up under the pointer. A press on one enters the menu, and from then on the tracker gets the mouse.
+// Items light up under the pointer. A press on an item enters the menu, and from then on the tracker gets the mouse.
 void MenuBar::on_mouse(const Mouse& mouse) {
   if (tracker_) return MenuWidget::on_mouse(mouse);
   const Ref<MenuItem> item = mouse.action == Mouse::leave ? nullptr : item_at(mouse.at);

@@ -9,7 +9,7 @@ namespace kx::ui {
 
 class MenuBar final : public MenuWidget<MenuStrip> {
  public:
-  void set_menu(Ref<MenuItem>);  // closes what is open
+  void set_menu(Ref<MenuItem>);  // closes an open menu first
 
   int32_t height_for(int32_t width) const override;
   bool open_by_key(char16_t mnemonic) override;

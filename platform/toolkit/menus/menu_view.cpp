@@ -1,4 +1,4 @@
-// A menu as a bar or popup shows it: finding its items, and their texts.
+// What a menu bar and a popup have in common: finding items, and the texts of items.
 #include "platform/toolkit/menus/menu_view.h"
 
 #include "platform/text/letters.h"
@@ -6,11 +6,11 @@
 namespace kx::ui {
 namespace {
 
-// The letter behind "&", by which a key chooses the item; 0 when there is none.
+// The letter behind "&", which chooses the item when it is typed. The answer is 0 if no letter is marked.
 char16_t marked_letter(std::u16string_view label) {
   for (size_t i = 0; i + 1 < label.size(); ++i) {
     if (label[i] != u'&') continue;
-    ++i;  // to the letter behind; a second "&" only means that the first one is part of the text
+    ++i;  // skips the "&"; two of them stand for one that belongs to the text
     if (label[i] != u'&') return letter_of(label[i]);
   }
   return 0;
@@ -18,7 +18,7 @@ char16_t marked_letter(std::u16string_view label) {
 
 }  // namespace
 
-// Each item learns which view shows it, and tells that when it has changed. The reference keeps the view's widget.
+// Each item gets a reference to the view that shows it, and tells the view when it has changed.
 void MenuView::show_menu(Ref<MenuItem> menu) {
   menu_ = std::move(menu);
   current_.reset();
@@ -43,21 +43,22 @@ Rect MenuView::bounds_of(const MenuItem& item) const {
   return {};
 }
 
-// Lines between items are passed over.
+// The search leaves out the lines between items.
 Ref<MenuItem> MenuView::neighbour(const Ref<MenuItem>& from, int direction) const {
   const auto count = int32_t(rows_.size());
   auto at = int32_t(std::ranges::find(rows_, from, &Row::item) - rows_.begin());
-  // From no item, a step leads to the first one or, backwards, to the last: `at` is `count` then already.
+  // Without an item to start from, a step forwards leads to the first item, and a step backwards to the last. In that
+  // case, `at` equals `count`.
   if (at == count && direction > 0) at = -1;
   for (int32_t tried = 0; tried < count; ++tried) {
-    at = (at + direction + count) % count;  // round the ends
+    at = (at + direction + count) % count;  // the first item follows the last one
     if (!is_line(*rows_[size_t(at)].item)) return rows_[size_t(at)].item;
   }
   return nullptr;
 }
 
-// The items that a typed letter chooses: those in which it is marked. If there are none, those without a marked letter
-// that begin with it.
+// The items that a typed letter chooses. These are the items in which this letter is marked. If there are none, the
+// answer has the items that begin with this letter and have no marked letter.
 std::vector<Ref<MenuItem>> MenuView::items_for(char16_t mnemonic) const {
   std::vector<Ref<MenuItem>> marked;
   std::vector<Ref<MenuItem>> beginning;
@@ -79,7 +80,7 @@ static const char* role_of(const MenuItem& item) {
   return "menu item";
 }
 
-// The rows are the parts of the widget, numbered from 1.
+// For screen readers, each row is a part of the widget. The parts are numbered from 1.
 void MenuView::describe_rows(Accessible& whole) const {
   uint16_t part = 0;
   for (const Row& row : rows_) {
@@ -101,7 +102,7 @@ std::u16string_view label_of(const MenuItem& item) {
   return std::u16string_view(item.text).substr(0, item.text.find(u'\t'));
 }
 
-// An application may have written the keys into the text.
+// If the application has written the keys into the text, these are shown.
 std::u16string keys_of(const MenuItem& item) {
   const size_t tab = item.text.find(u'\t');
   if (tab != item.text.npos) return item.text.substr(tab + 1);
@@ -115,7 +116,7 @@ const Font& font_of(const MenuItem& item) {
   return look::font();
 }
 
-// As the label is read, without the sign that marks a letter.
+// Removes the sign that marks a letter.
 std::u16string without_mnemonic(std::u16string_view label) {
   std::u16string plain;
   for (size_t i = 0; i < label.size(); ++i) {

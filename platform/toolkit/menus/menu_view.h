@@ -9,7 +9,7 @@ namespace kx::ui {
 
 class MenuTracker;
 
-// The bar and the popup are widgets, and have this as a second base.
+// The menu bar and the popup are widgets with this class as their second base.
 class MenuView {
  public:
   struct Row {
@@ -19,16 +19,17 @@ class MenuView {
 
   virtual ~MenuView() = default;
   virtual Widget& widget() = 0;
-  virtual void refresh() = 0;  // an item has changed
+  virtual void refresh() = 0;  // called when an item has changed
   virtual bool is_bar() const = 0;
 
   const Ref<MenuItem>& menu() const { return menu_; }
   const std::vector<Row>& rows() const { return rows_; }
   const Ref<MenuItem>& current() const { return current_; }
   void set_current(Ref<MenuItem>);
-  Ref<MenuItem> item_at(Point) const;  // null on a separating line, too
+  Ref<MenuItem> item_at(Point) const;  // also null on a line between items
   Rect bounds_of(const MenuItem&) const;
-  // The next item (direction 1) or the one before (-1), round the ends. From null: the first or the last one.
+  // The next item (direction 1) or the previous one (-1). The first item follows the last. From null, the answer is the
+  // first or the last item.
   Ref<MenuItem> neighbour(const Ref<MenuItem>& from, int direction) const;
   std::vector<Ref<MenuItem>> items_for(char16_t mnemonic) const;  // several items may have the same letter
 
@@ -41,13 +42,13 @@ class MenuView {
   Ref<MenuItem> menu_;
   Ref<MenuItem> current_;
   std::vector<Row> rows_;
-  Ref<MenuTracker> tracker_;  // while a person is in this menu
+  Ref<MenuTracker> tracker_;  // exists only while a person is in this menu
 };
 
 // An item has two columns: its label, and the keys that choose it ("Ctrl+S").
 std::u16string_view label_of(const MenuItem&);
 std::u16string keys_of(const MenuItem&);
 const Font& font_of(const MenuItem&);
-std::u16string without_mnemonic(std::u16string_view label);  // "&Save" as it is read: "Save"
+std::u16string without_mnemonic(std::u16string_view label);  // makes "Save" of "&Save"
 
 }  // namespace kx::ui

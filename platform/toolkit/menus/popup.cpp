@@ -13,7 +13,7 @@ constexpr int32_t column_gap = 28;   // between the labels and the shortcuts
 constexpr int32_t arrow_width = 20;  // of the arrow that shows that an item opens a popup
 constexpr int32_t right_margin = 8;
 
-// The width of all rows: room for the marks, the widest label and the widest shortcut.
+// All rows have the same width. It has room for the marks, the widest label and the widest shortcut.
 int32_t width_of(std::span<const Ref<MenuItem>> items) {
   int32_t labels = 0;
   int32_t keys = 0;
@@ -27,7 +27,7 @@ int32_t width_of(std::span<const Ref<MenuItem>> items) {
 
 }  // namespace
 
-// The popup gets its size and place first (`refresh`) and is shown only then, so that nobody sees it jump.
+// The popup gets its size and place from `refresh` before it is shown, so that nobody sees it jump.
 void MenuPopup::open(Widget& owner, Ref<MenuItem> menu, Rect anchor, look::Direction side) {
   anchor_ = anchor;
   side_ = side;
@@ -37,14 +37,14 @@ void MenuPopup::open(Widget& owner, Ref<MenuItem> menu, Rect anchor, look::Direc
   set_visible(true);
 }
 
-// Items may have come or gone, which changes the size.
+// New or hidden items change the size of the popup.
 void MenuPopup::refresh() {
   desktop().place_popup(*this, anchor_, lay_out(), side_, right_to_left());
   if (current_ && !current_->visible) current_.reset();
   invalidate();
 }
 
-// Rows follow each other from the top, and go on in a new column where the screen ends.
+// Places the rows below each other. Where the screen ends, a new column begins.
 Size MenuPopup::lay_out() {
   const int32_t width = width_of(menu_->items);
   const int32_t lowest = desktop().work_area(anchor_).height - margin;
@@ -73,7 +73,7 @@ void MenuPopup::paint(Canvas& canvas) {
   }
 }
 
-// A mark or picture, the label, and at the end the shortcut or the arrow of a popup.
+// A row has a mark or a picture, the label, and at its end the shortcut or the arrow of a further popup.
 void MenuPopup::paint_row(Canvas& canvas, const Row& row) const {
   const MenuItem& item = *row.item;
   const bool mirrored = right_to_left();

@@ -1,4 +1,4 @@
-// An open menu: a window of the desktop with a row for each item, in several columns if the screen is too low.
+// An open menu. It is a window of its own with a row for each item, and has several columns if the screen is too low.
 #pragma once
 #include "platform/toolkit/menus/tracker.h"
 
@@ -18,7 +18,7 @@ class MenuPopup final : public MenuWidget<Widget> {
  private:
   void paint(Canvas&) override;
   void paint_row(Canvas&, const Row&) const;
-  Size lay_out();  // gives the size of the whole
+  Size lay_out();  // answers the size of the whole popup
 
   Rect anchor_;
   look::Direction side_ = look::Direction::down;

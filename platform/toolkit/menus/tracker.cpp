@@ -1,6 +1,6 @@
 // Keys and the mouse in open menus. The bar and the popups that are open are called views, and counted as levels from
-// the outermost: level 0 is the bar, or the first popup of a menu without one. Most steps tell the owner of the menu
-// something, whose script may close views. So what comes after that looks first whether its level is still open.
+// the outermost: level 0 is the bar, or the first popup of a menu without one. Most steps send a message to the owner
+// of the menu, whose script may close views. After each message the code checks whether its level is still open.
 #include "platform/toolkit/menus/tracker.h"
 
 #include "platform/toolkit/desktop.h"
@@ -10,10 +10,10 @@ namespace kx::ui {
 namespace {
 
 constexpr uint32_t popup_timer = 1;
-constexpr uint32_t popup_delay = 200;    // milliseconds: enough to cross other items on the way into an open popup
-constexpr int32_t resting_distance = 3;  // pixels: a pointer that has moved no further still rests
+constexpr uint32_t popup_delay = 200;    // milliseconds, in which the pointer can cross other items
+constexpr int32_t resting_distance = 3;  // pixels; a pointer that has moved no further still rests
 
-// For MenuView::neighbour
+// These are the directions for MenuView::neighbour.
 constexpr int to_next = 1;
 constexpr int to_previous = -1;
 
@@ -21,7 +21,7 @@ constexpr int to_previous = -1;
 
 // ---- Beginning and end
 
-// From a menu bar, which is the first level until the way through the menu ends. Other open menus are closed before.
+// Begins in a menu bar, which is the first level until the menu is left. Other open menus are closed before.
 void MenuTracker::begin_in_bar(Ref<MenuView> bar) {
   desktop().cancel_modes();
   bar->tracker_ = shared_from_this();
@@ -30,7 +30,8 @@ void MenuTracker::begin_in_bar(Ref<MenuView> bar) {
   owner_->send(WM_INITMENU, bar->menu()->handle());
 }
 
-// Without a bar, the popup is the first level itself. If a script has left it without items, no level has come about.
+// Begins with a popup, which is the first level. If a script has removed all items, no popup opens and there is no
+// level.
 void MenuTracker::begin_with_popup(const Ref<MenuItem>& menu, Point at) {
   desktop().cancel_modes();
   owner_->send(WM_INITMENU, menu->handle());
@@ -40,15 +41,15 @@ void MenuTracker::begin_with_popup(const Ref<MenuItem>& menu, Point at) {
   else take_input();
 }
 
-// The first view gets all keys from now on, wherever the focus is, and hands them on to this tracker.
+// From now on the first view gets all keys, wherever the focus is, and passes them to this tracker.
 void MenuTracker::take_input() {
   first_pointer_ = desktop().pointer();
   last_pointer_ = first_pointer_;
   desktop().grab_keys(&levels_[0]->widget());
 }
 
-// While a popup is open, the first view gets all that the mouse does, wherever that is. But while nothing is open and
-// only an item of the bar is lit, a press elsewhere is meant for whatever lies there.
+// While a popup is open, the first view gets all movements and presses of the mouse, wherever the pointer is. If only
+// an item of the bar is lit, a press outside of the bar goes to the window under the pointer.
 void MenuTracker::hold_mouse() {
   if (levels_.empty()) return;
   const Ref<MenuView> first = levels_[0];
@@ -57,7 +58,7 @@ void MenuTracker::hold_mouse() {
   else first->widget().release_mouse();
 }
 
-// Closing the views and the messages below may come back here, but only the first call counts.
+// Closing the views and sending the message may call this function again, but only the first call counts.
 void MenuTracker::finish(Ref<MenuItem> chosen) {
   if (finished_) return;
   finished_ = true;
@@ -72,14 +73,15 @@ void MenuTracker::finish(Ref<MenuItem> chosen) {
   done_(chosen);
 }
 
-// A widget that shows a level has been ended by somebody else. Those that this tracker ends are no levels any more.
+// Called when a widget that shows a menu has ended. If the tracker itself has ended the widget, that is no level any
+// more. Otherwise the menu is left.
 void MenuTracker::view_ended(const MenuView& view) {
   if (level_of(view) < levels_.size()) cancel();
 }
 
 // ---- Levels
 
-// The level of a view; the number of levels when the view isn't open.
+// The level of a view, or the number of levels if the view isn't open.
 size_t MenuTracker::level_of(const MenuView& view) const {
   return size_t(std::ranges::find(levels_, &view, &Ref<MenuView>::get) - levels_.begin());
 }
@@ -111,8 +113,8 @@ void MenuTracker::close_from(size_t level) {
   hold_mouse();
 }
 
-// Opens the popup of the level's current item, if the item has one and that isn't open yet. What else is open beyond
-// this level is closed.
+// Opens the popup of the level's current item, if the item has a popup that isn't open yet. Any other popup beyond this
+// level is closed.
 void MenuTracker::open_current(size_t level, bool select_first) {
   if (level >= levels_.size()) return;
   const Ref<MenuView> view = levels_[level];
@@ -122,11 +124,11 @@ void MenuTracker::open_current(size_t level, bool select_first) {
     close_from(level + 1);
     if (!item || !item->enabled || !item->has_popup()) return;
     send_popup_opening(*owner_, item, view->menu()->position_of(*item));
-    if (levels_.size() != level + 1 || view->current() != item) return;  // a script has moved on
+    if (levels_.size() != level + 1 || view->current() != item) return;  // a script has changed the menu
 
     using enum look::Direction;
     const Rect row = view->bounds_of(*item).moved(view->widget().to_screen({}));
-    // Beside a popup, the new one begins a little higher, so that its first row is in line with the item.
+    // A popup beside another one begins a little above the item, so that its first row is in line with the item.
     if (view->is_bar()) show_popup(item, row, down);
     else show_popup(item, row.inset(-1, -MenuPopup::margin), owner_->right_to_left() ? left : right);
   }
@@ -135,7 +137,8 @@ void MenuTracker::open_current(size_t level, bool select_first) {
 
 // ---- The current item
 
-// Makes an item the current one of its level, and tells the owner. False: the owner's script has closed the level.
+// Makes an item the current one of its level, and tells the owner. The answer is false if the owner's script has closed
+// the level.
 bool MenuTracker::select(size_t level, Ref<MenuItem> item, uint16_t flags) {
   if (level >= levels_.size()) return false;
   const Ref<MenuView> view = levels_[level];
@@ -148,12 +151,13 @@ bool MenuTracker::select(size_t level, Ref<MenuItem> item, uint16_t flags) {
 
 void MenuTracker::select(const MenuView& view, const Ref<MenuItem>& item) { select(level_of(view), item); }
 
-// Goes from an item to the next one or the one before. From null: to the first or the last one.
+// Goes from an item to the next or the previous one. From null, it goes to the first or the last item.
 void MenuTracker::step(size_t level, Ref<MenuItem> from, int direction) {
   if (level < levels_.size()) select(level, levels_[level]->neighbour(from, direction));
 }
 
-// Goes to the next item of the bar or the one before. If the popup of the old item was open, that of the new one opens.
+// Goes to the next or the previous item of the bar. If the popup of the old item was open, the popup of the new item
+// opens.
 void MenuTracker::step_in_bar(int direction) {
   const bool popup_was_open = levels_.size() > 1;
   close_from(1);
@@ -161,7 +165,7 @@ void MenuTracker::step_in_bar(int direction) {
   if (popup_was_open) open_current(0, /*select_first=*/true);
 }
 
-// A person chooses an item by Enter or its letter: its popup opens, or the way through the menu ends with it.
+// A person has chosen an item by Enter or its letter. The item's popup opens or, if the item has none, the menu closes.
 void MenuTracker::activate(size_t level, Ref<MenuItem> item) {
   if (!item) return;
   const bool still_open = select(level, item);
@@ -174,18 +178,19 @@ void MenuTracker::invoke(const MenuView& view, const Ref<MenuItem>& item) { acti
 
 // ---- Keys
 
-// Closes the innermost level; the last one ends the menu.
+// Closes the innermost level. If that is the only level, the menu is left.
 void MenuTracker::go_back() {
   if (levels_.size() == 1) return cancel();
   close_from(levels_.size() - 1);
-  if (levels_.back()->is_bar()) armed_ = false;  // the pointer opens nothing before the next press
-  // The owner is told again of the item that is the current one now. It was that before, and `select` tells only of
-  // changes.
+  if (levels_.back()->is_bar()) armed_ = false;  // the pointer opens no popup before the next press
+  // The owner is told again which item is the current one. `select` only reports changes, so the level must forget its
+  // current item first.
   const Ref<MenuItem> item = std::exchange(levels_.back()->current_, nullptr);
   select(levels_.size() - 1, item);
 }
 
-// An arrow leads into the popup of the current item or back out of one, and where there is none, along the bar.
+// An arrow key opens the popup of the current item, or closes the innermost popup. If neither is possible, the key
+// moves along the bar.
 void MenuTracker::go_sideways(bool inwards) {
   const size_t level = levels_.size() - 1;
   const Ref<MenuItem> item = levels_[level]->current();
@@ -196,11 +201,11 @@ void MenuTracker::go_sideways(bool inwards) {
   if (in_bar()) step_in_bar(inwards ? to_next : to_previous);
 }
 
-// Keys work the innermost open menu.
+// Keys go to the innermost open menu.
 void MenuTracker::key(Key key) {
   if (levels_.empty()) return;
   last_key_ = key.code;
-  waiting_level_.reset();  // no popup opens by itself any more where the pointer rests
+  waiting_level_.reset();  // the popup under the resting pointer doesn't open any more
   const size_t level = levels_.size() - 1;
   const Ref<MenuItem> item = levels_[level]->current();
   switch (key.code) {
@@ -222,14 +227,14 @@ void MenuTracker::key(Key key) {
   }
 }
 
-// Alt and F10 leave the menu, but not before they are let go: if the press did it, the release would enter the bar
+// Alt and F10 leave the menu when the key is released. If the press left the menu, the release would enter the bar
 // again.
 void MenuTracker::key_released(Key key) {
   if (key.code == last_key_ && (key.code == key_alt || key.code == key_f10)) cancel();
 }
 
-// A character comes after its key. So Enter and Escape, which may end the menu, are taken only as characters: else
-// these would still come, and go to whoever has the keys then. Letters choose the items in which they are marked.
+// The character of a key arrives after the key itself. Enter and Escape may close the menu, so they are handled only
+// here. If the key closed the menu, the character would go to the widget with the focus.
 void MenuTracker::character(char16_t c) {
   if (levels_.empty()) return;
   const size_t level = levels_.size() - 1;
@@ -246,7 +251,7 @@ void MenuTracker::character(char16_t c) {
     owner_->send(WM_MENUCHAR, uint32_t(pack_words(c, kind)), int32_t(levels_[level]->menu()->handle()));
     return;
   }
-  // Several items have the letter: each press selects the next of them.
+  // If several items have the letter, each press selects the next of these items.
   const auto at = std::ranges::find(found, current);
   const bool goes_round = at == found.end() || at + 1 == found.end();
   select(level, goes_round ? found[0] : *std::next(at));
@@ -254,15 +259,16 @@ void MenuTracker::character(char16_t c) {
 
 // ---- The mouse
 
-// The pointer has come to an item. In the bar its popup opens at once, elsewhere after a moment.
+// The pointer has come to an item. The popup of an item in the bar opens at once, that of any other item after a
+// moment.
 void MenuTracker::point_at(size_t level, const Ref<MenuItem>& item) {
-  // Each outer level marks the item whose popup is open again: the pointer may have crossed others on its way here.
+  // The pointer may have crossed other items on its way. So each outer level marks the item whose popup is open again.
   for (size_t outer = 0; outer < level; ++outer) levels_[outer]->set_current(levels_[outer + 1]->menu());
   if (waiting_level_ != level) waiting_level_.reset();
 
   const Ref<MenuView> view = levels_[level];
   if (view->current() == item) return;
-  // Between the items, the bar and a menu whose popup is open keep the one that they have.
+  // When the pointer is between items, the bar keeps its current item, and so does a menu with an open popup.
   const bool keeps_item = view->is_bar() || level + 1 < levels_.size();
   if (!item && keeps_item) return;
   const bool popup_was_open = levels_.size() > 1;
@@ -275,7 +281,7 @@ void MenuTracker::point_at(size_t level, const Ref<MenuItem>& item) {
   }
 }
 
-// The pointer has rested on an item for long enough.
+// Called when the pointer has rested on an item for long enough.
 void MenuTracker::timer() {
   if (!levels_.empty()) levels_[0]->widget().stop_timer(popup_timer);
   const auto level = waiting_level_;
@@ -283,15 +289,15 @@ void MenuTracker::timer() {
   if (level) open_current(*level, /*select_first=*/false);
 }
 
-// The innermost level at this point of the screen; the number of levels when there is none.
+// The innermost level at this point of the screen, or the number of levels if no view lies there.
 size_t MenuTracker::level_at(Point at) const {
   for (size_t level = levels_.size(); level > 0; --level)
     if (levels_[level - 1]->widget().screen_bounds().contains(at)) return level - 1;
   return levels_.size();
 }
 
-// Finds the level and the item under the mouse for the functions below. The item is null between the rows, and outside
-// of all views.
+// Finds the level and the item under the mouse for the functions below. The item is null if the pointer is between rows
+// or outside of all views.
 void MenuTracker::mouse(const Mouse& mouse, Point at) {
   if (mouse.action == Mouse::cancel) return cancel();
   if (levels_.empty()) return;
@@ -307,7 +313,7 @@ void MenuTracker::mouse(const Mouse& mouse, Point at) {
       pressed_outside_ = !inside;
       return;
     case Mouse::up:
-      if (pressed_outside_) return cancel();  // only now, so that the window there gets no half of a click
+      if (pressed_outside_) return cancel();  // not at the press, else that window would get the release
       if (item) release(level, item);
       return;
     default: return;
@@ -315,18 +321,18 @@ void MenuTracker::mouse(const Mouse& mouse, Point at) {
 }
 
 void MenuTracker::move(size_t level, const Ref<MenuItem>& item, Point at) {
-  if (at == last_pointer_) return;  // the mouse hasn't moved: a popup has come up under it
+  if (at == last_pointer_) return;  // a popup has opened under a resting mouse
   last_pointer_ = at;
-  // The press that has opened a menu without a bar may end over its first item. That chooses nothing until the mouse
-  // moves.
+  // A press that opens a menu without a bar may end over the menu's first item. The release chooses that item only if
+  // the mouse has moved.
   const Point moved = at - first_pointer_;
   const bool rests = std::max(std::abs(moved.x), std::abs(moved.y)) <= resting_distance;
   if (!in_bar() && !rests) armed_ = true;
   if (level < levels_.size()) point_at(level, item);
-  else if (!levels_.back()->is_bar()) levels_.back()->set_current(nullptr);  // outside of all views
+  else if (!levels_.back()->is_bar()) levels_.back()->set_current(nullptr);  // the pointer is outside
 }
 
-// A second press on the bar's open item closes the menu, as does one beside all items.
+// A second press on an item of the bar closes the menu. So does a press on the bar beside all items.
 void MenuTracker::press(size_t level, const Ref<MenuItem>& item) {
   armed_ = true;
   const bool is_open = levels_.size() > 1 && levels_[1]->menu() == item;
@@ -336,7 +342,7 @@ void MenuTracker::press(size_t level, const Ref<MenuItem>& item) {
   if (still_open) open_current(level, /*select_first=*/false);
 }
 
-// Letting go of a button chooses, also when the press was on another item.
+// Releasing the mouse button chooses the item under the pointer, even if the press was on another item.
 void MenuTracker::release(size_t level, const Ref<MenuItem>& item) {
   const bool in_popup_of_bar = in_bar() && level > 0;
   if (!armed_ && !in_popup_of_bar) return;
@@ -344,7 +350,7 @@ void MenuTracker::release(size_t level, const Ref<MenuItem>& item) {
   if (!still_open) return;
   if (item->has_popup() && !levels_[level]->is_bar()) return open_current(level, /*select_first=*/false);
   if (item->enabled && !item->has_popup()) return finish(item);
-  if (in_bar() && levels_.size() == 1) cancel();  // the bar's item has opened nothing
+  if (in_bar() && levels_.size() == 1) cancel();  // the item of the bar has no popup to open
 }
 
 // ---- Popups without a bar
@@ -353,14 +359,14 @@ void open_popup(Widget& owner, Ref<MenuItem> menu, Point at, MenuDone done) {
   std::make_shared<MenuTracker>(owner, std::move(done))->begin_with_popup(menu, at);
 }
 
-// The place for the answer is shared with the tracker, which may still fill it when this call has ended.
+// This function and the tracker share the variable for the answer, since the tracker may live longer than this call.
 Ref<MenuItem> track_popup(Widget& owner, Ref<MenuItem> menu, Point at) {
   const auto answer = std::make_shared<std::optional<Ref<MenuItem>>>();
   const auto tracker = std::make_shared<MenuTracker>(owner, [answer](const Ref<MenuItem>& item) { *answer = item; });
   tracker->begin_with_popup(menu, at);
   const bool must_wait = !answer->has_value() && desktop().has_user();
   if (must_wait) desktop().run_until([&] { return answer->has_value(); });
-  tracker->cancel();  // does nothing after a choice, but nobody may be there to choose, or the application halts
+  tracker->cancel();  // closes the popup if there is no user to choose, or if the application halts
   return answer->value_or(nullptr);
 }
 

@@ -1,16 +1,16 @@
-// Follows a person through a menu, from opening it to choosing an item or giving up. There is no loop that waits for
-// that: the first view gets all keys and the mouse, and passes them on to the tracker.
+// Follows a person through a menu, from opening the menu to choosing an item or leaving. No loop waits for that.
+// Instead, the first view gets all keys and the mouse, and passes them to the tracker.
 #pragma once
 #include "platform/toolkit/menus/menu_view.h"
 
 namespace kx::ui {
 
-// Each open view of the menu refers to its tracker, which lives as long as one of them.
+// Each open view of the menu refers to the tracker, so the tracker lives as long as any view is open.
 class MenuTracker : public std::enable_shared_from_this<MenuTracker> {
  public:
   MenuTracker(Widget& owner, MenuDone done) : owner_(owner.ref()), done_(std::move(done)) {}
 
-  // Both first send WM_INITMENU, whose script may end the menu again.
+  // These two functions send WM_INITMENU, and the owner's script may close the menu at once.
   void begin_in_bar(Ref<MenuView>);
   void begin_with_popup(const Ref<MenuItem>&, Point on_screen);
   void cancel() { finish(nullptr); }
@@ -21,16 +21,16 @@ class MenuTracker : public std::enable_shared_from_this<MenuTracker> {
   void mouse(const Mouse&, Point on_screen);
   void timer();
   void select(const MenuView&, const Ref<MenuItem>&);
-  void invoke(const MenuView&, const Ref<MenuItem>&);  // as Enter does
+  void invoke(const MenuView&, const Ref<MenuItem>&);  // does the same as Enter on this item
   void view_ended(const MenuView&);
 
  private:
-  // Nearly all of these run scripts, which may close views. So they name a view by its level, and look first whether
-  // that is still open.
+  // Nearly all of these functions run scripts, which may close views. So a view is given by its level, and each
+  // function checks whether the level is still open.
   void take_input();
   void hold_mouse();
   size_t level_of(const MenuView&) const;
-  bool select(size_t level, Ref<MenuItem>, uint16_t flags = 0);  // false: the level is gone
+  bool select(size_t level, Ref<MenuItem>, uint16_t flags = 0);  // false if the level has closed
   void step(size_t level, Ref<MenuItem> from, int direction);
   void step_in_bar(int direction);
   void activate(size_t level, Ref<MenuItem>);
@@ -52,11 +52,13 @@ class MenuTracker : public std::enable_shared_from_this<MenuTracker> {
   std::vector<Ref<MenuView>> levels_;  // the bar or the first popup, then each popup that is open
   Point last_pointer_;
   Point first_pointer_;
-  bool armed_ = false;  // releasing the button chooses an item; not before the pointer has left where the menu came up
+  // If true, releasing the mouse button chooses an item. The pointer must have moved or a button been pressed before.
+  bool armed_ = false;
   bool pressed_outside_ = false;
   bool finished_ = false;
   uint8_t last_key_ = 0;
-  std::optional<size_t> waiting_level_;  // there the pointer has come to another item, whose popup opens after a moment
+  // At this level the pointer rests on an item whose popup opens after a moment.
+  std::optional<size_t> waiting_level_;
 };
 
 // A widget that shows a menu and gives its input to the tracker.

@@ -1,4 +1,4 @@
-// Selecting tabs by mouse and keys, and their look.
+// Selects tabs by mouse and keys, and paints them.
 #include "platform/toolkit/tabs/tab_control.h"
 
 #include "platform/toolkit/menus/menu_view.h"
@@ -7,7 +7,7 @@ namespace kx::ui {
 
 using look::Direction;
 
-// By a program, so nobody is asked or told.
+// A program sets the tabs, so no notice is sent.
 void TabControl::set_tabs(std::vector<Tab> tabs, int32_t selected) {
   tabs_ = std::move(tabs);
   selected_ = selected < count() ? selected : -1;
@@ -46,7 +46,7 @@ int32_t TabControl::tell(Code code, int32_t item, int32_t other_item) {
   return notify(notice);
 }
 
-// A script may refuse the change, and may take the tab away while it is asked.
+// The script that gets the notice `changing` may refuse the change, and may also remove or hide the tab.
 bool TabControl::select(int32_t index, int32_t told_as_old) {
   const auto is_visible = [&] { return index >= 0 && index < count() && tabs_[index].visible; };
   if (!is_visible()) return false;
@@ -73,7 +73,7 @@ std::u16string TabControl::tip_at(Point p) const {
   return tabs_[index].tip;
 }
 
-// A press on an arrow scrolls the tabs, and one on a tab selects it.
+// A press on an arrow scrolls the tabs, and a press on a tab selects the tab.
 void TabControl::press(Point at) {
   for (const Arrow& arrow : arrows_) {
     if (!arrow.bounds.contains(at)) continue;
@@ -86,7 +86,7 @@ void TabControl::press(Point at) {
   if (index != selected_) select(index);
 }
 
-// The parent is told of all clicks, whether they select anything or not.
+// The parent is told of every click, even if the click selects nothing.
 void TabControl::on_mouse(const Mouse& mouse) {
   const int32_t index = mouse.action == Mouse::leave ? -1 : tab_at(mouse.at);
   if (index != hot_) {
@@ -94,8 +94,8 @@ void TabControl::on_mouse(const Mouse& mouse) {
     invalidate();
   }
   if (mouse.presses()) {
-    // Rows change places under the pointer, so the second press of a double click selects no tab. Beside the tabs there
-    // may be an arrow, on which each press counts.
+    // The first press may have moved another row under the pointer, so the second press of a double click selects no
+    // tab. But each press on an arrow beside the tabs counts.
     pressed_ = mouse.action == Mouse::down;
     if (pressed_ || index < 0) press(mouse.at);
     if (mouse.action == Mouse::double_click) tell(double_clicked, index);
@@ -103,7 +103,7 @@ void TabControl::on_mouse(const Mouse& mouse) {
     pressed_ = false;
   } else if (mouse.releases() && pressed_) {
     pressed_ = false;
-    if (client().contains(mouse.at)) tell(clicked, index);  // else it was a drag to somewhere else
+    if (client().contains(mouse.at)) tell(clicked, index);  // a release outside is no click
   } else if (mouse.action == Mouse::double_click && mouse.button == Mouse::right) {
     tell(right_double_clicked, index);
   } else if (mouse.action == Mouse::down && mouse.button == Mouse::right) {
@@ -111,7 +111,8 @@ void TabControl::on_mouse(const Mouse& mouse) {
   }
 }
 
-// Scrolls a row that is too long, but not while the pointer is over the page. Beyond the ends, lay_out corrects it.
+// Scrolls a row that is too long, but not while the pointer is over the page. lay_out() corrects a position beyond the
+// ends.
 bool TabControl::on_wheel(Axis, const Mouse& mouse) {
   if (arrows_.empty() || frame_.contains(mouse.at)) return false;
   for (int32_t& skipped : skipped_) skipped -= mouse.notches;
@@ -119,7 +120,7 @@ bool TabControl::on_wheel(Axis, const Mouse& mouse) {
   return true;
 }
 
-// Only with the focus on the tabs: on a page, the same keys mean something else.
+// These keys work only while the tabs have the focus, since they mean something else on a page.
 bool TabControl::on_key(Key key) {
   if (key.with.alt || !focused()) return false;
   tell(key_pressed, key.code);
@@ -131,7 +132,7 @@ bool TabControl::on_key(Key key) {
     case key_right:
     case key_down: target = neighbour(selected_, /*step=*/1); break;
     case key_home: target = neighbour(/*of=*/-1, /*step=*/1); break;
-    case key_end: target = neighbour(/*of=*/0, /*step=*/-1); break;  // before the first tab comes the last
+    case key_end: target = neighbour(/*of=*/0, /*step=*/-1); break;  // the last tab precedes the first one
     default: return false;
   }
   if (target != selected_) select(target);
@@ -140,12 +141,12 @@ bool TabControl::on_key(Key key) {
 
 // ---- The look
 
-// The picture and the text, aligned in the room of their tab.
+// Paints the picture and the text of a tab, aligned in the room of the tab.
 void TabControl::paint_label(Canvas& canvas, Rect room, int32_t index, Color ink) const {
   const Tab& tab = tabs_[index];
   const Font letters = font_of(index == selected_);
   const int32_t width = label_size(tab, letters).width;
-  // Where the label is too long, half the padding is left.
+  // If the label is too long, the padding shrinks to one half.
   const int32_t beside = std::clamp((room.width - width) / 2, padding / 2, padding);
   room = room.inset(beside, 0);
   const int32_t spare = std::max(room.width - width, 0);
@@ -165,7 +166,7 @@ void TabControl::paint_label(Canvas& canvas, Rect room, int32_t index, Color ink
   if (style_.texts) canvas.label(tab.text, room, letters, ink, {.mnemonic = true, .ellipsis = true});
 }
 
-// The tab and its label. A label that runs up or down is painted on a canvas that is turned, as if the tab lay flat.
+// Paints a tab and its label. For a label that runs up or down, the canvas is turned.
 void TabControl::paint_tab(Canvas& canvas, int32_t index) const {
   const auto [r, side] = places_[index];
   if (r.empty()) return;  // hidden, or scrolled away
@@ -175,7 +176,8 @@ void TabControl::paint_tab(Canvas& canvas, int32_t index) const {
   if (index == hot_) state |= look::hot;
   if (focused()) state |= look::focused;
   if (!tab.enabled || !enabled()) state |= look::disabled;
-  const Color ink = look::tab(canvas, r, side, state, tab.back_color, tab.text_color);  // paints the tab
+  // Paints the tab without its label.
+  const Color ink = look::tab(canvas, r, side, state, tab.back_color, tab.text_color);
   const Canvas::Within within(canvas, r);
   if (!turned(side)) return paint_label(canvas, {0, 0, r.width, r.height}, index, ink);
   const bool runs_down = side == Direction::right || side == Direction::down;
@@ -189,7 +191,7 @@ void TabControl::paint_tab(Canvas& canvas, int32_t index) const {
   paint_label(canvas, {0, 0, r.height, r.width}, index, ink);
 }
 
-// The page comes first, since the selected tab covers the line around it where they touch.
+// The page is painted first, since the selected tab covers a part of the line around the page.
 void TabControl::paint(Canvas& canvas) {
   const Color page = selected_ < 0 ? back_color() : tabs_[selected_].page_color;
   canvas.fill(client(), back_color());
@@ -215,7 +217,7 @@ void TabControl::describe(Accessible& self) const {
 }
 
 void TabControl::on_invoke(uint16_t part) {
-  if (!part) return focus();  // not one of the tabs
+  if (!part) return focus();  // 0 stands for the whole control
   const int32_t index = part - 1;
   if (selectable(index) && index != selected_) select(index);
 }

@@ -1,4 +1,4 @@
-// Where the tabs lie: in rows along their side, or in one row that scrolls.
+// Places the tabs in rows along their side of the page, or in one row that scrolls.
 #include "platform/toolkit/tabs/tab_control.h"
 
 namespace kx::ui {
@@ -7,7 +7,7 @@ namespace {
 using look::cut, look::Direction, look::opposite;
 using enum Direction;
 
-// In pixels. Lengths run along the side of the page, thickness away from it.
+// These are pixels. The length of a tab is measured along the side of the page, and its thickness away from the page.
 constexpr int32_t arrow_length = 16;
 constexpr int32_t shortest_tab = 28;
 constexpr int32_t thinnest_tab = 22;
@@ -16,14 +16,14 @@ constexpr int32_t padding_across = 4;  // above and below a label
 // On these sides, the tabs of a row lie below each other.
 bool upright(Direction side) { return side == left || side == right; }
 
-// By the values of Position: the side of the page with the first tabs, and the one with the rest.
+// For each value of Position, the side of the page with the first tabs and the side with the other tabs.
 constexpr std::pair<Direction, Direction> sides[] = {{up, up},      {left, left}, {right, right}, {down, down},
                                                      {left, right}, {up, down},   {right, left},  {down, up}};
 
-// Takes the place of the next tab from the room that a row has left.
+// Cuts the place of the next tab off the free room of a row.
 Rect cut_along(Rect& row, Direction side, int32_t length) { return cut(row, upright(side) ? up : left, length); }
 
-// Tabs of a strip that lie side by side: from `first` to the one before `end`.
+// Tabs of a strip that lie side by side. `first` is the first tab, and `end` follows the last one.
 struct Row {
   size_t first;
   size_t end;
@@ -41,7 +41,7 @@ std::vector<Row> broken_into_rows(const std::vector<int32_t>& lengths, int32_t r
   return rows;
 }
 
-// With which tab a row must begin at the earliest, so that it has room for all up to `last`.
+// The earliest tab with which a row can begin, so that it has room for all tabs up to `last`.
 int32_t first_to_reach(const std::vector<int32_t>& lengths, int32_t last, int32_t room) {
   int32_t first = last;
   room -= lengths[last];
@@ -54,7 +54,7 @@ int32_t first_to_reach(const std::vector<int32_t>& lengths, int32_t last, int32_
 
 }  // namespace
 
-// Whether labels run up or down: usually along their side, but a perpendicular style turns them away from it.
+// Labels usually run along their side of the page. In the perpendicular style they point at the page.
 bool TabControl::turned(Direction side) const { return upright(side) != style_.perpendicular; }
 
 Font TabControl::font_of(bool selected) const {
@@ -64,7 +64,7 @@ Font TabControl::font_of(bool selected) const {
   return result;
 }
 
-// The text and the picture beside it.
+// The size of the text together with the picture beside it.
 Size TabControl::label_size(const Tab& tab, const Font& font) const {
   const bool has_text = style_.texts && !tab.text.empty();
   const bool has_picture = style_.pictures && tab.picture;
@@ -78,11 +78,11 @@ Size TabControl::label_size(const Tab& tab, const Font& font) const {
   return size;
 }
 
-// Answers how long each of these tabs is, and sets the thickness, which all have in common. All tabs have room for bold
-// letters, so that nothing moves when another is selected.
+// Answers the length of each of these tabs, and sets the thickness, which is the same for all tabs. Every tab has room
+// for its label in bold letters, so that no tab moves when another one is selected.
 std::vector<int32_t> TabControl::measure(const std::vector<int32_t>& tabs, int32_t& thickness) const {
   const Font widest_font = font_of(/*selected=*/true);
-  const auto wanted = [&](const Tab& tab) {  // as long as its label isn't turned
+  const auto wanted = [&](const Tab& tab) {  // the size for a label that isn't perpendicular
     const Size label = label_size(tab, widest_font);
     return Size{std::max(label.width + 2 * padding, shortest_tab),
                 std::max(label.height + 2 * padding_across, thinnest_tab)};
@@ -102,7 +102,7 @@ std::vector<int32_t> TabControl::measure(const std::vector<int32_t>& tabs, int32
   return lengths;
 }
 
-// Places all tabs of one side. Their room is taken off what is left for the page.
+// Places all tabs of one side, and takes their room from `frame_`, which is left for the page.
 void TabControl::lay_out_strip(int32_t strip, const std::vector<int32_t>& tabs, Direction side, bool show_selected) {
   if (tabs.empty()) return;
   int32_t thickness = 0;
@@ -113,14 +113,15 @@ void TabControl::lay_out_strip(int32_t strip, const std::vector<int32_t>& tabs, 
   if (rows.size() > 1 && !style_.multiline)
     return lay_out_scrolling(strip, tabs, lengths, cut(frame_, side, thickness), side, show_selected);
 
-  // Rows are placed from the outside. The one with the selected tab comes last, and so touches the page.
-  const size_t chosen = size_t(std::ranges::find(tabs, selected_) - tabs.begin());  // behind all: it isn't among these
+  // The outermost row is placed first. The row with the selected tab is placed last, so it touches the page.
+  // Tabs.size() if the selected tab isn't here.
+  const size_t chosen = size_t(std::ranges::find(tabs, selected_) - tabs.begin());
   const auto nearest = std::ranges::find_if(rows, [&](const Row& r) { return chosen < r.end; });
   if (nearest != rows.end()) std::rotate(rows.begin(), nearest + 1, rows.end());
-  const bool stretch = rows.size() > 1 && !style_.ragged && !style_.fixed_width;  // to rows of the same length
+  const bool stretch = rows.size() > 1 && !style_.ragged && !style_.fixed_width;  // makes all rows equally long
   for (const Row& r : rows) {
     Rect row = cut(frame_, side, thickness);
-    int32_t spare = stretch ? std::max(room - r.length, 0) : 0;  // goes to the tabs in equal shares
+    int32_t spare = stretch ? std::max(room - r.length, 0) : 0;  // the tabs get equal shares of this
     for (size_t i = r.first; i < r.end; ++i) {
       const int32_t share = spare / int32_t(r.end - i);
       spare -= share;
@@ -134,7 +135,7 @@ void TabControl::lay_out_scrolling(int32_t strip, const std::vector<int32_t>& ta
                                    Rect row, Direction side, bool show_selected) {
   const auto length_of = [side](Rect r) { return upright(side) ? r.height : r.width; };
   const int32_t room = length_of(row) - 2 * arrow_length;
-  const int32_t most_skipped = first_to_reach(lengths, tabs.size() - 1, room);  // then the last tab is seen
+  const int32_t most_skipped = first_to_reach(lengths, tabs.size() - 1, room);  // shows the last tab
   int32_t& skipped = skipped_[strip];
   const auto chosen = int32_t(std::ranges::find(tabs, selected_) - tabs.begin());
   const bool has_selected = chosen < int32_t(tabs.size());
@@ -152,13 +153,13 @@ void TabControl::lay_out_scrolling(int32_t strip, const std::vector<int32_t>& ta
                      .step = -1,
                      .possible = skipped > 0});
   for (size_t i = skipped; i < tabs.size(); ++i) {
-    // The last tab that is seen may be cut short, but not to less than the shortest one.
+    // The last visible tab may be cut short. If less than the shortest possible tab is left, it isn't shown.
     const Rect place = cut_along(row, side, lengths[i]);
     if (length_of(place) >= std::min(lengths[i], shortest_tab)) places_[tabs[i]] = {place, side};
   }
 }
 
-// The tabs take their room from the client area, and the page has the rest.
+// The tabs take their room from the client area, and the page gets the rest.
 void TabControl::lay_out(bool show_selected) {
   const auto [first_side, second_side] = sides[size_t(style_.position)];
   std::vector<int32_t> first;

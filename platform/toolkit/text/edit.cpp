@@ -1,4 +1,4 @@
-// An edit shows what its editor has done, tells the parent of it, and hands the editor what a person does.
+// An edit passes keys and the mouse to its editor. Afterwards it shows the changes and reports them to the parent.
 #include "platform/toolkit/text/edit.h"
 
 #include <utility>
@@ -12,7 +12,7 @@
 namespace kx::ui {
 namespace {
 
-// While the mouse selects and is held outside the view, the text goes on scrolling.
+// While a person selects text and holds the mouse outside of the view, the text keeps scrolling.
 constexpr uint32_t selecting_timer = 1;
 constexpr uint32_t selecting_interval = 50;  // milliseconds
 
@@ -65,7 +65,7 @@ void Edit::set_hides_selection(bool on) {
 }
 
 Rect Edit::view() const {
-  // At the right, the editor itself leaves the third pixel free, for the caret.
+  // The editor itself leaves one more pixel free at the right, for the caret.
   const Insets usual{.left = 3, .top = wanted_.multiline ? 2 : 0, .right = 2, .bottom = 0};
   const Insets margins = margins_.value_or(usual);
   const int32_t width = client().width - margins.left - margins.right;
@@ -73,20 +73,21 @@ Rect Edit::view() const {
   return {margins.left, margins.top, std::max(width, 0), std::max(height, 0)};
 }
 
-// Gives the editor all that the widget and its settings say. Every setting comes here.
+// Passes the settings of the widget to the editor. Every function that changes such a setting calls this one.
 void Edit::restyled() {
   TextEditor::Options options = wanted_;
   options.wrap = options.multiline && !scrolls_across_;
-  options.confined = options.multiline ? !scrolls_down_ : !scrolls_across_;  // what is typed must fit into the view
-  // The text can run the other way than the widget. The widget's direction says at which side the text stands.
+  // If true, typed text must fit into the view.
+  options.confined = options.multiline ? !scrolls_down_ : !scrolls_across_;
+  // The text can have another direction than the widget. The widget's direction decides at which side the text stands.
   options.right_to_left = runs_from_right();
   if (right_to_left() && options.align == draw::Align::left) options.align = draw::Align::right;
   options.font = font();
   options.view = view().size();
   options.tab_stops = look::tab_stops(tab_stops_, font());
   editor_.configure(options);
-  if (focused() && !options.multiline) editor_.reveal_caret();  // many lines stay where they are
-  // All is painted again, whatever has changed.
+  if (focused() && !options.multiline) editor_.reveal_caret();  // an edit with many lines doesn't scroll here
+  // The whole edit is painted again, whatever has changed.
   editor_.forget_damage();
   invalidate();
   refresh();
@@ -94,7 +95,7 @@ void Edit::restyled() {
 
 // ---- Showing and telling what the editor has done
 
-// Brings the scroll bars, the pixels and the caret up to date.
+// Updates the scroll bars and the caret, and has changed parts painted again.
 void Edit::refresh() {
   if (wanted_.multiline) {
     const TextEditor::Extent extent = editor_.extent();
@@ -103,8 +104,8 @@ void Edit::refresh() {
     set_scroll(Axis::horizontal,
                {.total = extent.width, .page = view().width, .position = extent.left, .line = arrow_step});
   }
-  // To find out what looks different, the text must be laid out. That is for the edit in which a person types; the
-  // others are painted as a whole, when their turn comes.
+  // The text must be laid out to find out which parts look different. This is done only for the edit with the focus.
+  // Any other edit is painted as a whole later.
   if (!focused()) {
     editor_.forget_damage();
     return invalidate(client());
@@ -117,10 +118,10 @@ void Edit::refresh() {
   else set_caret(caret);
 }
 
-// Comes after all work of the editor: shows what it has done, then tells the parent, which may run scripts.
+// Must be called after each change in the editor. Shows the change and then tells the parent, which may run scripts.
 void Edit::settle() {
   const bool has_changed = told_revision_ != editor_.revision();
-  told_revision_ = editor_.revision();  // at once: a script that is told may change the text, which leads here again
+  told_revision_ = editor_.revision();  // set first, since a script may change the text and call this again
   const int32_t old_line = scroll(Axis::vertical).position;
   const int32_t old_left = scroll(Axis::horizontal).position;
   if (has_changed) text_changed();
@@ -141,18 +142,18 @@ void Edit::settle() {
 void Edit::tell(Code code) {
   if (ended()) return;
   const Ref<Widget> keep = ref();
-  // An owner may have set a listener, which hears of all in place of the parent. It is copied, as it may be replaced
-  // while it runs.
+  // If the owner has set a listener, that is told in place of the parent. The listener is copied, since it may be
+  // replaced while it runs.
   const std::function<void(Code)> tell_owner = listener;
   if (tell_owner) tell_owner(code);
   else command(code);
 }
 
-// Without the focus the selection is hidden, or only pale.
+// Without the focus, the selection is hidden or pale.
 void Edit::paint(Canvas& canvas) {
   const unsigned state = look::when(!enabled(), look::disabled);
   const Color back = look::field_back(state, back_color());
-  if (back != back_color()) canvas.fill(client(), back);  // the widget's own colour is there already
+  if (back != back_color()) canvas.fill(client(), back);  // the widget's own colour has been painted already
   TextEditor::Colors colors{look::ink_for(state, text_color()), look::accent, look::selected_text};
   if (!focused()) {
     colors.selection = hides_selection_ ? draw::transparent : draw::mix(back, look::accent, .25);
@@ -162,26 +163,27 @@ void Edit::paint(Canvas& canvas) {
   editor_.paint(canvas, colors);
 }
 
-// The cursor for texts, unless a script has chosen another one.
+// Over an edit the pointer has the shape for texts, unless another shape has been set.
 Cursor Edit::cursor_at(Point at) const {
   const Cursor own = Widget::cursor_at(at);
   if (own || !client().contains(at)) return own;
   return Cursor{"text"};
 }
 
-// Of a long text a screen reader gets what lies around the caret.
+// A screen reader gets only the part of a long text around the caret.
 void Edit::describe(Accessible& self) const {
   constexpr size_t reach = 8192;  // UTF-16 units
   const bool password = editor_.options().password;
-  if (self.role == Accessible().role) {  // the usual one: a mask with arrows has said already what it is
+  if (self.role == Accessible().role) {  // a mask with arrows has set its role already
     self.role = wanted_.multiline ? "text" : "entry";
     if (password) self.role = "password text";
   }
-  self.name.clear();  // it was the text, which for an edit is the value
+  self.name.clear();  // the name was the text, but that is the value of an edit
   self.editable = !read_only();
   self.multiline = wanted_.multiline;
 
-  // Where the stretch begins changes in steps, or readers would get another text with each movement of the caret.
+  // The start of this part changes only in large steps. Otherwise a screen reader would get another text with each
+  // movement of the caret.
   const size_t caret = std::min(editor_.caret_position(), text().size());
   const size_t step = caret / reach;
   const size_t start = step > 1 ? (step - 1) * reach : 0;
@@ -202,7 +204,7 @@ void Edit::describe(Accessible& self) const {
   const std::vector<Rect> places = editor_.places({start, start + self.value.size()});
   const Point corner = view().origin();
   for (size_t i = 0; i < places.size(); ++i) {
-    if (ends_pair(self.value[i])) continue;  // the first half stands for the character
+    if (ends_pair(self.value[i])) continue;  // the first half has the character's place
     self.characters.push_back(places[i].empty() ? Rect() : places[i].moved(corner));
   }
 }
@@ -214,11 +216,11 @@ void Edit::change_case(std::u16string& text) const {
   if (case_ == Case::lower) small_letters_in_place(text);
 }
 
-// Cuts the new text to the limit. False: nothing of it fits.
+// Cuts the new text to the limit. The answer is false if nothing of the text fits.
 bool Edit::admit(Change& change) {
   change_case(change.text);
   if (!limit_ || change.text.empty()) return true;
-  const size_t kept = editor_.text().size() - change.replaced.size();  // of the old text
+  const size_t kept = editor_.text().size() - change.replaced.size();  // how much of the old text stays
   if (kept + change.text.size() <= limit_) return true;
   size_t room = limit_ - std::min(kept, limit_);
   const bool splits_pair = room > 0 && ends_pair(change.text[room]);
@@ -231,7 +233,7 @@ bool Edit::admit(Change& change) {
 
 void Edit::on_text(std::u16string_view text) { show_text(text); }
 
-// By a program: undo is forgotten, and the parent is told like of any change.
+// Sets the text for a program. This can't be undone, and the parent is told as of any other change.
 void Edit::show_text(std::u16string_view given) {
   std::u16string text(given);
   change_case(text);
@@ -262,8 +264,8 @@ void Edit::scroll_lines(int32_t by) {
 
 // ---- Keys and the mouse
 
-// Keys with Ctrl or Shift that stand for a command. Most send the message that the context menu would send, so that a
-// script can stand in front of both.
+// Handles keys with Ctrl or Shift that stand for a command. Most of them send the same message as the context menu, so
+// a script can handle the message for both.
 bool Edit::shortcut(Key key) {
   constexpr Modifiers control{.control = true};
   constexpr Modifiers shift{.shift = true};
@@ -294,7 +296,7 @@ bool Edit::shortcut(Key key) {
 }
 
 bool Edit::on_key(Key key) {
-  const std::function<bool(Key)> takes = takes_key;  // a copy, since it may be replaced meanwhile
+  const std::function<bool(Key)> takes = takes_key;  // a copy, since the function may be replaced while it runs
   if (takes && takes(key)) return true;
   if (shortcut(key)) return true;
   if (!editor_.key(key)) return false;
@@ -302,14 +304,14 @@ bool Edit::on_key(Key key) {
   return true;
 }
 
-// Whoever types into a text that can't be changed hears that it is in vain.
+// Typing into a read-only text only makes a beep.
 void Edit::on_character(char16_t c) {
   if (read_only() && c >= u' ') beep();
   editor_.type(c);
   settle();
 }
 
-// An input method composes a character from several keys. What it shows takes the place of a selection.
+// An input method composes a character from several keys. The unfinished character replaces the selection.
 void Edit::on_composition(std::u16string_view text, size_t caret) {
   const bool begins = !text.empty() && editor_.composition().empty() && !read_only();
   if (begins && !editor_.selection().empty()) replace_selection(u"");
@@ -317,7 +319,7 @@ void Edit::on_composition(std::u16string_view text, size_t caret) {
   settle();
 }
 
-// A press and all movements until the release go to the editor, which selects.
+// The editor gets a press and all movements until the release, and selects text by them.
 void Edit::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) {
     capture_mouse();
@@ -335,24 +337,24 @@ void Edit::on_mouse(const Mouse& mouse) {
   else start_timer(selecting_timer, selecting_interval);
   Mouse inside = mouse;
   inside.at = mouse.at - view().origin();
-  if (mouse.presses()) inside.at.y = std::max(inside.at.y, 0);  // a press in the upper margin means the first line
+  if (mouse.presses()) inside.at.y = std::max(inside.at.y, 0);  // a press in the upper margin counts for the first line
   editor_.mouse(inside);
   settle();
 }
 
-// As if the mouse had moved again: the selection grows by what comes into view.
+// Acts as if the mouse had moved again, so the text scrolls and the selection grows.
 void Edit::on_timer(uint32_t id) {
   if (id != selecting_timer || !selecting_at_) return;
   Edit::on_mouse({.action = Mouse::move, .button = Mouse::left, .at = *selecting_at_});
 }
 
-// Unfinished composing is given up with the focus.
+// A character that is still being composed is dropped when the edit loses the focus.
 void Edit::on_focus(bool on) {
   if (!on && !editor_.composition().empty()) editor_.compose({}, 0);
   refresh();
 }
 
-// Scroll bars and the wheel leave the caret where it is, perhaps out of sight.
+// Scrolling by the scroll bars or the wheel doesn't move the caret, which may get out of sight.
 void Edit::on_scroll(Axis axis, int32_t position) {
   if (axis == Axis::vertical) editor_.scroll_to_line(position);
   else editor_.scroll_to_left(position);
@@ -362,7 +364,7 @@ void Edit::on_scroll(Axis axis, int32_t position) {
 
 // ---- The clipboard
 
-// A password can't be read, on the clipboard neither.
+// A password can't be copied, since it would be readable on the clipboard.
 bool Edit::can_copy() const { return !editor_.selection().empty() && !editor_.options().password; }
 
 // An edit of one line takes only the first line of the clipboard's text.
@@ -372,7 +374,7 @@ void Edit::paste() {
   if (!text.empty()) replace_selection(text);
 }
 
-// The commands of the clipboard and the context menu.
+// Handles the commands for the clipboard and undo, and opens the context menu.
 int32_t Edit::on_other(const Message& m) {
   switch (m.message) {
     case WM_COPY:
@@ -406,22 +408,23 @@ int32_t Edit::on_other(const Message& m) {
   }
 }
 
-// Makes a menu show a text as it stands, though there "&" marks a mnemonic and "-" alone is a line.
+// Changes a text so that a menu shows it unchanged. In a menu, "&" would mark a mnemonic, and "-" alone would be a
+// line.
 std::u16string menu_text(std::u16string_view text) {
   if (text == u"-") return u"&-";
   std::u16string result;
   for (const char16_t c : text) {
-    if (c == u'&') result += c;  // two of them show as one
+    if (c == u'&') result += c;  // a menu shows "&&" as "&"
     result += c;
   }
   return result;
 }
 
-// Shows the context menu for that position in the text. The commands of its items are the messages that they stand for,
-// but for these two.
+// Shows the context menu for that position in the text. The command of an item is the message that the item sends. Only
+// the two kinds of commands below are no messages.
 void Edit::show_menu(Point on_screen, size_t position) {
   constexpr uint16_t all = 1;               // selects the whole text
-  constexpr uint16_t first_offer = 0x8000;  // from here on: one of the texts on offer
+  constexpr uint16_t first_offer = 0x8000;  // commands from here on stand for the offered texts
   const auto menu = std::make_shared<MenuItem>();
   const bool writable = !read_only();
   const Offers offers = writable ? offers_at(position) : Offers();

@@ -1,4 +1,4 @@
-// The editor's text: its paragraphs, changing it, and undoing.
+// Changes the editor's text, divides it into paragraphs, and undoes changes.
 #include "platform/toolkit/text/editor.h"
 
 #include <algorithm>
@@ -6,11 +6,12 @@
 namespace kx::ui {
 namespace {
 
-constexpr size_t most_steps = 1000;  // of undo
+constexpr size_t most_steps = 1000;  // so many changes can be undone
 
 bool ends_line(char16_t c) { return c == u'\r' || c == u'\n'; }
 
-// How much of a paragraph that is too long makes a piece: whole words if there are any, else whole characters.
+// The length of the next piece of a paragraph that is too long. The piece ends behind a blank if possible, and never
+// inside a character.
 size_t piece_of(std::u16string_view text, size_t most) {
   const size_t blank = text.substr(0, most).rfind(u' ');
   if (blank != std::u16string_view::npos && blank > most / 2) return blank + 1;
@@ -21,8 +22,8 @@ size_t piece_of(std::u16string_view text, size_t most) {
 
 TextEditor::TextEditor() : paragraphs_(1) {}
 
-// Most options change how the text is shaped, but not these: read_only, confined, the height of the view, and its width
-// unless lines wrap there.
+// Most options change how the text is laid out. Only read_only, confined and the height of the view don't, nor does the
+// width if lines don't wrap.
 void TextEditor::configure(const Options& options) {
   Options same_shapes = options_;
   same_shapes.read_only = options.read_only;
@@ -41,7 +42,7 @@ void TextEditor::configure(const Options& options) {
   keep_top_in_text();
 }
 
-// A new text has no history.
+// Changes before a new text can't be undone.
 void TextEditor::set_text(std::u16string_view text) {
   text_ = text;
   paragraphs_ = split(0, text_.size(), /*last=*/true);
@@ -58,7 +59,7 @@ std::u16string_view TextEditor::selected_text() const {
   return std::u16string_view(text_).substr(selection().start, selection().size());
 }
 
-// From now on, typing is a new step of undo, and up and down begin at another column.
+// What is typed after this is a new step of undo. The keys up and down start from the column of the new caret.
 void TextEditor::select(size_t anchor, size_t caret) {
   anchor_ = std::min(anchor, text_.size());
   caret_ = std::min(caret, text_.size());
@@ -66,7 +67,7 @@ void TextEditor::select(size_t anchor, size_t caret) {
   typing_ = false;
 }
 
-// Without undo, the earlier steps go as well: they name places in a text that is another one now.
+// If the change can't be undone, the earlier steps are dropped as well, since their positions are no longer right.
 bool TextEditor::replace_selection(std::u16string_view text, bool undoable) {
   if (!enter({.replaced = selection(), .text = std::u16string(text)}, /*joins=*/false)) return false;
   if (!undoable) undo_.clear();
@@ -75,11 +76,12 @@ bool TextEditor::replace_selection(std::u16string_view text, bool undoable) {
 
 void TextEditor::apply(const Change& change) { carry_out(change, /*joins=*/false); }
 
-// Makes the change unless it is refused or doesn't fit. With `joins` it may become a part of the last step of undo.
+// Makes the change unless it is refused or doesn't fit. With `joins`, the change may become a part of the last step of
+// undo.
 bool TextEditor::enter(Change change, bool joins) {
   if (admit && !admit(change)) return false;
   if (options_.confined && change.text.size() > change.replaced.size()) {
-    // Only the layout can tell whether the new text fits, so the change is made and taken back.
+    // Only the layout can tell whether the new text fits. So the change is made for a test and then taken back.
     const std::u16string before = text_.substr(change.replaced.start, change.replaced.size());
     replace(change.replaced, change.text);
     const bool fitted = fits();
@@ -93,17 +95,17 @@ bool TextEditor::enter(Change change, bool joins) {
   return true;
 }
 
-// Makes the change, and a step of undo for it. Characters that are typed one behind the other make one step together.
+// Makes the change and a step of undo for it. Characters that are typed in a row share one step.
 void TextEditor::carry_out(const Change& change, bool joins) {
   const auto [start, end] = change.replaced;
   std::u16string removed = text_.substr(start, end - start);
   bool differs = !removed.empty() || !change.text.empty();
-  // Only a mask says where the caret goes. It answers every key with a whole text, which may be the same.
+  // Only a mask sets the caret. For every key it gives a whole text, which may be equal to the old one.
   if (change.caret) differs = removed != change.text;
   if (differs) {
     Step* last = nullptr;
     if (joins && typing_ && !undo_.empty()) last = &undo_.back();
-    // The change is at the end of what the last step has entered.
+    // This is true if the change lies at the end of the text that the last step has entered.
     const bool continues_last = last && start >= last->start && end == last->start + last->inserted;
     if (continues_last) {
       last->inserted = start - last->start + change.text.size();
@@ -126,7 +128,7 @@ void TextEditor::carry_out(const Change& change, bool joins) {
   reveal_caret();
 }
 
-// Takes the last step of one list back, and notes in the other how to do it again.
+// Reverts the last step of the list `from`, and adds to the list `to` a step that reverts this again.
 void TextEditor::revert(std::vector<Step>& from, std::vector<Step>& to) {
   if (from.empty()) return;
   const Step step = std::move(from.back());
@@ -143,28 +145,28 @@ void TextEditor::revert(std::vector<Step>& from, std::vector<Step>& to) {
   reveal_caret();
 }
 
-// Only the paragraphs that the change touches are made anew; the others move.
+// Only the paragraphs that the change touches are made anew. Later paragraphs only get new positions.
 void TextEditor::replace(Range range, std::u16string_view text) {
   size_t first = paragraph_of(range.start);
-  // When an LF comes behind a CR, both are one end of line, so the paragraph that the CR ended is made anew, too.
+  // If an LF is inserted behind a CR, the two become one end of line. So the paragraph before the CR is made anew, too.
   const bool begins_paragraph = first > 0 && range.start == paragraphs_[first].start;
   if (begins_paragraph && text_[range.start - 1] == u'\r') --first;
   const size_t behind = paragraph_of(range.end) + 1;
   const bool last = behind == paragraphs_.size();
-  const size_t growth = text.size() - range.size();  // when the text shrinks, adding this wraps to the right number
+  const size_t growth = text.size() - range.size();  // if the text shrinks, this wraps, and so does the sum below
 
   text_.replace(range.start, range.size(), text);
   for (size_t i = behind; i < paragraphs_.size(); ++i) paragraphs_[i].start += growth;
   const size_t end = last ? text_.size() : paragraphs_[behind].start;
   std::vector<Paragraph> made = split(paragraphs_[first].start, end, last);
-  // Makes room for the new paragraphs in the place of the old ones, and moves them there.
+  // Replaces the old paragraphs by the new ones.
   const size_t replaced = behind - first;
   const auto at = paragraphs_.begin() + ptrdiff_t(first);
   if (made.size() > replaced) paragraphs_.insert(at, made.size() - replaced, {});
   else paragraphs_.erase(at, at + ptrdiff_t(replaced - made.size()));
   std::ranges::move(made, paragraphs_.begin() + ptrdiff_t(first));
 
-  // The view goes on beginning at the same line, as far as that is still there.
+  // The view keeps its first line if that line still exists.
   if (top_.paragraph >= behind) {
     top_.paragraph += made.size() - replaced;
   } else if (top_.paragraph > first) {
@@ -174,11 +176,11 @@ void TextEditor::replace(Range range, std::u16string_view text) {
   }
 }
 
-// The paragraphs of a stretch of the text, which ends with an end of line or, if it is the last one, with the text.
-// Lines end with CR LF, LF or CR. Behind the last of these the text has one more paragraph, perhaps an empty one.
+// Divides a part of the text into paragraphs. The part ends with an end of line or, with `last`, at the end of the
+// text. CR LF, LF and CR are ends of lines. The last end of line is followed by one more paragraph, which may be empty.
 std::vector<TextEditor::Paragraph> TextEditor::split(size_t from, size_t to, bool last) const {
   std::vector<Paragraph> made;
-  const auto add = [&](size_t size) {  // the next paragraph, and goes on behind it
+  const auto add = [&](size_t size) {  // adds the next paragraph and moves `from` behind it
     guess_size(made.emplace_back(Paragraph{.start = from, .size = uint32_t(size)}));
     from += size;
   };
@@ -186,8 +188,8 @@ std::vector<TextEditor::Paragraph> TextEditor::split(size_t from, size_t to, boo
     add(to - from);
     return made;
   }
-  // A key shapes its whole paragraph anew, so longer ones are cut into pieces. Each piece begins a line, which hardly
-  // shows where lines wrap anyway.
+  // Each typed character lays out its whole paragraph again, so very long paragraphs are cut into pieces. Each piece
+  // begins a new line, which is hardly noticed if lines wrap.
   const size_t longest = options_.wrap ? 4096 : 65536;
   const char16_t* const text = text_.data();
   while (from < to || last) {

@@ -1,4 +1,4 @@
-// What classes there are and what they can do: as a tree of all, or one class on three pages.
+// Shows which classes there are and what they can do: all classes in a tree, or one class on three pages.
 #include "features/ole/containers/dialogs/dialogs.h"
 #include "features/ole/containers/outside/give.h"
 #include "features/windows/tree/tree_record.h"
@@ -81,9 +81,9 @@ std::vector<std::u16string> facts_of(const CLSID& id) {
   return facts;
 }
 
-// Members that every component has, such as AddRef and Invoke, say nothing of this one.
+// Whether every component has this member, such as AddRef or Invoke. Such members aren't shown.
 bool is_common(const std::u16string& member) {
-  constexpr int first_name = 32500;  // messages have the names
+  constexpr int first_name = 32500;  // messages with these numbers have the names
   constexpr int last_name = 32506;
   for (int name = first_name; name <= last_name; ++name)
     if (same_name(member.substr(0, member.find(u'(')), message_text(name))) return true;
@@ -94,7 +94,7 @@ bool is_common(const std::u16string& member) {
 class ClassBrowser {
   // What an item of the tree stands for.
   struct Node {
-    enum What { root, a_class, part, event };  // a part is a folder of the class, or something in one
+    enum What { root, a_class, part, event };  // a part is a folder of the class, or an item in such a folder
     ClassKind kind;
     What what = root;
     CLSID id{};
@@ -106,7 +106,7 @@ class ClassBrowser {
   ClassBrowser() = default;  // the tree shows no pictures
   explicit ClassBrowser(const draw::ImageRef& folder) : pictures_{.size = {16, 16}, .images = {folder}} {}
 
-  // Fills the tree with all classes by their kind; or with only one, which is opened.
+  // Fills the tree with all classes by their kind, or with the class `only`, which is opened.
   void load(ui::TreeView& tree, const CLSID* only) {
     constexpr std::pair<int, ClassKind> roots[] = {{says::insertable_objects, ClassKind::insertable},
                                                    {says::custom_controls, ClassKind::control},
@@ -116,7 +116,7 @@ class ClassBrowser {
       if (!only) root = add(tree, root, std::u16string(message_text(text)), {.kind = kind}, folder_picture);
       for (const ClassEntry& entry : com::list_classes(kind)) {
         if (only && entry.id != *only) continue;
-        if (only && !nodes_.empty()) continue;  // a class can be of several kinds, and alone it is shown only once
+        if (only && !nodes_.empty()) continue;  // a class can be of several kinds, but `only` is shown once
         add(tree, root, entry.name, {kind, Node::a_class, entry.id}, picture_of(entry.id));
       }
     }
@@ -127,7 +127,7 @@ class ClassBrowser {
     if (only) tree.expand(first);
   }
 
-  // Looks up what a class can do, and adds it below the class, when that is opened for the first time.
+  // When a class is opened for the first time, looks up what it can do, and adds that below the class.
   void expand(ui::TreeView& tree, Item item) {
     const auto found = nodes_.find(item);
     if (found == nodes_.end() || found->second.what != Node::a_class) return;
@@ -197,7 +197,7 @@ class ClassBrowser {
   ui::TreeView::Pictures pictures_;  // a folder, and one for each class; none in an application's tree
 };
 
-// A tree takes items only once it has begun, which it does when the dialog comes up; then `fill` is called.
+// A tree takes items only after on_begin(), which runs when the dialog comes up. So on_begin() calls `fill`.
 struct ClassTree final : ui::TreeView {
   std::function<void()> fill;
   void on_begin() override {
@@ -208,7 +208,7 @@ struct ClassTree final : ui::TreeView {
 
 }  // namespace
 
-// A field of the dialog shows how a script would name the item that is selected; that text is the answer, too.
+// A field of the dialog shows the text by which a script would name the selected item.
 std::u16string browse_classes(const CLSID* only) {
   if (!ui::desktop().has_user()) return {};
   const auto dialog = std::make_shared<ui::Dialog>(u"OLE Object Browser");
@@ -265,7 +265,8 @@ struct ApplicationTree : ole::ClassBrowser {
   explicit ApplicationTree(uint32_t window) : window(window) {}
   const uint32_t window;  // the treeview
 };
-// The last one that was filled. Scripts run when items are added, and can take it away; so it is held meanwhile.
+// The last tree that was filled. When items are added, scripts run and can take this object away, so the functions
+// below hold it while they use it.
 thread_local std::shared_ptr<ApplicationTree> application_tree;
 
 // Null: the window is no treeview of this application.

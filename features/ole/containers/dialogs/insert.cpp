@@ -96,7 +96,8 @@ DialogField<ui::Label> add_label(ui::Dialog& dialog) {
 
 bool is_on(const DialogField<CheckBox>& box) { return box->state() == ui::Choice::State::on; }
 
-// Shows the icon that a component will have in the control; nothing, if it will show its contents.
+// Shows the icon that a component will have in the control. The box is empty if the control will show the component's
+// contents.
 struct IconBox final : ui::Widget {
   std::optional<Icon> icon;
   void show(std::optional<Icon> now) {
@@ -114,7 +115,8 @@ DialogField<IconBox> add_icon_box(ui::Dialog& dialog) {
   return box;
 }
 
-// A list of classes with their pictures, sorted by name. Of two with one name only the first is offered.
+// A list of classes with their pictures, sorted by name. Of several classes with the same name, only the first is
+// offered.
 struct Classes {
   DialogField<ListBox> list;
   std::vector<ClassEntry> entries;
@@ -133,7 +135,7 @@ struct Classes {
     list->set_current(entries.empty() ? -1 : 0);
   }
   const ClassEntry* chosen() const {
-    const auto current = size_t(list->current());  // -1, for none, becomes a number beyond all
+    const auto current = size_t(list->current());  // -1, for no line, becomes a number above every index
     return current < entries.size() ? &entries[current] : nullptr;
   }
 };
@@ -253,9 +255,9 @@ class InsertDialog {
     const auto is = [&field](const auto& other) { return &field == other.get(); };
     const bool in_list = is(classes_.list) || is(controls_.list);
     if (in_list && code == ListBox::double_clicked) return dialog_->finish(ok_button);
-    if (is(classes_.list) || is(file_)) icon_.reset();  // it was chosen for another class or file
+    if (is(classes_.list) || is(file_)) icon_.reset();  // this icon was chosen for another class or file
     if (is(browse_)) ask_for_file();
-    // Only a file that can be read has an icon; else `check` has told the person.
+    // Only a file that can be read has an icon. For any other file, check() tells the person what is wrong.
     if (is(file_as_icon_) && is_on(file_as_icon_) && !check()) file_as_icon_->set_state(ui::Choice::State::off);
     if (is(class_icon_button_) || is(file_icon_button_)) {
       std::optional<Icon> chosen = ask_for_icon(s_, icon());
@@ -268,7 +270,7 @@ class InsertDialog {
     update();
   }
 
-  // Whether the page says what to insert. Of a file that can't be read, the person is told why.
+  // Whether the page says what to insert. If the file can't be read, the person is told why.
   bool check() {
     if (dialog_->page() != from_file) return classes_of_page().chosen() != nullptr;
     const std::u16string name = file_->text();
@@ -279,7 +281,7 @@ class InsertDialog {
     int problem = says::access_denied;
     if (!exists) {
       const bool is_missing = access(path.c_str(), F_OK) != 0 && errno == ENOENT;
-      problem = is_missing ? says::does_not_exist : says::general_failure;  // the latter for a folder, say
+      problem = is_missing ? says::does_not_exist : says::general_failure;  // for example, it is a folder
     }
     tell(says::create_from_file, format_message(problem, name));
     file_->select_all();
@@ -296,13 +298,13 @@ class InsertDialog {
     if (answer && !answer->empty()) file_->set_text(answer->front());
   }
 
-  // ---- Registration: a library of controls enters its classes in the registry itself, or takes them out. This runs
-  // its code, which is what whoever chooses a library here wants.
+  // ---- Registration: a library of controls has a function that enters its classes in the registry, and one that takes
+  // them out. Calling them runs the library's code, as the person who chooses the library wants.
 
   struct Registration {
-    const char* function;  // of the library
-    int title;             // this and the next are numbers of messages
-    int missing;           // the library has no such function
+    const char* function;  // the name of the library's function
+    int title;             // `title`, `missing` and `failed` are numbers of messages
+    int missing;           // the message when the library has no such function
     int failed;
   };
   enum class Outcome { done, failed, not_loaded };
@@ -346,7 +348,7 @@ class InsertDialog {
     }
   }
 
-  // Of a library that can't unregister itself, only this class is taken out.
+  // If the library can't unregister itself, only the chosen class is taken out of the registry.
   void KXROI_ProcessDlgCmdUnregisterOCX() {
     const ClassEntry entry = *controls_.chosen();
     const Registration by_itself{.function = "DllUnregisterServer",
@@ -454,10 +456,10 @@ std::optional<Icon> ask_for_icon(ObThis* s, const Icon& now) {
   return Icon{pictures.images[size_t(icons->current())], label->text()};
 }
 
-// Offers to make a component of its own of the data (`whole`), and a link to where they come from (`link`).
 std::optional<PasteChoice> ask_how_to_paste(IDataObject* data, bool whole, bool link) {
   if (!ui::desktop().has_user()) return {};
-  // Components come with two lines of text: the type, and where they are from. Files have no such text.
+  // Data of components comes with two lines of text: the type, and where the component is from. Files have no such
+  // text.
   const std::u16string name = to_utf16(com::data_of(data, com::object_name_type).value_or("File\n"));
   const std::u16string type = name.substr(0, name.find(u'\n'));
   const std::u16string source = name.substr(std::min(name.find(u'\n') + 1, name.size()));
@@ -475,7 +477,7 @@ std::optional<PasteChoice> ask_how_to_paste(IDataObject* data, bool whole, bool 
     if (&field == forms.get() && code == ListBox::double_clicked) dialog->finish(ok_button);
   };
   if (dialog->run(ok_cancel) != ok_button) return {};
-  const int32_t link_line = whole ? 1 : 0;  // in the list
+  const int32_t link_line = whole ? 1 : 0;  // the link's line in the list
   const bool wants_link = link && forms->current() == link_line;
   return PasteChoice{.link = wants_link, .as_icon = is_on(as_icon)};
 }

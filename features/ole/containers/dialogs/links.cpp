@@ -23,8 +23,8 @@ std::u16string source_of(Component& component) {
   return com::take_text(name);
 }
 
-// A dialog in which a person sees whether the link works, and can change it. Each change holds at once; only whether
-// the component follows its source is decided by OK.
+// A dialog in which a person sees whether the link works, and can change it. A new source is set at once. Whether the
+// component follows its source is set only with OK.
 void edit_link(const std::shared_ptr<Component>& component) {
   const auto dialog = std::make_shared<ui::Dialog>(u"Links");
   const std::shared_ptr<ui::Edit> source = dialog->add_edit(u"&Source", source_of(*component));

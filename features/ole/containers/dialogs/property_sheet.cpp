@@ -13,10 +13,10 @@ namespace {
 struct Page {
   Ref<IPropertyPage> page;
   struct Field {
-    uint32_t number;  // by which the page knows it, from 0
+    uint32_t number;  // the page's number for the field, from 0
     VARTYPE type;
     std::shared_ptr<ui::Widget> widget;
-    std::u16string before;  // what the page has, so that only changes go to it
+    std::u16string before;  // the value that the page has; only changed values are given to the page
   };
   std::vector<Field> fields;
 };
@@ -96,14 +96,14 @@ bool KXPropertySheet(ObThis* s, std::u16string_view title, IUnknown* object, std
   for (const CLSID& id : ids) guarded(s, [&] { add_page(*dialog, id, held.get(), pages); });
   if (pages.empty()) return false;
 
-  // Hands all changes to the pages. When a page refuses a value, its field gets the focus, and the sheet stays.
+  // Hands all changes to the pages. When a page refuses a value, its field gets the focus, and the sheet stays open.
   const auto apply = [&] {
     for (size_t i = 0; i < pages.size(); ++i) {
       for (Page::Field& field : pages[i].fields) {
         const std::u16string now = shown(field);
         if (now == field.before) continue;
         std::optional<Variant> value = com::changed(Variant(std::u16string_view(now)), field.type);
-        HRESULT set = E_UNEXPECTED;  // stays so when the text has no value of the type, or the page faults
+        HRESULT set = E_UNEXPECTED;  // the result when the text can't become a value of the type, or the page faults
         if (value) guarded(s, [&] { set = pages[i].page->SetField(field.number, &*value); });
         if (FAILED(set)) {
           dialog->show_page(int32_t(i));
@@ -127,7 +127,7 @@ bool KXPropertySheet(ObThis* s, std::u16string_view title, IUnknown* object, std
   dialog->may_finish = [&](int32_t) { return apply(); };
   dialog->add_button(u"&Apply", apply);
   dialog->run({u"OK", u"Cancel"});
-  // A page runs its destructor here, so that is guarded, too.
+  // The last reference runs the page's destructor, so this is guarded, too.
   for (Page& shown_page : pages) {
     guarded(s, [&] {
       shown_page.page->SetObjects(0, nullptr);

@@ -1,4 +1,5 @@
-// include/kx/windows.h: what scripts can ask a window's object, for callers that only have the window's number.
+// The functions of include/kx/windows.h: what scripts can ask a window's object, for callers that only have the
+// window's number.
 #include "features/ole/containers/dialogs/dialogs.h"
 #include "features/ole/containers/outside/give.h"
 #include "features/ole/containers/transfer.h"
@@ -18,7 +19,7 @@
 namespace kx::ole {
 namespace {
 
-// A value as a whole number, since callers in C get flags and enumerated values as such, too.
+// A value as a whole number, since callers in C get flags and enumerated values as whole numbers, too.
 int32_t whole_value(const OBDATA& value) {
   if (value.type == type_boolean || value.is_enumerated()) return uint16_t(value.u);
   return ot_get_long_value(value);
@@ -79,7 +80,7 @@ class Asked {
 Asked grid(uint32_t window) { return {window, ids::type::ravelin}; }
 Asked rich_text(uint32_t window) { return {window, ids::type::richtextedit}; }
 
-// What functions answer that only do something: 1, or -1 after a failure.
+// The answer of a function that has no value to give: 1, or -1 after a failure.
 int32_t outcome(int32_t answer) { return answer < 0 ? -1 : 1; }
 
 // Whether the column's type is one of `types`, a list with blanks between them.
@@ -90,8 +91,8 @@ bool column_holds(const Asked& asked, int16_t column, std::u16string_view types)
   return all.find(u" " + type + u" ") != all.npos;
 }
 
-// The selected text. Lines and characters count from 1. Zeros in place of an end: nothing is selected, and the caret is
-// at the beginning.
+// The selected text. Lines and characters count from 1. If `to_line` and `to_character` are 0, nothing is selected, and
+// the caret is at `from_line` and `from_character`.
 struct Selection {
   int32_t from_line = 0;
   int32_t from_character = 0;
@@ -215,7 +216,7 @@ int32_t FNX_RavelinGetItemDateTime(uint32_t window, int32_t row, int16_t column,
 int32_t FNX_RavelinSaveAs(uint32_t window, int32_t type, const char16_t* file, int32_t headings) {
   const Asked asked = grid(window);
   if (!asked || !file) return -1;
-  const bool is_known = type >= 0 && type <= ids::saveastype::xmlfile;  // the last of them
+  const bool is_known = type >= 0 && type <= ids::saveastype::xmlfile;  // `xmlfile` is the last type
   const auto kind = uint16_t(is_known ? type : ids::saveastype::textfile);
   return outcome(
       asked.number(u"saveas", {asked.text(file), asked.choice(kind, ids::type::saveastype), node_boolean(headings)}));
@@ -277,8 +278,8 @@ int32_t FNX_RteGetCharFormat(uint32_t window, FNX_CharFormat* out) {
   const bool answered = asked.record().widget->send(richtext::ask_format, 0, 0, question) == 1;
   return answered ? 1 : -1;
 }
-// The band is the header, the footer or the text between them, the detail. Callers know that as 3, scripts by another
-// number.
+// The band is the header, the footer or the text between them, the detail. Callers know the detail as 3, scripts by
+// another number.
 constexpr int32_t detail_band = 3;
 int32_t FNX_RteGetCurrentBand(uint32_t window) {
   const Asked asked = rich_text(window);
@@ -301,19 +302,20 @@ int32_t FNX_RteSetCurrentBand(uint32_t window, int32_t band) {
 
 namespace {
 
-// Both classes of controls that have components in them.
+// The window's control, if it is of one of the two classes that have components in them.
 Asked component(uint32_t window) {
   const Asked document(window, ids::type::olecontrol);
   if (document) return document;
   return {window, ids::type::olecustomcontrol};
 }
 
-// How far a function goes: `outside` are files, and code that isn't here yet. Both are closed to secured sessions.
+// How far a function goes: `outside` functions use files, or load code that isn't here yet. Secured sessions can't use
+// them.
 enum class Reach : uint8_t { inside, outside };
 
 // Does some work with the component in a control, and answers the code that `work` gives; `not_shown` if there is no
-// such control, or its session may not do that. No script functions are called for it, since an olecustomcontrol has
-// none that put another component in.
+// such control, or the control's session may not do the work. This doesn't call functions of the script's object, since
+// an olecustomcontrol has none that put another component in.
 template <class Work>
 int32_t ask_component(uint32_t window, Reach reach, Work&& work) {
   const Asked asked = component(window);
@@ -433,15 +435,15 @@ int32_t KXOLE_EnumTypeInfoToListBox(uint32_t window, const GUID* component, int3
   return 0;
 }
 
-// Shows a message box with the text of a code. A session that works for a server has nobody to show it to. Answers
-// whether the code is a failure.
+// Shows a message box with the text of a code. No box is shown for a session that serves clients, since nobody is at
+// the screen. Answers whether the code is a failure.
 int32_t KXROI_ErrorMessage(uint32_t window, int32_t code) {
   const std::shared_ptr<CtlData> record = record_of_own(window);
   const bool can_tell = record && !record->runtime->server_component;
   if (code == 0 || !can_tell) return code < 0;
 
-  // Two numbers can be packed into the code: the error's, and one that belongs to it. A sign alone fills the upper
-  // half.
+  // The code can be two numbers packed into one: the number of the error in the upper half, and a number that belongs
+  // to the error in the lower half. If the code is a single number, the upper half is 0, or -1 for a negative code.
   const auto high = int16_t(code >> 16);
   const auto low = int16_t(code);
   const bool is_packed = high != 0 && high != -1;
@@ -456,7 +458,7 @@ int32_t KXROI_ErrorMessage(uint32_t window, int32_t code) {
   return code < 0;
 }
 
-// Every name by which a component can be made: a key that names a class.
+// Lists every name by which a component can be made: these are the keys that have a CLSID.
 int32_t KXROI_DispatcherClassNameListBox(uint32_t window) {
   const Asked list = list_in(window);
   if (!list) return no_window;

@@ -13,8 +13,8 @@
 namespace kx::ole {
 namespace {
 
-// The arguments of a call. One that the caller has left out, or that has no value of the type, reads as 0 or an empty
-// text.
+// The arguments of a call. An argument that the caller has left out, or that can't be changed into the wanted type,
+// reads as 0 or an empty text.
 class Given {
  public:
   explicit Given(std::span<const VARIANT> arguments) : arguments_(arguments) {}
@@ -36,8 +36,8 @@ class Given {
   const std::span<const VARIANT> arguments_;
 };
 
-// The text of a function that fills a buffer and answers the whole length; null when it is empty. A long text is asked
-// for twice.
+// The text that `read` writes into a buffer; null when it is empty. `read` answers the whole length of the text, and is
+// called a second time if the first buffer was too small.
 template <class Read>
 Variant text_from(const Read& read) {
   std::u16string text(256, u'\0');
@@ -73,7 +73,8 @@ class Outside : public com::Members {
 
  protected:
   std::span<const OLECHAR* const> names() const override { return names_; }
-  // The values go to the arguments from number `first` on, which count from 0. After a failure they are zeros.
+  // Stores the values in the arguments from number `first` on, counted from 0. After a failure (`good` is false) the
+  // arguments get zeros.
   static HRESULT results(Call& call, size_t first, bool good, std::initializer_list<int32_t> values) {
     for (const int32_t value : values) {
       if (first < call.arguments.size()) com::store_through(call.place(first), Variant(good ? value : 0));
@@ -222,7 +223,7 @@ class FNX_RichTextObject final : public Outside {
 
 Ref<IDispatch> object_of_class(const CLSID&, uint32_t window);
 
-// Where clients begin: it finds the windows, and makes the other objects for them.
+// Clients begin with this object. It finds the windows, and makes the other objects for clients.
 class FNX_RuntimeObject final : public Outside {
  public:
   FNX_RuntimeObject() : Outside(CLSID_RuntimeWindows) {}
@@ -268,7 +269,7 @@ class FNX_RuntimeObject final : public Outside {
     }
     return DISP_E_MEMBERNOTFOUND;
   }
-  // Adds the numbers of the windows and controls that belong to scripts, each before those within it.
+  // Adds the numbers of the windows and controls that belong to scripts, each window before the controls within it.
   static void list_windows(const ui::Widget& widget, std::vector<Variant>& numbers) {
     if (FNX_IsFluxObject(widget.handle())) numbers.emplace_back(int32_t(widget.handle()));
     for (const ui::Ref<ui::Widget>& child : widget.children()) list_windows(*child, numbers);
@@ -307,8 +308,8 @@ struct FNX_ClassObjectRegistrar : FeatureState {
 }  // namespace
 }  // namespace kx::ole
 
-// For the runtime, when the settings offer an application's windows to other programs. Answers whether other programs
-// can reach them.
+// The runtime calls this function when the settings offer an application's windows to other programs. Answers whether
+// other programs can reach the windows.
 extern "C" bool FNX_ClassObjectsCreate(kx::ObThis* s) {
   using namespace kx::ole;
   bool reachable = false;
