@@ -1,4 +1,4 @@
-// The entries of the compiler, and the errors of a session's compiles.
+// The functions that others call in the compiler (compiler.h), and the errors that it has found for each session.
 #include <algorithm>
 #include <set>
 #include <unordered_map>
@@ -17,17 +17,18 @@ namespace {
 // What the compiles of a session have reported so far.
 struct Context {
   std::vector<CompileError> errors;
-  std::vector<std::u16string> about;  // for each error the name that wasn't found, if that is what it tells
-  std::set<std::u16string> lost;      // names that an error has kept from being declared
+  std::vector<std::u16string> about;  // for each error, the name that it is about; or ""
+  std::set<std::u16string> lost;      // names that couldn't be declared because of an error
   std::set<std::tuple<std::u16string, uint32_t, std::u16string>> seen;  // file, line and text of each error
-  std::u16string file;                                                  // being compiled
+  std::u16string file;                                                  // the file being compiled
   std::vector<CompileError> told;                                       // the latest answer of cm_errors
 };
 
-// Sessions are told apart by address only; a session's errors stay until they are freed.
+// A session's errors stay until cm_free_error_list() is called.
 std::unordered_map<ObThis*, Context> contexts;
 
-// Adds the errors of one file. Some things are read twice, such as the header of a script; their errors are kept once.
+// Adds the errors of one file. Some parts of a file are read twice, such as the header of a script, but each error is
+// kept once.
 void keep_errors(Context& context, Errors& errors) {
   std::ranges::stable_sort(errors.items, {}, &Errors::Item::line);
   for (Errors::Item& e : errors.items) {
@@ -52,7 +53,7 @@ int32_t cm_src_block_compile(ObThis* session, uint16_t group, std::u16string_vie
   contexts[session].file = file;
   NameTable names;
   Errors errors;
-  const std::u16string_view object = file.substr(0, file.rfind(u'.'));  // of n_order.sru, n_order
+  const std::u16string_view object = file.substr(0, file.rfind(u'.'));  // n_order.sru has the object n_order
   GroupCompiler compiler(session, *data, names, errors, object, text, blocks);
   const bool declared = compiler.declare();
   if (compiler.check_room() && pass != CompilePass::declarations) {
@@ -61,7 +62,7 @@ int32_t cm_src_block_compile(ObThis* session, uint16_t group, std::u16string_vie
   }
   const bool ok = declared && (pass == CompilePass::declarations || errors.count() == 0);
   keep_errors(contexts[session], errors);
-  // What a pass of declarations can't declare may still be declared by the next one.
+  // A name that this pass can't declare may still be declared by the next pass.
   if (pass != CompilePass::declarations) contexts[session].lost.insert(errors.lost.begin(), errors.lost.end());
   return ok;
 }
@@ -91,8 +92,8 @@ void cm_report_error(ObThis* session, CompileError error) {
   context.about.emplace_back();
 }
 
-// Leaves out errors about names that other errors have kept from being declared: they only follow from those. If that
-// leaves no error at all, they follow from each other in a ring, and all are told.
+// An error about a name that couldn't be declared only follows from the error in its declaration, so it is left out. If
+// that leaves no error at all, the errors follow from each other in a ring, and all of them are told.
 const std::vector<CompileError>& cm_errors(ObThis* session) {
   std::lock_guard lock(cm_compile_lock());
   Context& context = contexts[session];

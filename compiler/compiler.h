@@ -1,5 +1,5 @@
-// libkxcmp100 turns script source into classes and p-code. Hosts call these functions; the runtime reaches the same
-// ones through hooks.compiler. docs/language.md describes the language.
+// libkxcmp100 turns script source into classes and p-code. Programs that compile call these functions. The runtime
+// reaches the same functions through hooks.compiler. docs/language.md describes the language.
 #pragma once
 #include <span>
 #include <string>
@@ -11,33 +11,35 @@
 
 namespace kx {
 
-// Cuts a source text into its pieces. Each runs from the end of the piece before it to its own `end` line, so comments
-// belong to what they stand above; the last piece takes the rest.
+// Cuts a source text into pieces. Each piece reaches from the end of the piece before it to its own `end` line, so
+// comments belong to the piece below them. The last piece has the rest of the text.
 std::vector<SourceBlock> scn_source(std::u16string_view text);
 
-// Compiles pieces of a source text into an empty group of the session: its types, fields and the headers of its
-// scripts (declarations), the scripts, or both. Files that refer to each other take two passes of declarations over
-// all of them, then the full pass. Answers 1 when there was no error, else cm_errors has them. A pass of declarations
-// answers 1 whenever the object's own type is declared, since what it misses may still come.
+// Compiles pieces of a source text into an empty group of the session: its types, fields and the headers of its scripts
+// (declarations), the scripts, or both. Files that refer to each other take two passes of declarations over all of
+// them, then the full pass. Answers 1 when there was no error; otherwise cm_errors() tells the errors. A pass of
+// declarations answers 1 whenever the object's own type is declared, since names that it doesn't find may be declared
+// later.
 int32_t cm_src_block_compile(ObThis*, uint16_t group, std::u16string_view file, std::u16string_view text,
                              std::span<const SourceBlock> blocks, CompilePass pass);
 
 // Computes an expression in the routine that the debugger has stopped. Answers 0 when there is no value.
 int32_t cm_evaluate_expression(ObThis*, std::u16string_view expression, OBDATA& result);
 
-// Records a message of the runtime against the file being compiled.
+// Adds an error of the runtime (`message`) about the file being compiled.
 void cm_compiler_error(ObThis*, uint32_t message, std::u16string_view argument = {});
-void cm_report_error(ObThis*, CompileError);  // one that somebody else has found
+void cm_report_error(ObThis*, CompileError);  // adds an error that the caller has found
 const std::vector<CompileError>& cm_errors(ObThis*);
 void cm_free_error_list(ObThis*);
-void cm_replace_errors(ObThis*, compiler::Errors&);  // by those of a debugger's expression
+void cm_replace_errors(ObThis*, compiler::Errors&);  // by the errors in a debugger's expression
 
 bool cm_is_word_reserved(std::u16string_view word);
 
-// Whoever compiles holds this lock over all passes, since declarations collect in lists that the process has once.
+// Whoever compiles holds this lock during all passes, since all sessions of the process share the lists of
+// declarations.
 std::recursive_mutex& cm_compile_lock();
 
-// The source files that one text holds; see BundleFile.
+// Splits a text that holds several source files (BundleFile).
 std::vector<BundleFile> cm_split_bundle(std::u16string_view text);
 
 }  // namespace kx

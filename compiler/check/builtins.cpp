@@ -1,4 +1,3 @@
-// The built-in functions that become one instruction instead of a call.
 #include "compiler/check/builtins.h"
 
 #include <algorithm>
@@ -7,8 +6,8 @@
 namespace kx::compiler {
 
 namespace {
-// Name, how the instruction takes its arguments, the instruction, and the types of argument and result. Sorted by name,
-// as find_in_line needs it.
+// Each row has a function's name, how its instruction takes the arguments, the instruction, and the types of argument
+// and result. The rows are sorted by name, for the search in find_in_line.
 const InLine functions[] = {{u"abs", InLine::own_type, SM_ABS_ANY, type_any, type_any},
                             {u"asc", InLine::text, SM_ASC, type_string, type_uint},
                             {u"ceiling", InLine::plain, SM_CEILING, type_double, type_double},

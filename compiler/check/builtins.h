@@ -7,7 +7,7 @@
 
 namespace kx::compiler {
 
-// A row of the table: one such function, its instruction, and how that takes its arguments.
+// One such function, its instruction, and how the instruction takes the arguments.
 struct InLine {
   enum Shape : uint8_t {
     plain,        // one number; the instruction has no operands
@@ -21,14 +21,14 @@ struct InLine {
   };
   std::u16string_view name;
   Shape shape;
-  Opcode op;  // for own_type and pair the instruction that takes an any
+  Opcode op;  // for own_type and pair: the instruction for an any
   // Type codes; type_any where the type depends on the call.
   uint16_t argument;
   uint16_t result;
 };
 
 const InLine* find_in_line(std::u16string_view name);  // null for other functions
-// The syntax tree keeps such a function as the number of its row.
+// The syntax tree refers to such a function by its number in the table of builtins.cpp.
 const InLine& in_line_function(uint16_t index);
 uint16_t in_line_index(const InLine*);
 

@@ -1,11 +1,12 @@
-// Which function or event a call means. Functions are looked up in the object, in those around it, then among the
-// application's external, the global and the built-in ones; the first that fits is called.
+// Which function or event a call means. A function is looked up in the object, then in the objects around it, then
+// among the application's external functions, the global functions and the built-in functions. The first function that
+// fits is called.
 //
-// `post` in front of a call lets it run later, so nobody waits for its result. `dynamic` has the function looked for
-// when the call runs. `event` calls an event instead of a function. (These are the flags of a call.)
+// `post` in front of a call lets it run later, so nobody waits for its result. With `dynamic`, the function is only
+// looked for when the call runs. `event` calls an event instead of a function. (These are the flags of a call.)
 //
-// An outside member is one of an oleobject or the like, which itself looks up what no class declares. An in-line
-// function is a built-in one that has an instruction of its own.
+// An outside member is a member that no class declares: an oleobject or the like looks it up itself. An in-line
+// function is a built-in function that has an instruction of its own.
 #include <algorithm>
 
 #include "compiler/check/builtins.h"
@@ -20,7 +21,7 @@ namespace kx::compiler {
 static constexpr std::u16string_view posted_reference =
     u"a posted call can't fill in a ref parameter: nobody waits for it";
 
-// Finds the types of the arguments. False when one of them has none, which has been reported.
+// Finds the types of the arguments. False when an argument has no type, which has been reported.
 bool Checker::check_arguments(Expr& e, std::vector<GivenArgument>& given) {
   bool known = true;
   for (Expr*& argument : e.items) {
@@ -36,15 +37,15 @@ bool Checker::check_arguments(Expr& e, std::vector<GivenArgument>& given) {
 bool Checker::can_be_changed(const Expr& e) const {
   if (e.constant || is_outside_member(e)) return false;
   if (e.kind != Expr::named && e.kind != Expr::member && e.kind != Expr::index) return false;
-  // A property gives a copy: what is written to that, or to a part of it, would be lost.
+  // A property gives a copy, so a change of its value or of a part of that would be lost.
   for (const Expr* part = &e; part; part = container_of(*part)) {
     if (property_of(*part)) return false;
   }
   return !readonly_parameter(e) && !guarded_field(e);
 }
 
-// A name can mean a variable and an enumerated value. Makes such arguments the values; false when there is none like
-// that.
+// A name can mean both a variable and an enumerated value. Arguments with such names become the enumerated values.
+// False when there is no such argument.
 bool Checker::use_values_for_names(Expr& e, std::vector<GivenArgument>& given) {
   bool changed = false;
   for (size_t i = 0; i < e.items.size(); ++i) {
@@ -65,7 +66,7 @@ Type Checker::call(Expr*& e) {
   return type;
 }
 
-// What a call gives; void for a function without a result.
+// The type of a call's result; void for a function without a result.
 Type Checker::any_call(Expr*& e) {
   const bool has_object = e->left;  // OBJECT.NAME(...)
   if (!has_object && date_literal(e)) return e->type;
@@ -74,7 +75,8 @@ Type Checker::any_call(Expr*& e) {
     receiver = value(e->left);
     e->calls_out |= e->left->calls_out;
   }
-  // The arguments with `ref` in front, by number, since checking may replace their nodes. Most calls refuse them below.
+  // The numbers of the arguments with `ref` in front. They are kept by number, since checking may replace the nodes.
+  // Most calls are refused below if there are any.
   std::vector<size_t> marked;
   for (size_t i = 0; i < e->items.size(); ++i) {
     if (!e->items[i]->by_ref) continue;
@@ -112,12 +114,14 @@ Type Checker::bare_call(Expr*& e, std::vector<GivenArgument>& given) {
     e->left = self;
     return member_call(*e, given);
   }
-  // What an error tells: why the built-in function of this name can't be called, else why the nearest one can't.
+  // The reason for an error: why the built-in function of this name can't be called, or else why the nearest function
+  // of the name can't.
   Miss reason = Miss::unknown;
   const auto missed = [&](Miss miss) {
     if (reason == Miss::unknown) reason = miss;
   };
-  // From near to far. If nothing fits, once more with names taken for enumerated values where they mean both.
+  // The search goes from near to far. If nothing fits, it begins again, with names taken for enumerated values where
+  // they can also mean those.
   do {
     uint16_t depth = 0;
     for (Type object = model_.object(); !object.is_void(); object = model_.enclosing(object), ++depth) {
@@ -170,7 +174,7 @@ Type Checker::dynamic_call(Expr& e, const std::vector<GivenArgument>& given, con
   called->name = e.name;
   called->slot = found_by_name;
   called->owner = object;
-  // Only when the call runs does it show which parameters are `ref`, so every variable is passed as if its one were.
+  // Which parameters are `ref` is only known when the call runs, so every variable is passed by reference.
   std::vector<Argument> arguments;
   for (const GivenArgument& argument : given) {
     const bool by_reference = argument.variable && !posted;
@@ -190,7 +194,7 @@ Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
   if (e.flags & call_dynamic) return dynamic_call(e, given, object);
   const bool event = e.flags & call_event;
   Found found = model_.find_routine(object, e.name, event, given);
-  // Perhaps a name was meant as the enumerated value, not as the variable.
+  // Perhaps an argument's name means the enumerated value, not the variable.
   while (!found.target && found.miss != Miss::unknown && use_values_for_names(e, given))
     found = model_.find_routine(object, e.name, event, given);
   if (found.target) return bind_call(e, Binding::method, *found.target, /*depth=*/0);
@@ -216,8 +220,8 @@ Type Checker::bind_call(Expr& e, Binding::Kind kind, const Target& target, uint1
   return e.flags & call_post ? Type(type_void) : target.result;
 }
 
-// An extobject, such as an oleobject, has functions that look up any member when the script runs. Binds a call or field
-// to these. Void for a call whose object has no such functions.
+// An extobject, such as an oleobject, has functions that look up any member when the script runs. This binds a call or
+// field to these functions. Void for a call whose object has no such functions.
 Type Checker::outside_call(Expr& e, const Type& object) {
   const bool call = e.kind == Expr::call;
   Type any_list = type_any;
@@ -242,7 +246,8 @@ Type Checker::outside_call(Expr& e, const Type& object) {
   return type_unknown;
 }
 
-// "; it takes (long) or (string, long)": first the functions with about as many parameters as there are arguments.
+// The end of an error, such as "; it takes (long) or (string, long)". Functions with about as many parameters as the
+// call has arguments come first.
 std::u16string Checker::what_would_fit(const Expr& e, const Type* object) {
   std::vector<Type> owners;
   if (object) {
@@ -264,7 +269,7 @@ std::u16string Checker::what_would_fit(const Expr& e, const Type* object) {
     std::u16string list = parameters_text(*target);
     if (!std::ranges::count(lists, list)) lists.push_back(std::move(list));
   }
-  constexpr size_t most = 4;  // then "or others"
+  constexpr size_t most = 4;  // the rest becomes "or others"
   std::u16string text;
   for (size_t i = 0; i < lists.size() && i <= most; ++i) {
     text += i == 0 ? u"; it takes " : u" or ";
@@ -273,8 +278,8 @@ std::u16string Checker::what_would_fit(const Expr& e, const Type* object) {
   return text;
 }
 
-// Reports a name that `object` doesn't have, and where it is instead: it may be an event that was called as a function,
-// the other way round, or belong to an inner object.
+// Reports a name that `object` doesn't have, and tells where the name is instead: an event may have been called as a
+// function, or a function as an event, or the name may belong to an inner object.
 void Checker::report_unknown(const Expr& e, const std::u16string& what, const Type& object) {
   const uint32_t line = e.place.line;
   const std::u16string& name = e.name->text;
@@ -290,7 +295,7 @@ void Checker::report_unknown(const Expr& e, const std::u16string& what, const Ty
               type_text(inner));
 }
 
-// Reports why nothing can be called.
+// Reports why no function or event can be called.
 Type Checker::no_function(Expr& e, const std::vector<GivenArgument>& given, Miss miss, const Type* object) {
   std::u16string what = e.flags & call_event ? u"event '" : u"function '";
   what += e.name->text + u"'";
@@ -334,7 +339,7 @@ Type Checker::no_function(Expr& e, const std::vector<GivenArgument>& given, Miss
 // ---- Built-in functions that are instructions
 
 namespace {
-// The type that the instruction makes of these arguments; unknown if it doesn't take them.
+// The type of the instruction's result for these arguments; unknown if the instruction doesn't take them.
 Type in_line_result(const InLine& function, std::span<Expr* const> given) {
   const auto is_number = [](const Type& type) { return type.is_numeric() || type.is_any(); };
   const bool two = given.size() == 2;
@@ -373,12 +378,13 @@ Type in_line_result(const InLine& function, std::span<Expr* const> given) {
 }
 }  // namespace
 
-// A function that is an instruction. An unknown type sends the call on to the built-in functions.
+// Binds the call to a function that is an instruction. If the type is unknown, the caller goes on to the other built-in
+// functions.
 Type Checker::in_line_call(Expr& e) {
   const InLine& f = *find_in_line(e.name->text);
   Type result = in_line_result(f, e.items);
   if (!result.known()) return result;
-  if (result.id == type_real) result = type_double;  // no such instruction computes with reals
+  if (result.id == type_real) result = type_double;  // none of these instructions gives a real
   bind(e, Binding::in_line)->index = in_line_index(&f);
   e.type = result;
   return result;
@@ -386,8 +392,8 @@ Type Checker::in_line_call(Expr& e) {
 
 // ---- Calls that are constants
 
-// date("2004-3-5") and time("9:5:3") with literal texts are constants. date("3/5/2004") isn't, since it is read by the
-// order of dates where the program runs, not where it is compiled.
+// date("2004-3-5") and time("9:5:3") with literal texts are constants. date("3/5/2004") is none: its text is read by
+// the order of dates on the machine where the program runs, not where it is compiled.
 bool Checker::date_literal(Expr*& e) {
   const bool date = e->name->text == u"date";
   if (!date && e->name->text != u"time") return false;
@@ -397,7 +403,8 @@ bool Checker::date_literal(Expr*& e) {
   Constant moment;
   moment.type = date ? type_date : type_time;
   const DateKind kind = date ? DateKind::date : DateKind::time;
-  // The first reading refuses numbers whose order could be mistaken, the second one names that only this country knows.
+  // The first call refuses numbers whose order could be mistaken. The second call refuses names of months that are only
+  // known in this country.
   DateTime ignored;
   const bool same_everywhere = datetime_parse(ignored, text->text, kind, DateOrder::year_first) &&
                                datetime_parse(moment.date, text->text, kind, DateOrder::anybody);
@@ -429,10 +436,10 @@ bool Checker::datetime_literal(Expr*& e) {
   return true;
 }
 
-// dec("12.50"), date(2027, 1, 31) and time(9, 30, 0) are constants, once it is clear that the built-in functions are
-// meant: their arguments alone decide what they answer, whatever the settings.
+// dec("12.50"), date(2027, 1, 31) and time(9, 30, 0) are constants, since their results depend on nothing but the
+// arguments. The caller has found out that the built-in functions are meant.
 bool Checker::made_literal(Expr*& e) {
-  if (e->flags) return false;  // a posted call, say
+  if (e->flags) return false;  // such as a posted call
   const std::u16string& name = e->name->text;
   std::optional<Constant> made;
   if (name == u"dec") made = made_decimal(*e->items[0]);

@@ -19,23 +19,23 @@ struct Local {
   std::u16string_view sql;  // a cursor's or procedure's declaration
 };
 
-// Looks at the expressions of one script, in their order.
+// Checks the expressions of one script, in their order.
 class Checker {
  public:
   Checker(Model& model, NameTable& names, Arena& arena, Errors& errors);
 
-  // These report what is wrong. An `Expr*&` can be replaced: a constant expression becomes a literal. After an error
-  // the type is unknown, and nothing that only follows from the error is reported.
+  // These functions report what is wrong. They may replace an `Expr*&`: a constant expression becomes a literal. After
+  // an error the type is unknown, and nothing that only follows from the error is reported.
   Type value(Expr*& e, const Type* wanted = nullptr);
-  Type call(Expr*& e);  // a statement: there may be no result
+  Type call(Expr*& e);  // a call as a statement, which needs no result
   void condition(Expr*& e);
   bool in_object(const Expr&, const char16_t* what);  // false: `what` needs an object, and the script has none
   bool target(Expr*& e);                              // false: nothing can be assigned to it
-  bool value_for(Expr*& e, const Type& type, std::u16string_view place);  // false: it can't be had as that type
+  bool value_for(Expr*& e, const Type& type, std::u16string_view place);  // false: it doesn't fit the type
 
   bool is_staging(Expr* e);  // a variable of the class dynamicstagingarea, which holds a prepared SQL statement
   Type declared(const TypeName&, const Bounds&);
-  bool fits(const Type& from, const Type& to);  // may be assigned, as far as types tell
+  bool fits(const Type& from, const Type& to);  // whether it may be assigned, as far as types tell
   bool convert(Constant&, const Type& to);      // false: the constant can't be of that type, but may have changed
   // An expression with this value. A Place is a position in the source text, which errors name.
   Expr* literal(Place, const Constant&);
@@ -49,22 +49,22 @@ class Checker {
  private:
   // expressions.cpp: one function for each kind of expression, which answers its type, and their helpers.
   Type name(Expr*& e, const Type* wanted);
-  bool variable(Expr& e, Name name, bool objects);  // `objects`: only global variables that are named like their class
+  bool variable(Expr& e, Name name, bool objects);       // `objects`: see Model::find_global
   Type enumerated(Expr*& e, Name name, const Type* of);  // `of`: the enumeration; null: any
   Type unknown_name(Expr& e);
   Type member(Expr& e);  // OBJECT.FIELD
   Type use_field(Expr& e, const Field& field);
   Type item(Expr& e);                                   // ARRAY[SUBSCRIPTS]
   Type list(Expr& e, const Type* wanted);               // {a, b, c}
-  Type structure_list(Expr& e, const Type& structure);  // the same as the values of a structure's fields
+  Type structure_list(Expr& e, const Type& structure);  // {a, b, c} for the fields of a structure
   Type creation(Expr& e);                               // create CLASS
   Type unary(Expr*& e);
   Type binary(Expr*& e);
   Type arithmetic(Expr& e, const Type& a, const Type& b);
   Type logic(Expr& e, const Type& a, const Type& b);
   bool comparable(const Type& a, const Type& b, bool order);  // `order`: with < or >, not only with =
-  // These two report an error: an operator that can't join its operands, and a dot behind something that has no
-  // members.
+  // These two report an error. mismatch(): an operator can't join its operands. no_object(): a dot stands behind
+  // something that has no members.
   Type mismatch(Expr& e, const Type& a, const Type& b);
   Type no_object(const Expr& e, const Type& given, const char16_t* members);
 
@@ -72,22 +72,23 @@ class Checker {
   Type any_call(Expr*& e);
   Type bare_call(Expr*& e, std::vector<GivenArgument>& given);   // NAME(...)
   Type member_call(Expr& e, std::vector<GivenArgument>& given);  // OBJECT.NAME(...)
-  Type called_object(Expr& e);                                   // of a member_call: the class that has the function
-  // The function is looked for when the script runs: by its name in any object, or by an object such as an oleobject,
-  // whose members no class declares.
+  // The class in which a member_call looks for the function.
+  Type called_object(Expr& e);
+  // With these two, the function is only looked for when the script runs. dynamic_call(): by its name in any object.
+  // outside_call(): by an object such as an oleobject, whose members no class declares.
   Type dynamic_call(Expr& e, const std::vector<GivenArgument>& given, const Type& object);
-  Type outside_call(Expr& e, const Type& object);  // of an object that looks up its members itself
-  Type in_line_call(Expr& e);                      // a built-in function that is one instruction
-  bool can_be_changed(const Expr& e) const;        // whether the argument can be passed by reference
+  Type outside_call(Expr& e, const Type& object);
+  Type in_line_call(Expr& e);                // a built-in function that is one instruction
+  bool can_be_changed(const Expr& e) const;  // whether the argument can be passed by reference
   bool check_arguments(Expr& e, std::vector<GivenArgument>& given);
-  // Some arguments are named like a variable and like an enumerated value. Makes them the values; false: there is none.
+  // Arguments whose names mean both a variable and an enumerated value become the values. False: there are none.
   bool use_values_for_names(Expr& e, std::vector<GivenArgument>& given);
   // The call means `target`, a function of the object that is `depth` levels around this one.
   Type bind_call(Expr& e, Binding::Kind kind, const Target& target, uint16_t depth);
   Type no_function(Expr& e, const std::vector<GivenArgument>& given, Miss miss, const Type* object);
   void report_unknown(const Expr& e, const std::u16string& what, const Type& object);
   std::u16string what_would_fit(const Expr& e, const Type* object);
-  // These make a literal of a call whose answer is known now; false: they haven't.
+  // These make a literal of a call whose answer is known before the script runs. False: the call stays.
   bool date_literal(Expr*& e);      // date("2004-3-5"), time("9:05:03")
   bool datetime_literal(Expr*& e);  // datetime(DATE, TIME)
   bool made_literal(Expr*& e);      // dec("12.50"), date(2027, 1, 31), time(9, 30, 0)
@@ -100,11 +101,12 @@ class Checker {
   bool fold_numbers(Op op, const Constant& a, const Constant& b, Constant& result);
   bool fold_others(Op op, const Constant& a, const Constant& b, Constant& result);
 
-  // Why nothing can be assigned to a place: it is in a readonly parameter, or in a field that is only to be read here.
+  // Why nothing can be assigned to a place: it is in a readonly parameter, or in a field that this script may only
+  // read. Null if it isn't.
   const Local* readonly_parameter(const Expr& e) const;
   static const Field* guarded_field(const Expr& e);
   Binding* bind(Expr& e, Binding::Kind kind);                             // notes what the expression means
-  bool first_report(Name name) { return reported_.insert(name).second; }  // and from then on the name is reported
+  bool first_report(Name name) { return reported_.insert(name).second; }  // and notes the name as reported
 
   Model& model_;
   NameTable& names_;

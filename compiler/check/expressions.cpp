@@ -1,6 +1,6 @@
-// Names, fields, items and operators: what they mean, and of which type they are. `calls_out` notes that other scripts
-// may run while an expression is evaluated. errors_.about() notes which name an error is about: such an error is left
-// out if it only follows from another one, in the declaration of that name.
+// Finds out what names, fields, items and operators mean, and which types they have. `calls_out` notes that other
+// scripts may run while an expression is evaluated. errors_.about() notes which name an error is about. The error is
+// left out if it only follows from another error, in the declaration of that name.
 #include "compiler/check/check.h"
 
 #include <algorithm>
@@ -11,7 +11,8 @@ namespace kx::compiler {
 
 namespace {
 
-// A type for all items of a list: `items` is that of the items so far, void if there were none, and `next` joins them.
+// A type for all items of a list: `items` is the type of the items so far, or void if there were none. `next` is the
+// type of the next item.
 Type common_type(const Type& items, const Type& next) {
   if (items.is_void()) return next;
   if (items.same(next)) {
@@ -29,7 +30,7 @@ Type common_type(const Type& items, const Type& next) {
 Checker::Checker(Model& model, NameTable& names, Arena& arena, Errors& errors)
     : model_(model), names_(names), arena_(arena), errors_(errors) {}
 
-// The expression has a meaning now; the caller fills in which.
+// Notes what kind of thing the expression means. The caller fills in the rest.
 Binding* Checker::bind(Expr& e, Binding::Kind kind) {
   Binding* b = arena_.make<Binding>();
   b->kind = kind;
@@ -37,7 +38,7 @@ Binding* Checker::bind(Expr& e, Binding::Kind kind) {
   return b;
 }
 
-// The latest variable of that name, as the clauses of a try statement may use a name again.
+// The clauses of a try statement may use a name again, so the latest variable of that name is taken.
 const Local* Checker::find_local(Name name) const {
   for (size_t i = locals.size(); i > 0; --i) {
     const Local& local = locals[i - 1];
@@ -46,7 +47,7 @@ const Local* Checker::find_local(Name name) const {
   return nullptr;
 }
 
-// The readonly parameter that the expression names, or names a part of; or null.
+// The readonly parameter that the expression names, as a whole or in part; or null.
 const Local* Checker::readonly_parameter(const Expr& e) const {
   const Expr* root = &e;
   while (const Expr* around = container_of(*root)) root = around;
@@ -102,7 +103,7 @@ Type Checker::declared(const TypeName& written, const Bounds& bounds) {
   } else {
     if (!first_report(written.name)) return type_unknown;
     errors_.add(written.place.line, u"there is no type '%s'", written.name->text);
-    errors_.about(written.name->text.substr(0, written.name->text.find(u'`')));  // of OBJECT`TYPE, the object
+    errors_.about(written.name->text.substr(0, written.name->text.find(u'`')));  // only OBJECT of OBJECT`TYPE
     return type_unknown;
   }
   const bool has_size = written.size >= 0;  // decimal(2), blob(16)
@@ -135,7 +136,7 @@ bool Checker::fits(const Type& from, const Type& to) {
   if (given.is_numeric()) return taken.is_numeric();
   if (given.is_text()) return taken.is_text();
   if (!given.is_object() || !taken.is_object()) return given.same_class(taken);
-  // A variable of an ancestor's class may hold an object that fits, which shows when the script runs.
+  // A variable of an ancestor's class may hold an object that fits. That is checked when the script runs.
   return model_.descends(given, taken) || model_.descends(taken, given);
 }
 
@@ -171,8 +172,8 @@ Expr* Checker::number(Place place, int16_t value, const Type& type) {
 
 // ---- Expressions
 
-// What a name or list means depends on the wanted type, so these are looked at anew for each caller. All other
-// expressions are looked at once.
+// What a name or list means depends on the wanted type, so names and lists are checked anew for each caller. All other
+// expressions are checked once.
 Type Checker::value(Expr*& e, const Type* wanted) {
   if (e->checked) return e->type;
   Type type = type_unknown;
@@ -228,7 +229,7 @@ Type Checker::creation(Expr& e) {
   e.calls_out = true;
   if (e.left) {
     value_for(e.left, type_string, u"'create using'");
-    // Any class may be named, so the result is of the class that all descend from.
+    // Any class may be named, so the result has the class from which all others descend.
     Type root = model_.self();
     for (Type up = root; !up.is_void(); up = model_.ancestor(up)) root = up;
     return root;
@@ -254,12 +255,12 @@ Type Checker::name(Expr*& e, const Type* wanted) {
   }
   Type type = enumerated(e, e->name, enumeration);
   if (!type.known() && enumeration)
-    type = enumerated(e, e->name, /*of=*/nullptr);  // the caller says that it doesn't fit
+    type = enumerated(e, e->name, /*of=*/nullptr);  // the caller reports that it doesn't fit
   return type.known() ? type : unknown_name(*e);
 }
 
-// Looks for locals, shared and global variables, fields, and fields of the objects around; with `objects`, only for the
-// global variables that are named like their class.
+// Looks for a local, shared or global variable, then for a field of the object or of the objects around it. With
+// `objects`, it only looks for the global variable that a file has for its object (Model::find_global).
 bool Checker::variable(Expr& e, Name name, bool objects) {
   if (!objects) {
     if (const Local* local = find_local(name)) {
@@ -325,7 +326,7 @@ Type Checker::unknown_name(Expr& e) {
   return e.type;
 }
 
-// The expression means that field, which may be a constant or a property.
+// Notes that the expression means this field, which may be a constant or a property.
 Type Checker::use_field(Expr& e, const Field& field) {
   const_cast<Binding*>(e.binding)->field = &field;  // the caller has just made it
   if (field.constant) e.constant = field.constant;
@@ -333,7 +334,7 @@ Type Checker::use_field(Expr& e, const Field& field) {
   return field.type;
 }
 
-// The error of a name behind something that is no object.
+// Reports a name behind something that is no object.
 Type Checker::no_object(const Expr& e, const Type& given, const char16_t* members) {
   if (given.is_any()) {
     errors_.add(e.place.line,
@@ -349,11 +350,11 @@ Type Checker::member(Expr& e) {
   Type object = value(e.left);
   e.calls_out = e.left->calls_out;
   if (!object.known()) return object;
-  // What a member of an oleobject gives is an any, and is taken for an oleobject, too.
+  // The value of an oleobject's member is an any. Its members are looked up as if it were an oleobject, too.
   if (is_outside_member(*e.left)) object = e.left->binding->target->owner;
   if (!object.is_object()) return no_object(e, object, u"fields");
   const Field* field = model_.find_field(object, e.name);
-  if (!field) return outside_call(e, object);  // an oleobject and the like look it up when the script runs
+  if (!field) return outside_call(e, object);  // perhaps the object looks the field up when the script runs
   bind(e, Binding::member);
   const Type type = use_field(e, *field);
   if (field->readable) return type;
@@ -388,7 +389,7 @@ Type Checker::item(Expr& e) {
   return array.item();
 }
 
-// The items take the type that is wanted, else the one they have in common, else any.
+// The items get the type that is wanted, or else the type that they have in common, or else any.
 Type Checker::list(Expr& e, const Type* wanted) {
   if (wanted && wanted->structure && !wanted->is_array) return structure_list(e, *wanted);
   const bool has_type = wanted && wanted->is_array && wanted->known();
@@ -422,7 +423,7 @@ Type Checker::list(Expr& e, const Type* wanted) {
   return item;
 }
 
-// A list with a value for each field of a structure. The machine takes it as an array of any.
+// A list with a value for each field of a structure. The machine takes such a list as an array of any.
 Type Checker::structure_list(Expr& e, const Type& structure) {
   const std::vector<Type> fields = model_.structure_fields(structure);
   if (!fields.empty() && fields.size() != e.items.size()) {
@@ -474,7 +475,8 @@ Type Checker::unary(Expr*& e) {
     errors_.add(e->place.line, u"'not' takes true or false, but this is %s", type_text(type));
     return type_unknown;
   }
-  // The negative of an integer is a long, since that of -32768 is no integer. Only a constant shows whether it fits.
+  // The negative of an integer is a long, since 32768, the negative of -32768, is no integer. Only for a constant is it
+  // known that the result fits into an integer.
   const bool stays_integer = e->left->constant && e->left->constant->whole != INT16_MIN;
   e->type = type;
   if (minus && type.id == type_integer && !stays_integer) e->type = type_long;
@@ -487,7 +489,7 @@ Type Checker::binary(Expr*& e) {
   Type a;
   Type b;
   if (is_comparison(e->op)) {
-    // A name can mean a variable and an enumerated value. It is the value if the other side is an enumerated one.
+    // A name can mean a variable and an enumerated value. It means the enumerated value if the other side is one.
     a = value(e->left);
     const bool left_is_enumerated = a.known() && a.enumerated;
     b = value(e->right, left_is_enumerated ? &a : nullptr);
@@ -511,14 +513,14 @@ Type Checker::binary(Expr*& e) {
   return e->type;
 }
 
-// What `and` and `or` give.
+// The type that `and` and `or` give.
 Type Checker::logic(Expr& e, const Type& a, const Type& b) {
   const auto may_be_boolean = [](const Type& type) { return type.is_boolean() || type.is_any(); };
   if (!may_be_boolean(a) || !may_be_boolean(b)) return mismatch(e, a, b);
   return type_boolean;
 }
 
-// What + - * / and ^ give.
+// The type that + - * / and ^ give.
 Type Checker::arithmetic(Expr& e, const Type& a, const Type& b) {
   if (a.is_numeric() && b.is_numeric()) {
     const Type type = promoted(a.id, b.id);
@@ -536,7 +538,7 @@ Type Checker::arithmetic(Expr& e, const Type& a, const Type& b) {
   return mismatch(e, a, b);
 }
 
-// Whether values of these types can be equal or, with `order`, one less than the other.
+// Whether values of these types can be compared with = or, with `order`, also with < and >.
 bool Checker::comparable(const Type& a, const Type& b, bool order) {
   if (a.is_any() || b.is_any()) return true;
   if (a.is_numeric() && b.is_numeric()) return true;
@@ -550,7 +552,7 @@ bool Checker::comparable(const Type& a, const Type& b, bool order) {
   return has_order || !order;
 }
 
-// Several things look like variables and still can't be given a value; each has its own error.
+// Several things look like variables but can't be given a value. Each of them has its own error.
 bool Checker::target(Expr*& e) {
   if (e->kind != Expr::named && e->kind != Expr::member && e->kind != Expr::index) {
     errors_.add(e->place.line, u"only a variable, a field or an item of an array can be given a value");
@@ -571,7 +573,7 @@ bool Checker::target(Expr*& e) {
     errors_.add(place.line, u"'%s' can't be given a value here: that is private or protected", field->name->text);
     return false;
   }
-  // What a property gives is a copy: a change of an item or a field of it would be lost.
+  // A property gives a copy of its value, so a change of an item or field of this copy would be lost.
   const Expr* root = e;
   while (!property_of(*root) && container_of(*root)) root = container_of(*root);
   const Field* property = property_of(*root);
@@ -587,8 +589,8 @@ bool Checker::target(Expr*& e) {
   return true;
 }
 
-// Whether the expression is a variable that holds a dynamic staging area. Anything else in its place is a name of the
-// database's. A script needn't know that, so errors about it are taken back, and a later use as a variable is reported.
+// Whether the expression is a variable that holds a dynamic staging area. Otherwise it is a name that only the database
+// knows. So errors about it are taken back here; if the script uses the name as a variable later, that is reported.
 bool Checker::is_staging(Expr* e) {
   if (!e) return false;
   const size_t error_count = errors_.items.size();

@@ -1,5 +1,5 @@
-// Constant expressions, computed as the machine would. Operations that would fail stay in the code, and fail when the
-// script runs.
+// Computes constant expressions, with the same results as on the machine. Operations that would fail stay in the code,
+// and fail when the script runs.
 #include <cmath>
 
 #include "compiler/check/check.h"
@@ -9,7 +9,7 @@ namespace kx::compiler {
 
 namespace {
 
-// What a variable of that type keeps of a whole number: its low bits.
+// The low bits of a whole number, which a variable of that type keeps.
 int64_t cut(int64_t value, uint16_t type) {
   switch (type) {
     case type_integer: return int16_t(value);
@@ -72,7 +72,7 @@ bool convert_number(Constant& number, const Type& to) {
 
 }  // namespace
 
-// False when a constant can't be one of that type; it may have changed then.
+// False when the constant can't be converted to that type. It may have changed even then.
 bool Checker::convert(Constant& constant, const Type& to) {
   if (constant.type.is_array || to.is_array) return false;
   if (constant.type.is_numeric() && to.is_numeric()) {
@@ -107,7 +107,8 @@ bool Checker::compute(const Expr& e, Constant& result) {
   }
   if (e.kind == Expr::negate) {
     if (!a.type.is_numeric()) return false;
-    result.whole = cut(-uint64_t(a.whole), e.type.id);  // unsigned, since the lowest number has no positive one
+    // Unsigned, since the negative of the lowest number would overflow.
+    result.whole = cut(-uint64_t(a.whole), e.type.id);
     result.real = -a.real;
     result.decimal = dec_neg(a.decimal);
     return true;
@@ -125,7 +126,7 @@ bool Checker::compute(const Expr& e, Constant& result) {
   return fold_others(e.op, a, b, result);
 }
 
-// Both are converted to the type in which the machine would compute.
+// Both numbers are converted to the type in which the machine would compute.
 bool Checker::fold_numbers(Op op, const Constant& left, const Constant& right, Constant& result) {
   Constant a = left;
   Constant b = right;

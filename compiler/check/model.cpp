@@ -13,9 +13,9 @@ namespace kx::compiler {
 
 namespace {
 
-constexpr uint16_t none = 0xFFFF;  // in place of a number of a variable, symbol or slot
+constexpr uint16_t none = 0xFFFF;  // stands for no variable, symbol or slot
 
-// Adds the bytes of a value to a key. Answers are kept by such keys, which hold all that the answer depends on.
+// Adds the bytes of a value to a key. Answers are kept by such keys, which have all values on which the answer depends.
 template <class T>
 void put(std::string& key, const T& value) {
   key.append(reinterpret_cast<const char*>(&value), sizeof value);
@@ -56,7 +56,7 @@ ClassPlace GroupModel::place(const Type& t) const {
   return t.is_class() ? ob_find_class(s_, class_handle(t.group, t.id)) : ClassPlace();
 }
 
-// The type of an array of `t` with these bounds; without any, `t` itself.
+// The type of an array of `t` with these bounds. Without bounds it is `t` itself.
 Type GroupModel::with_bounds(Type t, const std::optional<ArrayBounds>& array) {
   if (!array) return t;
   t.is_array = true;
@@ -76,7 +76,7 @@ void GroupModel::set_self(const ClassPlace& type) {
   has_object_ = type && ob_get_ancestor_system_class(s_, type).name() != u"function_object";
 }
 
-// The name is that of a type, or OBJECT`TYPE for a type within an object of another file.
+// The name can be that of a type, or OBJECT`TYPE for a type within an object of another file.
 std::optional<Type> GroupModel::find_class(Name name) {
   auto [known, added] = classes_.try_emplace(name);
   if (!added) return known->second;
@@ -112,7 +112,7 @@ bool GroupModel::descends(const Type& type, const Type& from) {
 
 // ---- Values that are known when scripts are compiled
 
-// Makes a constant of a value that a group stores. What doesn't fit into the value itself lies among the group's
+// Makes a constant of a value that a group stores. If the value doesn't fit into an OBDATA, it lies among the group's
 // constants.
 const Constant* GroupModel::constant(const OB_GROUP_DATA& group, const OBDATA& stored, const Type& type) {
   OBDATA value = stored;
@@ -161,8 +161,8 @@ const Constant* GroupModel::find_value(Name name, const Type* of) {
 
 // ---- Variables and fields
 
-// The text with which a cursor or procedure is declared. `value` is that of its variable: where the group's constants
-// have the record of the statement.
+// The text with which a cursor or procedure is declared. `value` is the value of its variable, which tells where in the
+// group's constants the record of the statement is.
 std::u16string_view GroupModel::cursor_source(const OB_GROUP_DATA& group, const OBDATA& value) {
   SqlRecord record;
   const uint8_t* const stored = group.constants.at(uint32_t(value.u), sizeof record);
@@ -172,7 +172,7 @@ std::u16string_view GroupModel::cursor_source(const OB_GROUP_DATA& group, const 
   return arena_.text(group.constants.text(record.declaration));
 }
 
-// The answer depends on the class whose script asks, so that is part of the key.
+// The answer depends on the class whose script uses the field, so this class is part of the key.
 const Field* GroupModel::find_field(const Type& object, Name name) {
   std::string key;
   put(key, self_.entry);
@@ -193,7 +193,7 @@ const Field* GroupModel::find_field(const Type& object, Name name) {
   Field field;
   field.name = name;
   field.asked_class = local_id(object);
-  field.shape = ob_shape_of(group, table, *found.entry);  // by which running code sees that its type has changed
+  field.shape = ob_shape_of(group, table, *found.entry);  // tells running code whether the field's type has changed
   field.slot = found.slot;
   field.type = variable_type(group, table, *found.entry);
   if (field.type.is_class() && handle_class(found.type) >= first_class_type) {
@@ -212,7 +212,8 @@ const Field* GroupModel::find_field(const Type& object, Name name) {
   return known->second;
 }
 
-// Fills in the functions that run when the field, a property, is used. The compiler needs no others of them.
+// Fills in the names of the functions that run when the field, a property, is used. The compiler needs no other
+// functions of a property.
 void GroupModel::name_functions(Field& field, const FieldPlace& place) {
   for (const FieldFunction& function : ob_field_get_indattr_funcs(place.owner, place.index)) {
     switch (function.kind) {
@@ -229,14 +230,14 @@ void GroupModel::name_functions(Field& field, const FieldPlace& place) {
 std::vector<Type> GroupModel::structure_fields(const Type& t) {
   std::vector<Type> types;
   for (const FieldInfo& field : ob_get_type_field_info(s_, place(t), /*slots_only=*/true)) {
-    if (field.owner.is_system()) continue;  // the fields that sources declare are meant
+    if (field.owner.is_system()) continue;  // only fields that are declared in sources count
     types.push_back(variable_type(*field.owner.group, field.owner.entry->fields, *field.entry));
   }
   return types;
 }
 
-// A variable of this file. With `object` only the one that the file makes for its object is found, which is named like
-// the class and counts as global; else only those that were declared.
+// A variable of this file. With `object`, this only finds the variable that the file has for its object, which is named
+// like the class and counts as global. Otherwise it only finds variables that were declared.
 std::optional<SharedVariable> GroupModel::own_variable(Name name, bool object) {
   const uint16_t index = ob_looksym_reference(group_.shared, name->text);
   if (index == none) return std::nullopt;
@@ -262,7 +263,7 @@ std::optional<SharedVariable> GroupModel::find_global(Name name, bool object) {
   if (object) known->second = own_variable(name, /*object=*/true);
   if (known->second) return known->second;
   const GlobalDeclaration found = ob_global_decl_search(s_, name->text);
-  // What this file declares itself is found by find_shared() or above.
+  // Variables of this file are found by find_shared() or by the lines above.
   const OB_GROUP_DATA* group = found.group == group_.id ? nullptr : ob_group_data_srch(s_, found.group);
   if (!group || found.index >= group->shared.entries.size()) return std::nullopt;
   const LookupEntry& entry = group->shared.entries[found.index];
@@ -356,11 +357,12 @@ Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::spa
   return found;
 }
 
-// Finds a function that runs for a property. Whoever may use the property may call it, so it doesn't matter who asks.
+// Finds a function that runs for a property. Whoever may use the property may call the function, so the calling class
+// doesn't matter.
 Found GroupModel::find_accessor(const Type& t, Name name, std::span<const GivenArgument> given) {
   const ClassPlace type = place(t);
   if (!type) return {};
-  return search(type, name, /*event=*/false, given, /*user=*/{});  // so it may be a private one
+  return search(type, name, /*event=*/false, given, /*user=*/{});  // without a user, private functions are found, too
 }
 
 Found GroupModel::find_routine(const Type& t, Name name, bool event, std::span<const GivenArgument> given) {
@@ -386,7 +388,7 @@ std::vector<const Target*> GroupModel::routines_named(const Type& t, Name name, 
 }
 
 // For the error about a name that `outer` doesn't have: often the name belongs to a control of the same window. Answers
-// the class of such an inner object, which lies within `outer` or within one of the objects around that.
+// the class of such an inner object, which lies within `outer` or within one of the objects around `outer`.
 Type GroupModel::inner_with(const Type& outer, Name name, bool event) {
   for (const ClassSlot& slot : group_.types.classes) {
     if (!slot.get()) continue;
@@ -440,8 +442,8 @@ Type GroupModel::system_functions() {
   return type_of(ob_find_class(s_, class_handle(s_->typedef_group_id, ids::type::systemfunctions)));
 }
 
-// A number for each cursor and procedure that the group declares. They begin with a hash of the group's name (FNV-1a),
-// so that groups hardly ever give the same numbers.
+// A number for each cursor and procedure that the group declares. The numbers begin at a hash of the group's name
+// (FNV-1a), so two groups hardly ever give the same number.
 uint32_t GroupModel::next_identity() {
   uint32_t hash = 2166136261u;
   for (char16_t c : group_.group_name()) hash = (hash ^ c) * 16777619u;

@@ -1,5 +1,5 @@
 // The classes that a session knows, as the group being compiled sees them. (A group is one compiled object with all its
-// classes.) Answers are kept, since scripts ask the same things over and over.
+// classes.) Answers are kept, since scripts use the same names over and over.
 #pragma once
 #include <string>
 #include <unordered_map>
@@ -22,7 +22,8 @@ class GroupModel : public Model {
   void forget();
 
   Type type_of(const ClassPlace&) const;
-  Type type_of(const OB_GROUP_DATA&, uint16_t id) const;  // a type code, or a class as the group mentions it
+  // For a type code, or the number that the group has for a class.
+  Type type_of(const OB_GROUP_DATA&, uint16_t id) const;
   ClassPlace place(const Type&) const;
   // The type of a variable or field in a table of the group.
   Type variable_type(const OB_GROUP_DATA&, const SymbolTable&, const LookupEntry&);
@@ -55,7 +56,7 @@ class GroupModel : public Model {
   std::u16string_view cursor_source(const OB_GROUP_DATA&, const OBDATA& value);
   Type with_bounds(Type, const std::optional<ArrayBounds>&);
   std::optional<SharedVariable> own_variable(Name, bool object);
-  // `user` is the class whose script calls; without one everything is accessible.
+  // `user` is the class whose script calls. Without a user everything is accessible.
   Found search(const ClassPlace&, Name, bool event, std::span<const GivenArgument>, const ClassPlace& user);
   void name_functions(Field&, const FieldPlace&);
   const Target* outside_function(const PrototypePlace&, Name);
@@ -69,11 +70,12 @@ class GroupModel : public Model {
   uint32_t declared_ = 0;  // how many cursors and procedures have got their identity
   std::unordered_map<Name, std::optional<Type>> classes_;
   std::unordered_map<uint64_t, uint16_t> local_ids_;      // by group and class id
-  std::unordered_map<std::string, const Field*> fields_;  // by asking class, class and name
-  std::unordered_map<std::string, Found> calls_;          // by asking class, class, name and types of the arguments
+  std::unordered_map<std::string, const Field*> fields_;  // by calling class, class and name
+  std::unordered_map<std::string, Found> calls_;          // by calling class, class, name and types of the arguments
   std::unordered_map<const OB_PROTOTYPE*, const Target*> targets_;
-  std::unordered_map<Name, ClassPlace> functions_;                      // classes of global functions
-  std::unordered_map<Name, std::optional<SharedVariable>> globals_[2];  // [1]: those named like their class
+  std::unordered_map<Name, ClassPlace> functions_;  // classes of global functions
+  // [1] has the variables that files have for their objects.
+  std::unordered_map<Name, std::optional<SharedVariable>> globals_[2];
 };
 
 }  // namespace kx::compiler

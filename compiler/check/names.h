@@ -16,16 +16,17 @@ struct Field {
   Name name = nullptr;
   Type type;
   uint16_t slot = 0;
-  uint16_t asked_class = no_class;     // the class in which it was sought, as the group being compiled names it
-  uint32_t shape = 0;                  // a hash of its type, by which the machine sees that it has changed
-  const Constant* constant = nullptr;  // of a constant: it has no slot
-  Name get = nullptr;                  // of a property: the functions that run for it
+  // The class in which it was looked for, by its number in the group being compiled.
+  uint16_t asked_class = no_class;
+  uint32_t shape = 0;                  // a hash of its type, which tells the machine whether the type has changed
+  const Constant* constant = nullptr;  // the value of a constant, which has no slot
+  Name get = nullptr;                  // of a property: the functions that read and set it
   Name set = nullptr;
-  Name get_item = nullptr;  // of a property that is an array: functions that answer without making all of it
+  Name get_item = nullptr;  // of a property that is an array: these answer without making the whole array
   Name upper_bound = nullptr;
   Name lower_bound = nullptr;
   bool readable = true;     // whether the script being compiled may read it
-  bool writable = true;     // whether it may set it
+  bool writable = true;     // whether the script may set it
   bool notifies = false;    // a live object wants to know when it changes
   std::u16string_view sql;  // a cursor's or procedure's declaration
 };
@@ -41,25 +42,26 @@ struct Argument {
 struct Target {
   Name name = nullptr;
   uint16_t slot = 0;
-  Type owner;   // the class that implements it; for a dynamic call that of the object
+  Type owner;   // the class that implements it; for a dynamic call, the object's class
   Type result;  // void: none
   std::span<const Argument> arguments;
   // Where the call finds a global, external or built-in function, which belongs to no object.
   uint16_t reference = 0;
   uint16_t reference_class = 0;
-  std::u16string_view signature;    // by which it is found again when its class has changed
-  uint16_t asked_class = no_class;  // the class in which it was sought, as for a field
+  std::u16string_view signature;    // finds it again when its class has changed
+  uint16_t asked_class = no_class;  // see Field::asked_class
 
-  // Whether it ends with `...` and takes any number of further arguments.
+  // Whether the parameters end with `...`, which takes any number of further arguments.
   bool open_list() const { return !arguments.empty() && arguments.back().mode == Parameter::open_list; }
-  // The declaration of an argument, counted from 0. Null for those that `...` takes.
+  // The parameter for an argument, counted from 0. Null for arguments that `...` takes.
   const Argument* argument(size_t i) const {
     if (i >= arguments.size() || arguments[i].mode == Parameter::open_list) return nullptr;
     return &arguments[i];
   }
 };
 
-// Why a call finds nothing. The numbers are those of CallMatch, which the class system's search answers.
+// Why a call finds no function or event. The numbers are the same as in CallMatch, which the search in the class system
+// answers.
 enum class Miss : uint8_t {
   none = 0,
   unknown = 1,  // there is nothing of that name
@@ -67,14 +69,14 @@ enum class Miss : uint8_t {
   wrong_type = 3,
   not_accessible = 4,      // private or protected
   not_a_variable = 5,      // given to a ref parameter
-  not_loaded = 6,          // its library can't be read
+  not_loaded = 6,          // the function's library can't be read
   wrong_reference = 7,     // a variable of another type, given to a ref parameter
-  conflict = 8,            // it differs from the inherited one in its result or in ref and readonly
+  conflict = 8,            // the function differs from the inherited one in its result or in ref and readonly
   narrower_reference = 9,  // a variable of an ancestor's class, given to a ref parameter
-  ambiguous = 10           // several fit equally well
+  ambiguous = 10           // several functions fit equally well
 };
 
-// What a search for a function or event has come to. Without a target, `miss` says why.
+// The result of a search for a function or event. Without a target, `miss` says why.
 struct Found {
   const Target* target = nullptr;
   Miss miss = Miss::unknown;
@@ -112,22 +114,22 @@ class Model {
   virtual const Constant* find_value(Name, const Type* of) = 0;   // an enumerated value; `of` may be null
 
   virtual const Field* find_field(const Type&, Name) = 0;                 // own and inherited fields; or null
-  virtual std::vector<Type> structure_fields(const Type&) { return {}; }  // in the order in which a list fills them
+  virtual std::vector<Type> structure_fields(const Type&) { return {}; }  // in the order of a list's values
   virtual std::optional<SharedVariable> find_shared(Name) = 0;
-  // A global variable. Some are declared; others exist because a file with an object also makes a variable for it, with
-  // the name of the class. `object` asks for these, else only declared ones are found.
+  // A global variable. Some are declared. Others exist because a file with an object also has a variable for this
+  // object, with the name of the class. With `object` only the latter are found, otherwise only declared variables.
   virtual std::optional<SharedVariable> find_global(Name, bool object) = 0;
   virtual Found find_routine(const Type&, Name, bool event, std::span<const GivenArgument>) = 0;
-  // The function behind a property; whoever may use the property may call it.
+  // Finds a function of a property. Whoever may use the property may call it.
   virtual Found find_accessor(const Type& type, Name name, std::span<const GivenArgument> given) {
     return find_routine(type, name, false, given);
   }
   // All functions or events of that name, so that an error can tell what would have fitted.
   virtual std::vector<const Target*> routines_named(const Type&, Name, bool /*event*/) { return {}; }
-  // An object of the file that lies within the given one, or within one around that, and has a script of this name; or
-  // void. An error then tells where the script is.
+  // An object of the file that has a script of this name, and lies within the given object or within one of the objects
+  // around it; or void. An error can then tell where the script is.
   virtual Type inner_with(const Type&, Name, bool /*event*/) { return type_void; }
-  // The application's external functions, then global ones.
+  // Looks among the application's external functions, then among global functions.
   virtual Found find_function(Name, std::span<const GivenArgument>) = 0;
   virtual Type system_functions() = 0;   // the class of the built-in functions
   virtual uint32_t next_identity() = 0;  // for each cursor and procedure that is declared
@@ -136,15 +138,16 @@ class Model {
 // What a name or call was found to mean. Instructions are chosen from tables in the order of the first four kinds.
 struct Binding {
   enum Kind : uint8_t {
-    local,           // a variable of the script; `index` is its number there
-    reference,       // a parameter passed by reference; `index` is its number among the script's variables
-    shared,          // a variable of the file; `index` is its number there
-    global,          // a global variable of another file; `index` is its number among the file's global symbols
-    member,          // a field of the object in front of the dot, else of the one `depth` levels around this one
-    method,          // a function or event of such an object
+    local,      // a variable of the script; `index` is its number there
+    reference,  // a parameter passed by reference; `index` is its number among the script's variables
+    shared,     // a variable of the file; `index` is its number there
+    global,     // a global variable of another file; `index` is its number among the file's global symbols
+    // A field of the object in front of the dot; without a dot, of the object `depth` levels around this one.
+    member,
+    method,          // a function or event of an object, found like a member
     class_function,  // a global, external or built-in function
     in_line,         // a built-in function that is one instruction; `index` is for in_line_function
-    outside_member   // a member of an extobject, such as an oleobject, which itself looks up what no class declares
+    outside_member   // a member that no class declares: an extobject, such as an oleobject, looks it up itself
   };
   Kind kind = local;
   uint16_t index = 0;
@@ -156,7 +159,8 @@ struct Binding {
 // Whether the expression names a member that only its object knows.
 inline bool is_outside_member(const Expr& e) { return e.binding && e.binding->kind == Binding::outside_member; }
 
-// The property that an expression names: a field that functions stand for. Null for everything else.
+// The property that an expression names. A property is a field that is read and set by functions. Null for everything
+// else.
 inline const Field* property_of(const Expr& e) {
   if (e.kind == Expr::index || !e.binding || e.binding->kind != Binding::member) return nullptr;
   const Field* field = e.binding->field;
@@ -164,7 +168,7 @@ inline const Field* property_of(const Expr& e) {
   return has_functions ? field : nullptr;
 }
 
-// The array or structure that holds this item or field in itself; null for what stands alone.
+// The array or structure of which the expression names an item or field. Null for any other expression.
 inline const Expr* container_of(const Expr& e) {
   if (e.kind == Expr::index) return e.left;
   const bool part_of_structure = e.kind == Expr::member && e.left->type.structure;

@@ -6,7 +6,8 @@
 namespace kx::compiler {
 
 namespace {
-// Two numbers are computed in the type of the higher rank; 0 is no number. Integer and uint count as long and ulong.
+// Two numbers are computed in the type with the higher rank. Types with rank 0 are no numbers. Integer and uint count
+// as long and ulong.
 int rank(uint16_t type) {
   switch (type) {
     case type_integer:

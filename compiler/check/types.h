@@ -13,12 +13,12 @@ constexpr uint16_t type_unknown = 0x3FFF;
 // What a variable is declared as, or what an expression gives.
 struct Type {
   uint16_t id = type_void;    // the code of a simple type, or a class's number in the group that declares the class
-  uint16_t group = no_group;  // of a class: that group, which is a compiled object with all its classes
+  uint16_t group = no_group;  // of a class: the group that declares it, which is a compiled object with all its classes
   uint8_t places = 31;  // of a decimal: digits behind the point, 31 for any number. Of a blob: 1 if its length is fixed
   uint16_t size = 0;    // of a blob of fixed length
   bool is_array = false;
   bool enumerated = false;
-  bool structure = false;              // a class whose variables make and own their objects
+  bool structure = false;              // a class of which each variable makes and owns an object
   std::span<const ArrayBound> bounds;  // of an array with fixed bounds
 
   Type() = default;
@@ -45,7 +45,7 @@ struct Type {
   bool is_character_array() const { return is_array && id == type_character; }
   bool is_boolean() const { return id == type_boolean && !is_array; }
   bool is_enumerated() const { return enumerated && !is_array; }
-  // Whether values of the type lie in memory of their own, which somebody has to free.
+  // Whether values of the type lie in memory of their own, which has to be freed.
   bool on_heap() const {
     if (is_array) return true;
     switch (id) {

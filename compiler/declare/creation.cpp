@@ -1,10 +1,10 @@
-// The events `create` and `destroy`, which the compiler writes itself: they make the objects within an object, run
-// `constructor` and `destructor` of non-visual ones, and give an application its global objects. The compiler writes
-// them as text in the script language, which is then compiled like any other.
+// Writes the events `create` and `destroy`, which no source has to contain. They make and destroy the objects within an
+// object, run `constructor` and `destructor` of non-visual objects, and give an application its global objects. The
+// compiler writes them as text in the script language, and then compiles this text like any other.
 //
 // An inner object is one that the source declares `within` another, such as a window's button. A part is an object of a
-// built-in class that a field holds, such as a graph's axis. A piece is a block of the source, such as the declaration
-// of one class (`type`, with `place` as what was declared) or a script.
+// built-in class that a field holds, such as a graph's axis. A piece is a block of the source, such as a script or the
+// declaration of a class. For such a declaration, `type` is what was read, and `place` is the class that was declared.
 #include "compiler/declare/declare.h"
 
 #include "runtime/classes/faces.h"
@@ -20,7 +20,7 @@ bool GroupCompiler::is_a(const ClassPlace& type, std::u16string_view system_clas
 
 // Whether an ancestor that isn't built in has a script for this event, `create` or `destroy`.
 bool GroupCompiler::inherits_script(const ClassPlace& type, std::u16string_view event) {
-  const std::u16string name = u"+" + std::u16string(event);  // as tables of routines name events
+  const std::u16string name = u"+" + std::u16string(event);  // in tables of routines, names of events begin with a plus
   ClassPlace ancestor = ob_get_parent_class(s_, type);
   while (ancestor && !ancestor.is_system()) {
     if (ob_looksym_reference(ancestor.entry->modules, name) != none) return true;
@@ -35,7 +35,7 @@ void GroupCompiler::declare_creation(const ClassPlace& type) {
   add_made_event(type, u"destroy", destruction_text(type));
 }
 
-// The script of `create`; empty when the inherited one does it all.
+// The text of the event `create`; empty when the inherited event does everything.
 std::u16string GroupCompiler::creation_text(const ClassPlace& type) {
   std::u16string inner = inner_objects(type) + values_of_parts(type);
   const std::u16string inherited = u"super.event create()\n";
@@ -45,20 +45,20 @@ std::u16string GroupCompiler::creation_text(const ClassPlace& type) {
     if (ob_get_parent_class(s_, type).is_system()) inner = graph_parts(type, /*path=*/{}) + inner;
     return inner.empty() ? inner : inherited + inner;
   }
-  // The ancestor's event runs the constructor, which may use the inner objects, so these are made before.
+  // The ancestor's event runs the constructor, which may use the inner objects. So the inner objects are made first.
   if (inherits_script(type, u"create")) return inner.empty() ? inner : inner + inherited;
   const bool has_constructor = find_prototype(type, u"constructor", /*event=*/true) != none;
   if (inner.empty() && !has_constructor) return {};
   return inherited + inner + u"this.event constructor()\n";
 }
 
-// The script of `destroy`; empty when the inherited one does it all. Afterwards the runtime destroys the inner objects
-// that are left, also of an object whose constructor has failed.
+// The text of the event `destroy`; empty when the inherited event does everything. After the event, the runtime
+// destroys the inner objects that are left, also those of an object whose constructor has failed.
 std::u16string GroupCompiler::destruction_text(const ClassPlace& type) {
   const std::u16string inherited = u"super.event destroy()\n";
   if (is_a(type, u"application")) {
     std::u16string text;
-    // The last inner object goes first, and all before the global objects that they may use.
+    // The last inner object is destroyed first. The global objects come after all inner objects, which may use them.
     for (const Piece& piece : pieces_) {
       if (!piece.type || !piece.place || ob_get_within_class(s_, piece.place) != type) continue;
       text.insert(0, u"destroy this." + piece.type->name->text + u"\n");
@@ -69,7 +69,7 @@ std::u16string GroupCompiler::destruction_text(const ClassPlace& type) {
     }
     return text + inherited;
   }
-  // An ancestor's script does it all, or the source has a script of its own.
+  // Nothing to write: an ancestor's script does everything, or the source has a script for this event.
   if (inherits_script(type, u"destroy") || find_prototype(type, u"destroy", /*event=*/true) != none) return {};
   if (is_a(type, u"window")) return inherited + u"destroy this.menuid\n";
   if (is_a(type, u"graphicobject")) return {};
@@ -77,7 +77,7 @@ std::u16string GroupCompiler::destruction_text(const ClassPlace& type) {
   return u"this.event destructor()\n" + inherited;
 }
 
-// Creates the objects within this one by their names, so that a descendant's own version of an object is taken.
+// Creates the inner objects by their names, so that a descendant can have its own version of an inner object.
 std::u16string GroupCompiler::inner_objects(const ClassPlace& type) {
   const bool menu = is_a(type, u"menu");
   const bool has_controls = is_a(type, u"window") || is_a(type, u"userobject") || is_a(type, u"tab");
@@ -88,15 +88,15 @@ std::u16string GroupCompiler::inner_objects(const ClassPlace& type) {
     if (!piece.type || !piece.type->within || !piece.place) continue;
     if (ob_get_within_class(s_, piece.place) != type) continue;
     const std::u16string& name = piece.type->name->text;
-    if (ob_type_field_ref(s_, ob_get_parent_class(s_, type), name)) continue;  // the ancestor makes it
+    if (ob_type_field_ref(s_, ob_get_parent_class(s_, type), name)) continue;  // the ancestor makes this object
     text += u"this." + name + u" = create using \"" + name + u"\"\n";
     if (listed) text += u"this." + list + u"[upperbound(this." + list + u") + 1] = this." + name + u"\n";
   }
   return is_a(type, u"window") ? text + window_menu(type) : text;
 }
 
-// Makes the window's menu, unless a descendant names another one. The variable that is named like the menu gets it,
-// too.
+// Makes the window's menu, unless a descendant names another menu. The global variable with the menu's name gets the
+// menu, too.
 std::u16string GroupCompiler::window_menu(const ClassPlace& type) {
   std::u16string name;
   for (const Piece& piece : pieces_) {
@@ -121,8 +121,8 @@ std::u16string GroupCompiler::values_of_parts(const ClassPlace& type) {
   return text;
 }
 
-// Makes the parts of a graph, its axes and texts, and the parts of these. `path` is the part whose parts are made;
-// empty: the graph itself.
+// Makes the parts of a graph, which are its axes and texts, and the parts of the axes. `path` is the axis whose parts
+// are made; if it is empty, the parts of the graph itself are made.
 std::u16string GroupCompiler::graph_parts(const ClassPlace& type, std::u16string_view path) {
   const std::u16string before = path.empty() ? u"this." : std::u16string(path) + u".";
   std::u16string text;
@@ -134,17 +134,17 @@ std::u16string GroupCompiler::graph_parts(const ClassPlace& type, std::u16string
     const std::u16string place = before + std::u16string(field.name);
     text += place + u" = create " + std::u16string(part.name()) + u"\n";
     if (is_axis) text += graph_parts(part, place);
-    // The axis of the values begins with grid lines and without a line of its own, unlike the others.
+    // Unlike the other axes, the axis of the values begins with grid lines and without a line of its own.
     if (field.name == u"values")
       text += place + u".majorgridline = linestyle`continuous\n" + place + u".primaryline = linestyle`noline\n";
   }
   return text;
 }
 
-// An application's global objects, with the classes that `global variables` give them.
+// Creates an application's global objects, with the classes that its block `global variables` gives them.
 std::u16string GroupCompiler::application_text() {
   // clang-format off
-  // Those of globals_of_every_application, each with its usual class.
+  // The objects of globals_of_every_application, each with its usual class.
   static const struct { std::u16string_view name, type; } globals[] = {
       {u"message", u"message"}, {u"sqlca", u"transaction"}, {u"sqlda", u"dynamicdescriptionarea"},
       {u"sqlsa", u"dynamicstagingarea"}, {u"error", u"error"}};
@@ -171,8 +171,8 @@ void GroupCompiler::add_made_event(const ClassPlace& type, std::u16string_view n
   const uint16_t index = ob_new_event(s_, type, {.name = name, .event = true});
   if (index == none) return;
   ob_rout_declare(type, index);
-  // Of a line of classes, just one may run `constructor` and `destructor`. The mark lets the runtime see whether that
-  // still holds when another version of an ancestor is loaded.
+  // Among a class and its ancestors, only one event may run `constructor`, and only one `destructor`. By this mark the
+  // runtime can check that when another version of an ancestor is loaded.
   const std::u16string_view life_event = name == u"create" ? u"this.event constructor()" : u"this.event destructor()";
   if (text.find(life_event) != text.npos)
     type.entry->modules.entries[type.entry->prototypes[index].module].a |= symbol_runs_life_event;
@@ -188,13 +188,13 @@ void GroupCompiler::write_made(const ClassPlace& type, std::u16string_view text,
   CodeWriter(model_, names_, arena, errors, routine, group_.constants).body(statements, {});
 }
 
-// The symbols of these events say that they have no text, so that the object's source is put together without them.
+// The symbols of these events are marked as having no text, so that the object's source is put together without them.
 void GroupCompiler::write_made_events() {
-  constexpr uint16_t without_text = 2 << 1;  // where LookupEntry::is_outside_routine() looks for 1 << 1
+  constexpr uint16_t without_text = 2 << 1;  // in the same bits, LookupEntry::is_outside_routine() looks for 1 << 1
   // The values that the source gives to parts are compiled one by one first, so that an error has the line of its
   // value.
   for (const auto& [owner, property] : parts_) {
-    Routine trial;  // thrown away
+    Routine trial;  // its code isn't kept
     write_made(owner, u"this." + std::u16string(property->source), property->place.line, trial, errors_);
   }
   if (errors_.count()) return;

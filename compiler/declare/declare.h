@@ -18,16 +18,17 @@ class GroupCompiler {
   GroupCompiler(ObThis*, OB_GROUP_DATA&, NameTable&, Errors&, std::u16string_view name, std::u16string_view text,
                 std::span<const SourceBlock> blocks);
 
-  // False when the object's own type can't be declared, so that nobody can refer to it.
+  // False when the object's own type can't be declared, so that no other file can refer to it.
   bool declare();
   void scripts();
-  // False when a table of names is full. That becomes the file's only error, since others may just follow from it.
+  // False when a table of names is full. This becomes the file's only error, since other errors may just follow from
+  // it.
   bool check_room();
 
  private:
-  static constexpr uint16_t none = 0xFFFF;  // in place of a number in one of the group's tables
+  static constexpr uint16_t none = 0xFFFF;  // stands for no entry in one of the group's tables
 
-  // A block of the source text, and what has become of it.
+  // A block of the source text, and what was read and declared from it.
   struct Piece {
     const SourceBlock* block;
     TypeDeclaration* type = nullptr;
@@ -45,11 +46,12 @@ class GroupCompiler {
   void declare_type(Piece&);
   void declare_enumeration(Piece&);
   std::optional<int16_t> enumerated_number(const compiler::EnumItem&);
-  void declare_global(const ClassPlace&, bool object);  // makes others find it; an `object` has a global variable
-  void declare_function_class(Piece&);                  // a global function is the only one of a class of its own
-  bool contains(const Type& outer, const Type& wanted, std::vector<Type>& seen);  // `wanted` within `outer`
-  void complete(const ClassPlace&);  // with its table of functions and first values
-  void stamp();                      // completes the group's own record
+  void declare_global(const ClassPlace&, bool object);  // for other files; an `object` gets a global variable
+  void declare_function_class(Piece&);                  // a global function has a class of its own
+  // Whether `outer` has a `wanted` in it.
+  bool contains(const Type& outer, const Type& wanted, std::vector<Type>& seen);
+  void complete(const ClassPlace&);  // makes its table of functions and its first values
+  void stamp();                      // fills in the group's own record
 
   // members.cpp
   void declare_members(Piece&);
@@ -101,7 +103,7 @@ class GroupCompiler {
   GroupModel model_;
   Checker check_;
   std::vector<Piece> pieces_;
-  std::vector<std::pair<ClassPlace, Property*>> parts_;  // values of fields of parts: category.label
+  std::vector<std::pair<ClassPlace, Property*>> parts_;  // first values for fields of parts, such as category.label
   std::vector<Made> made_;
 };
 

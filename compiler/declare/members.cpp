@@ -1,6 +1,6 @@
-// Declaring fields, variables, functions and events. `model_` knows all classes and their members, `check_` finds out
+// Declares fields, variables, functions and events. `model_` knows all classes and their members, `check_` finds out
 // what types and expressions mean. A name that can't be declared is lost (`errors_.lose`): other errors about that name
-// (`errors_.about`) only follow from the first one, and aren't shown beside it.
+// (`errors_.about`) only follow from this first error, and aren't shown.
 #include <algorithm>
 
 #include "compiler/declare/declare.h"
@@ -27,7 +27,7 @@ ArrayBounds bounds_of(const Type& array) {
 
 }  // namespace
 
-// Declares what stands in the block of a type.
+// Declares the members that stand in the block of a type.
 void GroupCompiler::declare_members(Piece& piece) {
   model_.set_self(piece.place);
   for (Variable& field : piece.type->fields) declare_field(piece.place, field);
@@ -37,8 +37,8 @@ void GroupCompiler::declare_members(Piece& piece) {
 
 // ---- Variables
 
-// Fills in what declarations of fields and variables have in common, and their first value. False after an error: a
-// constant without a value isn't declared, so that nobody takes it for 0.
+// Fills in the parts of a declaration that fields and variables have in common, and the first value. False after an
+// error. This includes a constant without a value, which isn't declared, so that nobody takes it for 0.
 bool GroupCompiler::describe(Variable& variable, FieldDeclaration& declaration, std::optional<OBDATA>& value) {
   Type type = check_.declared(variable.type, variable.bounds);
   if (variable.sql) type = variable.sql->kind == SqlStatement::declare_procedure ? type_dbproc : type_cursor;
@@ -67,12 +67,12 @@ bool GroupCompiler::describe(Variable& variable, FieldDeclaration& declaration, 
   return true;
 }
 
-// A field of a class. Properties name the functions that stand for them, and cursors have a statement instead of a
-// value.
+// Declares a field of a class. A property has the names of its functions instead of a value, and a cursor has a
+// statement.
 void GroupCompiler::declare_field(const ClassPlace& type, Variable& field) {
   FieldDeclaration declaration;
   FirstValue value(s_);
-  // Without this field, errors about the number of the type's fields only follow from this one.
+  // If this field can't be declared, errors about the number of the type's fields only follow from this error.
   if (!describe(field, declaration, value)) return errors_.lose(fields_of(type.name()));
   const uint32_t line = field.place.line;
   const std::u16string& name = field.name->text;
@@ -134,7 +134,7 @@ void GroupCompiler::declare_variables(const SourceBlock& block) {
   }
 }
 
-// `title = "Hello"` gives an inherited field another first value. Those of the fields of parts, such as
+// `title = "Hello"` gives an inherited field another first value. First values for fields of parts, such as
 // `category.label`, are set by code when the object is created.
 void GroupCompiler::set_property(const ClassPlace& type, Property& property) {
   const Name name = property.path[0];
@@ -151,7 +151,7 @@ void GroupCompiler::set_property(const ClassPlace& type, Property& property) {
   auto value = first_value(*property.value, field->type);
   if (!value) return;
   const uint16_t index = ob_type_field_redecl(s_, type, name->text);
-  // The properties of a rich text keep what they are given before the control is shown, as its first values.
+  // The properties of a rich text have no stored first values, but keep what code sets before the control is shown.
   if (index == none && is_a(type, u"richtextedit")) parts_.push_back({type, &property});
   else if (index == none) errors_.add(property.place.line, u"'%s' can't be given another first value", name->text);
   else ob_set_field_init_value(type, index, *value);
@@ -160,8 +160,8 @@ void GroupCompiler::set_property(const ClassPlace& type, Property& property) {
 
 // ---- First values
 
-// The first value of a field or variable, as the machine keeps it. None when it isn't constant, which has been
-// reported.
+// The first value of a field or variable, as the machine keeps it. There is none if the expression isn't constant,
+// which has been reported.
 std::optional<OBDATA> GroupCompiler::first_value(Expr& given, const Type& type) {
   Expr* e = &given;
   const size_t errors_before = errors_.count();
@@ -172,7 +172,7 @@ std::optional<OBDATA> GroupCompiler::first_value(Expr& given, const Type& type) 
   }
   if (!type.is_array && e->constant) return first_value(*e->constant);
 
-  // Else it must be a list of constants.
+  // Otherwise the value must be a list of constants.
   const Expr* not_constant = e;
   if (type.is_array && e->kind == Expr::list) {
     const auto found = std::ranges::find(e->items, nullptr, &Expr::constant);
@@ -199,9 +199,9 @@ std::optional<OBDATA> GroupCompiler::first_value(Expr& given, const Type& type) 
   return node_array(array, type.id, item_group);
 }
 
-// A constant as a value of the machine's.
+// A constant in the form in which the machine keeps values.
 OBDATA GroupCompiler::first_value(const Constant& constant) {
-  if (constant.type.enumerated) {  // its class gets the number that it has in this group
+  if (constant.type.enumerated) {  // the value refers to its class by the number in this group
     const ClassPlace type = ob_find_class(s_, class_handle(constant.type.group, constant.type.id));
     return node_enumerated(uint16_t(constant.whole), ob_get_local_class(s_, group_, type), group_.id);
   }
@@ -225,7 +225,7 @@ OBDATA GroupCompiler::first_value(const Constant& constant) {
 
 // ---- Functions and events
 
-// The header of a function or event as the class system takes it. Types that don't exist become any.
+// The header of a function or event, in the form that the class system takes. Types that don't exist become any.
 PrototypeDeclaration GroupCompiler::prototype(const Prototype& header) {
   PrototypeDeclaration declaration;
   declaration.name = header.name->text;
@@ -278,13 +278,14 @@ void GroupCompiler::declare_event(const ClassPlace& type, const Prototype& event
   errors_.lose(event.name->text);
 }
 
-// The number of the event that a script is for. The type block or an ancestor declares it, else this makes a new one.
+// The number of the event to which a script belongs. If neither the type block nor an ancestor declares the event, this
+// function makes a new one.
 uint16_t GroupCompiler::declare_event_script(const ClassPlace& type, const Prototype& header) {
   const uint16_t own = find_prototype(type, header.name->text, /*event=*/true);
   if (own != none) return own;
   const PrototypePlace inherited = ob_find_first_event(s_, ob_get_parent_class(s_, type), header.name->text);
   if (inherited) return ob_new_event(s_, type, {.name = header.name->text, .event = true});
-  if (header.token) {  // its system event would never run it
+  if (header.token) {  // the system event would never run this event
     errors_.add(header.place.line, u"'event %s %s' belongs into the type block; its script begins with 'event %s'",
                 header.name->text, header.token->text, header.name->text);
   } else if (!header.has_parameters && !header.has_result && ob_warns_of_undeclared()) {
@@ -295,7 +296,7 @@ uint16_t GroupCompiler::declare_event_script(const ClassPlace& type, const Proto
   return ob_new_event(s_, type, prototype(header), /*system_event=*/{}, /*has_parameters=*/true);
 }
 
-// Gives a script its prototype, and room for its code.
+// Declares the function or event of a script, and makes room for its code.
 void GroupCompiler::declare_script(Piece& piece) {
   const Prototype& header = piece.script->header;
   model_.set_self(piece.place);
@@ -319,7 +320,7 @@ void GroupCompiler::declare_script(Piece& piece) {
   ob_rout_declare(piece.place, piece.prototype);
 }
 
-// Declares a function without a script: one of a library, a stored procedure, or a native.
+// Declares a function without a script: a function of a library, a stored procedure, or a native.
 void GroupCompiler::declare_external(const ClassPlace& type, const Prototype& header) {
   PrototypeDeclaration declaration = prototype(header);
   declaration.kind = OB_PROTOTYPE::external;
@@ -334,8 +335,8 @@ void GroupCompiler::declare_external(const ClassPlace& type, const Prototype& he
     errors_.add(header.place.line, u"there is a function '%s' with these parameters already", header.name->text);
 }
 
-// Declares a function that may have no script in this file, such as one of a remote object. If there is a script, that
-// declares the same.
+// Declares a function that may have no script in this file, such as one of a remote object. If there is a script, it
+// has declared the same function.
 void GroupCompiler::declare_forward(const ClassPlace& type, const Prototype& header) {
   if (!header.event) ob_type_proto_decl(s_, type, prototype(header));
 }

@@ -1,6 +1,7 @@
-// Declaring the types of a file, and putting its group together. `model_` answers what is declared, and remembers that
-// until forget(). errors_.lose() notes a name that an error has kept from being declared. If a message is about such a
-// name, which errors_.about() tells, it only follows from that error, and nobody sees it.
+// Declares the types of a file, and puts its group together. `model_` answers questions about declared names, and
+// remembers its answers until forget(). errors_.lose() notes a name that couldn't be declared because of an error.
+// errors_.about() notes which name a message is about. A message about a lost name only follows from that error, and
+// isn't shown.
 #include "compiler/declare/declare.h"
 
 #include <algorithm>
@@ -11,7 +12,8 @@
 
 namespace kx::compiler {
 
-// A group numbers the classes of other files to which it refers. Their levels order them: ancestors come first.
+// A group has numbers for the classes of other files to which it refers. The classes are ordered by levels, and
+// ancestors come first.
 static constexpr int level_of_ancestors = 0;
 
 GroupCompiler::GroupCompiler(ObThis* s, OB_GROUP_DATA& group, NameTable& names, Errors& errors,
@@ -31,7 +33,7 @@ void GroupCompiler::declare_types() {
       piece.type = parser(block, arena_).type_declaration();
       if (piece.type) declare_type(piece);
       const bool has_failed = piece.type && !piece.place;
-      if (has_failed) errors_.lose(piece.type->name->text);  // so later errors about this name just follow from it
+      if (has_failed) errors_.lose(piece.type->name->text);  // later errors about this name only follow from this one
     } else if (block.kind == SourceKind::script) {
       piece.script = parser(block, arena_).script(/*with_body=*/false);
       if (piece.script && piece.script->header.global && block.owner.empty()) declare_function_class(piece);
@@ -40,8 +42,8 @@ void GroupCompiler::declare_types() {
   }
 }
 
-// Finds the type whose members or scripts the block holds; the piece gets no place when that type isn't declared. False
-// for blocks that belong to the whole file.
+// Finds the type to which the members or scripts in the block belong. If that type isn't declared, the piece gets no
+// place. False for blocks that belong to the whole file.
 bool GroupCompiler::find_owner(Piece& piece) {
   const SourceKind kind = piece.block->kind;
   const bool prototypes = kind == SourceKind::external_prototypes || kind == SourceKind::forward_prototypes;
@@ -50,7 +52,8 @@ bool GroupCompiler::find_owner(Piece& piece) {
   return true;
 }
 
-// All types first, since members may name any of them; then members; then the tables that scripts and others use.
+// The types are declared first, since members may use any of them, and then the members. The tables that scripts and
+// other files use come last.
 bool GroupCompiler::declare() {
   declare_types();
   const ClassPlace primary = ob_find_class(s_, &group_, ob_type_reference(group_, name_));
@@ -84,14 +87,14 @@ bool GroupCompiler::declare() {
   }
   for (Piece& piece : pieces_) {
     if (!piece.place || piece.block->kind != SourceKind::forward_prototypes) continue;
-    // Most of these have been declared by their scripts, and just stay.
+    // Most of these functions have been declared by their scripts already, and stay as they are.
     for (const Prototype& function : parser(*piece.block, arena_).prototypes(/*external=*/false))
       declare_forward(piece.place, function);
   }
   for (Piece& piece : pieces_) {
     if (piece.type && piece.place.is_object()) declare_creation(piece.place);
   }
-  for (size_t i = 0; i < group_.types.classes.size(); ++i) {  // by number, since completing one may declare another
+  for (size_t i = 0; i < group_.types.classes.size(); ++i) {  // by number, since completing a class may declare another
     complete({&group_, group_.types.classes[i].get()});
   }
   stamp();
@@ -153,7 +156,7 @@ void GroupCompiler::declare_type(Piece& piece) {
     errors_.add(declared.ancestor.place.line, u"there is no class '%s', from which '%s' should descend",
                 declared.ancestor.name->text, declared.name->text);
     const std::u16string_view written = declared.ancestor.name->text;
-    return errors_.about(written.substr(0, written.find(u'`')));  // of outer`inner, the outer one is a file's name
+    return errors_.about(written.substr(0, written.find(u'`')));  // in outer`inner, `outer` is the name of a file
   }
   const uint16_t above = ob_get_local_class(s_, group_, model_.place(*ancestor), level_of_ancestors);
   const uint16_t id = ob_class_declare(s_, group_, declared.name->text, above, enclosing, declared.autoinstantiate);
@@ -182,7 +185,7 @@ std::optional<int16_t> GroupCompiler::enumerated_number(const compiler::EnumItem
   return std::nullopt;
 }
 
-// Items without a number get that of their place in the list, from 0.
+// An item without a number gets the number of its place in the list, from 0.
 void GroupCompiler::declare_enumeration(Piece& piece) {
   TypeDeclaration& declared = *piece.type;
   const uint16_t id = ob_type_declare(s_, group_, declared.name->text, OB_TYPE_DESCRIPT::an_enum);
@@ -207,11 +210,12 @@ void GroupCompiler::declare_enumeration(Piece& piece) {
   model_.forget();
 }
 
-// Makes other files find the class by its name and, with `object`, a global variable that is named like the class.
+// Lets other files find the class by its name. With `object`, they also find a global variable that is named like the
+// class.
 void GroupCompiler::declare_global(const ClassPlace& type, bool object) {
   const std::u16string name(type.name());
   const ClassPlace system = ob_get_ancestor_system_class(s_, type);
-  constexpr int level_of_declarations = 3;  // classes of other files, which the group refers to, have lower ones
+  constexpr int level_of_declarations = 3;  // classes of other files have lower levels
   ob_add_glbsym_class(group_, name, /*declaration=*/true, level_of_declarations, group_.id, type.id(), system.id());
   if (!object) return;
   const uint16_t index = ob_global_var_declare(s_, group_, {.name = name, .type = type.id(), .variable = false});
@@ -242,7 +246,8 @@ void GroupCompiler::complete(const ClassPlace& type) {
               type.name());
 }
 
-// Completes the group's own record: when it was compiled, what it is, and which of its functions others may call.
+// Fills in the group's own record: when it was compiled, which kind of object it has, and which of its functions other
+// files may call.
 void GroupCompiler::stamp() {
   const uint32_t now = uint32_t(time(nullptr));
   if (!group_.edit_time) group_.edit_time = now;
@@ -261,7 +266,8 @@ void GroupCompiler::stamp() {
     if (is_global_function) ob_add_glbsym_func(group_, name_, /*declaration=*/true, own.id(), prototype.module);
   }
   if (group_.object_type != kind_application) return;
-  for (const OB_PROTOTYPE& prototype : own.entry->prototypes) {  // every object may call its external functions
+  // Every object may call an application's external functions.
+  for (const OB_PROTOTYPE& prototype : own.entry->prototypes) {
     if (prototype.is_event() || prototype.kind() == OB_PROTOTYPE::script) continue;
     ob_add_glbsym_func(group_, prototype_name(group_, prototype), /*declaration=*/true, own.id(), prototype.module);
   }
@@ -269,8 +275,8 @@ void GroupCompiler::stamp() {
 
 // ---- Scripts
 
-// Whether making an object of `outer` makes one of `wanted`, as a field or as a field of its fields. `seen` has the
-// types that were looked at, each of which is asked once.
+// Whether an object of `outer` contains an object of `wanted`, in a field or in a field of its fields. `seen` has the
+// types that were looked at already, so that each is looked at once.
 bool GroupCompiler::contains(const Type& outer, const Type& wanted, std::vector<Type>& seen) {
   for (const Type& type : seen) {
     if (type.same_class(outer)) return false;
@@ -284,8 +290,8 @@ bool GroupCompiler::contains(const Type& outer, const Type& wanted, std::vector<
   return false;
 }
 
-// Writes the code of all scripts, once everything that they may use has been declared. Then come the events that the
-// compiler makes itself.
+// Writes the code of all scripts. By now everything that they may use has been declared. The events that the compiler
+// makes itself come last.
 void GroupCompiler::scripts() {
   for (Piece& piece : pieces_) {
     const Type type = model_.type_of(piece.place);
@@ -299,8 +305,8 @@ void GroupCompiler::scripts() {
   write_made_events();
 }
 
-// Compares a script's header with the declaration of the event, or with the function that it would replace. `target` is
-// what this script was declared as.
+// Compares an event's header with the event's declaration, and a function's header with the inherited function that it
+// replaces. `target` is the script's own declaration.
 void GroupCompiler::check_header(const Prototype& header, const Target& target) {
   if (header.event) {
     const auto same = [&](const Parameter& written, const Argument& declared) {
@@ -317,8 +323,8 @@ void GroupCompiler::check_header(const Prototype& header, const Target& target) 
   }
   if (model_.place(model_.ancestor(model_.self())).is_system()) return;  // no inherited script to compare with
 
-  // A call with just these arguments finds this function, unless an inherited one gets in its way. Nobody's access
-  // rights matter for that, as with the functions of a property, so find_accessor() answers.
+  // A call with exactly these arguments must find this function, unless it conflicts with an inherited one.
+  // find_accessor() makes this search without regard to access rights.
   std::vector<GivenArgument> given;
   for (const Argument& declared : target.arguments) given.push_back({.type = declared.type, .variable = true});
   const Found found = model_.find_accessor(model_.self(), header.name, given);
@@ -329,7 +335,7 @@ void GroupCompiler::check_header(const Prototype& header, const Target& target) 
   errors_.lose(header.name->text);
 }
 
-// A script that couldn't be declared is only read, for what else is wrong with it.
+// A script that couldn't be declared is only read, to report its other errors.
 void GroupCompiler::write_script(Piece& piece) {
   Arena arena;
   const Script* script = parser(*piece.block, arena).script(/*with_body=*/true);

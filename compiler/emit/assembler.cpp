@@ -8,14 +8,14 @@ namespace kx::compiler {
 
 namespace {
 
-// How many slots of the stack an instruction takes or leaves. `letters` is from the table of instructions: a letter
-// stands for one slot; with a digit in front, for as many as the operand with that number says. `words`: opcode and
-// operands.
+// How many slots of the stack an instruction takes or leaves. `letters` comes from the table of instructions. A letter
+// stands for one slot. With a digit in front, it stands for as many slots as the operand with that number says. `words`
+// are the opcode and the operands.
 int slots(std::string_view letters, std::span<const uint16_t> words) {
   int count = 0;
   for (size_t i = 0; i < letters.size(); ++i) {
     const char letter = letters[i];
-    if (letter == '@' || letter == '&') continue;  // these only look at a slot
+    if (letter == '@' || letter == '&') continue;  // with these letters the instruction only reads a slot
     if (letter >= '0' && letter <= '9') {
       count += words[size_t(letter - '0')];
       ++i;
@@ -45,8 +45,8 @@ uint16_t node_flags(const Type& type) {
     style = (flags_of_type(type.id) & style_mask) >> style_shift;
   }
   if (type.id == type_decimal) flags |= uint16_t(type.places << places_shift);
-  if (type.id == type_blob && type.size) {  // its node holds the size: PCode::variable()
-    constexpr uint16_t fixed_length = 1;    // where a decimal has its places
+  if (type.id == type_blob && type.size) {  // its node holds the size (see PCode::variable)
+    constexpr uint16_t fixed_length = 1;    // in the bits where a decimal has its places
     style = style_long;
     flags |= fixed_length << places_shift;
   }
@@ -65,7 +65,7 @@ void PCode::write(std::span<const uint16_t> words) {
   deepest_ = std::max(deepest_, depth_);
 }
 
-// The targets are the words behind the opcode. finish() fills them in.
+// The words behind the opcode are the targets, which finish() fills in.
 void PCode::jump(Opcode op, Label to, Label second) {
   jumps_.push_back({uint32_t(code_.size() + 1), to.id});
   if (second.id < 0) {
@@ -93,8 +93,8 @@ uint32_t PCode::constant(const void* data, PoolKind kind, size_t size, uint16_t 
   return known->second;
 }
 
-// `local_class` is the type's number in the group that is compiled. An array variable has its bounds beside it. A blob
-// of fixed length has that length for its first value.
+// `local_class` is the type's number in the group that is compiled. For an array, the bounds are stored beside the
+// variable. For a blob of fixed length, the variable's first value is the length.
 uint16_t PCode::variable(std::u16string_view name, const Type& type, uint16_t local_class, uint16_t mode) {
   const auto flags = uint16_t(node_flags(type) | mode);
   if (type.is_array) {
@@ -117,7 +117,8 @@ uint16_t PCode::cursor(std::u16string_view name, bool procedure, uint32_t record
 uint16_t PCode::hidden(const Type& type, uint16_t local_class) {
   ++hidden_;
   std::u16string name = u"\1";
-  for (int n = hidden_; n; n /= 10) name += char16_t(u'0' + n % 10);  // backwards, which is as good for a name
+  // The digits stand backwards, which does no harm in a name.
+  for (int n = hidden_; n; n /= 10) name += char16_t(u'0' + n % 10);
   return variable(name, type, local_class);
 }
 

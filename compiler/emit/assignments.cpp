@@ -1,7 +1,7 @@
-// The code of assignments: the place first, then the value, then the instruction that stores it.
+// The code of assignments. It pushes the place first, then the value, and then stores the value into the place.
 //
-// push() emits what puts a value on the stack for an instruction that only looks at it, push_owned() for one that takes
-// it over. A Hold says who has to free the value there.
+// push() writes the code that puts a value on the stack for an instruction that only reads it. push_owned() does so for
+// an instruction that takes the value over. A Hold says who has to free the value on the stack.
 #include <cmath>
 #include <limits>
 
@@ -11,7 +11,8 @@ namespace kx::compiler {
 
 namespace {
 
-// Whether the expression names the place where a structure lies. A call or property gives a copy instead.
+// Whether the expression names the place where a structure lies. A call or property gives a copy of a structure
+// instead.
 bool is_structure_place(const Expr& e) { return e.type.structure && e.kind != Expr::call && !property_of(e); }
 
 // Whether adding, subtracting or multiplying in the variable's own type gives the same as computing in the wider type
@@ -20,9 +21,11 @@ bool can_compute_in(const Type& variable, const Expr& value) {
   if (!variable.is_numeric() || !value.type.is_numeric()) return false;
   const uint16_t common = promoted(variable.id, value.type.id);
   if (common == variable.id) return true;
-  // The low bits of whole numbers give the low bits of the result, and no others are stored.
+  // For whole numbers, the low bits of the result only depend on the low bits of the operands, and only the low bits
+  // are stored.
   if (Type(common).is_whole()) return true;
-  // A double is converted to a real first, except a constant that is too large for one.
+  // Otherwise this only works for a real variable and a double. The double is converted to a real first, unless it is a
+  // constant that is too large for one.
   if (variable.id != type_real || value.type.id != type_double) return false;
   return !value.constant || std::fabs(value.constant->real) <= std::numeric_limits<float>::max();
 }
@@ -47,8 +50,8 @@ Expr* CodeWriter::local_variable(const Type& type) {
   return variable;
 }
 
-// Computes the value now and keeps it in a hidden variable, which the answered expression reads. Objects are let go
-// after the statement.
+// Computes the value now and keeps it in a hidden variable, which the answered expression reads. After the statement,
+// let_go() empties the variable if it holds an object.
 Expr* CodeWriter::hold_value(Expr& e, const Type& type) {
   Expr* variable = local_variable(type);
   assign(*variable, e);
@@ -66,8 +69,8 @@ void CodeWriter::let_go() {
   held_.clear();
 }
 
-// An expression for the same place that can be used twice: what has to be computed on the way is now in hidden
-// variables.
+// Answers an expression for the same place that can be used twice. Objects and subscripts that have to be computed for
+// it are now in hidden variables.
 Expr* CodeWriter::hold_objects(Expr& e) {
   Expr* copy = arena_.make<Expr>(e);
   if (e.kind == Expr::member) {
@@ -87,7 +90,8 @@ Expr* CodeWriter::hold_objects(Expr& e) {
   return copy;
 }
 
-// Pushes the place where a value goes. Unbounded arrays on the way grow for it.
+// Pushes the place where a value will be stored. If the place is in an unbounded array that is too short, the array
+// grows.
 CodeWriter::Place CodeWriter::push_place(Expr& e) {
   growing_ = true;
   const Place place = push_own_place(e);
@@ -95,8 +99,8 @@ CodeWriter::Place CodeWriter::push_place(Expr& e) {
   return place;
 }
 
-// Pushes the place of an item, a field or a variable. That of a field is a package, which holds the object while the
-// value is computed.
+// Pushes the place of an item, a field or a variable. The place of a field is a package, which holds the object while
+// the value is computed.
 CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
   if (faulty(e)) {
     code_.add(SM_PUSH_NULL, type_void);
@@ -112,7 +116,7 @@ CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
     push(array, array.type);
     push_index(e, array.type);
     code_.add(SM_INDEX_LV);
-    // An array that the caller has passed by reference may have items of a class further down.
+    // An array that the caller has passed by reference may be declared with a descendant of the class.
     const bool of_caller = array.kind == Expr::named && array.binding && array.binding->kind == Binding::reference;
     return {.form = Place::direct, .type = e.type, .may_be_narrower = of_caller};
   }
@@ -132,7 +136,7 @@ CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
   return {.form = Place::direct, .type = e.type, .may_be_narrower = binding.kind == Binding::reference};
 }
 
-// Pushes the place of an item of an object's array field, as a package that holds the object and tells it about
+// Pushes the place of an item of an object's array field, as a package that holds the object and tells the object about
 // changes.
 void CodeWriter::push_field_item(Expr& e) {
   Expr& array = *e.left;
@@ -153,8 +157,8 @@ void CodeWriter::assign_top(const Place& place, const Type& from) {
   } else if (to.enumerated) {
     code_.add(SM_ASSIGN_ENUM, place.form);
   } else if (to.is_class()) {
-    // Values of other types were converted to the class. Where the types don't settle it, the instruction compares the
-    // object's own class with that of the place.
+    // Values of other types were converted to the class. If the types don't tell whether the object fits, the second
+    // instruction compares the object's own class with that of the place.
     const bool fits = !from.is_object() || model_.descends(from, to);
     const bool is_sure = fits && !place.may_be_narrower;
     code_.add(is_sure ? SM_ASSIGN_OBINST : SM_ASSIGN_ANCESTOR, place.form);
@@ -171,7 +175,7 @@ Expr* CodeWriter::appended(const Expr& target, Expr& value) {
     return part->kind == Expr::binary && !part->constant && part->type.same(value.type);
   };
   if (!joins(&value)) return &value;
-  // Of ((s + a) + b) + c, from the outside: the sum with c, with b, with a.
+  // The sums in ((s + a) + b) + c, from the outermost to the innermost.
   std::vector<Expr*> sums{&value};
   while (joins(sums.back()->left)) sums.push_back(sums.back()->left);
   if (sums.size() == 1) return &value;
@@ -199,14 +203,14 @@ void CodeWriter::assign(Expr& target, Expr& value) {
   Expr* given = appended(target, value);
   Expr* to = &target;
   if (target.kind == Expr::index) {
-    // Whatever runs while the value is computed may change the array, so its place is looked up last.
+    // Scripts that run while the value is computed may change the array, so the item's place is pushed after that.
     if (value.calls_out) given = hold_value(value, target.type);
     else if (target.calls_out) to = hold_objects(target);
   }
   const Place place = push_place(*to);
-  const bool objects = place.type.is_object() && given->type.is_object();  // whose class the assignment itself checks
+  const bool objects = place.type.is_object() && given->type.is_object();  // the assignment itself checks the class
   push_owned(*given, objects ? given->type : place.type);
-  const bool converted = given->constant || place.type.is_any();  // then the value is of the place's own type
+  const bool converted = given->constant || place.type.is_any();  // the value has the type of the place now
   assign_top(place, converted ? place.type : given->type);
 }
 
@@ -230,7 +234,7 @@ void CodeWriter::set_property(Expr& target, Expr& value) {
 // TARGET op= VALUE; `sum` is TARGET op VALUE.
 void CodeWriter::combine(Expr& target, Expr& sum) {
   Expr* value = sum.right;
-  const bool is_text = target.type.is_array;  // of arrays, only one of characters can be combined
+  const bool is_text = target.type.is_array;  // the only arrays that can be combined are texts
   if (set_by_call(target) || is_text) {
     Expr* place = hold_objects(target);
     sum.left = place;
@@ -251,8 +255,8 @@ void CodeWriter::combine(Expr& target, Expr& sum) {
     return;
   }
 
-  // Else what the place holds is put below the value, and the result is stored.
-  const bool any = sum.type.is_any();  // each side stays what it is
+  // Otherwise the old value of the place is put below the new one, both are combined, and the result is stored.
+  const bool any = sum.type.is_any();  // then neither side is converted
   const Hold right = push(*value, any ? value->type : sum.type);
   code_.add(SM_DUP_STACKED_LVALUE, unused_word);
   const Hold held = type.on_heap() ? Hold::variable : Hold::word;

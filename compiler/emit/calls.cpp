@@ -1,15 +1,16 @@
-// The code of calls. Arguments stay on the stack during the call; afterwards the caller frees what it lent.
+// The code of calls. Arguments stay on the stack during the call. Afterwards the caller frees the arguments that it has
+// only lent.
 //
-// A ref parameter gets a reference package: a value that says where the caller's variable, field or item is.
+// A ref parameter gets a reference package, which says where the caller's variable, field or item is.
 #include "compiler/emit/emit.h"
 #include "runtime/engine/references.h"
 
 namespace kx::compiler {
 
-static constexpr uint16_t class_of_object = no_class;  // a call runs the function that the object's own class has
+static constexpr uint16_t class_of_object = no_class;  // the call runs the function of the object's own class
 
-// The record by which a call finds its function, also when the class has changed. `ancestor`: the class whose own
-// function is to run, or `class_of_object`.
+// Stores the record by which a call finds its function, even when the class has changed. `ancestor` is the class whose
+// own function shall run, or `class_of_object`.
 uint32_t CodeWriter::call_reference(const Target& target, uint16_t ancestor) {
   const uint32_t signature = target.signature.empty() ? no_offset : code_.text(target.signature);
   const CallBinding record{{target.slot, ancestor, code_.text(target.name->text)}, signature, target.asked_class};
@@ -26,9 +27,9 @@ CodeWriter::Hold CodeWriter::call(Expr& e) {
   return call_routine(*binding.target, e.items, e.flags, /*on_class=*/false, inherited ? &e.left->type : nullptr);
 }
 
-// Pushes the arguments and calls the function. One without an object, `on_class`, takes its class on top of them;
-// others have their object below them already. `ancestor` is the class whose own function runs; without it the object's
-// class decides.
+// Pushes the arguments and calls the function. A function without an object (`on_class`) needs its class on top of the
+// arguments. For other functions, the object already lies below the arguments. `ancestor` is the class whose own
+// function runs; without it the object's class decides.
 CodeWriter::Hold CodeWriter::call_routine(const Target& target, std::span<Expr*> arguments, uint8_t flags,
                                           bool on_class, const Type* ancestor) {
   struct Lent {
@@ -43,7 +44,7 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& target, std::span<Expr*>
     const Argument* declared = target.argument(i);
     const uint16_t depth = uint16_t(count - i);
     if (declared && declared->mode == Parameter::by_reference) {
-      // A dynamic call passes every variable like this, even if its parameter turns out not to be `ref`.
+      // A dynamic call passes every variable by reference, even if the parameter turns out not to be `ref`.
       const bool grows = !(flags & call_dynamic);
       if (push_reference(argument, grows)) lent.push_back({SM_FREE_REF_PAK_N, depth});
     } else if (declared && declared->mode == Parameter::readonly && !posted) {
@@ -65,14 +66,14 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& target, std::span<Expr*>
     code_.add32(call.of(result), call_reference(target, owner), count, flags);
   }
   for (const Lent& argument : lent) code_.add(argument.free, argument.depth);
-  code_.add(SM_POP_N_TIMES, on_class ? count : count + 1);  // takes the arguments and the object; the result is left
+  code_.add(SM_POP_N_TIMES, on_class ? count : count + 1);  // removes the arguments and the object; the result stays
   const bool has_to_be_freed = target.result.on_heap() || target.result.structure || result.id == type_any;
   return has_to_be_freed ? Hold::temporary : Hold::word;
 }
 
-// Pushes a variable, field or item for a ref parameter. True for a new package, which has to be freed after the call; a
-// ref parameter of this script is passed on with the package that it has from its own caller. With `grows`, an
-// unbounded array on the way grows to have the item whose field is meant.
+// Pushes a variable, field or item for a ref parameter. True for a new package, which has to be freed after the call. A
+// ref parameter of this script is passed on with the package that came from its own caller. With `grows`, an unbounded
+// array grows if it doesn't have the item yet whose field is meant.
 bool CodeWriter::push_reference(Expr& e, bool grows) {
   if (e.kind == Expr::index) {
     if (!faulty(*e.left) && e.left->binding && e.left->binding->kind == Binding::member) {
@@ -96,7 +97,7 @@ bool CodeWriter::push_reference(Expr& e, bool grows) {
   return binding.kind != Binding::reference;
 }
 
-// The function of that name that gives a property its value, or an item or bound of it.
+// The function with this name that answers a property's value, or an item or bound of the property.
 const Target* CodeWriter::getter(Expr& property, Name function, std::span<Expr*> arguments) {
   std::vector<GivenArgument> given;
   for (const Expr* argument : arguments) given.push_back({.type = argument->type});
@@ -105,7 +106,7 @@ const Target* CodeWriter::getter(Expr& property, Name function, std::span<Expr*>
   return get;
 }
 
-// Calls the function that gives a property its value, or an item or bound of it.
+// Calls the function that answers a property's value, or an item or bound of the property.
 CodeWriter::Hold CodeWriter::property_call(Expr& property, Name function, std::span<Expr*> arguments,
                                            const Type& wanted) {
   const Target* get = getter(property, function, arguments);
@@ -130,9 +131,10 @@ CodeWriter::Hold CodeWriter::property_item(Expr& e) {
   return property_call(*e.left, e.left->binding->field->get_item, arguments, e.type);
 }
 
-// Members that only their object knows are named by a text: o.x, o.x[i], o.f(a). `function` is the one of the object
-// that reads, sets or calls them, and `value` what a member is set to, else null. The arguments are the name; for a
-// call or item the number of arguments or subscripts, and a list of them; last the value, or true where nothing is set.
+// Members that only their object knows, as in o.x, o.x[i] and o.f(a), are passed to the object as a text. `function` is
+// the object's function that reads, sets or calls members. `value` is what a member is set to, or null. The function's
+// arguments are the member's name; for a call or item, the number of arguments or subscripts, and a list of them; and
+// last the value, or true if nothing is set.
 CodeWriter::Hold CodeWriter::use_outside_member(Expr& e, const char* function, Expr* value) {
   Expr& member = e.kind == Expr::index ? *e.left : e;
   const Type owner = member.binding->target->owner;
@@ -154,12 +156,12 @@ CodeWriter::Hold CodeWriter::use_outside_member(Expr& e, const char* function, E
   push(*member.left, owner);
   code_.add32(SM_PUSH_CONST_STRING, code_.text(member.name->text));
   int count = 2;          // of the arguments
-  std::vector<int> lent;  // positions from 1 of what has to be freed after the call
+  std::vector<int> lent;  // numbers, from 1, of the arguments to free after the call
   if (call || item) {
     code_.add(SM_PUSH_CONST_UINT, e.items.size());
     const Type list = call ? type_any : type_long;
     for (Expr* argument : e.items) {
-      if (argument->by_ref) push_reference(*argument);  // its package is freed with the list
+      if (argument->by_ref) push_reference(*argument);  // the package is freed with the list
       else push_owned(*argument, list);
     }
     code_.add(SM_BUILD_UNBOUNDED_ARRAYLIST, list.id, node_flags(list), e.items.size());
@@ -175,7 +177,7 @@ CodeWriter::Hold CodeWriter::use_outside_member(Expr& e, const char* function, E
   const bool answers = target->result.is_any() && !posted;
   const uint32_t reference = call_reference(*target, class_of_object);
   code_.add32(answers ? SM_DOTFUNCCALL_ANY : SM_DOTFUNCCALL, reference, count, posted);
-  if (posted) lent.clear();  // a posted call takes its arguments along
+  if (posted) lent.clear();  // a posted call takes its arguments over
   for (const int position : lent) {
     const int depth = count - position + 1;  // counted from the top of the stack, where the last argument is
     code_.add(SM_FREE_NODE_N, depth);

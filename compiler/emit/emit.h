@@ -1,5 +1,5 @@
-// Writes the p-code of one script. The types of all expressions are known by then, so each
-// operand is converted to the type that is needed as soon as it has been pushed.
+// Writes the p-code of one script. The types of all expressions are known already, so each operand is converted to the
+// type that is needed as soon as it has been pushed.
 #pragma once
 #include "compiler/check/builtins.h"
 #include "compiler/check/check.h"
@@ -8,13 +8,13 @@
 
 namespace kx::compiler {
 
-// Stores what a `declare ... cursor` or `declare ... procedure` says, and answers where in the group's constants that
-// is. `identity`: a number that tells two declarations of one name apart.
+// Stores the declaration of a cursor or procedure, and answers where in the group's constants it is. `identity` is a
+// number that distinguishes two declarations with the same name.
 uint32_t declare_statement(ConstPool& group, const SqlStatement& s, bool dynamic, uint32_t identity);
 
 constexpr uint16_t unused_word = 0;  // an operand of the stored format that the machine doesn't read
 
-// An instruction whose result has forms by type, since the interpreter keeps these values in different ways.
+// An instruction that exists in several forms, one for each way in which the interpreter keeps the result.
 struct Forms {
   Opcode plain;
   Opcode dbl;
@@ -38,14 +38,15 @@ class CodeWriter {
   bool expression(Expr* e, const std::vector<Local>& variables);
 
  private:
-  // Who has to free the value on the stack. word: nobody, since all of it lies in the slot. constant, variable: that
-  // owns it, so it is only lent. temporary: the instruction that uses it.
+  // Who has to free the value on the stack. word: nobody, since the whole value lies in the slot. constant, variable:
+  // nobody here, since the value is only lent by a constant or variable. temporary: the instruction that uses the
+  // value.
   enum class Hold : uint8_t { word, constant, variable, temporary };
   static Hold held_value(const Type& type);  // of a variable, field or item
-  static constexpr int top = 1;              // which slot an instruction means, counted from the top of the stack
+  static constexpr int top = 1;              // the number of the topmost slot of the stack
 
-  // What an instruction does. Each of these has an instruction for every type that it works with: ADD_LONG, ADD_DOUBLE
-  // ...
+  // What an instruction does. Each act has an instruction for every type with which it works, such as ADD_LONG and
+  // ADD_DOUBLE.
   // clang-format off
   enum class Act : uint8_t {
     add, subtract, multiply, divide, power, negate, equal, not_equal, less, less_equal, greater, greater_equal,
@@ -59,8 +60,8 @@ class CodeWriter {
 
   // expressions.cpp
   static bool faulty(const Expr& e);           // has an error, which has been reported
-  Hold push(Expr& e, const Type& want);        // pushes the value for an instruction that only looks at it
-  void push_owned(Expr& e, const Type& want);  // the same for one that takes it over, so a lent value is copied
+  Hold push(Expr& e, const Type& want);        // pushes the value for an instruction that only reads it
+  void push_owned(Expr& e, const Type& want);  // the same for an instruction that takes it over: copies a lent value
   Hold raw(Expr& e);                           // pushes the value in the expression's own type
   Hold constant(const Constant& c);
   Hold variable(const Binding& b, const Type& type);
@@ -83,7 +84,8 @@ class CodeWriter {
 
   // calls.cpp
   Hold call(Expr& e);
-  // `on_class`: without an object. `ancestor`: the class whose own function runs; null: the object's class decides.
+  // `on_class`: the function needs no object. `ancestor`: the class whose own function runs; null: the object's class
+  // decides.
   Hold call_routine(const Target& target, std::span<Expr*> arguments, uint8_t flags, bool on_class,
                     const Type* ancestor = nullptr);
   uint32_t call_reference(const Target&, uint16_t ancestor);  // stores the record by which a call finds its function
@@ -92,35 +94,36 @@ class CodeWriter {
   Hold property_item(Expr& e);
   const Target* getter(Expr& property, Name function, std::span<Expr*> arguments);  // null when there is none
   Hold property_call(Expr& property, Name function, std::span<Expr*> arguments, const Type& wanted);
-  // For a ref parameter. `grows`: an unbounded array gets the item if need be. True: a package that has to be freed.
+  // Pushes a variable, field or item for a ref parameter. `grows`: an unbounded array may grow to have the item. True:
+  // it is a package that has to be freed.
   bool push_reference(Expr& e, bool grows = true);
 
-  // assignments.cpp
-  // Where a value is to be stored, which lies on the stack: an address or, for a field or item of an object, a package
-  // that also holds the object.
+  // assignments.cpp Describes a place where a value is to be stored. The place itself lies on the stack: it is an
+  // address or, for a field or item of an object, a package that also holds the object.
   struct Place {
-    enum Form : uint8_t { direct = 0, package = 2 };  // as storing instructions take it; they free a package
+    enum Form : uint8_t { direct = 0, package = 2 };  // the numbers that storing instructions take; they free a package
     Form form = direct;
     Type type;
-    bool may_be_narrower = false;  // the caller's variable behind a ref parameter can be of a class further down
+    bool may_be_narrower = false;  // a ref parameter's variable may be of a descendant's class
   };
   static bool set_by_call(const Expr& e);  // a property, or a member that only its object knows
   void assign(Expr& target, Expr& value);
-  void assign_top(const Place& place, const Type& from);  // the value on top of the stack, to the place below it
+  void assign_top(const Place& place, const Type& from);  // stores the topmost value into the place below it
   void combine(Expr& target, Expr& sum);                  // TARGET += VALUE and the like; `sum` is TARGET + VALUE
   void step(Expr& target, bool down);                     // TARGET++, or TARGET--
-  Place push_place(Expr& e);                              // unbounded arrays on the way there grow for it
+  Place push_place(Expr& e);                              // unbounded arrays grow if they lack the item
   Place push_own_place(Expr& e);                          // does the work of push_place()
   void push_field_reference(const Field&);
   void push_field_item(Expr& e);
   void set_property(Expr& target, Expr& value);
   Expr* appended(const Expr& target, Expr& value);  // s = s + a + b as s = s + (a + b)
-  // These compute something once and keep it in hidden variables, which the answered expression reads: a value, or what
-  // leads to a place. After the statement, let_go() empties those variables that hold objects.
+  // These two compute something once and keep it in hidden variables, which the answered expression reads. hold_value()
+  // does that with a value, hold_objects() with the objects and subscripts that lead to a place. After the statement,
+  // let_go() empties the hidden variables that hold objects.
   Expr* hold_value(Expr& e, const Type& type);
   Expr* hold_objects(Expr& e);
   void let_go();
-  Type owner(const Expr& e);  // the class of the object whose field it is
+  Type owner(const Expr& e);  // the class of the object whose field `e` names
 
   // statements.cpp: one function for each kind of statement, and their helpers
   void block(Statement* s);  // this statement and those that follow it
@@ -135,7 +138,7 @@ class CodeWriter {
   void loop(Loop& s);      // `while`
   void count(Count& s);    // `for`
   bool check_count(Count& s, Type& range);
-  Expr* last_but_one(Expr& last, Expr& by, const Type& range);  // the last value of a `for` less one step
+  Expr* last_but_one(Expr& last, Expr& by, const Type& range);  // the last value of a `for`, minus one step
   void loop_body(Statement* body, PCode::Label again, PCode::Label out);
   void condition(Expr*& e, PCode::Label otherwise);
   Expr* operation(Op op, Expr& left, Expr& right);
@@ -144,10 +147,10 @@ class CodeWriter {
   bool can_be_thrown(const Type& type);
   void give(Give& s);                // `return`
   void leave(const Statement& s);    // `exit` and `continue`
-  void leave_tries(size_t down_to);  // runs the `finally` parts of all try statements but the outer `down_to`
+  void leave_tries(size_t down_to);  // runs the `finally` parts of all try statements except the outermost `down_to`
   uint16_t new_variable(Name name, const Type& type);
   bool add_local(const Variable& v, const Type& type);
-  void finish(bool event = false);  // returns at the end of the script; a function with a result has an error there
+  void finish(bool event = false);  // returns at the end of the script, which is an error in a function with a result
   void check_size(uint32_t line);   // reports a script that is too large
 
   // sql.cpp
@@ -176,7 +179,7 @@ class CodeWriter {
   bool fits_a_column(const Expr& host_variable);
   uint16_t push_inputs(std::span<HostVariable> inputs);
   uint16_t push_outputs(std::span<HostVariable> outputs, SqlRecord& record);
-  void copy_indicators_back();  // to the ref parameters that other variables stood in for
+  void copy_indicators_back();  // copies hidden variables to the ref parameters (see `indicators_`)
 
   uint16_t local_id(const Type& t) { return t.is_class() ? model_.local_id(t) : t.id; }
   Expr* local_variable(const Type& type);
@@ -201,12 +204,12 @@ class CodeWriter {
   Checker check_;
   Type result_;
   uint32_t base_line_ = 0;
-  bool growing_ = false;          // a[5].x = 1 makes the structure a[5] if need be
-  std::vector<LoopScope> loops_;  // those around the current statement, the innermost last
-  std::vector<TryScope> tries_;   // the same of try statements
-  std::vector<Local> named_;      // every name in the routine's table
-  // An indicator is an SQL statement's variable for whether a column is null. Ref parameters that are indicators, each
-  // with the hidden variable that stands for it in the statement.
+  bool growing_ = false;          // the code may enlarge arrays: a[5].x = 1 makes the structure a[5]
+  std::vector<LoopScope> loops_;  // the loops around the current statement, the innermost last
+  std::vector<TryScope> tries_;   // the try statements around it, the innermost last
+  std::vector<Local> named_;      // all named variables in the routine's table
+  // An indicator is an SQL statement's variable for whether a column is null. These are the ref parameters that are
+  // used as indicators, each with the hidden variable that takes its place in the statement.
   std::vector<std::pair<Expr*, Expr*>> indicators_;
   std::vector<Expr*> held_;  // hidden variables with objects, to be emptied after the statement
 };

@@ -1,4 +1,5 @@
-// kx compile: sources into libraries. `-o app.kxl:more.kxl` also looks at what more.kxl has.
+// kx compile: compiles sources into libraries. With `-o app.kxl:more.kxl`, the sources may also use what is in
+// more.kxl.
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
@@ -14,8 +15,8 @@ bool compile_files(SourceFiles& files, const LibraryNames& libraries) {
   return compiled;
 }
 
-// Such files are passed over rather than refused: "FOLDER/*" also names the pictures and texts that lie beside the
-// sources.
+// Whether the file is no source. Such files are left out rather than refused, since "FOLDER/*" also names the pictures
+// and texts that lie beside the sources.
 static bool is_other_file(const std::string& path) {
   const std::string kind = std::filesystem::path(path).extension().string();
   // Sources are .sru, .srw and so on, bundles of them .kxs. A .bin has the components that a window shows.
@@ -24,8 +25,8 @@ static bool is_other_file(const std::string& path) {
 
 int compile_command(Words words) {
   SourceFiles files;
-  LibraryNames libraries;  // into which sources go
-  LibraryNames others;     // which are only looked at
+  LibraryNames libraries;  // the libraries into which sources go
+  LibraryNames others;     // libraries that are only looked at
   std::u16string output;   // the library of the files that follow
   size_t given = 0;        // how many files were named
   size_t left_out = 0;     // how many of them are no sources
@@ -42,7 +43,7 @@ int compile_command(Words words) {
       continue;
     }
 
-    // Everything else is a file for the last library.
+    // Every other word is a file for the library that was named last.
     if (output.empty()) throw CommandError("kx compile: first comes -o LIBRARY");
     ++given;
     if (is_other_file(word)) {
@@ -54,7 +55,7 @@ int compile_command(Words words) {
   }
   if (given && left_out == given) throw CommandError("there is no source among these files");
 
-  // A library that is only looked at must exist, unless this command makes it.
+  // A library that is only looked at must exist, unless this same command makes it.
   for (const std::u16string& other : others) {
     if (std::ranges::find(libraries, other) == libraries.end()) check_exists(other);
   }

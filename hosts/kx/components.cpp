@@ -1,4 +1,4 @@
-// kx register, kx members and kx serve: making components known, looking at one, and offering one to other processes.
+// kx register makes components known, kx members shows the members of one, and kx serve offers one to other processes.
 // Components are objects that programs in any language share (include/kx/com.h). The libraries for them are opened only
 // here, so that the other commands don't pay for them.
 #include <dlfcn.h>
@@ -35,7 +35,7 @@ void register_library(const std::string& path) {
   check(register_itself(), path + ": couldn't register itself");
 }
 
-// A library, or a text as registry editors export it.
+// Registers a library, or what stands in a text that a registry editor has exported.
 void register_file(const std::string& path) {
   const std::optional<std::string> bytes = read_whole_file(path);
   if (!bytes) throw CommandError(path + ": can't be read");
@@ -78,16 +78,16 @@ namespace {
 
 // Waits up to so long for calls from other processes, and runs them. False when nobody holds an object of ours.
 bool serve_calls(uint32_t milliseconds) {
-  constexpr int most_messages = 1000;  // then the calls have their turn, even if each message brings another one
+  constexpr int most_messages = 1000;  // after so many, calls have their turn, even if more messages come
   static const auto serve = AUTOMATION(CoServeCalls);
   MessageQueue& queue = *MessageQueue::of_thread();
-  Message message;  // what the objects post to themselves, and their timers
+  Message message;  // from an object to itself, or from its timer
   for (int turn = 0; turn < most_messages && queue.peek(message, /*remove=*/true); ++turn) dispatch_message(message);
   return serve(milliseconds);
 }
 
-// Makes the class known to other processes: as a factory, which makes a new object for each of them, or by one running
-// object that they share. The answer is the cookie with which the offer can be revoked.
+// Makes the class known to other processes. They get either a factory, which makes a new object for each of them, or
+// one running object that they share. The answer is the cookie with which the offer can be revoked.
 uint32_t offer(const char* class_name, bool running) {
   const CLSID id = class_named(class_name);
   const std::string failure = std::string(class_name) + ": can't be made in this process";
@@ -107,12 +107,14 @@ uint32_t offer(const char* class_name, bool running) {
 
 }  // namespace
 
-// A factory is served until nobody has held an object for some seconds, a running object until the program is ended.
+// A factory is served until nobody has held an object for some seconds. A running object is served until the program is
+// ended.
 int serve_command(Words words) {
   constexpr uint32_t patience = 5000;  // milliseconds without anybody who holds an object
-  constexpr uint32_t step = 100;       // milliseconds for which calls are waited for at a time
+  constexpr uint32_t step = 100;       // how many milliseconds each wait for calls lasts
   const bool running = words.size() == 2 && !std::strcmp(words[0], "--running");
-  // A single word is a class, unless it looks like an address (HOST:PORT or PORT) with the rest forgotten.
+  // A single word is a class. If it looks like an address (HOST:PORT or PORT), the words behind the address were
+  // forgotten.
   const bool is_address = words.size() == 1 && (std::strchr(words[0], ':') || std::isdigit(uint8_t(*words[0])));
   if (is_address || (words.size() > 1 && !running)) return serve_application(words);
   if (words.empty()) throw CommandError("kx serve: a registered class, or an address, libraries and an application");
@@ -125,7 +127,7 @@ int serve_command(Words words) {
     if (serve_calls(step)) last_use = tick_count();
   }
   AUTOMATION(CoRevokeClassObject)(cookie);
-  while (serve_calls(step)) {}  // somebody may have come at the last moment
+  while (serve_calls(step)) {}  // somebody may have called at the last moment
   return 0;
 }
 

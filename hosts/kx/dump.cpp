@@ -1,4 +1,4 @@
-// kx dump: a compiled entry or a trace as text.
+// kx dump: prints a compiled entry or a trace as text.
 #include <cstdio>
 
 #include "hosts/kx/commands.h"
@@ -12,7 +12,7 @@
 namespace kx {
 namespace {
 
-// A trace that an application has written for whoever looks into its speed.
+// Prints a trace, a file in which an application has noted where its time went.
 int dump_trace_file(const std::string& path) {
   const auto dump =
       reinterpret_cast<TraceResult (*)(const char*, std::FILE*)>(needed_function(u"libkxinspect.so", "kx_dump_trace"));
@@ -34,7 +34,7 @@ int dump_command(Words words) {
   const Library library(words[0]);
   const std::u16string entry = to_utf16(words[1]);
 
-  // Whoever has mistyped a name sees those that are there.
+  // If the name was mistyped, the message tells the names that there are.
   if (!library.find(entry)) {
     std::string names;
     for (const LibraryEntry& one : library.entries()) names += "\n  " + to_utf8(one.name);

@@ -1,4 +1,4 @@
-// kx import: the classes and functions of extension modules into a library, beside what it has.
+// kx import: adds the classes and functions of extension modules to a library.
 #include "hosts/kx/commands.h"
 #include "kx/extension.h"
 #include "platform/text/text.h"

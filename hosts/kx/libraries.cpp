@@ -1,4 +1,4 @@
-// What the commands need of the system's other libraries.
+// Finds functions in the system's other libraries for the commands.
 #include "hosts/kx/commands.h"
 #include "platform/library/modules.h"
 #include "platform/text/text.h"

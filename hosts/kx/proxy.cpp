@@ -1,6 +1,6 @@
-// kx proxy: the public faces of a server's classes in a library of their own, for the clients. A face is a class with
-// the name of the server's, and only those fields, functions and events that everybody may use. Clients call its
-// functions, and the server's object runs them.
+// kx proxy: writes the public faces of a server's classes into a library for the clients. A face has the same name as
+// the server's class, but only the fields, functions and events that everybody may use. Clients call its functions, and
+// the server's object runs them.
 #include <algorithm>
 #include <set>
 
@@ -31,9 +31,9 @@ std::u16string without_scripts(std::u16string source) {
   return text.text();
 }
 
-// The classes that clients name, and those without which their faces mean nothing: ancestors, and what fields,
-// parameters and results are made of. Objects that travel to the client themselves need the whole class, with all
-// fields.
+// Collects the classes that clients name, and the classes that their faces mention: ancestors, and the types of fields,
+// parameters and results. If the objects of a class travel to the client themselves, the client gets the whole class
+// instead of a face.
 class Faces {
  public:
   Faces(ObThis* s, const LibraryNames& libraries) : s_(s), libraries_(libraries) {}
@@ -46,14 +46,15 @@ class Faces {
     if (!whole) types.push_back(type.handle());
     if (type.is_enum()) return;
 
-    // Its ancestor, and what its fields are made of.
+    // Its ancestor and the types of its fields are needed, too.
     const ClassPlace ancestor = ob_get_parent_class(s_, type);
     add(ancestor);
     for (const FieldInfo& field : ob_get_type_field_info(s_, type)) {
       if (whole || field.access() == access_public) add(ob_find_class(s_, field.type));
     }
 
-    // What its own functions and events take, return and throw. Their slots stand behind those of the ancestor.
+    // So are the types that its own functions and events take, return and throw. Their slots stand behind the slots of
+    // the ancestor.
     for (size_t slot = ancestor.entry->vtable.size(); slot < type.entry->vtable.size(); ++slot) {
       const std::optional<PrototypeInfo> prototype = ob_get_proto_info(s_, type, uint16_t(slot));
       if (!prototype) continue;
@@ -80,7 +81,7 @@ class Faces {
   std::vector<OB_CLASS_HNDL> types;  // the classes of which clients get a face
 
  private:
-  // Whether objects of the class go to the client themselves, and not a proxy.
+  // Whether an object of the class goes to the client itself, and no proxy in its place.
   bool travels(const ClassPlace& type) const {
     if (type.is_enum()) return false;
     if (type.entry->descriptor.autoinstantiate()) return true;
@@ -90,7 +91,8 @@ class Faces {
     return is_a(ids::type::throwable) || is_a(ids::type::corbaunion);
   }
 
-  // Adds the class's own source to what clients get. False when there is none, as in libraries built for delivery.
+  // Adds the source of the class to what clients get. False when there is no source, as in libraries that were built
+  // for delivery.
   bool add_source(const ClassPlace& type) {
     for (const std::u16string& library : libraries_) {
       const Library file(native_path(library));
@@ -108,7 +110,7 @@ class Faces {
   // Whether clients have all that the class mentions.
   bool stands_alone(const OB_GROUP_DATA& group) const {
     return std::ranges::all_of(group.globals, [&](const GlobalSymbol& symbol) {
-      if (symbol.is_declaration()) return true;  // of the group's own
+      if (symbol.is_declaration()) return true;  // of the group itself
       const ClassPlace type = ob_find_class(s_, group.constants.text(symbol.name));
       if (!type) return false;
       return type.is_system() || known_.contains(type.handle());
@@ -117,8 +119,8 @@ class Faces {
 
   ObThis* const s_;
   const LibraryNames& libraries_;
-  std::set<OB_CLASS_HNDL> known_;                           // all that clients will have
-  std::vector<std::pair<ClassPlace, ObjectSource>> whole_;  // the classes that they get whole
+  std::set<OB_CLASS_HNDL> known_;                           // all classes that clients will have
+  std::vector<std::pair<ClassPlace, ObjectSource>> whole_;  // the classes that clients get whole
 };
 
 }  // namespace
@@ -127,7 +129,7 @@ int proxy_command(Words words) {
   if (words.size() < 4 || std::string_view(words[0]) != "-o")
     throw CommandError("kx proxy: -o OUTPUT, libraries and the names of classes are needed");
 
-  // From the classes that were named to all that belong to them.
+  // The classes that were named bring in all other classes that they need.
   const LibraryNames libraries = existing_libraries(words[2]);
   const ApplicationSession session(libraries);
   Faces faces(session.get(), libraries);

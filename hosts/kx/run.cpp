@@ -1,4 +1,4 @@
-// kx run: an application out of libraries, or straight from a bundle.
+// kx run: runs an application from libraries, or straight from a bundle of sources.
 #include <unistd.h>
 
 #include <csignal>
@@ -14,7 +14,8 @@ bool has_machine_code(LibraryNames& libraries) {
   bool found = false;
   for (std::u16string& library : libraries) {
     if (!same_name(entry_extension(library), u".dll")) continue;
-    // Its machine code would be looked for beside this program if the library were named without its folder.
+    // The library gets a full path. Without a folder in its name, its machine code would be looked for beside this
+    // program.
     library = to_utf16(std::filesystem::absolute(to_utf8(library)).string());
     found = true;
   }
@@ -39,7 +40,7 @@ auto& left_folder = *new std::string;
 void clean_up(int signal) {
   ::unlink(left_file.c_str());
   ::rmdir(left_folder.c_str());
-  ::raise(signal);  // now without this handler, so the program ends as usual
+  ::raise(signal);  // the handler is gone by now, so the program ends as usual
 }
 
 void clean_up_at_signals(const std::filesystem::path& folder, const std::u16string& file) {
@@ -47,10 +48,10 @@ void clean_up_at_signals(const std::filesystem::path& folder, const std::u16stri
   left_folder = folder.string();
   struct sigaction once {};
   once.sa_handler = clean_up;
-  // The handler is there for a single time. By this flag, platform/display knows that it may still take over SIGTERM,
-  // to ask the windows first.
+  // The handler runs only once. This flag also tells platform/display that it may still take over SIGTERM, to ask the
+  // windows first.
   once.sa_flags = int(SA_RESETHAND);
-  // Signals that are ignored, or handled already, stay as they are.
+  // Signals that are ignored or have a handler already stay as they are.
   for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
     struct sigaction now {};
     if (::sigaction(signal, nullptr, &now) == 0 && now.sa_handler == SIG_DFL) ::sigaction(signal, &once, nullptr);

@@ -1,4 +1,4 @@
-// kx serve ADDRESS ...: an application whose objects clients on other machines use.
+// kx serve ADDRESS ...: serves an application, whose objects clients on other machines use.
 #include <csignal>
 #include <cstdio>
 
@@ -9,8 +9,9 @@
 
 namespace kx {
 
-// With a handler for SIGPIPE, printing to a reader who has gone fails, but doesn't end the server. To ignore the signal
-// would do that, too, but also for the programs that scripts start; handlers don't pass on to those.
+// With a handler for SIGPIPE, printing fails when nobody reads the output any more, but the server goes on. If the
+// signal were ignored instead, it would also be ignored in the programs that scripts start. A handler isn't passed on
+// to them.
 UnreadOutput::UnreadOutput() {
   std::signal(SIGPIPE, [](int) {});
 }
@@ -18,7 +19,7 @@ UnreadOutput::UnreadOutput() {
 UnreadOutput::~UnreadOutput() {
   const bool written = std::fflush(stdout) == 0 && !std::ferror(stdout);
   if (written) return;
-  // What couldn't be written is forgotten, or the program would end with the status for that.
+  // Text that couldn't be written is dropped, or the program would end with the status for an output error.
   [[maybe_unused]] const std::FILE* const nowhere = std::freopen("/dev/null", "w", stdout);
 }
 
@@ -37,7 +38,7 @@ int serve_application(Words words) {
   const Words settings = words.subspan(needed);
   if (settings.size() > 1) throw CommandError("kx serve: the settings are one word, in quotes");
 
-  // The application comes out of libraries, or out of a bundle that is compiled now.
+  // The application comes from libraries, or from a bundle that is compiled here.
   const TemporaryFolder folder;
   LibraryNames libraries = bundle ? LibraryNames{folder.file("bundle.kxl")} : existing_libraries(words[1]);
   std::u16string application = bundle ? u"" : to_utf16(words[2]);

@@ -1,5 +1,5 @@
-// `kx build` makes a program out of a copy of this one, with a library of the application's compiled objects at its
-// end. When started, it runs that application.
+// `kx build` makes a program out of a copy of this one, and adds a library with the application's compiled objects at
+// the end. When the new program is started, it runs the application.
 #include <cstdio>
 
 #include "platform/file/program.h"

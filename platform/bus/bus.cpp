@@ -38,10 +38,11 @@ class Connection {
   }
 
   std::atomic<bool> alive = false;
-  std::vector<std::function<void(const std::string&)>> watchers;  // only the bus's thread uses them
+  std::vector<std::function<void(const std::string&)>> watchers;  // only the bus's thread uses this
 
  private:
-  // Each connection has a unique name, which begins with a colon. When that has no owner any more, the program is gone.
+  // Each connection has a unique name, which begins with a colon. When the name has no owner any more, the program is
+  // gone.
   static int owner_changed(sd_bus_message* message, void* self, sd_bus_error*) {
     const char* name = "";
     const char* old_owner = "";
@@ -53,7 +54,7 @@ class Connection {
     return 0;
   }
 
-  // All that waits, in the order in which it came.
+  // Takes all waiting work, in the order in which it was posted.
   std::vector<Work> take_work() {
     const std::lock_guard lock(mutex_);
     std::vector<Work> all;
@@ -61,7 +62,7 @@ class Connection {
     return all;
   }
 
-  // Returns when the bus has something, wants to be asked again, or there is work.
+  // Returns when the bus has a message or a time-out, or when there is work.
   void wait() {
     uint64_t until = UINT64_MAX;  // microseconds of the monotonic clock
     sd_bus_get_timeout(bus_, &until);
@@ -81,7 +82,7 @@ class Connection {
 
   // The connection belongs to this thread alone, until it ends.
   void serve() {
-    int progress = 0;  // of the connection; 0: it had nothing to do; negative: it has ended
+    int progress = 0;  // 0: the connection had nothing to do; negative: it has ended
     while (progress >= 0) {
       const std::vector<Work> all = take_work();
       for (const Work& work : all) work(bus_);
@@ -89,14 +90,14 @@ class Connection {
       progress = sd_bus_process(bus_, nullptr);  // calls the handlers
     }
 
-    // From now on nobody can add work. What is left is taken and dropped, by which whoever waits for it in `bus::run`
-    // hears that it wasn't done.
+    // From now on nobody can add work. Work that is left is taken and dropped. This tells those who wait for it in
+    // `bus::run` that it wasn't done.
     {
       const std::lock_guard lock(mutex_);
       alive = false;
     }
     take_work();
-    for (const auto& watcher : watchers) watcher({});  // without a name: the bus itself has gone
+    for (const auto& watcher : watchers) watcher({});  // an empty name: the bus itself has gone
   }
 
   const int wake_ = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);  // ends the thread's wait
@@ -115,7 +116,8 @@ Connection& connection() {
 bool available() { return connection().alive; }
 void post(Work work) { connection().post(std::move(work)); }
 
-// When the connection has ended, the work is dropped with its promise, which the future then reports.
+// When the connection has ended, the work is dropped together with its promise. The future reports that by an
+// exception.
 bool run(const Work& work) {
   auto done = std::make_shared<std::promise<void>>();
   std::future<void> answer = done->get_future();
@@ -147,7 +149,7 @@ std::string text_for_bus(std::u16string_view text) {
     const bool is_no_character = (c & 0xFFFE) == 0xFFFE || (c >= 0xFDD0 && c <= 0xFDEF);
     const size_t length = is_pair ? 2 : 1;
     if (is_no_character || (is_half && !is_pair)) fit.replace(i, length, 1, u'\xFFFD');
-    else if (is_pair) ++i;  // over its second half
+    else if (is_pair) ++i;  // skips the second half
   }
   return to_utf8(fit);
 }

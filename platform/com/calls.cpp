@@ -1,12 +1,12 @@
-// Calling the functions and properties of an object by their names, objects of ours that are called in this way, and
-// the texts of the thread's last error.
+// Calls functions and properties of objects by their names. Also has the base of our own objects that are called in
+// this way, and the texts of the thread's last error.
 #include "platform/com/com.h"
 #include "platform/text/text.h"
 
 namespace kx::com {
 namespace {
 
-// What is known of an error besides its number.
+// The details of an error, without its number.
 struct ErrorInfo final : Object<IErrorInfo> {
   HRESULT GetGUID(GUID* out) override {
     *out = id;
@@ -32,7 +32,7 @@ void set_error_texts(const ErrorTexts& texts) {
   CreateErrorInfo(&IID_IDispatch, texts.source.c_str(), texts.description.c_str(), last_error.out());
 }
 
-// The error is told once, so that a later failure without texts doesn't get those of this one.
+// The texts are taken away, so that a later failure without texts doesn't get the texts of this error.
 std::optional<ErrorTexts> take_error_texts() {
   const Ref<IErrorInfo> error = std::move(last_error);
   if (!error) return {};
@@ -43,8 +43,8 @@ std::optional<ErrorTexts> take_error_texts() {
   return ErrorTexts{take_text(source), take_text(description)};
 }
 
-// IDispatch wants the arguments in reverse. When a property is set, its new value is an argument with a name, the id
-// DISPID_PROPERTYPUT.
+// IDispatch wants the arguments in reverse order. When a property is set, its new value is an argument with a name,
+// which is the id DISPID_PROPERTYPUT.
 HRESULT invoke(IDispatch* object, const OLECHAR* name, uint16_t flags, std::span<Variant> arguments, Variant& result) {
   if (!object) return E_POINTER;
   DISPID id;
@@ -59,8 +59,8 @@ HRESULT invoke(IDispatch* object, const OLECHAR* name, uint16_t flags, std::span
   return object->Invoke(id, &IID_NULL, /*locale=*/0, flags, &given, &result, &exception, /*wrong_argument=*/nullptr);
 }
 
-// The first name is the member's, any others are those of its arguments. Arguments of these objects have no names, so
-// only the member gets an id.
+// The first name is that of the member, and further names are those of its arguments. Arguments of these objects have
+// no names, so only the member gets an id.
 HRESULT Members::GetIDsOfNames(const IID* reserved, const OLECHAR* const* wanted, uint32_t count, LCID, DISPID* ids) {
   if (reserved && *reserved != IID_NULL) return DISP_E_UNKNOWNINTERFACE;
   if (!count || !wanted || !wanted[0] || !ids) return E_INVALIDARG;
@@ -76,7 +76,7 @@ HRESULT Members::Invoke(DISPID id, const IID* reserved, LCID, uint16_t flags, DI
                         EXCEPINFO* exception, uint32_t*) {
   if (!given || (reserved && *reserved != IID_NULL)) return E_INVALIDARG;
   if (given->cArgs && !given->rgvarg) return E_INVALIDARG;
-  if (size_t(id) >= names().size()) return DISP_E_MEMBERNOTFOUND;  // also a negative id, which becomes a large number
+  if (size_t(id) >= names().size()) return DISP_E_MEMBERNOTFOUND;  // a negative id becomes a large number here
   const bool puts = flags & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF);
   Call made{.put = puts, .arguments = {}, .given = *given, .exception = exception, .result = {}};
   // An argument may be a reference to a value. The object gets the value itself.

@@ -1,6 +1,6 @@
-// From a class to an object. A class has an id (CLSID), and mostly a name (ProgID) by which the registry finds the id.
-// The object comes from what this thread offers itself, else from the library that the registry names, else from
-// another process.
+// Makes or finds an object by its class. A class has an id (CLSID), and mostly a name (ProgID) by which the registry
+// finds the id. This thread may offer the class itself. Otherwise the library that the registry names makes the object,
+// or else another process does.
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <signal.h>
@@ -28,16 +28,17 @@ namespace {
 constexpr std::u16string_view classes_root = u"HKEY_CLASSES_ROOT\\";
 constexpr int32_t usual_timeout = 300'000;  // milliseconds
 
-// What this thread offers: classes, and objects that run.
+// A class or a running object that this thread offers.
 struct Offered {
   Offer kind;
   CLSID id;
-  IUnknown* object;  // a reference of ours until it is revoked. No Ref: at the thread's end its library may be gone
-  bool shared;       // offered to other processes, too
+  // A reference of ours until the offer is revoked. No Ref: at the thread's end the object's library may be gone.
+  IUnknown* object;
+  bool shared;  // offered to other processes, too
 };
-thread_local std::map<uint32_t, Offered> offered;  // by the cookies with which their offers are revoked
+thread_local std::map<uint32_t, Offered> offered;  // by the cookies with which they are revoked
 thread_local int32_t timeout = usual_timeout;
-thread_local IMessageFilter* filter = nullptr;  // a reference of ours, and no Ref for the same reason
+thread_local IMessageFilter* filter = nullptr;  // a reference of ours; no Ref, as in `Offered`
 
 // The library for objects in other processes; null while no bus can be reached.
 Processes* processes() {
@@ -51,7 +52,7 @@ Processes* processes() {
   return loaded;
 }
 
-// What this thread offers of a class: the latest, if there are several.
+// The latest factory or running object that this thread offers for a class.
 IUnknown* find_offered(Offer kind, const CLSID& id) {
   for (auto entry = offered.rbegin(); entry != offered.rend(); ++entry) {
     const Offered& offer = entry->second;
@@ -60,10 +61,11 @@ IUnknown* find_offered(Offer kind, const CLSID& id) {
   return nullptr;
 }
 
-// Offers an object to this thread and, if asked to, to other processes. S_FALSE: those were meant, too, but there is no
-// bus.
+// Offers an object to this thread and, if `context` says so, to other processes. S_FALSE: other processes can't get it,
+// since there is no bus.
 HRESULT add_offer(Offer kind, const CLSID* id, IUnknown* object, uint32_t context, uint32_t* cookie) {
-  static std::atomic<uint32_t> last_cookie;  // for all threads: `Processes` has the offers of all by their cookies
+  // Shared by all threads, since `Processes` has the offers of all threads by their cookies.
+  static std::atomic<uint32_t> last_cookie;
   if (!id || !object || !cookie) return E_INVALIDARG;
   const bool for_others = context & CLSCTX_LOCAL_SERVER;
   Processes* others = nullptr;
@@ -86,8 +88,8 @@ HRESULT remove_offer(uint32_t cookie) {
   return S_OK;
 }
 
-// The function of a component's library that gives its classes. The library is never unloaded: its objects may be
-// anywhere. Our own components are registered with the name kxvm100.dll, but are in libkxole.
+// The function of a component's library that gives the factories of its classes. The library is never unloaded, since
+// its objects may still be in use. Our own components are registered with the name kxvm100.dll, but are in libkxole.
 void* entry_of(const std::u16string& library) {
   const bool is_own = same_name(library.substr(library.find_last_of(u"/\\") + 1), u"kxvm100.dll");
   if (!is_own) return lasting_function(library, "DllGetClassObject");
@@ -96,7 +98,7 @@ void* entry_of(const std::u16string& library) {
   return dlsym(own, "DllGetClassObject");
 }
 
-// The words of a command, which doesn't run in a shell. Blanks separate, except between quotes.
+// The words of a command, which doesn't run in a shell. Blanks separate the words, except between quotes.
 std::vector<std::string> words_of(std::u16string_view command) {
   std::vector<std::string> words(1);
   bool quoted = false;
@@ -109,7 +111,7 @@ std::vector<std::string> words_of(std::u16string_view command) {
   return words;
 }
 
-// Asks the process that offers the class; where there is none, the class's program is started and asked.
+// Asks the process that offers the class. If no process does, the program of the class is started, and then asked.
 HRESULT create_elsewhere(const CLSID& id, Ref<IDispatch>& made) {
   Processes* const others = processes();
   HRESULT result = MK_E_UNAVAILABLE;
@@ -131,8 +133,8 @@ HRESULT create_elsewhere(const CLSID& id, Ref<IDispatch>& made) {
 
 }  // namespace
 
-// Answers a flag, which becomes true when the program can't be started or ends with a failure. A thread of its own
-// waits for that end, or the system would keep an entry of the program for as long as we run.
+// Answers a flag, which becomes true when the program can't be started or ends with a failure. A separate thread waits
+// for the program's end. Without that, the system would keep an entry for the ended program as long as we run.
 std::shared_ptr<std::atomic<bool>> start_program(std::vector<std::string> words) {
   std::vector<char*> pointers;
   for (std::string& word : words) pointers.push_back(word.data());
@@ -177,7 +179,7 @@ std::optional<std::u16string> class_value(std::u16string_view key, std::u16strin
 using namespace kx;
 using namespace kx::com;
 
-// Only the usual form is an id: in braces, with all its hyphens.
+// An id must have the usual form, with braces and all hyphens.
 HRESULT CLSIDFromString(const OLECHAR* given, CLSID* out) {
   if (!out) return E_POINTER;
   const std::u16string_view text = given ? given : u"";
@@ -209,7 +211,7 @@ HRESULT StringFromCLSID(const CLSID* id, BSTR* out) {
   return S_OK;
 }
 
-// A compound file says its class; of any other, the name's ending tells.
+// A compound file names its class. For any other file, the ending of the file's name tells the class.
 HRESULT GetClassFile(const OLECHAR* name, CLSID* out) {
   if (!out) return E_POINTER;
   const std::filesystem::path path = native_path(name ? name : u"");
@@ -221,7 +223,7 @@ HRESULT GetClassFile(const OLECHAR* name, CLSID* out) {
       *out = std::bit_cast<CLSID>(document->root->class_id);
       if (*out != IID_NULL) return S_OK;
     }
-  } catch (const std::runtime_error&) {  // a damaged file's class may still know what to do with it
+  } catch (const std::runtime_error&) {  // the class may still know what to do with a damaged file
   }
   if (!path.has_extension()) return MK_E_INVALIDEXTENSION;
   const auto name_of_class = class_value(to_utf16(path.extension().string()));
@@ -229,7 +231,7 @@ HRESULT GetClassFile(const OLECHAR* name, CLSID* out) {
   return S_OK;
 }
 
-// What the thread has offered itself goes before what is registered.
+// A factory that the thread offers itself comes before a registered one.
 HRESULT CoGetClassObject(const CLSID* id, const IID* wanted, void** out) {
   if (!id || !wanted || !out) return E_POINTER;
   *out = nullptr;
@@ -241,7 +243,8 @@ HRESULT CoGetClassObject(const CLSID* id, const IID* wanted, void** out) {
   return reinterpret_cast<decltype(&DllGetClassObject)>(entry)(id, wanted, out);
 }
 
-// A library in this process is tried before a program. One that is there but fails is told, not replaced.
+// A library in this process is tried before a program. If the library is there but fails, its error is the answer, and
+// no program is tried.
 HRESULT CoCreateInstance(const CLSID* id, uint32_t context, const IID* wanted, void** out) {
   if (!id || !wanted || !out) return E_POINTER;
   *out = nullptr;

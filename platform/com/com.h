@@ -1,6 +1,6 @@
 // Components are objects that programs in any language can share: include/kx/com.h has their interfaces, values and
-// results. Here is what our own code needs to work with them: owners for what is handed out there, and bases for
-// objects.
+// results. This file has what our own code needs to work with them: classes that own references and values, and base
+// classes for objects.
 #pragma once
 #include <algorithm>
 #include <atomic>
@@ -40,7 +40,7 @@ class Ref {
   T* get() const { return object_; }
   T* operator->() const { return object_; }
   explicit operator bool() const { return object_; }
-  T* take() { return std::exchange(object_, nullptr); }  // hands the reference over to the caller
+  T* take() { return std::exchange(object_, nullptr); }  // hands its reference over to the caller
   // For functions that hand an object over through a pointer. What was owned before is released.
   T** out() {
     *this = Ref();
@@ -52,17 +52,17 @@ class Ref {
   T* object_ = nullptr;
 };
 
-// The object by another interface; null when it lacks that.
+// The object with another interface; null when it lacks this interface.
 template <class Interface>
 Ref<Interface> query(IUnknown* object) {
   Ref<Interface> found;
-  // What a failed call leaves there is no reference, so it isn't released.
+  // A failed call leaves no reference there, so nothing may be released.
   if (object && FAILED(object->QueryInterface(&Interface::iid, found.out_any()))) found.take();
   return found;
 }
 
-// The base of our objects, with the interfaces that they have. An object begins without a reference, and ends with its
-// last one.
+// The base of our objects, with the interfaces that they have. An object begins without references, and ends when its
+// last reference is released.
 template <class First, class... Others>
 class Object : public First, public Others... {
  public:
@@ -97,7 +97,7 @@ class Object : public First, public Others... {
 
 inline std::u16string_view text_of(const OLECHAR* bstr) { return {bstr ? bstr : u"", SysStringLen(bstr)}; }
 inline BSTR new_text(std::u16string_view text) { return SysAllocStringLen(text.data(), uint32_t(text.size())); }
-std::u16string take_text(BSTR);  // frees it
+std::u16string take_text(BSTR);  // frees the BSTR
 
 // A VARIANT that owns what it holds. It is moved, and copied only by `copy`.
 struct Variant : VARIANT {
@@ -136,23 +136,23 @@ struct Variant : VARIANT {
 };
 static_assert(sizeof(Variant) == 24);
 
-size_t size_of(VARTYPE);  // of a value in an array or behind a reference; 0: there is no such value
-// The value itself, where a VARIANT only refers to it. It stays its owner's.
+size_t size_of(VARTYPE);  // of a value in an array or behind a reference; 0: no value can have this type
+// If the VARIANT only refers to a value, this is the value itself. Its owner still owns it.
 VARIANT plain(const VARIANT&);
 inline bool is_nothing(const VARIANT& v) { return v.vt == VT_EMPTY || v.vt == VT_NULL; }
 std::optional<Variant> changed(const VARIANT&, VARTYPE);   // nothing when the value can't become that type
-VARIANT reference_to(VARIANT& home);                       // by which others can change the value in `home`
-HRESULT store_through(VARIANT& reference, Variant value);  // the value gets the type that the reference is for
-// Elements by their number among all, from 0, whatever the array's dimensions.
-VARIANT element(const SAFEARRAY&, uint32_t place);  // stays the array's
+VARIANT reference_to(VARIANT& home);                       // lets others change the value in `home`
+HRESULT store_through(VARIANT& reference, Variant value);  // converts the value to the type of the reference
+// Elements are counted from 0 through the whole array, whatever its dimensions.
+VARIANT element(const SAFEARRAY&, uint32_t place);  // the array still owns it
 HRESULT set_element(SAFEARRAY&, uint32_t place, Variant value);
-Variant list_of(std::span<Variant> taken);  // an array that owns these values from now on
+Variant list_of(std::span<Variant> taken);  // an array, which takes the values over
 
-// Dates as a VARIANT has them: in days since 1899-12-30, with the time as a fraction.
+// A VARIANT has dates as days since 1899-12-30, with the time as a fraction.
 double ole_date(const DateTime&, DateKind);
 std::optional<DateTime> from_ole_date(double);
 
-// What an object tells of its failure. The texts are freed with it.
+// What an object tells about a failure. The texts are freed at the end.
 struct Exception : EXCEPINFO {
   Exception() : EXCEPINFO{} {}
   Exception(const Exception&) = delete;
@@ -166,7 +166,7 @@ struct ErrorTexts {
   std::u16string source;
   std::u16string description;
 };
-// Those of the thread's last error. Taking them away leaves none for a later failure.
+// The texts of the thread's last error. take_error_texts() also removes them, so that a later failure doesn't get them.
 void set_error_texts(const ErrorTexts&);
 std::optional<ErrorTexts> take_error_texts();
 
@@ -198,8 +198,9 @@ class Members : public Object<UntypedDispatch, ISupportErrorInfo> {
  protected:
   struct Call {
     bool put;                        // a property is set, to the last argument
-    std::vector<VARIANT> arguments;  // in their order, each the value itself
-    DISPPARAMS& given;               // the same as the caller gave them: in reverse, perhaps references
+    std::vector<VARIANT> arguments;  // in the order of the call; each is the value itself
+    // The same arguments as the caller gave them: in reverse order, perhaps as references.
+    DISPPARAMS& given;
     EXCEPINFO* exception;
     Variant result;
     VARIANT& place(size_t i) { return given.rgvarg[given.cArgs - 1 - i]; }  // what the caller gave as argument i
@@ -208,7 +209,7 @@ class Members : public Object<UntypedDispatch, ISupportErrorInfo> {
       return S_OK;
     }
   };
-  virtual std::span<const OLECHAR* const> names() const = 0;  // a member's id is its index here
+  virtual std::span<const OLECHAR* const> names() const = 0;  // a member's id is its index in this list
   virtual HRESULT call(DISPID, Call&) = 0;
 };
 
@@ -216,9 +217,9 @@ class Members : public Object<UntypedDispatch, ISupportErrorInfo> {
 
 std::u16string text_of(const GUID&);
 GUID new_id();
-// A value of a key below HKEY_CLASSES_ROOT; without a name its default one.
+// A value of a key below HKEY_CLASSES_ROOT. Without a name, it is the key's default value.
 std::optional<std::u16string> class_value(std::u16string_view key, std::u16string_view name = u"");
-bool serves_others();  // this thread offers objects to other processes
+bool serves_others();  // whether this thread offers objects to other processes
 inline std::u16string class_key(const CLSID& id) { return u"CLSID\\" + text_of(id); }
 HRESULT load_type_library_of(const CLSID&, ITypeLib** out);
 

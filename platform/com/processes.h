@@ -7,19 +7,20 @@
 
 namespace kx::com {
 
-// What can be offered of a class: a factory, which makes a new object for everybody who asks, or one running object
-// that all share.
+// A class can be offered in two ways: by a factory, which makes a new object for each process that asks, or by one
+// running object that all processes share.
 enum class Offer { factory, running };
 
 // All that libkxcom asks of this library.
 class Processes {
  public:
-  virtual bool available() = 0;  // there is a bus
-  // Gets an object from whichever process offers the class. MK_E_UNAVAILABLE: none does.
+  virtual bool available() = 0;  // whether there is a bus
+  // Gets an object from whichever process offers the class. MK_E_UNAVAILABLE: no process does.
   virtual HRESULT obtain(Offer, const CLSID&, Ref<IDispatch>&) = 0;
   virtual void offer(Offer, const CLSID&, uint32_t cookie, IUnknown*) = 0;
   virtual void withdraw(uint32_t cookie) = 0;
-  // Runs calls of other processes for so long. Answers how many of this thread's objects others hold afterwards.
+  // Waits for calls of other processes, at most for the given time, and runs them. Answers how many of this thread's
+  // objects other processes still hold.
   virtual uint32_t serve(uint32_t milliseconds) = 0;
 
  protected:
@@ -31,7 +32,7 @@ extern "C" Processes* kx_com_processes();
 // or ends with a failure.
 std::shared_ptr<std::atomic<bool>> start_program(std::vector<std::string> words);
 
-// Of the calling thread.
+// These two belong to the calling thread.
 uint32_t call_timeout();           // in milliseconds
 IMessageFilter* message_filter();  // or null
 

@@ -1,5 +1,6 @@
-// A recordset is a component that holds rows of data. These keep them in memory, and have what it takes to carry rows,
-// no more. A script gets a new one from a DataFactory, and that from a DataSpace.
+// A recordset is a component that holds rows of data. The recordsets in this file keep their rows in memory, and only
+// have the members that are needed to pass rows on. A script gets a recordset from a DataFactory, and the DataFactory
+// from a DataSpace.
 #include <memory>
 
 #include "platform/com/com.h"
@@ -17,12 +18,12 @@ struct Table {
   };
   std::vector<Column> columns;  // at least one
   std::vector<Variant> cells;   // row after row
-  int64_t row = 0;              // the current one, from 0; -1 or rows(): none
+  int64_t row = 0;              // the number of the current row, from 0; -1 or rows(): there is none
   int64_t rows() const { return int64_t(cells.size() / columns.size()); }
 };
 
-// The type in which a column keeps its values. The types have the numbers that database components use; columns of
-// other types keep what they are given.
+// The type in which a column keeps its values. `type` is one of the numbers that database components use. A column of
+// any other type keeps values as they are given.
 VARTYPE kept_type(int32_t type) {
   switch (type) {
     case 2:
@@ -121,13 +122,14 @@ class Recordset final : public TablePart {
     if (!request.arguments.empty()) return DISP_E_BADPARAMCOUNT;
     if (id == fields) return request.answer(Variant(new Fields(table_)));
     if (id == record_count) return request.answer(Variant(int32_t(table_->rows())));
-    // `AddNew`: a row of nulls, which becomes the current one.
+    // `AddNew` adds a row of nulls, which becomes the current row.
     table_->row = table_->rows();
     for (size_t i = 0; i < table_->columns.size(); ++i) table_->cells.push_back(Variant::of_type(VT_NULL));
     return S_OK;
   }
 
-  // `Move` takes how many rows to go, and from where: the current row (0), the first (1) or the last (2).
+  // The arguments of `Move` say how many rows to go, and where to begin: at the current row (0), the first row (1) or
+  // the last row (2).
   HRESULT move_by(std::span<const VARIANT> arguments) {
     if (arguments.empty() || arguments.size() > 2) return DISP_E_BADPARAMCOUNT;
     const std::optional<Variant> rows = changed(arguments[0], VT_I4);
@@ -143,11 +145,11 @@ class DataFactory final : public Members {
   static constexpr const OLECHAR* members[] = {u"CreateRecordSet"};
   std::span<const OLECHAR* const> names() const override { return members; }
 
-  // The argument is a list of columns, each a list of name, type, size and, which doesn't matter here, whether it may
-  // be null.
+  // The argument is a list of columns. Each column is a list with its name, type and size. The list may also say
+  // whether the column may be null, which is ignored.
   HRESULT call(DISPID, Call& request) override {
     if (request.arguments.size() != 1) return DISP_E_BADPARAMCOUNT;
-    // The value as an array; null if it is none, or has fewer elements.
+    // The value as an array; null if it is no array, or has fewer elements than `least`.
     const auto list = [](const VARIANT& v, uint32_t least) -> const SAFEARRAY* {
       const SAFEARRAY* const array = v.vt & VT_ARRAY ? v.parray : nullptr;
       if (!array || array->cElements < least) return nullptr;
@@ -173,8 +175,8 @@ class DataSpace final : public Members {
   static constexpr const OLECHAR* members[] = {u"CreateObject"};
   std::span<const OLECHAR* const> names() const override { return members; }
 
-  // The arguments are the names of a class and of a server. The second one must be empty: there is no other machine
-  // here.
+  // The arguments are the names of a class and of a server. The second name must be empty, since only this machine can
+  // make the object.
   HRESULT call(DISPID, Call& request) override {
     if (request.arguments.size() != 2) return DISP_E_BADPARAMCOUNT;
     if (request.arguments[0].vt != VT_BSTR || request.arguments[1].vt != VT_BSTR) return DISP_E_TYPEMISMATCH;

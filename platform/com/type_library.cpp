@@ -1,6 +1,6 @@
-// Type libraries, which describe the types of a component: their members with names, numbers and parameters.
-// A file is "KXTL", a version, the tables in the order of `walk`, and a checksum of all before it. Numbers are
-// little-endian; a text or table has a 32-bit count in front. The whole file is checked when it is read.
+// Type libraries, which describe the types of a component: their members with names, numbers and parameters. A file
+// consists of "KXTL", a version, the tables in the order of `walk`, and a checksum of everything before it. Numbers are
+// little-endian. In front of a text or table stands its length, in 32 bits. The whole file is checked when it is read.
 #include <cstring>
 #include <filesystem>
 
@@ -16,7 +16,7 @@ namespace {
 constexpr std::string_view head("KXTL\1\0\0\0", 8);  // version 1
 constexpr uintmax_t largest_file = 64 << 20;         // bytes
 
-// Locales, by the numbers that the registry's keys have in hexadecimal.
+// The numbers of locales. The registry's keys have them in hexadecimal.
 constexpr LCID users_locale = 0x400;
 constexpr LCID systems_locale = 0x800;
 constexpr LCID neutral_locale = 0;
@@ -29,7 +29,7 @@ uint32_t checksum(std::string_view bytes) {  // FNV-1a
   return sum;
 }
 
-// ---- One description of the format serves reading and writing
+// ---- The format. The same functions are used for reading and for writing
 // `io` is the Writer or the Reader below. `plain` passes numbers on as they are; `refers_to` notes the number of
 // another type, so that the Reader can check it.
 
@@ -76,7 +76,7 @@ void walk(auto& io, TLIBATTR& library) {
   io.table(library.cTypes, library.rgTypes);
 }
 
-// Appends the tables to `bytes`. One whose pointer is null counts as empty, whatever its count says.
+// Appends the tables to `bytes`. A table whose pointer is null counts as empty, whatever its count says.
 struct Writer {
   void plain(const auto&... values) { (bytes.append(reinterpret_cast<const char*>(&values), sizeof values), ...); }
   void text(const OLECHAR* given) {
@@ -96,8 +96,8 @@ struct Writer {
 
 struct Damaged {};  // thrown by the Reader
 
-// Fills the tables from `rest`. They point into `blocks`, which live as long as the library. No count is believed
-// before the bytes are there, so a damaged file can't claim much memory.
+// Fills the tables from `rest`. The tables point into `blocks`, which live as long as the library. Each count is
+// compared with the bytes that are left, so a damaged file can't make this allocate much memory.
 struct Reader {
   void take(void* to, size_t size) {
     if (size > rest.size()) throw Damaged();
@@ -113,10 +113,10 @@ struct Reader {
     uint32_t length;
     plain(length);
     if (length > rest.size() / 2) throw Damaged();
-    OLECHAR* const units = room<OLECHAR>(length + 1);  // with a zero behind
+    OLECHAR* const units = room<OLECHAR>(length + 1);  // with a zero at the end
     take(units, size_t(length) * 2);
     text = units;
-    if (std::u16string_view(text).size() != length) throw Damaged();  // a zero within
+    if (std::u16string_view(text).size() != length) throw Damaged();  // there is a zero within the text
   }
   template <class Row>
   void table(uint32_t& count, const Row*& rows) {
@@ -134,10 +134,11 @@ struct Reader {
 
   std::string_view rest;
   std::vector<std::shared_ptr<void>>& blocks;
-  uint32_t types_needed = 0;  // the library must have so many, or a reference leads nowhere
+  uint32_t types_needed = 0;  // how many types the references need
 };
 
-// An alias and what a type implements may only lead to earlier types, so nobody who follows them goes round in a ring.
+// An alias may only refer to an earlier type, and a type may only implement earlier types. So these references never
+// form a ring.
 bool is_sound(const TLIBATTR& library) {
   for (uint32_t i = 0; i < library.cTypes; ++i) {
     const auto is_earlier = [i](uint16_t other) { return other < i || other >= HREF_IUNKNOWN; };
@@ -166,7 +167,7 @@ struct TypeLibrary final : Object<ITypeLib> {
   std::vector<std::shared_ptr<void>> blocks;
 };
 
-// One type of a library, which stays loaded for as long as this is held.
+// One type of a library. The library stays loaded as long as this object is held.
 class TypeInfo final : public Object<ITypeInfo> {
  public:
   TypeInfo(TypeLibrary* library, const TYPEATTR& type) : library_(library), type_(type) {}
@@ -179,7 +180,7 @@ class TypeInfo final : public Object<ITypeInfo> {
     return nullptr;
   }
 
-  // The first name is that of a member. Further ones are its parameters, whose ids are their places from 0.
+  // The first name is that of a member. Further names are those of its parameters, whose ids are their places from 0.
   HRESULT GetIDsOfNames(const OLECHAR* const* names, uint32_t count, DISPID* ids) override {
     if (!count) return E_INVALIDARG;
     std::fill_n(ids, count, DISPID_UNKNOWN);
@@ -213,7 +214,7 @@ class TypeInfo final : public Object<ITypeInfo> {
   }
 
  private:
-  // Of parameters with the same name, the last counts.
+  // If parameters have the same name, the last one counts.
   static DISPID parameter(const FUNCDESC& function, const OLECHAR* name) {
     for (uint32_t i = function.cParams; i--;) {
       if (same_name(function.rgParams[i].name, name)) return DISPID(i);
@@ -221,8 +222,8 @@ class TypeInfo final : public Object<ITypeInfo> {
     return DISPID_UNKNOWN;
   }
 
-  // The type and all that it implements, also by way of others. Interfaces through which it tells of events don't
-  // count: others implement those (IMPLTYPEFLAG_FSOURCE).
+  // The type and all types that it implements, directly or through other types. Interfaces for the type's events
+  // (IMPLTYPEFLAG_FSOURCE) don't count, since its listeners implement those.
   std::vector<const TYPEATTR*> with_interfaces() const {
     std::vector<const TYPEATTR*> all{&type_};
     std::vector<bool> seen(library_->tables.cTypes);
@@ -275,7 +276,7 @@ Ref<ITypeLib> read_type_library(std::string_view bytes) {
   return library.get();
 }
 
-// The library that the registry names for a class.
+// Loads the library that the registry names for a class.
 HRESULT load_type_library_of(const CLSID& type, ITypeLib** out) {
   *out = nullptr;
   const std::u16string library = class_value(class_key(type) + u"\\TypeLib").value_or(u"");
@@ -293,8 +294,8 @@ HRESULT load_type_library_of(const CLSID& type, ITypeLib** out) {
 using namespace kx;
 using namespace kx::com;
 
-// The tables are written as a file would have them and read back. So the library owns copies, and was checked as a file
-// is.
+// The tables are written as a file would have them and read back. So the library owns copies of the tables, and they
+// are checked like those of a file.
 HRESULT CreateTypeLib(const TLIBATTR* tables, ITypeLib** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
@@ -314,14 +315,16 @@ HRESULT LoadTypeLib(const OLECHAR* name, ITypeLib** out) {
   *out = nullptr;
   const std::string path = native_path(name ? name : u"");
   std::error_code error;
-  if (std::filesystem::file_size(path, error) > largest_file) return TYPE_E_CANTLOADLIBRARY;  // also without a file
+  // This is also true if there is no file.
+  if (std::filesystem::file_size(path, error) > largest_file) return TYPE_E_CANTLOADLIBRARY;
   const auto bytes = read_whole_file(path);
   if (!bytes) return TYPE_E_CANTLOADLIBRARY;
   *out = read_type_library(*bytes).take();
   return *out ? S_OK : TYPE_E_INVDATAREAD;
 }
 
-// A library can have a file for each locale. The best is that of the wanted one; the last resort is whichever there is.
+// A library can have a file for each locale. The file for the wanted locale is the best. If no other locale in the list
+// has a file, any file is taken.
 HRESULT LoadRegTypeLib(const GUID* id, uint16_t major, uint16_t minor, LCID wanted, ITypeLib** out) {
   if (!id || !out) return E_POINTER;
   const std::u16string key = format_text(u"TypeLib\\%s\\%d.%d", text_of(*id), major, minor);

@@ -16,8 +16,9 @@ bool Pool::full() const {
   return entries_.size() >= maximum_;
 }
 
-// Finds an entry for a new user, or makes one; null when all are in use. `found` gets the free connection of the entry,
-// if it has one, which may have been made with other settings.
+// Finds or makes an entry for a caller who wants a connection. The answer is null when the pool is full and all its
+// connections are in use. `found` gets the free connection of the entry, if it has one, which may have been made with
+// other settings.
 Pool::Entry* Pool::reserve(const Settings& settings, ConnectionPtr& found) {
   auto entry = std::ranges::find_if(entries_, [&](Entry& e) { return e.free && e.settings == settings; });
   if (entry == entries_.end()) {
@@ -56,7 +57,7 @@ ConnectionPtr Pool::take(const Settings& settings, Outcome& outcome) {
   lock.lock();
   entry->settings = settings;
   entry->used = found.get();
-  if (!found) {  // it couldn't connect, and somebody else may try
+  if (!found) {  // connecting has failed, and another thread may try
     entries_.remove_if([&](const Entry& e) { return &e == entry; });
     freed_.notify_one();
   }

@@ -9,16 +9,17 @@
 
 namespace kx::db {
 
-// Connections by their settings, free or in use.
+// The open connections of an application, both free and in use, with the settings of each.
 class Pool {
  public:
   // Free connections beyond the minimum are closed, and no more than the maximum are open at a time.
   Pool(size_t minimum, size_t maximum, std::chrono::milliseconds wait);
 
-  // A free connection with the same settings, else a new one, in place of a free one when the pool is full. When all
-  // are in use it waits; after the pool's wait time it gives nothing, and the outcome has status -1 and code 999.
+  // Gives a free connection with the same settings, or else a new one. In a full pool, the new connection takes the
+  // place of a free one. If none is free there, the call waits. After the pool's wait time it answers null, and the
+  // outcome has status -1 and code 999.
   ConnectionPtr take(const Settings& settings, Outcome& outcome);
-  // Takes back a connection that `take` gave. `reusable`: it is in order and outside a transaction.
+  // Takes back a connection that `take` gave. `reusable`: the connection is in order and outside a transaction.
   void give_back(ConnectionPtr connection, bool reusable = true);
   bool full() const;
 

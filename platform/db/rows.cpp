@@ -1,5 +1,5 @@
 // A row is written as the number of its values, then for each value the index of its alternative in `Value` (db.h) and
-// its bytes. Texts and blobs have their size in bytes in between.
+// its bytes. For a text or blob, its size in bytes stands between the index and the bytes.
 #include "platform/db/rows.h"
 
 #include <fcntl.h>
@@ -100,7 +100,7 @@ bool KeptRows::read_value(Value& value, std::u16string& buffer) {
     if constexpr (is_borrowed<T>) {
       uint64_t size = 0;
       if (!read(&size, sizeof size)) return false;
-      buffer.resize((size + 1) / 2);  // characters of two bytes, which a blob may not fill
+      buffer.resize((size + 1) / 2);  // in characters of two bytes; a blob may fill only half of the last one
       content = T(reinterpret_cast<const typename T::value_type*>(buffer.data()), size / sizeof content[0]);
       return read(buffer.data(), size);
     } else {

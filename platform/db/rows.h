@@ -26,10 +26,10 @@ class KeptRows {
 
   std::string latest_;  // the rows behind those in the file
   int file_ = -1;
-  bool no_file_ = false;  // the file can't be made or is full: memory has to do
-  uint64_t in_file_ = 0;  // bytes
+  bool no_file_ = false;  // the file can't be made or is full, so the rows stay in memory
+  uint64_t in_file_ = 0;  // how many bytes the file has
   uint64_t next_ = 0;     // the place of the row that is read next
-  std::string window_;    // a piece of the file, from `window_at_`
+  std::string window_;    // the piece of the file that was read last, which begins at `window_at_`
   uint64_t window_at_ = 0;
   std::vector<std::u16string> buffers_;  // the texts and blobs of the row that was read last
 };

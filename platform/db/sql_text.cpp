@@ -59,7 +59,7 @@ class Divisions {
  public:
   explicit Divisions(const TokenList& tokens) : tokens_(tokens) {}
 
-  // One entry for each marker of the statement.
+  // For each marker of the statement, whether a division calculates with its value.
   std::vector<bool> markers() const {
     std::vector<bool> divided(tokens_.size());  // by token
     for (size_t i = 1; i < tokens_.size(); i++) {
@@ -107,15 +107,15 @@ class Divisions {
     }
     return at;
   }
-  // The "(" that belongs to a ")", and for any other token the nearest one around it; 0 without one.
+  // For a ")", the place of the "(" that belongs to it. For any other token, that of the nearest "(" around it, or 0.
   size_t opening(size_t i) const {
     const int depth = is(i, u")") ? tokens_[i].depth : tokens_[i].depth - 1;
     while (i > 0 && (tokens_[i].depth > depth || !is(i, u"("))) i--;
     return i;
   }
 
-  // Whether the marker's value gets as far as the division, which stands within `depth` parentheses. In
-  // length(?) / 2 and (a > ?) / 2 only a function and a comparison see it.
+  // Whether the marker's value gets as far as the division, which stands within `depth` parentheses. In length(?) / 2
+  // only the function gets the value, and in (a > ?) / 2 only the comparison.
   bool reaches_division(size_t marker, int depth) const {
     if (is(marker + 1, u":")) return false;  // ?::integer has a type already
     size_t open = marker;
@@ -132,8 +132,9 @@ class Divisions {
     const Token& function = tokens_[std::max<size_t>(opening(marker), 1) - 1];
     return function.is(u"coalesce") || function.is(u"nullif");
   }
-  // Whether a number within parentheses also comes out of them, by the token before them. It does with the functions
-  // below and without any, but for `in`, which compares. Other functions may refuse a number with a fraction.
+  // Whether a number within parentheses also comes out of them, judged by the token before them. It does after the
+  // functions below, and where no function is called. It doesn't after `in`, which compares. Other functions may refuse
+  // a number with a fraction.
   bool passes_number_on(size_t before) const {
     constexpr std::u16string_view functions[] = {u"coalesce", u"nullif", u"abs", u"round", u"sum", u"min", u"max"};
     const Token& word = tokens_[before];
@@ -144,7 +145,7 @@ class Divisions {
   const TokenList& tokens_;
 };
 
-// Makes 7.0 of the decimal 7, so that a database doesn't take it for a whole number. One that already has all the
+// Makes 7.0 of the decimal 7, so that a database doesn't take it for a whole number. A number that already has all the
 // digits that a decimal can have stays as it is.
 Value with_fraction(const Value& value) {
   const auto* decimal = std::get_if<Decimal>(&value);
@@ -190,8 +191,8 @@ void Tokens::skip_blanks() {
   }
 }
 
-// Goes behind the closing quote. A doubled quote is part of the text, and with `backslashes` so is one behind a
-// backslash.
+// Goes behind the closing quote. A doubled quote is part of the text. With `backslashes`, a quote behind a backslash is
+// part of it, too.
 void Tokens::skip_quoted(char16_t closing, bool backslashes) {
   at_++;  // the opening quote
   while (at_ < text_.size()) {
@@ -207,7 +208,7 @@ void Tokens::skip_quoted(char16_t closing, bool backslashes) {
   at_ = std::min(at_ + 1, text_.size());
 }
 
-// Goes behind $$text$$ or $tag$text$tag$. False, without a step, when the dollar sign begins neither.
+// Goes behind $$text$$ or $tag$text$tag$. False when the dollar sign begins neither; then nothing is skipped.
 bool Tokens::skip_dollar_quoted() {
   size_t end = at_ + 1;
   while (at(end) != u'$') {
@@ -305,7 +306,7 @@ std::u16string Connection::with_literals(std::u16string_view text, std::vector<V
   if (places.size() != values.size()) return std::u16string(text);  // the database will say what is wrong
   const std::vector<bool> divided = divided_markers(text, syntax(text));
   std::u16string built;
-  std::vector<Value> kept;  // those that no text can hold, and those that the database will refuse
+  std::vector<Value> kept;  // values that have no literal, and values that the database will refuse
   size_t copied = 0;        // how much of `text` is in `built`
   for (size_t i = 0; i < places.size(); ++i) {
     if (!has_literal(values[i]) || !refusal(values[i]).empty()) {
@@ -323,8 +324,7 @@ std::u16string Connection::with_literals(std::u16string_view text, std::vector<V
   return built.append(text.substr(copied));
 }
 
-// Takes "where current of NAME" off the end, if it is there, and puts `condition` in its place. Empty when the
-// statement has another condition.
+// A statement without any "where" gets the condition at its end.
 std::u16string positioned_text(std::u16string_view text, std::u16string_view condition, Syntax syntax) {
   Tokens tokens(text, syntax);
   Token where;
@@ -341,7 +341,7 @@ std::u16string positioned_text(std::u16string_view text, std::u16string_view con
 }
 
 std::u16string Connection::quote_name(std::u16string_view name) {
-  // A server that stores names in another case would look for that one.
+  // Without delimiters, a server that stores names in another letter case would look for the name in that case.
   const bool can_stand_alone = is_plain(name) && !is_reserved(name) && stored_name(name) == name;
   if (can_stand_alone) return std::u16string(name);
   std::u16string quoted(1, delimiter_);

@@ -16,8 +16,8 @@ namespace {
 using std::get_if;
 using std::u16string_view;
 
-// Whether a whole number fits a variable of the type. An unsigned one of 16 bits also takes a small negative number and
-// then has the same bits, 65531 for -5; one of 32 bits refuses it.
+// Whether a whole number fits a variable of the type. An unsigned variable of 16 bits also takes a small negative
+// number and keeps its bits, so that -5 becomes 65531. An unsigned variable of 32 bits refuses negative numbers.
 bool in_range(int64_t value, Type type) {
   switch (type) {
     case Type::int16:
@@ -59,7 +59,7 @@ bool to_whole(const Value& value, int64_t& result) {
   return false;
 }
 
-// Here and in `to_decimal` and `to_text` the value never has the wanted type already: `convert` has seen to that.
+// `convert` calls this function, `to_decimal` and `to_text` only for a value that doesn't have the wanted type yet.
 bool to_real(const Value& value, double& result) {
   if (auto* number = get_if<int64_t>(&value)) {
     result = double(*number);
@@ -85,7 +85,7 @@ bool to_decimal(const Value& value, Decimal& result) {
   return false;
 }
 
-// Reads `count` digits from the place `at`; false when there is anything else.
+// Reads `count` digits from the place `at`; false when anything else stands there.
 bool read_digits(u16string_view text, size_t at, size_t count, int& result) {
   result = 0;
   for (size_t i = at; i < at + count; i++) {
@@ -157,8 +157,8 @@ bool read_moment(const Value& value, Type type, DateTime& result) {
   return read_standard(*text, result) || datetime_parse(result, *text, kind_of(type), DateOrder::anybody);
 }
 
-// A date drops the time of day, and a time the date; without its own part neither can be made. A datetime that lacks a
-// part gets 1900-01-01 or 00:00:00.
+// A date is made without the time of day, and a time without the date; false when the value lacks the wanted part. A
+// datetime gets 1900-01-01 or 00:00:00 for a part that the value lacks.
 bool to_moment(const Value& value, Type type, DateTime& result) {
   if (!read_moment(value, type, result)) return false;
   if (type == Type::date) {
@@ -221,8 +221,8 @@ bool to_text(const Value& value, std::u16string& buffer, u16string_view& result)
   return false;
 }
 
-// What is calculated with floating numbers misses by its last digits. 0.29 * 100 is 28.999999999999996 there, and as a
-// whole number 29, not 28.
+// Removes the small error that calculations with floating numbers leave in the last digits. 0.29 * 100 gives
+// 28.999999999999996, which has to become the whole number 29, not 28.
 double without_error(double number) {
   const double whole = std::round(number);
   const double error = std::max(1e-8, std::fabs(number) * 5e-16);  // a double is exact to about 16 digits
@@ -230,7 +230,8 @@ double without_error(double number) {
 }
 
 // Puts the result of a conversion into the value, if the conversion has worked, and answers whether it has. `result` is
-// a reference, since the conversion, an argument beside it, may fill it only afterwards.
+// a reference, since the conversion runs within another argument of the same call, and may fill `result` only after
+// this one was passed.
 template <class T>
 bool put(Value& value, bool fits, const T& result) {
   if (fits) value = result;
@@ -302,7 +303,7 @@ bool read_utf8(std::string_view bytes, std::u16string& text) {
 
 size_t write_datetime(const DateTime& value, char16_t (&text)[32]) {
   size_t length = 0;
-  // Writes the number from its last digit on, with zeros in front, and the character that follows it; \0 for none.
+  // Writes the number with zeros in front, and then the character `after`, unless that is \0.
   auto put_digits = [&](int number, int digits, char16_t after) {
     for (int i = digits - 1; i >= 0; i--) {
       text[length + i] = char16_t(u'0' + number % 10);

@@ -1,6 +1,6 @@
 // What screen readers find in our windows. They ask through ATK, GTK's library for this, and know a window as a tree of
-// accessible objects. GTK has one for the drawing area; below that stand ours, one for each AccessNode. An object
-// answers from its own copy of the node, and tells readers what differs in the next one.
+// accessible objects. GTK makes the object of the drawing area. Below that object stand ours, one for each AccessNode.
+// Each of them answers from its own copy of the node. When an update brings a new copy, readers are told what differs.
 #include <gtk/gtk-a11y.h>
 
 #include <tuple>
@@ -62,15 +62,15 @@ std::vector<AtkStateType> states_of(const AccessNode& node) {
 
 // Whether the focus has gone to something else, although the node still has its id: a grid has one field that goes from
 // cell to cell, and lists that scroll have other items in the same rows. The node then gets a new object, since readers
-// only say what is there when they hear of another one.
+// only say what is there when they hear of another object.
 bool has_moved_on(const AccessNode& old, const AccessNode& now) {
   if (!old.focused || !now.focused) return false;
   const bool is_elsewhere = now.flags & AccessNode::editable && old.bounds.origin() != now.bounds.origin();
   return is_elsewhere || old.name != now.name;
 }
 
-// Of a long list, only the items that are seen are children, but readers ask for the number of all items and for the
-// place of each. Not so of a table and its rows, which `init_table` answers for.
+// How many items a list has. Of a long list, only the items that are seen are children, but readers ask for the number
+// of all items and for the place of each. A table and its rows count as 0 here, since `init_table` answers for them.
 int32_t items_of(const Facts& list) { return list.node.role.starts_with("table") ? 0 : list.node.count; }
 bool is_long_list(const Facts& list) { return size_t(items_of(list)) > list.children.size(); }
 
@@ -221,12 +221,12 @@ void init_text(AtkTextIface* text) {
     return gunichar(all[size_t(offset)]);
   };
   text->get_text = [](AtkText* self, int start, int end) {
-    // An end of -1 stands for that of the text.
+    // An end of -1 stands for the end of the text.
     const std::u32string all = characters_of(facts(self).node).substr(0, size_t(end));
     return utf8_of(all.substr(std::min(size_t(start), all.size())));
   };
   text->get_string_at_offset = text_around;
-  // All of a text looks the same. A reader that gets no run never says the text.
+  // All of a text looks the same, so it is one run. A reader that gets no run never says the text.
   text->get_run_attributes = [](AtkText* self, int, int* start, int* end) -> AtkAttributeSet* {
     *start = 0;
     *end = int(characters_of(facts(self).node).size());
@@ -257,8 +257,8 @@ void init_text(AtkTextIface* text) {
     }
     return utf8_of(characters_of(node).substr(size_t(*start), size_t(*end - *start)));
   };
-  // The older way to ask for the same. Its boundaries are those of characters, words, sentences and lines, in this
-  // order; a sentence counts as a line.
+  // The older way to ask for the text around an offset. Its boundaries are those of characters, words, sentences and
+  // lines, in this order; a sentence counts as a line.
   text->get_text_at_offset = [](AtkText* self, int offset, AtkTextBoundary edge, int* start, int* end) {
     AtkTextGranularity unit = ATK_TEXT_GRANULARITY_LINE;
     if (edge <= ATK_TEXT_BOUNDARY_WORD_END) unit = ATK_TEXT_GRANULARITY_WORD;
@@ -288,7 +288,7 @@ bool is_cell(const AccessNode& node) {
   return node.place && (node.role == "table cell" || node.role == "column header");
 }
 
-// By our numbers. Null if the cell is out of sight.
+// Finds a cell by our numbers of row and column. The answer is null if the cell is out of sight.
 AtkObject* find_cell(void* table, int row, int column) {
   for (AtkObject* line : facts(table).children) {
     if (facts(line).node.place != row) continue;
@@ -386,7 +386,7 @@ GType type_for(const AccessNode& node) {
   return plain;
 }
 
-// The drawing area's own object also answers for our children.
+// The drawing area's own object also answers for our objects, which are its children.
 void init_canvas(GtkWidgetClass* type) {
   gtk_widget_class_set_accessible_type(type, derive(GTK_TYPE_WIDGET_ACCESSIBLE, "KxRoot", list_children));
   gtk_widget_class_set_accessible_role(type, ATK_ROLE_PANEL);
@@ -420,7 +420,7 @@ void tell_text_change(AtkObject* object, const AccessNode& old, const AccessNode
   }
 }
 
-// Tells readers what differs from `old`. There is none for a new object, of which only the focus is news.
+// Tells readers what differs from `old`. A new object has no `old`, and readers are only told if it has the focus.
 void tell_changes(AtkObject* object, const std::optional<AccessNode>& old) {
   const AccessNode& now = facts(object).node;
   if (!old) {
@@ -481,8 +481,9 @@ AccessTree::AccessTree(std::function<void(uint32_t)> press) : press_(std::move(p
 
 AccessTree::~AccessTree() { g_object_unref(canvas_); }
 
-// Tells what belongs together. The items of a tree are siblings, in the order of its rows, so a relation names the item
-// above each. A radio button belongs to the others of its group, and is labelled by the frame around them.
+// Sets the relations between objects. The items of a tree are siblings, in the order of its rows, so a relation tells
+// under which item each of them stands. A radio button belongs to the others of its group, and is labelled by the frame
+// around them.
 static void relate(const Objects& objects) {
   std::map<std::pair<AtkObject*, uint32_t>, Objects> groups;  // by parent, and the frame's id
   std::vector<AtkObject*> branch;                             // the tree, then the latest item of each level
@@ -498,7 +499,7 @@ static void relate(const Objects& objects) {
     branch.push_back(object);
     if (!above) continue;  // it is out of sight, in a long tree
     facts(object).relations[ATK_RELATION_NODE_CHILD_OF] = {above};
-    // The other way round only if all the items are here.
+    // The upper item only names the items under it if all items of the tree are here.
     if (!is_long_list(facts(parent))) facts(above).relations[ATK_RELATION_NODE_PARENT_OF].push_back(object);
   }
   for (const auto& [group, members] : groups) {
@@ -511,8 +512,8 @@ static void relate(const Objects& objects) {
   }
 }
 
-// Gives the window its name. GTK has an accessible object for it; of a list or menu that pops up, that of the drawing
-// area is named instead.
+// Gives the window its name. GTK has an accessible object for the window. For a list or menu that pops up, the object
+// of the drawing area gets the name instead.
 static void name_window(GtkWidget* canvas, const AccessNode& node) {
   GtkWidget* window = gtk_widget_get_toplevel(canvas);
   if (!GTK_IS_WINDOW(window)) return;
@@ -529,8 +530,8 @@ static bool still_fits(AtkObject* object, const AccessNode& node) {
 // Objects whose ids come again are kept, so that a reader doesn't lose its place.
 void AccessTree::update(std::vector<AccessNode> nodes) {
   AtkObject* root = gtk_widget_get_accessible(canvas_);
-  std::map<uint32_t, AtkObject*> gone = std::exchange(objects_, {});  // until their ids come again
-  Objects objects;                                // one for each node; null for a second with the same id
+  std::map<uint32_t, AtkObject*> gone = std::exchange(objects_, {});  // the old objects whose ids haven't come again
+  Objects objects;  // one for each node; null for the window, and for a second node with the same id
   std::vector<std::optional<AccessNode>> before;  // what each object has said of itself until now
   std::map<AtkObject*, Objects> children;
 
@@ -541,8 +542,8 @@ void AccessTree::update(std::vector<AccessNode> nodes) {
     if (node.parent < 0) name_window(canvas_, node);  // the node is the window itself
     if (node.parent < 0 || objects_.contains(node.id)) continue;
     const auto kept = gone.find(node.id);
-    // Before the window is active, no node gets the focus (see set_active). But one that has it keeps it, as the window
-    // may only be inactive because an open menu has the keyboard.
+    // Before the window is active, no node gets the focus (see set_active). But a node that already has the focus keeps
+    // it, since the window may only be inactive because an open menu has the keyboard.
     const bool had_focus = kept != gone.end() && facts(kept->second).node.focused;
     if (node.focused && !is_active_ && !had_focus) {
       node.focused = false;
@@ -569,7 +570,7 @@ void AccessTree::update(std::vector<AccessNode> nodes) {
     name_object(object, parent, known.node, old);
   }
 
-  // Inner ones first, so that a new branch is whole when a reader hears of it.
+  // Inner objects get their children first, so that a new branch is whole when a reader hears of it.
   for (size_t i = objects.size(); i-- > 0;) {
     if (objects[i]) set_children(objects[i], std::move(children[objects[i]]));
   }
@@ -577,7 +578,7 @@ void AccessTree::update(std::vector<AccessNode> nodes) {
   relate(objects);
   bool lost = false;
   bool gained = false;
-  // All of them first, since their facts name each other.
+  // The facts of all these objects are cleared before any object is freed, since the facts name other objects.
   for (auto [id, object] : gone) lost |= std::exchange(facts(object), {}).node.focused;
   for (auto [id, object] : gone) {
     atk_object_notify_state_change(object, ATK_STATE_DEFUNCT, true);
@@ -605,7 +606,7 @@ void AccessTree::set_active(bool now) {
   tell_focus();
 }
 
-// While a menu bar is worked, the field behind it keeps its focus, too.
+// While somebody uses a menu bar, the field behind it keeps its focus, too. Then the menu's node is told.
 void AccessTree::tell_focus() {
   if (!is_active_) return;
   AtkObject* focus = nullptr;

@@ -1,5 +1,5 @@
 // The Display (display.h) of one thread with windows. Each call hands its work to the display's thread, with copies of
-// all that this needs.
+// all that the work needs.
 #include <future>
 #include <utility>
 
@@ -47,7 +47,7 @@ void use_cursor(Window& window, GdkCursor* cursor) {
 struct Outbox {
   std::mutex lock;
   std::vector<Patch> patches;
-  Size size;  // of the window, in device pixels. Only the session's thread uses this and the scale
+  Size size;  // of the window, in device pixels. Only the session's thread uses `size` and `scale`
   double scale = 0;
 };
 
@@ -55,7 +55,7 @@ class Connection final : public Display {
  public:
   explicit Connection(ClientRef client) : client_(std::move(client)) {}
 
-  // Two seconds are enough to hide the windows; a desktop that hangs mustn't keep the process.
+  // Two seconds are enough to hide the windows; a desktop that hangs mustn't keep the process from ending.
   ~Connection() override {
     client_->disconnect();
     await<bool>(/*seconds=*/2, [client = client_](auto done) {
@@ -98,8 +98,8 @@ class Connection final : public Display {
     with_window(id, [edge](Window& w) { drag_by_pointer(w, edge); });
   }
 
-  // The pixels that differ wait in an outbox until the display's thread comes for them. When it falls behind, or the
-  // window has another size, one copy of everything takes the place of what has piled up.
+  // The pixels that differ wait in an outbox until the display's thread comes for them. When that thread falls behind,
+  // or the window has another size, one copy of the whole window takes the place of all that waits.
   void present(WindowId id, Pixels pixels, std::span<const Rect> damage) override {
     constexpr size_t most_patches = 16;
     std::shared_ptr<Outbox>& outbox = outboxes_[id];
@@ -116,7 +116,7 @@ class Connection final : public Display {
     outbox->scale = pixels.scale;
     for (const Rect damaged : damage) {
       const Rect part = on_device(damaged, pixels.scale).intersection(all);
-      if (part == all) outbox->patches.clear();  // it covers those before it
+      if (part == all) outbox->patches.clear();  // this patch covers all earlier ones
       else if (part.empty()) continue;
       outbox->patches.push_back({copy_of(pixels, part), part, all.size(), pixels.scale});
     }
@@ -208,7 +208,8 @@ class Connection final : public Display {
     post([taken] { finish_drop(taken); });
   }
 
-  // The user's session on the desktop. Before it ends it asks the windows, and answer_end() has their answer.
+  // The next three functions are about the user's session on the desktop. Before that session ends, the desktop asks
+  // the windows, and answer_end() passes on their answer.
   void join_session() override {
     post([client = client_] { join_session_with(client); });
   }

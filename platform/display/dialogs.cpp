@@ -25,7 +25,7 @@ GtkWindow* gtk_window_of(WindowId id) {
 void finish(void* dialog, Event::Choice choice) {
   auto open = dialogs.extract(dialog);
   if (!open) return;
-  if (GTK_IS_WIDGET(dialog)) {  // for colours; that for files may be the desktop's own
+  if (GTK_IS_WIDGET(dialog)) {  // the dialog for colours; the one for files may be the desktop's own
     gtk_widget_destroy(GTK_WIDGET(dialog));
   } else {
     gtk_native_dialog_hide(GTK_NATIVE_DIALOG(dialog));
@@ -72,7 +72,7 @@ void choose_start(GtkFileChooser* chooser, const FileRequest& what) {
   } else if (what.kind != FileRequest::save && g_file_test(path, G_FILE_TEST_EXISTS)) {
     gtk_file_chooser_set_filename(chooser, path);
   } else {
-    // A name that is new, or that a file is saved under, is set apart from its folder: GTK only selects existing files.
+    // GTK only selects existing files. So the folder and the name of a new file are set one by one.
     if (g_file_test(parent, G_FILE_TEST_IS_DIR)) gtk_file_chooser_set_current_folder(chooser, parent);
     if (what.kind == FileRequest::save && !what.name.empty()) gtk_file_chooser_set_current_name(chooser, name);
   }
@@ -88,8 +88,8 @@ void on_color_chosen(GtkColorChooser* chooser, int response, void*) {
          {.accepted = response == GTK_RESPONSE_OK, .color = {byte(rgba.red), byte(rgba.green), byte(rgba.blue)}});
 }
 
-// Offers the application's own colours. GTK hides its usual palette as soon as a program adds one, so a usual one is
-// added first. Each of its rows has all hues and a grey; the middle row has the pure hues.
+// Offers the application's own colours. GTK hides its usual palette as soon as a program adds one, so a palette of
+// usual colours is added first. Each of its rows has all hues and a grey; the middle row has the pure hues.
 void add_palettes(GtkColorChooser* chooser, const std::vector<Color>& custom) {
   constexpr uint32_t hues[] = {0xFF0000, 0xFF8000, 0xFFFF00, 0x00C000, 0x00C0C0, 0x0000FF, 0xC000C0};
   constexpr int per_row = int(std::size(hues)) + 1;  // the hues and a grey

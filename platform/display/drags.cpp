@@ -1,5 +1,6 @@
-// What a person drags out of our windows, to any program. Meanwhile the desktop has the pointer and decides what it
-// looks like. By a receipt (receipt.h) another program of ours tells that it has moved the thing, not just copied it.
+// What a person drags out of our windows, to any program. During a drag, the desktop controls the pointer and decides
+// what the pointer looks like. By a receipt (receipt.h) another program of ours tells that it has moved the thing, not
+// just copied it.
 #include <utility>
 
 #include "platform/display/inside.h"
@@ -24,8 +25,8 @@ void on_data_wanted(GtkWidget*, GdkDragContext*, GtkSelectionData* data, guint i
 }
 
 gboolean on_failed(GtkWidget*, GdkDragContext*, GtkDragResult why, Window*) {
-  ours.cancelled = why != GTK_DRAG_RESULT_NO_TARGET;  // dropped where nobody takes it, it was still dropped
-  return true;                                        // so GTK doesn't let the picture fly back
+  ours.cancelled = why != GTK_DRAG_RESULT_NO_TARGET;  // a drop where nobody takes the thing is no cancelling
+  return true;                                        // with true, GTK doesn't let the picture fly back
 }
 
 // The drag has ended. Only a receipt tells that what was dragged has been moved.

@@ -1,4 +1,5 @@
-// Writing changes back, without overwriting what others have written meanwhile; and fetching one row anew.
+// Writes the changes of a store to the database, without overwriting what others have written there meanwhile. Also
+// fetches one row anew.
 #include <algorithm>
 
 #include "features/ravelin/sql/link.h"
@@ -14,18 +15,20 @@ struct Condition {
   Kept value;  // a `Value` with its own copy of a text
 };
 
-// What is written for a real is the number that people see: 0.1, not 0.100000001.
+// A real is written as the number that people see: 0.1, not 0.100000001.
 Value to_be_written(const Value& value, uint16_t type) {
   if (type != type_real || is_null(value)) return value;
   return parse_double(plain_text(value, type));
 }
 
-// Whether an item gets back from this column what it has written there. Else the column rounds the value or cuts it.
+// Whether the item would read the same value back from this column of the table. If not, the column rounds or cuts the
+// value.
 bool keeps(const db::Column& column, const Field& field, const Value& value) {
   if (is_null(value) || field.type == type_blob) return true;
-  const bool whole = db::group_of(column.type) == db::Group::whole;  // of whatever size: the server has taken it
-  std::u16string there;  // the text that the column would hold, and the one that the item would get back
-  std::u16string back;
+  // Of whatever size: the server has accepted the value.
+  const bool whole = db::group_of(column.type) == db::Group::whole;
+  std::u16string there;  // the text that the column would hold
+  std::u16string back;   // the text that the item would get back
   Value stored = value;
   if (!db::convert(stored, whole ? db::Type::int64 : column.type, there)) return false;
 
@@ -33,7 +36,7 @@ bool keeps(const db::Column& column, const Field& field, const Value& value) {
   auto* const floating = std::get_if<double>(&stored);
   if (floating && column.type == db::Type::real32) *floating = float(*floating);
   auto* const decimal = std::get_if<Decimal>(&stored);
-  const bool has_limit = column.length || column.scale;  // else it takes any number of digits
+  const bool has_limit = column.length || column.scale;  // else the column takes any number of digits
   if (decimal && has_limit) dec_truncate(*decimal, *decimal, column.scale);
   auto* const moment = std::get_if<DateTime>(&stored);
   if (moment && moment->has_time()) {
@@ -42,28 +45,29 @@ bool keeps(const db::Column& column, const Field& field, const Value& value) {
     for (int places = std::max(column.scale, 0); places < 6; ++places) unit *= 10;
     moment->microseconds -= moment->microseconds % unit;
   }
-  const bool fits_item = fit(stored, field, back);  // and is then as the item would hold it
+  const bool fits_item = fit(stored, field, back);  // `stored` is now as the item would hold it
   return fits_item && same(stored, value);
 }
 
-// An item that has got its value from the database, such as a new key, in a transaction of the script's. If the script
-// rolls that back, the item gets its old value back. Only updates that leave the rows as changed note such items: these
-// rows can be written again.
+// An item that has got its value from the database, such as a new key, within a transaction that a script has begun. If
+// the script rolls the transaction back, the item gets its old value back. Only an update that leaves its rows marked
+// as changed notes such items, since these rows can be written again.
 struct FilledItem {
   RowSlot slot;
   int column;
   int32_t row_id;
-  bool row_is_new;  // this and `is_changed` as they were then, to see whether anybody has touched the row since
+  bool row_is_new;  // this and `is_changed` as they were when noted: they tell whether the row was touched since
   bool is_changed;
   Kept before;
   Kept now;
   std::optional<uint64_t> author;  // the other store that had sent `before`: the entry in Exchange::authors, if any
 };
 
-// The transaction was rolled back, and somebody else may get the keys that its new rows had. What a script has set
-// since then stays. So do new rows that a script has reset, which count as written.
+// The transaction was rolled back, and the database may give the keys of its new rows to other rows. So the items get
+// their old values back. An item that a script has set since keeps its value. So does a new row that a script has
+// marked as unchanged, which counts as written.
 void take_back(Rows& rows, uint64_t rows_number, std::span<const FilledItem> items) {
-  // Rows that were cleared get a new number, by which other stores know them. Then other rows have these ids now.
+  // When all rows are cleared, `sender` gets a new number, and other rows get the old ids.
   if (rows.exchange.sender != rows_number) return;
   // Backwards, since an item that was filled twice must get its first value back.
   for (size_t i = items.size(); i-- > 0;) {
@@ -87,15 +91,15 @@ class RowOperation : protected Operation {
   std::vector<Condition> key_of(RowSlot) const;
   void write_where(std::span<const Condition>);
   void write_select(std::span<const int> columns, std::span<const Condition> key);
-  // The one row that the statement in `text_` gives, which has these columns; empty when there is none. Nothing after a
-  // failure, of which the script was told by the event dberror. `as_spelt`: moments come as texts and reals as doubles,
-  // so that nothing is rounded.
+  // Runs the statement in `text_`, and answers the values of the one row that it gives, by these columns. They are
+  // empty when there is no row. After a failure, of which the event dberror has told the script, there is no answer.
+  // `as_spelt`: dates and times come as texts and reals as doubles, so that nothing is rounded.
   std::optional<std::vector<Kept>> fetch_one(std::span<const int> columns, bool as_spelt = false);
   // These two report a failure, and answer false.
   bool conflict() { return report(code_conflict, conflict_text); }
   bool ambiguous() { return report(db::code_refused, u"More than one row has this key"); }
   const Field& column(int index) const { return columns_[size_t(index)]; }
-  // Whether the table rounds or cuts what the row has there.
+  // Whether the table rounds or cuts the row's value in this column.
   bool rounds(RowSlot slot, int index) const {
     return !keeps(names_.stored[size_t(index)], column(index), rows_->get(slot, index));
   }
@@ -118,7 +122,7 @@ bool RowOperation::needs_key() {
   return store_.fail(u"the definition has no key to find rows by");
 }
 
-// The row's key as the database knows it, whatever has been set since.
+// The row's key as the database knows it, even if a script has changed the key since.
 std::vector<Condition> RowOperation::key_of(RowSlot slot) const {
   std::vector<Condition> key;
   for (int index = 0; index < count_; ++index) {
@@ -137,7 +141,7 @@ void RowOperation::write_where(std::span<const Condition> conditions) {
       text_.append(name).append(u" is null");
       continue;
     }
-    // A key is compared as its index does.
+    // A text in a key is compared with a plain "=", as the index of the key does it.
     const Field& field = column(condition.column);
     if (field.type == type_string && !field.key) text_ += names_.text_conditions[size_t(condition.column)];
     else text_.append(name).append(u" = ?");
@@ -190,7 +194,7 @@ std::optional<std::vector<Kept>> RowOperation::fetch_one(std::span<const int> co
 // Writes all changes of a store. Rows are marked as unchanged only once all statements have succeeded.
 class Update final : RowOperation {
  public:
-  // From now on, the rows note what scripts set in them.
+  // While this exists, the rows note what scripts set in them.
   explicit Update(Store& store) : RowOperation(store, Request::update) { rows_->journal = &edits_; }
   ~Update() {
     undo();
@@ -239,11 +243,11 @@ class Update final : RowOperation {
   std::vector<ReadBack> read_back_;
   std::vector<Written> written_;  // rows in which the table may have changed something by itself
   std::vector<FilledItem> filled_;
-  std::vector<Rows::Edit> edits_;  // what scripts have set since, and the statements so far haven't written
-  bool own_transaction_ = false;   // begun here, and still open; else the script may have one
+  std::vector<Rows::Edit> edits_;  // what scripts have set during the update, and no statement has written yet
+  bool own_transaction_ = false;   // the update has begun a transaction, which is still open
 };
 
-// Rows that go come first, so that others can take their keys, and new rows come last.
+// Deleted rows are written first, so that other rows can take their keys, and new rows last.
 void Update::plan() {
   for (int32_t row = 1; row <= rows_->count(Buffer::deleted); ++row) {
     const bool is_stored = !is_new(rows_->status(rows_->slot(Buffer::deleted, row)));
@@ -267,7 +271,7 @@ bool Update::run(bool reset) {
     finish(reset);
     return true;
   }
-  const bool only_inserts = steps_[0].kind == StatementKind::insert;  // which come last
+  const bool only_inserts = steps_[0].kind == StatementKind::insert;  // since inserts come last
   if (!only_inserts && !needs_key()) return false;
   if (!prepare()) return false;
   db::Connection* connection = connect();
@@ -278,7 +282,7 @@ bool Update::run(bool reset) {
   }
   read_changes();
 
-  // What fails from here on has to do with no statement and no row, and is reported so.
+  // A failure from here on is reported without a statement and a row.
   text_.clear();
   buffer_ = Buffer::primary;
   row_ = 0;
@@ -288,14 +292,14 @@ bool Update::run(bool reset) {
   const bool is_committed = std::exchange(own_transaction_, false);
   finish(reset);
   if (is_committed || filled_.empty()) return true;
-  // The transaction is a script's, which may still roll it back.
+  // The transaction was begun by a script, which may still roll it back.
   connection->when_rolled_back([known = rows_.watch(), number = rows_->exchange.sender, items = std::move(filled_)] {
     if (const std::shared_ptr<Rows> rows = known.lock()) take_back(*rows, number, items);
   });
   return true;
 }
 
-// Rolls back, unless the transaction is a script's or was committed.
+// Rolls the transaction back, unless a script has begun it or it was committed.
 void Update::undo() {
   if (!own_transaction_) return;
   own_transaction_ = false;
@@ -307,11 +311,12 @@ bool Update::write(const Step& step) {
   buffer_ = step.buffer;
   row_ = step.row;
   const RowSlot slot = rows_->slot(buffer_, row_);
-  std::erase_if(edits_, [&](const Rows::Edit& edit) { return edit.slot == slot; });  // these are written with the row
+  // The statement below writes these, too.
+  std::erase_if(edits_, [&](const Rows::Edit& edit) { return edit.slot == slot; });
   return step.kind == StatementKind::insert ? insert(slot) : change(slot, step.kind);
 }
 
-// Hands to the rows what was read back. That happens only now, when nothing can fail any more.
+// Puts the values that were read back into the rows. This is only called when nothing can fail any more.
 void Update::finish(bool reset) {
   rows_->journal = nullptr;
   std::u16string unused;
@@ -345,8 +350,8 @@ void Update::finish(bool reset) {
   }
   if (!reset) return rows_->tell({Change::rows});
 
-  // All rows become unchanged, but for what scripts have set since their statements were made. Rows that a script has
-  // reset after that are unchanged already.
+  // All rows become unchanged, except for items that scripts have set after the statement for their row was made. A row
+  // that a script has reset after that is unchanged already.
   std::erase_if(edits_, [&](const Rows::Edit& edit) { return !is_changed(rows_->status(edit.slot)); });
   // Rows that were inserted are no longer new, even if a script has changed them again.
   for (const Step& step : steps_) {
@@ -380,13 +385,13 @@ void Update::write_insert(RowSlot slot, std::span<const int> given) {
   text_ += u')';
 }
 
-// Inserts a new row. What the database makes of it is read back: at once if the INSERT has to return something anyway,
-// else later.
+// Inserts a new row. The values that the database stores are read back: at once if the INSERT has to return something
+// anyway, else later.
 bool Update::insert(RowSlot slot) {
   std::vector<int> given;     // columns that the statement has values for
-  std::vector<int> read;      // those that the INSERT must return, such as a new key
-  std::vector<int> left_out;  // those where the table's default comes in
-  std::vector<int> rounded;   // those that can't hold the value exactly
+  std::vector<int> read;      // columns that the INSERT must return, such as a new key
+  std::vector<int> left_out;  // columns that get the table's default
+  std::vector<int> rounded;   // columns that can't hold the value exactly
   for (int index = 0; index < count_; ++index) {
     const Field& field = column(index);
     const bool null = is_null(rows_->get(slot, index));
@@ -403,7 +408,8 @@ bool Update::insert(RowSlot slot) {
   const auto plain = std::ranges::find_if(columns_, is_plain);
   if (given.empty() && plain != columns_.end()) given.push_back(int(plain - columns_.begin()));
   write_insert(slot, given);
-  // Not all servers and drivers know RETURNING. Where it is needed for a key, it also tells the table's defaults.
+  // Not all servers and drivers know RETURNING, so it is only used where a key has to be returned. Then it also returns
+  // the table's defaults.
   const bool returns = !read.empty();
   if (returns) {
     read.insert(read.end(), left_out.begin(), left_out.end());
@@ -423,7 +429,8 @@ bool Update::insert(RowSlot slot) {
     return false;
   }
 
-  // What the statement hasn't returned is read back later, where the table may have other values than the row.
+  // Columns that the statement hasn't returned are read back later, if the table may have other values there than the
+  // row.
   std::erase_if(left_out, [&](int index) { return names_.stored[size_t(index)].default_text.empty(); });
   left_out.insert(left_out.end(), rounded.begin(), rounded.end());
   if (names_.rewrites_rows || !returns) expect_changes(slot, std::move(left_out));
@@ -431,8 +438,8 @@ bool Update::insert(RowSlot slot) {
   return true;
 }
 
-// Notes that the row is to be read back: the table may have put something else into these columns, or into any if it
-// has triggers.
+// Notes that these columns of the row are to be read back, since the table may hold other values there. If the table
+// has triggers, that may be so in any column.
 void Update::expect_changes(RowSlot slot, std::vector<int> columns) {
   if (names_.rewrites_rows) {
     columns.clear();
@@ -446,7 +453,7 @@ void Update::expect_changes(RowSlot slot, std::vector<int> columns) {
   for (int index = 0; index < count_; ++index) {
     if (!column(index).key) continue;
     Value value = rows_->get(slot, index);
-    // The database may have given the key, which then is among the last items that were read back.
+    // If the database has given the key, the key is among the last items that were read back.
     for (size_t i = read_back_.size(); i > 0 && read_back_[i - 1].slot == slot; --i) {
       if (read_back_[i - 1].column == index) value = read_back_[i - 1].value;
     }
@@ -456,8 +463,8 @@ void Update::expect_changes(RowSlot slot, std::vector<int> columns) {
   if (!key.empty() && !columns.empty()) written_.push_back({slot, std::move(key), std::move(columns)});
 }
 
-// Reads back the rows that were noted. Else the next update would take what the table has made of them for the change
-// of somebody else. Users who may write to the table but not read it go on without.
+// Reads back the rows that were noted. Otherwise the next update would take the table's own changes in them for those
+// of somebody else. If the user may write to the table but not read it, the update goes on without reading.
 void Update::read_changes() {
   quiet_ = true;  // a failure isn't reported
   for (const Written& row : written_) {
@@ -469,7 +476,8 @@ void Update::read_changes() {
   quiet_ = false;
 }
 
-// What must still be as it was read for the row to be written: the key, and whatever the definition's guard says.
+// The row is only written if these columns still have the values that were read: the key, and the columns that the
+// definition's `guard` names.
 std::vector<Condition> Update::guards_of(RowSlot slot, bool for_delete) const {
   std::vector<Condition> conditions = key_of(slot);
   if (guard_ == Guard::key) return conditions;
@@ -496,7 +504,7 @@ void Update::write_change(RowSlot slot, std::span<const int> set, std::span<cons
   write_where(conditions);
 }
 
-// Updates or deletes a row, which must be met exactly once.
+// Updates or deletes a row. The statement must find exactly one row in the table.
 bool Update::change(RowSlot slot, StatementKind kind) {
   const bool removes = kind == StatementKind::remove;
   std::vector<int> set;
@@ -509,8 +517,8 @@ bool Update::change(RowSlot slot, StatementKind kind) {
   std::vector<Condition> conditions = guards_of(slot, removes);
   write_change(slot, set, conditions);
   if (!preview(kind) || !execute()) return false;
-  if (replaced_) {  // by a script, which may have put any statement there
-    // Of a procedure and the like nobody can tell how many rows it should have met.
+  if (replaced_) {  // a script may have put any statement there
+    // Only an UPDATE or DELETE must change a row. Nobody can tell how many rows a procedure should change.
     db::Token first;
     db::Tokens(text_).next(first);
     if (!rows_affected_ && (first.is(u"update") || first.is(u"delete"))) return conflict();
@@ -529,9 +537,9 @@ bool Update::change(RowSlot slot, StatementKind kind) {
   return true;
 }
 
-// The statement has found no row. That needn't be a conflict: the server may spell a value otherwise than we do, or
-// have more digits of it. So the row is read by its key, and if it has the same values, the statement is repeated with
-// the server's own spelling.
+// The statement has found no row. That needn't be a conflict: the server may write a value in another form than we do,
+// or have more digits of it. So the row is read by its key, and if it has the same values, the statement is repeated
+// with the values as the server writes them.
 bool Update::change_again(RowSlot slot, std::span<const int> set, std::vector<Condition> conditions) {
   const std::u16string statement = text_;
   std::vector<int> wanted;
@@ -588,7 +596,7 @@ class Reselection final : RowOperation {
   }
 };
 
-// Whether there is a table and a connection, and nobody has the rows in hand.
+// Whether there is a table and a connection, and nobody holds the rows (Rows::Hold).
 bool may_write(Store& store) {
   if (store.definition().part(Kind::source).text(u"name").empty()) return store.fail(u"the definition names no table");
   if (!store.may_move_rows()) return false;

@@ -17,8 +17,7 @@ constexpr Text text_mark = u"KXBLOB";
 constexpr Text digits = u"0123456789ABCDEF";
 enum Tag : uint8_t { null, whole, floating, decimal, date, time, datetime, text, blob };  // before each value
 
-// Whether there is such a day and time. What the value doesn't have, its date or its time, is replaced by a possible
-// one.
+// Whether there is such a day and time. If the value has no date or no time, a possible one is checked in its place.
 bool is_possible(const DateTime& moment) {
   int year = 1900;
   int month = 1;
@@ -51,7 +50,7 @@ void BlobWriter::text(Text text) {
   raw(text.data(), text.size() * sizeof(char16_t));
 }
 
-// A byte for the kind, then the value.
+// Writes a byte for the value's kind, and then the value.
 void BlobWriter::value(const Value& value) {
   if (const auto* whole = std::get_if<int64_t>(&value)) {
     number(Tag::whole, 1);
@@ -102,7 +101,7 @@ bool BlobReader::is_kind(db::Bytes bytes, BlobKind kind) { return bytes.size() >
 BlobReader::BlobReader(db::Bytes bytes, BlobKind kind) : rest_(bytes) {
   expect(bytes.size() >= 8);
   const db::Bytes contents = take(bytes.size() - 8);
-  expect(number(8) == checksum(std::as_bytes(contents)));  // which stands behind the contents
+  expect(number(8) == checksum(std::as_bytes(contents)));  // the checksum stands behind the contents
   rest_ = contents;
   expect(number(6) == (mark | uint64_t(kind) << 24 | version << 32));
 }
@@ -120,7 +119,7 @@ uint64_t BlobReader::number(size_t bytes) {
   return number;
 }
 
-// A count that the rest of the blob has no room for is damaged, and mustn't be reserved memory for.
+// If the rest of the blob has no room for so many things, the count is damaged, and no memory may be reserved by it.
 size_t BlobReader::count(size_t least_bytes_each) {
   const size_t count = number(4);
   expect(count <= rest_.size() / least_bytes_each && count <= INT32_MAX);

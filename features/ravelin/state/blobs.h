@@ -7,12 +7,12 @@
 
 namespace kx::ravelin {
 
-using Bytes = std::vector<uint8_t>;  // db::Bytes only refer to some that somebody else has
+using Bytes = std::vector<uint8_t>;  // owns its bytes, while db::Bytes refers to those of another
 enum class BlobKind : uint8_t {
   state = 'S',          // a whole store
   changes = 'X',        // what was changed in a store, with the names that other stores have for its rows
   older_changes = 'C',  // the same without the names, as older machines know it
-  cookie = 'K'          // which changes of others a store has got
+  cookie = 'K'          // which changes of other stores a store has already
 };
 
 // Writes one part after the other. finish() adds the checksum.
@@ -29,7 +29,7 @@ class BlobWriter {
   std::string bytes_;
 };
 
-// Thrown for whatever isn't as it must be, before anything is made for it.
+// Thrown when a blob isn't as it must be.
 struct DamagedBlob {};
 
 // Reads the parts in the order in which they were written.
@@ -48,7 +48,7 @@ class BlobReader {
  private:
   db::Bytes take(size_t);
   db::Bytes rest_;       // what hasn't been read yet
-  std::u16string text_;  // of the last value
+  std::u16string text_;  // the text to which the last value refers
 };
 
 void seal(Bytes&);  // adds the checksum, as BlobWriter::finish does

@@ -1,7 +1,8 @@
 // Sends the changes of one data store to another, which applies them as if they had been typed there. Each store has a
-// number, and calls a row by an id; the two together are a name of the row. The receiver finds its own row for each by
-// such names, of which stores remember those that they have heard, or else by the key. If both sides have changed the
-// same item, that is a conflict. What a store remembers of all this is in `Exchange` (rows/rows.h).
+// number, and an id for each of its rows. The two together are a name of the row. Stores remember the names that other
+// stores have for their rows. By such a name the receiver finds its own row for one that was sent, or else by the key.
+// If both sides have changed the same item, that is a conflict. What a store remembers of all this is in `Exchange`
+// (rows/rows.h).
 #include <algorithm>
 #include <unordered_set>
 
@@ -10,14 +11,15 @@
 namespace kx::ravelin {
 namespace {
 
-// Marks that go with a row. `settled`: an update has written the change to the database since. So it only matters to
-// receivers who still take the row for new, or for one that exists.
+// Marks that are sent with a row. `deleted`: the sender has deleted or dropped the row. `settled`: an update has since
+// written the sender's change to the database. So the change only matters to a receiver who still takes the row for
+// new.
 struct Told {
   static constexpr uint8_t deleted = 1;
   static constexpr uint8_t settled = 2;
 };
 
-// Whether the row has a key that the database has given it, which means that it is stored there.
+// Whether the row has a key that the database has given it. If so, the row is stored there.
 template <class GetValue>
 bool has_given_key(std::span<const Field> columns, GetValue&& value_of) {
   for (size_t column = 0; column < columns.size(); ++column) {
@@ -29,7 +31,7 @@ bool has_given_key(std::span<const Field> columns, GetValue&& value_of) {
 
 // ---- Sending. `out.number(edit, 8)` writes a number with 8 bytes, and `in.number(8)` reads it.
 
-// One row of which others are told.
+// One row of which other stores are told.
 struct Telling {
   uint8_t told;   // marks of Told
   uint64_t edit;  // the number of its last edit
@@ -38,8 +40,8 @@ struct Telling {
   const std::vector<Kept>* values = nullptr;  // of a row that has no slot any more
 };
 
-// Others are told of what `update` would write, and of rows that they may still take for new or deleted. Answers the
-// marks that go with the row, or nothing if others needn't hear of it.
+// Other stores are told of rows that `update` would write, and of rows that they may still take for new or deleted.
+// Answers the marks to send with the row, or nothing if other stores needn't hear of it.
 std::optional<uint8_t> what_to_tell(Store& store, Buffer buffer, RowSlot slot) {
   const Rows& rows = store.rows();
   const Exchange& exchange = rows.exchange;
@@ -50,7 +52,7 @@ std::optional<uint8_t> what_to_tell(Store& store, Buffer buffer, RowSlot slot) {
     return Told::deleted;
   }
   if (is_changed(status)) return 0;      // no mark is needed
-  if (exchange.restored.contains(id)) {  // it was deleted and came back
+  if (exchange.restored.contains(id)) {  // the row was deleted and came back
     const bool is_settled = rows.last_edit(slot) <= exchange.settled;
     return is_settled ? Told::settled : 0;
   }
@@ -60,7 +62,8 @@ std::optional<uint8_t> what_to_tell(Store& store, Buffer buffer, RowSlot slot) {
   return {};
 }
 
-// All that has been edited since the receiver last heard of this store. `arrived` is the last edit that it knows.
+// All that has been edited since the receiver last heard of this store. `arrived` is the last edit that the receiver
+// knows.
 std::vector<Telling> all_to_tell(Store& store, uint64_t arrived) {
   const Rows& rows = store.rows();
   std::vector<Telling> all;
@@ -72,7 +75,7 @@ std::vector<Telling> all_to_tell(Store& store, uint64_t arrived) {
         all.push_back({*told, rows.last_edit(slot), rows.id(slot), slot});
     }
   }
-  // New rows that were dropped here, while others still have them.
+  // New rows that were dropped here, while other stores still have them.
   for (const auto& [id, row] : rows.exchange.withdrawn) {
     if (row.edit <= arrived) continue;
     const bool is_settled = row.edit <= rows.exchange.settled;
@@ -93,7 +96,7 @@ void write_names(BlobWriter& out, const Exchange& exchange, int32_t id) {
   }
 }
 
-// The cookie tells for each sender up to which edit its changes have arrived; 0: none have.
+// The cookie tells for each sender up to which edit its changes have arrived. The answer is 0 if none have.
 uint64_t arrived_from(db::Bytes cookie, uint64_t sender) {
   if (cookie.empty()) return 0;
   BlobReader in(cookie, BlobKind::cookie);
@@ -109,14 +112,14 @@ uint64_t arrived_from(db::Bytes cookie, uint64_t sender) {
 
 // ---- Receiving
 
-// A row as it has arrived, with what becomes of it here.
+// A row as it has arrived, and what is found out about our own row for it.
 struct Sent {
   bool deleted;
   bool settled;
   uint64_t edit;
-  std::vector<Exchange::Name> names;  // the sender's own comes first
+  std::vector<Exchange::Name> names;  // the sender's own name for the row comes first
   RowImage row;
-  RowSlot target = no_slot;  // our row; none: we don't have it
+  RowSlot target = no_slot;  // our row; no_slot: we don't have it
   int32_t restores = 0;      // the number of our row in the buffer `deleted` that comes back; 0: none does
   bool was_here = false;     // we had the row, and it is gone by our own doing
 };
@@ -149,13 +152,13 @@ class Merge {
   Exchange& exchange_;
   const std::span<const Field> columns_ = store_.definition().columns();
   uint64_t sender_ = 0;
-  uint64_t edits_ = 0;  // how many the sender had made by then
+  uint64_t edits_ = 0;  // how many edits the sender had made by then
   std::vector<Sent> sent_;
   std::unordered_map<int32_t, RowSlot> by_id_;
   std::multimap<std::u16string, RowSlot> by_key_;  // our rows that no row from the sender has claimed yet
 };
 
-// Reads the rows that are news to us. False if they aren't for a store with such columns.
+// Reads the rows that are news to us. False if the sender's columns have other types than ours.
 bool Merge::read(db::Bytes bytes) {
   const bool has_names = !BlobReader::is_kind(bytes, BlobKind::older_changes);
   BlobReader in(bytes, has_names ? BlobKind::changes : BlobKind::older_changes);
@@ -188,8 +191,8 @@ bool Merge::read(db::Bytes bytes) {
   return true;
 }
 
-// The text by which a row is found in another store. It is made of the key columns; without any, of all columns. Empty
-// for a row that still waits for its key.
+// The text by which a row is found in another store. It is made of the key columns; without any, of all columns. The
+// text is empty for a row that still waits for its key.
 template <class Original>
 std::u16string Merge::key_of(Original&& original) const {
   const bool has_key = std::ranges::any_of(columns_, &Field::key);
@@ -219,10 +222,10 @@ void Merge::index_rows() {
   }
 }
 
-// Finds our row for one from the sender: by any name that it has had in an exchange, even if its key is another by now,
-// else by its key.
+// Finds our row for one from the sender. Any name that the row has had in an exchange will do, even if its key has
+// changed since. Only a row without a known name is found by its key.
 void Merge::find_target(Sent& sent) {
-  int32_t id = 0;  // what we call the row, even if it has gone
+  int32_t id = 0;  // our id for the row, even if our row has gone
   for (const Exchange::Name& name : sent.names) {
     if (const int32_t known = exchange_.id_of(name)) id = known;
     const auto there = by_id_.find(id);
@@ -232,7 +235,7 @@ void Merge::find_target(Sent& sent) {
     }
   }
   if (!id) {
-    // We have never had the row by a name, so only its key can tell.
+    // We know none of the row's names, so only its key can tell.
     if (is_new(sent.row.status)) return;
     const std::u16string key = key_of([&](size_t i) { return sent.row.original(i); });
     if (key.empty()) return;
@@ -243,8 +246,8 @@ void Merge::find_target(Sent& sent) {
     }
     return;
   }
-  // We had the row, and it has gone. It comes back only if the sender had deleted it, which is noted as if a column
-  // `deletion` had been set.
+  // We had the row, and it has gone. It comes back only if this sender had deleted it. `authors` tells that: a deletion
+  // is noted there under a column of its own, `Exchange::deletion`.
   const auto by = exchange_.authors.find({id, Exchange::deletion});
   const bool sender_deleted_it = by != exchange_.authors.end() && by->second == sender_;
   sent.was_here = !sender_deleted_it;
@@ -261,7 +264,7 @@ bool Merge::brings_key(const Sent& sent) const {
   return has_given_key(columns_, [&](size_t column) { return sent.row.original(column); });
 }
 
-// Whether there is anything to do for the row. A settled one only matters if we still have it as it was before.
+// Whether there is anything to do for the row. A settled row only matters if ours is still as it was before the update.
 bool Merge::matters(const Sent& sent) const {
   if (!sent.settled || sent.restores) return true;
   const bool is_new_here = sent.target != no_slot && is_new(rows_.status(sent.target));
@@ -269,15 +272,15 @@ bool Merge::matters(const Sent& sent) const {
   return brings_key(sent);
 }
 
-// Whether the sender has set the item: an UPDATE or INSERT would name it. The key that a database has given to a new
-// row may be taken back.
+// Whether the sender has set the item, so that an UPDATE or INSERT would name it. A key that the database has given to
+// a new row doesn't count, since a rollback may take it back.
 bool Merge::wants(const Sent& sent, size_t column) const {
   if (sent.row.originals[column]) return true;
   const bool has_value = !is_null(sent.row.values[column]) && !columns_[column].automatic;
   return is_new(sent.row.status) && has_value;
 }
 
-// Whether the item is as the sender has set it before.
+// Whether our item still has the value that the sender has set there earlier.
 bool Merge::by_sender(RowSlot slot, size_t column) const {
   auto author = exchange_.authors.find({rows_.id(slot), int(column)});
   if (author == exchange_.authors.end()) author = exchange_.authors.find({rows_.id(slot), Exchange::whole_row});
@@ -291,8 +294,9 @@ bool Merge::is_untouched(RowSlot slot, size_t column) const {
   return is_new(rows_.status(slot)) && !rows_.changed(slot, int(column));
 }
 
-// Whether the sender has seen our value: it is the one that the sender has now, or had originally. The items of a new
-// row were null originally. So if ours was emptied since, a null there doesn't mean that the sender knows.
+// Whether the sender has seen our value: it has the same value now, or had it originally. All items of a new row were
+// null originally. So if our item was emptied later, a null in the sender's original doesn't show that the sender knows
+// of it.
 bool Merge::knows_ours(const Sent& sent, size_t column) const {
   const Value ours = rows_.get(sent.target, int(column));
   if (same(ours, sent.row.values[column])) return true;
@@ -315,8 +319,8 @@ bool Merge::conflicts(const Sent& sent) const {
   return false;
 }
 
-// Takes over the key and the rest of a row that is stored by now: it isn't new here either. What was changed only here
-// is still to be written.
+// The sender's row is stored by now, so ours isn't new any more. It takes over the key and the other stored values.
+// Items that were changed only here are still to be written.
 void Merge::take_key(const Sent& sent) {
   const RowSlot slot = sent.target;
   const bool was_new = is_new(rows_.status(slot));
@@ -349,16 +353,17 @@ void Merge::set_items(const Sent& sent) {
     if (!wants(sent, column)) continue;
     Value value = sent.row.values[column];
     fit(value, columns_[column], unused);
-    // An item that was emptied elsewhere may never have had a value here. Then null is news all the same.
+    // An item that was emptied elsewhere may never have had a value here. Then the null is news, although the item is
+    // null already.
     bool is_emptied = false;
     if (sent.row.emptied[column]) is_emptied = exchange_.emptied.emplace(rows_.id(slot), int(column)).second;
     const bool is_news = is_emptied && is_new(rows_.status(slot)) && !rows_.changed(slot, int(column));
     if (!appends && !is_news && same(value, rows_.get(slot, int(column)))) continue;
-    rows_.set(slot, int(column), value, /*row=*/0);  // 0: its number isn't known here
-    // A null that meets a null changes nothing, so set() doesn't count it as set.
+    rows_.set(slot, int(column), value, /*row=*/0);  // 0: the row's number isn't known here
+    // Setting null where the item is null already changes nothing, so set() hasn't marked the item as changed.
     const bool counts_as_set = appends || is_news;
     if (counts_as_set && is_null(value)) rows_.mark_changed(slot, int(column), value);
-    // set() has noted us as the author. Of a row that was added here, the sender is noted for the whole row.
+    // set() has noted us as the author. If the row was added here, the sender is already noted for the whole row.
     if (appends) exchange_.authors.erase({rows_.id(slot), int(column)});
     else exchange_.authors[{rows_.id(slot), int(column)}] = sender_;
   }
@@ -366,7 +371,7 @@ void Merge::set_items(const Sent& sent) {
     const int32_t before = exchange_.id_of(name);
     exchange_.learn(name, rows_.id(slot));
     if (!appends || !before) continue;
-    exchange_.withdrawn.erase(before);  // it is back, and others may know it by its old id
+    exchange_.withdrawn.erase(before);  // the row is back, and other stores may know it by its old id
     exchange_.learn({exchange_.sender, before}, rows_.id(slot));
   }
 }
@@ -381,8 +386,9 @@ void Merge::remove(const std::unordered_set<RowSlot>& slots) {
   }
 }
 
-// Applies what was read: 1, plus the number of rows left out for conflicts; or -2 if there are conflicts and none may
-// be left out. All rows are judged first, since each is judged by how our rows were before.
+// Applies the rows that were read. Answers 1 plus the number of rows that were left out for conflicts, or -2 if there
+// are conflicts and no row may be left out. All rows are judged before any is applied, since they are compared with our
+// rows as they were.
 int32_t Merge::apply(bool skip_conflicts) {
   if (!sent_.empty()) index_rows();
   for (Sent& sent : sent_) find_target(sent);
@@ -406,23 +412,23 @@ int32_t Merge::apply(bool skip_conflicts) {
       exchange_.authors[{rows_.id(sent.target), Exchange::deletion}] = sender_;
     }
   }
-  rows_.tell({Change::rows});  // before others are removed, each of which is told by its number
+  rows_.tell({Change::rows});  // before rows are removed, which are told by their numbers
   remove(deleted);
-  // With conflicts, the sender shall send all again.
+  // After conflicts, the sender shall send all changes again.
   if (!left_out) exchange_.arrived[sender_] = std::max(exchange_.arrived[sender_], edits_);
   return 1 + left_out;
 }
 
 }  // namespace
 
-// Answers the number of rows that are still to be written to the database. Settled ones are sent, too, but don't count.
+// Settled rows are sent, too, but don't count in the answer.
 int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
   Rows& rows = store.rows();
   const Exchange& exchange = rows.exchange;
   const std::vector<Telling> all = all_to_tell(store, arrived_from(cookie, exchange.sender));
   const auto is_settled = [](const Telling& row) { return (row.told & Told::settled) != 0; };
   const auto settled = std::ranges::count_if(all, is_settled);
-  // Machines of an older version know no names. What a store sends first has none.
+  // Machines of an older version can't read names, so names are only written when there are some, or settled rows.
   const bool has_names = settled || !exchange.names.empty();
   BlobWriter out(has_names ? BlobKind::changes : BlobKind::older_changes);
   out.number(exchange.sender, 8);
@@ -438,12 +444,13 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
       write_dropped_row(out, row.id, *row.values);
       continue;
     }
-    // Without a mark, a row is to be written. One that came back may count as unchanged here, and is sent as changed.
+    // A row without a mark is still to be written to the database. If it was deleted and came back, its status may be
+    // `unchanged`, so it is sent as changed.
     const Status status = rows.status(row.slot);
     write_row(out, rows, row.slot, row.told ? status : as_changed(status));
   }
   bytes = out.finish();
-  rows.note_sending();  // from now on, others may have any of these rows
+  rows.note_sending();  // from now on, other stores may have any of these rows
   return int32_t(int64_t(all.size()) - settled);
 } catch (const DamagedBlob&) {
   store.fail(u"this is no cookie, or a damaged one");

@@ -1,4 +1,4 @@
-// The whole of a store in a blob, or its rows in a result set; and a new store from either.
+// Writes a whole store into a blob, or its rows into a result set, and makes a new store from either of them.
 #include "features/ravelin/state/state.h"
 
 #include <unordered_set>
@@ -8,9 +8,9 @@
 
 namespace kx::ravelin {
 
-// Behind each item a mark says whether it is changed. If so, its original follows. Stores can send each other their
-// changes, so several may have the same row. An item that was set to null while others had its row is marked as
-// emptied, which older machines take for any other change.
+// Behind each item a mark says whether the item is changed. If it is, its original follows. Several stores may have the
+// same row, since stores can send each other their changes. An item that was set to null while other stores had its row
+// is marked as emptied. Older machines take this mark for `changed_mark`.
 constexpr uint64_t unchanged_mark = 0;
 constexpr uint64_t changed_mark = 1;
 constexpr uint64_t emptied_mark = 2;
@@ -31,7 +31,7 @@ void write_row(BlobWriter& out, const Rows& rows, RowSlot slot, Status status) {
   }
 }
 
-// A new row that was dropped here, while other stores still have it. It is written like one without changes.
+// The row is written like a new row without changes.
 void write_dropped_row(BlobWriter& out, int32_t id, std::span<const Kept> values) {
   out.number(uint64_t(id), 4);
   out.number(uint64_t(Status::new_row), 1);
@@ -45,7 +45,7 @@ RowImage::RowImage(BlobReader& in, std::span<const Field> columns)
     : id(int32_t(in.number(4))), status(Status(in.number(1))) {
   in.expect(id > 0 && status <= Status::new_changed);
   for (const Field& column : columns) {
-    const ItemType exact{column.type};  // without places and size, which may have been modified since
+    const ItemType exact{column.type};  // without places and size, which a script may have modified since
     values.emplace_back(in.value(exact));
     const uint64_t mark = in.number(1);
     originals.emplace_back();
@@ -115,7 +115,7 @@ void read_buffers(BlobReader& in, Store& store) {
 
 }  // namespace
 
-// All is read into a new store, so a damaged blob changes nothing.
+// The blob is read into a new store, so a damaged one changes nothing.
 StorePtr store_from_state(ObThis* s, db::Bytes bytes, std::u16string& error) try {
   BlobReader in(bytes, BlobKind::state);
   const DefinitionPtr definition = read_definition(s, in.text(), error);
@@ -138,7 +138,7 @@ StorePtr store_from_state(ObThis* s, db::Bytes bytes, std::u16string& error) try
 
 namespace {
 
-// An item as result sets have it, which know fewer kinds of numbers.
+// An item as a cell of a result set. Result sets know fewer kinds of numbers.
 ResultCell result_cell(const Value& value, uint16_t type) {
   if (const auto* whole = std::get_if<int64_t>(&value)) {
     if (type == type_decimal) return dec_from_longlong(*whole);
@@ -169,7 +169,8 @@ ColumnType column_type_of(uint16_t type) {
   return ColumnType::varchar;
 }
 
-// A definition with the columns that the result set describes. It throws a Mistake if that can't be had.
+// A definition with the columns that the result set describes. It throws a Mistake if the result set can't describe a
+// column.
 DefinitionPtr grid_for(ObThis* s, IKX_NativeResultSet& source) {
   Block root{Kind::ravelin};
   const uint32_t count = source.GetColumnCount();
@@ -179,7 +180,7 @@ DefinitionPtr grid_for(ObThis* s, IKX_NativeResultSet& source) {
     const std::u16string name = column->name.empty() ? format_text(u"column_%d", number) : column->name;
     Block& block = add_column(root, name, column_type_of(column->type));
     if (!column->label.empty()) block.set(u"label", column->label);
-    if (!column->size) continue;  // for a text the most characters, for a decimal its places
+    if (!column->size) continue;  // `size` is the number of characters of a text, or of a decimal's places
     if (column->type == type_string && column->size <= INT32_MAX) block.set(u"size", longlong_text(column->size));
     if (column->type == type_decimal && column->size <= max_decimal_places)
       block.set(u"places", longlong_text(column->size));
@@ -189,7 +190,7 @@ DefinitionPtr grid_for(ObThis* s, IKX_NativeResultSet& source) {
 
 }  // namespace
 
-// A bigint travels as a decimal, which has room for all its digits.
+// In a result set, a 64-bit number becomes a decimal, which has room for all its digits.
 std::shared_ptr<IKX_NativeResultSet> result_set_from(Store& store, Buffer buffer) {
   if (buffer > Buffer::filtered) {
     store.fail(u"there is no such buffer");

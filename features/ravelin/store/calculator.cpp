@@ -12,7 +12,7 @@ using std::get;
 
 Value truth(bool holds) { return int64_t(holds); }
 
-// The value as its format shows it. Null has a part of its own in many formats; a blob, which has no text, counts as
+// The value as its format shows it. Many formats have a part of their own for null. A blob has no text, and counts as
 // null.
 std::u16string formatted(const Value& value, uint16_t type, const DisplayFormat& format) {
   const bool null = is_null(value) || type == type_blob;
@@ -77,7 +77,7 @@ std::u16string Calculator::shown(int index, Place place) {
   return displayed(index);
 }
 
-// Asks memory for the items that the expression will need.
+// Has memory load the items that the expression will need.
 void Calculator::prefetch(const Expression& e, RowSlot slot) const {
   if (e.op == Op::column) rows_->prefetch(slot, e.index);
   for (const Expression& operand : e.operands) prefetch(operand, slot);
@@ -107,7 +107,7 @@ std::u16string Calculator::text(const Block& block, Text path, Place place) {
 
 // ---- Nodes
 
-// Most operations give null as soon as an operand is null. The others are sorted out first.
+// Most operations give null as soon as an operand is null. The `switch` runs the other ones.
 Value Calculator::run(const Expression& e) {
   switch (e.op) {
     case Op::constant: return e.constant;
@@ -146,8 +146,8 @@ Value Calculator::column(int index) {
   return keep_value(rows_->original(at_.slot, index));  // a copy, since a global function may make the row forget it
 }
 
-// In a formula, @page is the page where the formula's element stands. While formulas use each other, that of the
-// outermost one counts.
+// In a formula, @page is the page on which the formula's element stands. If a formula uses another one, the element of
+// the outermost formula counts.
 Value Calculator::formula(int index) {
   const Field& field = definition_->field(index);
   const Block* const outer = element_;
@@ -164,11 +164,11 @@ Value Calculator::argument(const Expression& e) {
   Value value = given[size_t(e.index)].values[0];
   std::u16string buffer;
   if (!fit(value, {e.type}, buffer)) return {};
-  if (e.type == type_string) return keep_value(value);  // its text lies in the buffer
+  if (e.type == type_string) return keep_value(value);  // the value's text lies in `buffer`
   return value;
 }
 
-// What isn't among the items of the row: its number, page and status, and how many rows and pages there are.
+// Values that are no items: the row's number, page and status, and how many rows and pages there are.
 Value Calculator::of_row(Op op) {
   if (op == Op::rows) return int64_t(rows_->count(Buffer::primary));
   if (op == Op::row) return int64_t(at_.row);
@@ -195,7 +195,8 @@ Value Calculator::comparison(const Expression& e) {
   return truth(comparison_holds(e.op, compare_operands(a, b, only_equality)));
 }
 
-// `a in (b, c)`: among the operands behind the first, or also in a retrieval argument with an array.
+// `a in (b, c)`: whether the first operand equals one of the others. `among_argument` also looks at the values of a
+// retrieval argument.
 Value Calculator::among(const Expression& e) {
   const Value wanted = run(e.operands[0]);
   if (is_null(wanted)) return {};
@@ -225,7 +226,7 @@ Value Calculator::logic(const Expression& e) {
       return first;
     default: break;
   }
-  // An unknown value decides nothing: `either` holds with the other one, `both` stays unknown.
+  // Null is an unknown value. If one side is null, the other side decides an `either`, and a `both` stays unknown.
   const Value second = run(e.operands[1]);
   const bool one_known = !is_null(first) || !is_null(second);
   if (e.op == Op::either && one_known) return truth(is_true(first) || is_true(second));
@@ -233,13 +234,13 @@ Value Calculator::logic(const Expression& e) {
   return truth(is_true(first) && is_true(second));
 }
 
-// Most functions have few arguments, which then need no memory of their own.
+// Most functions have few arguments, for which no memory has to be allocated.
 Value Calculator::call(const Expression& e) {
   Value few[4];
   std::vector<Value> many(e.operands.size() > std::size(few) ? e.operands.size() : 0);
   const std::span<Value> values = many.empty() ? std::span(few, e.operands.size()) : std::span(many);
   for (size_t i = 0; i < values.size(); ++i) values[i] = run(e.operands[i]);
-  // The function writes a text or blob where it lasts as long as the value.
+  // A text or blob is written into `texts_`, where it lasts as long as the value.
   std::u16string unused;
   const bool has_payload = e.type == type_string || e.type == type_blob;
   std::u16string& room = has_payload ? texts_.emplace_front() : unused;

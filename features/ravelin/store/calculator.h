@@ -10,10 +10,10 @@ namespace kx::ravelin {
 // The row that an expression is calculated for.
 struct Place {
   RowSlot slot = no_slot;  // where its items are (rows/rows.h); without a slot, all columns are null
-  int32_t row = 0;         // its number in the primary buffer; 0: it lies in another one, or nobody asks for the number
+  int32_t row = 0;         // its number in the primary buffer; 0: in another buffer, or not asked for
 };
 
-// A sum, count, average, lowest or highest value while it is made: values are added one by one, and nulls don't count.
+// Makes a sum, count, average, lowest or highest value. Values are added one by one, and nulls don't count.
 class Total {
  public:
   explicit Total(const Expression& e) : op_(e.op), type_(e.type) {}
@@ -23,7 +23,7 @@ class Total {
 
  private:
   bool chooses() const { return op_ == Op::lowest || op_ == Op::highest; }
-  void take(const Value&, int64_t count);  // adds the sum, or the best, of so many values
+  void take(const Value&, int64_t count);  // the value is the sum of so many, or the best of them
 
   Op op_;
   uint16_t type_;  // of the result
@@ -36,13 +36,13 @@ class Total {
 // if the sum is running.
 struct Sums {
   static constexpr int32_t stretch = 200;  // rows
-  bool follow(const Change&);              // false: the change has made all results worthless
+  bool follow(const Change&);              // false: the change has made all results wrong
 
   std::shared_ptr<const std::vector<int32_t>> starts;  // the first row of each group or page
-  Column values;                                       // the results, in the same order; of a running sum, by row
-  ColumnsRead columns;                                 // the others can change without changing a result
-  // A total of all rows is made of those of stretches, if it can be: when an item changes, only the total of its
-  // stretch is made anew.
+  Column values;                                       // the results in the order of `starts`; of a running sum, by row
+  ColumnsRead columns;                                 // the columns on which the results depend
+  // Where possible, a total of all rows is made of the totals of stretches of rows. When an item changes, only the
+  // total of its stretch is made anew.
   std::vector<Total> stretches;
   std::vector<size_t> outdated;  // which of the stretches have to be made anew
 };
@@ -54,33 +54,34 @@ class Calculator {
   Rows& rows() const { return *rows_; }
   Place place(int32_t row, Buffer buffer = Buffer::primary) const;  // no slot when there is no such row
 
-  // A text that these two answer lives until the next call.
+  // A text that one of these two functions answers lives until the next call.
   Value operator()(const Expression&, Place);
   Value field(int index, Place);           // a column or formula, from 0
   std::u16string shown(int index, Place);  // the text that people see
 
-  // What somebody has typed into a column (platform/format/typed.h), as plain text; nothing when it can't be told what
-  // is meant.
+  // What somebody has typed into a column (platform/format/typed.h), as plain text; nothing when the meaning isn't
+  // clear.
   std::optional<std::u16string> read(int index, Place, Text typed);
-  std::u16string text_to_edit(int index, Place, const Value&);  // the value as they find it in an edit
-  std::u16string example(int index, Place);                     // a text that `read` takes; "" where it takes any
-  void prefetch(const Expression&, RowSlot) const;              // for a row that comes soon
+  std::u16string text_to_edit(int index, Place, const Value&);  // the value as people find it in an edit
+  // A text that `read` accepts; "" where it accepts any text.
+  std::u16string example(int index, Place);
+  void prefetch(const Expression&, RowSlot) const;  // for a row that will be needed soon
 
-  // The attribute `path` of a block, for one row: by its formula, or as the definition has it when there is no formula
-  // or that gives null.
+  // The attribute `path` of a block, for one row. Its formula decides. Without a formula, or if that gives null, the
+  // attribute has the value that stands in the definition.
   double number(const Block&, Text path, Place);
   std::u16string text(const Block&, Text path, Place);
 
   // ---- What can be set before calculating
 
-  bool originals = false;  // columns have the values from before they were changed
-  // A new value that is being checked: its column, from 0, has it already.
+  bool originals = false;  // columns have their original values, from before any change
+  // A new value that is being checked, and its column, from 0. Expressions see this value in the column.
   std::optional<std::pair<int, Value>> candidate;
   std::span<const Value> variables;  // the values of Scope::variables, in the same order
-  // The rows that a graph shows in one value. Sums of all rows are then sums of these.
+  // The rows that a graph shows in one value. Sums of all rows then only count these rows.
   std::optional<std::span<const int32_t>> subset;
-  int32_t page = 0;          // what @page is; 0: the page of the row
-  int32_t page_of_sums = 0;  // the page whose sums are wanted, since sheets side by side share them; 0: that of the row
+  int32_t page = 0;           // the value of @page; 0: the page of the row
+  int32_t page_of_sums = 0;   // the page whose sums are wanted, since sheets side by side share sums; 0: the row's page
   bool begun_before = false;  // in a page's header: the row has begun on an earlier page (see sum())
 
  private:
@@ -109,7 +110,7 @@ class Calculator {
   const DefinitionPtr definition_;
   const Rows::Hold rows_;
   Place at_;                        // the row in hand
-  const Block* element_ = nullptr;  // the formula that is being calculated; of several within each other, the outermost
+  const Block* element_ = nullptr;  // the formula being calculated; the outermost one if formulas use each other
   // What the texts in values refer to, until the next calculation begins.
   std::forward_list<std::u16string> texts_;
   std::forward_list<Kept> kept_;

@@ -14,7 +14,7 @@ bool Store::can_be_current(const Definition& definition, int column) {
   return block.on(u"visible") || block.formula(u"visible");
 }
 
-// Whether a person can type there. Formulas of the column may decide differently for each row.
+// The column's formulas may decide differently for each row.
 bool Store::can_be_typed_in(int32_t row, int column, Buffer buffer) {
   if (!can_be_current(column) || !rows_->has(buffer, row)) return false;
   if (definition_->root().on(u"locked")) return false;
@@ -56,18 +56,18 @@ bool Store::move_to(int32_t row, int column) {
     return true;
   };
 
-  // What is typed there has to be accepted first, and a script may want the row to stay the current one.
+  // The text that is being typed has to be accepted before the move. Then a script may refuse to leave the row.
   if (!accept_text() || !find_again()) return false;
   const bool changes_row = id != current_id_;
   if (changes_row && raise(kxm_zqnrowchanging, {node_long(current_row_), node_long(row)}))
     return fail(u"a script has refused the move");
   if (!find_again()) return false;
-  drop_pending_text();  // a script may have set another
+  drop_pending_text();  // a script may have set another text
   set_current(row, column);
   announce_current_row();
-  if (!current_row_ || !current_column_) return !stopped();  // there is no item that could tell of itself
+  if (!current_row_ || !current_column_) return !stopped();  // there is no new item to tell of
 
-  // The new item tells of itself: its hint, and the event for its name.
+  // Scripts are told of the new item: of its name, and then of its hint.
   const DefinitionPtr definition = definition_;
   const Field& field = definition->field(current_column_ - 1);
   message_text_ = field.block->text(u"hint");
@@ -101,7 +101,8 @@ int32_t Store::run_action(Action action) {
     case Action::update: return update(/*accept=*/true, /*reset=*/true) ? 1 : -1;
     case Action::deleterow: return delete_row(/*row=*/0) ? 1 : -1;
     case Action::print:
-      if (refused_when_secured(session, u"Print", no_databases)) return -1;  // as for scripts that call print()
+      // The same check as for scripts that call print().
+      if (refused_when_secured(session, u"Print", no_databases)) return -1;
       if (!pages_or_error()) return -1;
       return pages()->print(/*cancel_dialog=*/true, /*print_dialog=*/false) ? 1 : -1;
     case Action::scrollnextpage: return scroll(Scroll::next_page, 0);
@@ -110,7 +111,7 @@ int32_t Store::run_action(Action action) {
     case Action::scrollpriorrow: return scroll(Scroll::prior_row, 0);
     case Action::insertrow: break;
   }
-  // A new row comes behind the others, and the window goes there.
+  // The new row is added behind all others, and the window scrolls to it.
   const int32_t row = accept_text() ? insert_row(/*before=*/0) : -1;
   if (row > 0) scroll(Scroll::to_row, row);
   return row;
@@ -130,7 +131,8 @@ std::u16string Store::text_to_edit() {
   Calculator calculator(*this);
   const Field& field = calculator.definition().field(current_column_ - 1);
   Value value = item(current_row_, current_column_);
-  // What a script has set is a value's plain text, and shown as that value. If it means none, it is shown as it is.
+  // A text that a script has set is the plain text of a value, so the value is shown as people read it. If the text
+  // means no value, it is shown unchanged.
   if (pending_ && !parse(*pending_, field, value)) return *pending_;
   return calculator.text_to_edit(current_column_ - 1, calculator.place(current_row_), value);
 }
@@ -151,17 +153,17 @@ void Store::drop_pending_text() {
   tell({Change::text, current_row_, 1, current_column_});
 }
 
-// A label in a sentence, without the mark of its mnemonic.
+// The label as it stands in a sentence, without the `&` that marks its mnemonic.
 static std::u16string spoken(std::u16string label) {
   size_t at = label.find(u'&');
   while (at != std::u16string::npos) {
     label.erase(at, 1);
-    at = label.find(u'&', at + 1);  // of `&&` the second one stays
+    at = label.find(u'&', at + 1);  // the second one of `&&` stays
   }
   return label;
 }
 
-// Whether scripts that get the text read this value in it. Of a date they do if it begins with the year.
+// Whether a script that gets the text would read this value in it. It reads a date if the text begins with the year.
 static bool reads_as(Text text, const Field& field, const Value& value) {
   if (is_moment(field.type) && field.type != type_time) {
     DateTime moment;
@@ -171,7 +173,7 @@ static bool reads_as(Text text, const Field& field, const Value& value) {
   return parse(text, field, plain) && same(plain, value);
 }
 
-// The text without what only the column's format shows, if a person has typed it into a column of texts. All other
+// If a person has typed the text into a column of texts, what the column's format has added is taken out. All other
 // texts stay as they are.
 std::u16string Store::unformatted(Calculator& calculator, Text typed, bool by_person) {
   const int field = current_column_ - 1;
@@ -179,12 +181,13 @@ std::u16string Store::unformatted(Calculator& calculator, Text typed, bool by_pe
   return calculator.read(field, calculator.place(current_row_), typed).value_or(std::u16string(typed));
 }
 
-// The value that is meant by the text for the current item; false when there is none.
+// Reads the value that the text means for the current item; false when it means none.
 bool Store::read_text(Calculator& calculator, Text text, bool by_person, Value& value) {
   const Field& field = calculator.definition().field(current_column_ - 1);
   if (field.type == type_string) return text.empty() || parse(text, field, value);
   if (text.find_first_not_of(u' ') == Text::npos) return true;  // nothing but blanks means null
-  // Scripts write numbers with a point, as `parse` takes them. All else is read as the item is shown.
+  // Scripts write numbers with a point, as `parse` takes them. Any other text is read in the form in which the item is
+  // shown.
   const bool may_be_plain = !by_person && !is_moment(field.type);
   if (may_be_plain && parse(text, field, value)) return true;
   value = {};
@@ -201,7 +204,7 @@ bool Store::is_typed(Text typed, bool by_person) {
   return read_text(calculator, text, by_person, value) && same(value, item(current_row_, current_column_));
 }
 
-// What speaks against the text for the current item; else its value.
+// Says why the text is wrong for the current item. If it is right, there is no answer, and `value` gets its value.
 std::optional<std::u16string> Store::objection(Text text, Value& value) {
   Calculator calculator(*this);
   const Field& field = calculator.definition().field(current_column_ - 1);
@@ -213,7 +216,8 @@ std::optional<std::u16string> Store::objection(Text text, Value& value) {
   }
   if (is_null(value) && !field.nullable) return format_text(u"%s needs a value.", label);
 
-  // The definition may have a rule, which sees the new value in its column. What the rule can't tell is allowed.
+  // The definition may have a rule for the column (`check`), which sees the new value there. If the rule gives null,
+  // the value is allowed.
   const Expression* const check = field.block->expression(u"check");
   calculator.candidate = {current_column_ - 1, value};
   const Value passed = check ? calculator(*check, calculator.place(current_row_)) : Value();
@@ -223,14 +227,14 @@ std::optional<std::u16string> Store::objection(Text text, Value& value) {
   return std::u16string(complaint);
 }
 
-// The next key replaces a refused text, unless only a timer has asked for it: then somebody may be in the middle of
-// typing.
+// Selects a refused text, so that the next key replaces it. If a timer's script has asked to accept the text, somebody
+// may still be typing, so nothing is selected.
 void Store::select_refused() {
   if (stopped() || TimerWork::goes_on()) return;
   if (const auto shown = view()) shown->select_text();
 }
 
-// Tells why the text can't be taken: to the script, and to the user unless the script has answered something.
+// Tells the script why the text can't be accepted. Unless the script answers something, the user is told, too.
 bool Store::refuse_text(Text text, Text reason) {
   if (stopped() || !current_column_) return false;
   const DefinitionPtr definition = definition_;
@@ -253,7 +257,7 @@ bool Store::accept_text() {
   const std::u16string typed = *pending_;
   std::u16string text;
   {
-    Calculator calculator(*this);  // it holds the rows, which the scripts may want to move
+    Calculator calculator(*this);  // it ends here, since it holds the rows and the scripts below may move them
     text = unformatted(calculator, typed, by_person_);
   }
   const int32_t id = current_id_;
@@ -261,7 +265,7 @@ bool Store::accept_text() {
   // This number changes when a script retrieves other rows, whose ids begin anew. Then `id` is of no use any more.
   const uint64_t rows_before = rows_->exchange.sender;
 
-  // First the definition says whether the text is right, then the script.
+  // The definition decides first whether the text is right, and then the script.
   Value value;
   if (const auto reason = objection(text, value)) return refuse_text(text, *reason);
   if (stopped()) return false;
@@ -275,11 +279,11 @@ bool Store::accept_text() {
   }
 
   if (rows_before == rows_->exchange.sender) store_typed(id, column, value);
-  if (pending_ == typed) drop_pending_text();  // else a script has set another
+  if (pending_ == typed) drop_pending_text();  // else a script has set another text
   return true;
 }
 
-// Puts the old value back. Scripts hear of that as of any change. No rule is asked, since the value was there before.
+// Scripts hear of this change as of any other. The column's rule isn't asked, since the value was there before.
 bool Store::take_back(const Value& before) {
   drop_pending_text();
   if (!current_row_ || !current_column_ || same(before, item(current_row_, current_column_))) return true;
@@ -306,14 +310,14 @@ void Store::store_typed(int32_t id, int column, const Value& value) {
   if (hidden) rows_->set(rows_->slot(Buffer::filtered, hidden), column - 1, value, 0);
 }
 
-// Text that is being typed into a row is accepted before that row goes, as `goes` says of each. Other stores that share
-// the rows may have such a text, too. False: one was refused, and the rows must stay.
+// Accepts a text that is being typed into a row before the row goes. `goes` tells for each row whether it will. Other
+// stores that share the rows may have such a text, too. If one is refused, the answer is false, and the rows must stay.
 bool Store::accept_if(const std::function<bool(int32_t row)>& goes) {
   std::vector<std::weak_ptr<Store>> users;
   for (RowsUser* user : rows_->users) users.push_back(static_cast<Store*>(user)->weak_from_this());
   for (const std::weak_ptr<Store>& user : users) {
     const StorePtr typing = user.lock();
-    if (!typing || typing->rows_ != rows_) continue;  // a script has taken it elsewhere
+    if (!typing || typing->rows_ != rows_) continue;  // a script has given that store other rows
     if (!typing->pending_ || !goes(typing->current_row_)) continue;
     if (!typing->accept_text()) return fail(u"%s", std::u16string(typing->error_));
   }

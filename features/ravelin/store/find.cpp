@@ -1,4 +1,4 @@
-// Searching for the next row on which a condition holds.
+// Searches for the next row for which a condition holds.
 #include <algorithm>
 
 #include "features/ravelin/store/calculator.h"
@@ -7,7 +7,7 @@
 namespace kx::ravelin {
 namespace {
 
-// A comparison of a column with a value, such as year = 2024. Only the item has to be looked at for it.
+// A comparison of a column with a value, such as year = 2024. Only the row's item in this column has to be looked at.
 struct Term {
   bool holds(const Column& items, RowSlot slot) const {
     if (!items.filled(slot) || is_null(value)) return false;
@@ -24,12 +24,12 @@ struct Term {
   int column;  // from 0
   Op op;
   Value value;
-  bool is_alternative = false;  // to the term before it: a = 1 and (b = 2 or c = 3)
+  bool is_alternative = false;  // to the term before it, like c = 3 in: a = 1 and (b = 2 or c = 3)
 };
 
-// Whether of each group of alternatives one term holds. A term without alternatives is such a group, too.
+// Whether at least one term of each group of alternatives holds. A term without alternatives is a group of one.
 bool all_hold(std::span<const Term> terms, const Rows& rows, RowSlot slot) {
-  bool holds = true;  // one of the last alternatives
+  bool holds = true;  // one of the latest alternatives holds
   for (const Term& term : terms) {
     if (term.is_alternative && holds) continue;
     if (!term.is_alternative && !holds) return false;
@@ -38,24 +38,24 @@ bool all_hold(std::span<const Term> terms, const Rows& rows, RowSlot slot) {
   return holds;
 }
 
-// ---- Conditions that only compare columns with values, joined by `and`, as most have. In parentheses there may be
-// several with `or`.
+// ---- Plain conditions. Most conditions only have comparisons of columns with values, joined by `and`. Parentheses may
+// have several of them, joined by `or`.
 
 struct Terms {
   std::array<Term, most_plain_terms> all;
   size_t count = 0;
 };
 
-// Reads the terms straight from the condition's text, to which texts among the values refer afterwards. Whatever else
-// there may be in a condition is left to the parser.
+// Reads the terms straight from the condition's text. Values that are texts refer to this text afterwards. Everything
+// else in a condition is left to the parser.
 class TermReader {
  public:
   TermReader(const Store& store, Text text) : store_(store), at_(text.data()), end_(text.data() + text.size()) {}
 
-  // False when there is something else than such terms. In a loop mostly only the values are new: `heads` has what
-  // stood before each of them last time.
+  // False when the condition has anything but such terms. In a loop mostly only the values are new, so `heads` keeps
+  // what stood before each value last time.
   bool read(Terms& terms, std::span<TermHead> heads) {
-    // `is_open`: within parentheses, where further terms are alternatives.
+    // `is_open`: the reader is within parentheses, where further terms are alternatives.
     for (bool is_open = false; at_ < end_; ++terms.count) {
       const char16_t* const begin = at_;
       if (!is_open) {
@@ -64,8 +64,8 @@ class TermReader {
       }
       if (terms.count == terms.all.size()) return false;
 
-      // What stands before the value, either as last time or read anew: the joint (`and` or `or`), the column and the
-      // operator.
+      // The joint (`and` or `or`), the column and the operator stand before the value. If they are the same as last
+      // time, they needn't be read again.
       TermHead& head = heads[terms.count];
       const bool is_known = !head.text.empty() && head.is_alternative == is_open;
       if (is_known && common_prefix(rest(), head.text) == head.text.size()) {
@@ -87,7 +87,7 @@ class TermReader {
       term.op = head.op;
       term.is_alternative = head.is_alternative;
       if (!read_value(term.value, head.type)) {
-        head.text.clear();  // `a <` from last time may have been the beginning of `a <= 3`
+        head.text.clear();  // a head such as `a <` may only be the beginning of `a <=`
         return false;
       }
       is_open = (is_open || head.opens) && !take_closing();
@@ -96,8 +96,8 @@ class TermReader {
     return terms.count > 0;
   }
 
-  // After read() has met something else: the rest of the condition, behind the terms that could be read and an `and`.
-  // Empty if there are no such terms.
+  // To be called when read() has answered false. Answers the rest of the condition, behind the terms that could be read
+  // and an `and`. The answer is empty if no terms could be read.
   Text others(Terms& terms) {
     at_ = part_;
     terms.count = terms_before_;
@@ -141,7 +141,7 @@ class TermReader {
     if (!store_.has_column(number)) return false;
     const Field& field = store_.definition().field(number - 1);
     skip_blanks();
-    if (field.is_word || !read_operator(head.op)) return false;  // the parser understands something else by such a name
+    if (field.is_word || !read_operator(head.op)) return false;  // a name that is also a word means something else
     skip_blanks();
     head.column = number - 1;
     head.type = field.type;
@@ -191,7 +191,7 @@ class TermReader {
     const char16_t* const begin = at_ + 1;
     if (quote != u'\'' && quote != u'"') return false;
     for (at_ = begin; at_ < end_ && *at_ != quote; ++at_) {
-      if (*at_ == u'~') return false;  // which gives the next character another meaning
+      if (*at_ == u'~') return false;  // `~` gives the next character another meaning
     }
     value = Text(begin, size_t(at_ - begin));
     return take(quote);
@@ -210,10 +210,10 @@ class TermReader {
     const ptrdiff_t whole = digits();
     const bool point = take(u'.');
     const ptrdiff_t places = point ? digits() : 0;
-    if (!whole || point != (places > 0)) return false;                   // `.5` and `5.`
+    if (!whole || point != (places > 0)) return false;                   // refuses `.5` and `5.`
     if (whole + places > 18 || is_name_character(peek())) return false;  // too long for 64 bits, or an exponent follows
     if (type == type_decimal || point) {
-      if (is_whole(type)) return false;  // `count < 2.5` needs more than a comparison of whole numbers
+      if (is_whole(type)) return false;  // `count < 2.5` is no comparison of whole numbers
       value = Decimal::make(negative, int(places), number);
     } else {
       value = negative ? -int64_t(number) : int64_t(number);
@@ -225,13 +225,13 @@ class TermReader {
   const Store& store_;
   const char16_t* at_;
   const char16_t* const end_;
-  const char16_t* part_ = at_;  // where the part begins that is being read: a term, or several in parentheses
-  size_t terms_before_ = 0;     // how many terms stand in front of that part
+  const char16_t* part_ = at_;  // where the current part begins: a term, or several in parentheses
+  size_t terms_before_ = 0;     // how many terms stand in front of this part
 };
 
 // ---- Searching
 
-// The columns that must have certain values, and the joined key of these values, by which an index finds rows.
+// The columns that must have certain values, and the key made of these values. An index finds rows by this key.
 struct Wanted {
   explicit Wanted(std::span<const Term> terms) {
     for (size_t i = 0; i < terms.size(); ++i) {
@@ -249,18 +249,18 @@ struct Wanted {
   SearchKey key = any_key;
 };
 
-// The first row from `from` on, up to or down to `to`, where all terms hold, and `others_hold` if there are other
-// conditions. 0: there is none.
+// Goes from the row `from` up or down to the row `to`, and answers the first row for which all terms hold; 0 if there
+// is none. With `others_hold`, that function must also answer true for the row.
 int32_t search(Rows& rows, std::span<const Term> terms, int32_t from, int32_t to,
                const std::function<bool(Place)>* others_hold = nullptr) {
   const int step = to < from ? -1 : 1;
   const Wanted wanted(terms);
   const KeyIndex* index = wanted.columns.empty() ? nullptr : rows.keys(wanted.columns);
-  const bool has_index = index;  // from the beginning
+  const bool has_index = index;  // at the beginning
   const auto within = [&](int32_t row) { return step > 0 ? row <= to : row >= to; };
   int32_t found = 0;
-  int32_t neighbours = 0;  // so many more rows are looked at before the index is asked again
-  int32_t looked_at = 0;   // rows
+  int32_t neighbours = 0;  // how many more rows are looked at before the index is asked again
+  int32_t looked_at = 0;   // how many rows
   for (int32_t row = from; !found && within(row); row += step) {
     // Rows with the same key are often neighbours, and then it is quicker to look at them.
     if (index && neighbours) {
@@ -273,9 +273,9 @@ int32_t search(Rows& rows, std::span<const Term> terms, int32_t from, int32_t to
     ++looked_at;
     const RowSlot slot = rows.slot(Buffer::primary, row);
     if (all_hold(terms, rows, slot) && (!others_hold || (*others_hold)(Place{slot, row}))) found = row;
-    if (index && others_hold) index = rows.keys(wanted.columns);  // a script may have changed it
+    if (index && others_hold) index = rows.keys(wanted.columns);  // a script may have changed the index
   }
-  constexpr int few = 8;  // no index would be quicker
+  constexpr int few = 8;  // for so few rows, no index would be quicker
   if (looked_at > few && !has_index && !wanted.columns.empty()) rows.note_search(wanted.columns, looked_at);
   return found;
 }
@@ -303,7 +303,8 @@ bool is_enclosed(Text text) {
   return false;
 }
 
-// A compiled condition in its parts, which must all hold: the plain terms, for which search() is quick, and all others.
+// A compiled condition, divided into parts that must all hold. `terms` are the plain parts, for which search() is
+// quick; `others` are the rest.
 struct Search {
   std::vector<Term> terms;
   std::vector<const Expression*> others;
@@ -329,15 +330,15 @@ std::optional<int32_t> Store::find_plainly(Text text, int32_t from, int32_t to) 
   return search(*rows_, std::span(terms.all).first(terms.count), from, std::clamp(to, 1, row_count()));
 }
 
-// Compiles the rest of a condition, which stands behind plain terms and mostly is the same as last time. Null if it has
-// to be compiled together with the terms.
+// Compiles the rest of a condition that begins with plain terms. Mostly this rest is the same as last time. Null if it
+// has to be compiled together with the terms.
 std::shared_ptr<const Expression> Store::other_condition(Text text) try {
   if (text.empty()) return nullptr;
   if (other_condition_.text == text) return other_condition_.condition;
   other_condition_ = {std::u16string(text), nullptr};
   auto condition = std::make_shared<const Expression>(compile_condition({session, *definition_}, text));
-  // Of `A and B or C`, `B or C` is no part. And a script function may count on being called for each row, not only for
-  // those where the terms hold.
+  // In `A and B or C`, the rest `B or C` is no part by itself. And a script function may count on being called for each
+  // row, not only for rows where the terms hold.
   const bool is_part = condition->op != Op::either || is_enclosed(text);
   const bool stands_alone = is_part && !(condition->uses & Expression::uses_order);
   if (stands_alone) other_condition_.condition = std::move(condition);
@@ -352,7 +353,7 @@ int32_t Store::find(Text text, int32_t from, int32_t to) {
   const bool is_plain = reader.read(terms, term_heads_);
   if (is_plain) return find_plainly(text, from, to).value_or(0);
 
-  // Behind plain terms there may be a rest that can be compiled for itself. Else the whole condition is compiled.
+  // The rest behind the plain terms is compiled by itself if possible. Otherwise the whole condition is compiled.
   Calculator calculator(*this);
   std::shared_ptr<const Expression> condition = other_condition(reader.others(terms));
   if (!condition) {
@@ -371,7 +372,7 @@ int32_t Store::find(Text text, int32_t from, int32_t to) {
   const bool needs_each_row = condition->uses & Expression::uses_order;
   if (needs_each_row) wanted.others.push_back(condition.get());
   else wanted.add(*condition);
-  // Once a script has ended the store or the run, any row will do, since that ends the search.
+  // Once a script has ended the store or the run, this answers true for any row, which ends the search.
   const std::function<bool(Place)> others_hold = [&](Place place) {
     const auto holds = [&](const Expression* e) { return is_true(calculator(*e, place)); };
     return std::ranges::all_of(wanted.others, holds) || stopped();

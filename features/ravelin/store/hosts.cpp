@@ -1,6 +1,4 @@
-// Ties stores to script objects, and offers them to the runtime. A host is a script object that has a store: a data
-// store or a control. A part is a zqobject, which scripts reach through the host's field `object`, such as
-// store.object.price.
+// Connects stores with script objects (see hosts.h), and offers them to the runtime.
 #include "features/ravelin/store/hosts.h"
 
 #include "platform/file/paths.h"
@@ -25,7 +23,7 @@ void FN_DataStoreFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) 
   if (field == ids::datastore::dataobject) FN_ZQLoadDataObject(s, object);
 }
 
-// The numbers of two fields that data stores and controls both have, but not with the same numbers.
+// Data stores and controls both have these two fields, but with different numbers.
 struct HostFields {
   uint16_t data_object;
   uint16_t object;
@@ -37,8 +35,8 @@ HostFields fields_of(ObThis* s, const OB_OBJECT_BASE* object) {
 }
 
 // Gives the host another store, or none. Listeners and the view are told, and the zqobject in the field `object` is
-// made anew. With `keep_part` the old zqobject, which scripts may hold, stands for the new store: so it is when
-// `dataobject` is assigned.
+// made anew. With `keep_part`, the old zqobject stays and stands for the new store, since scripts may hold it. This is
+// used when `dataobject` is assigned.
 void replace_store(ObThis* s, Host& host, const StorePtr& store, bool keep_part) {
   OB_OBJECT_BASE* const object = host.object.object;
   const uint16_t field = fields_of(s, object).object;
@@ -61,8 +59,8 @@ void replace_store(ObThis* s, Host& host, const StorePtr& store, bool keep_part)
   if (store) ob_set_obinst_field(object, field, make_part(*store, {}));
 }
 
-// A built program carries the definition files that it names. Others are read from the disk, unless the session has
-// restrictions.
+// A built program contains the definition files that it names. Other files are read from the disk, unless the session
+// has restrictions.
 std::optional<std::u16string> read_definition_file(ObThis* s, Text name) {
   std::optional<std::string> bytes;
   if (const auto carried = ob_read_entry_along_list(s, name)) {
@@ -148,14 +146,14 @@ Host* search_host(ObThis* s, const OB_OBJECT_BASE* object) {
     all.recent[Stores::place_of(object)] = &host;
     return &host;
   }
-  // This host's object went without a word, and another object has its address.
+  // This host's object has ended unnoticed, and another object has its address now.
   all.end(host);
   all.forget(object);
   return nullptr;
 }
 
 Store* search_store(ObThis* s, OB_OBJECT_BASE* object) {
-  return FN_ZQGetEngineObject(s, object).get();  // the store lives on, since its host or parent holds it, too
+  return FN_ZQGetEngineObject(s, object).get();  // the store lives on, since its host or parent also holds it
 }
 
 bool FN_ZQBeginHost(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<View> view) {
@@ -209,7 +207,7 @@ bool FN_ZQInstallEngineObject(ObThis* s, OB_OBJECT_BASE* object, StorePtr store)
   return host;
 }
 
-// The object gets the number by which the store is known. A store gets a number when it is first asked for.
+// The object gets the number of its store. A store gets a number when it is first attached.
 void attach_child(ObThis* s, OB_OBJECT_BASE* object, const StorePtr& child) {
   Stores& all = state_of<Stores>(s);
   std::erase_if(all.children, [](const auto& one) { return one.second.expired(); });

@@ -1,5 +1,6 @@
-// The script objects that stores belong to: hosts, which are data stores and controls; children, the rows behind lookup
-// columns; and parts, the zqobjects that scripts reach through a host's field `object`, such as store.object.price.
+// The script objects that stores belong to: hosts, which are data stores and controls; children, which stand for the
+// rows behind lookup columns; and parts, the zqobjects that scripts reach through a host's field `object`, such as
+// store.object.price.
 #pragma once
 #include <array>
 
@@ -10,7 +11,7 @@ namespace kx::ravelin {
 
 // A data store or a control.
 struct Host {
-  OBDATA object;               // watched, not held: it ends with its last variable, and is null then
+  OBDATA object;               // watched, not held: null once the object has ended
   StorePtr store;              // null without a definition
   std::shared_ptr<View> view;  // of a control
   std::u16string error;        // why `dataobject` or `create` gave no definition
@@ -19,14 +20,15 @@ struct Host {
 // Makes a host of an object, and loads the definition that its field `dataobject` names. A control begins and ends with
 // its window. False: the object was a host already.
 bool FN_ZQBeginHost(ObThis*, OB_OBJECT_BASE*, std::shared_ptr<View> = nullptr);
-void FN_ZQLoadDataObject(ObThis*, OB_OBJECT_BASE*);  // to be called when `dataobject` has another name
-bool FN_ZQEndHost(ObThis*, OB_OBJECT_BASE*);         // false: it was none
+void FN_ZQLoadDataObject(ObThis*, OB_OBJECT_BASE*);  // to be called when a script has changed `dataobject`
+bool FN_ZQEndHost(ObThis*, OB_OBJECT_BASE*);         // false: the object was no host
 inline Host* find_host(ObThis*, const OB_OBJECT_BASE*);
 
 // The store of a data store, control or child; null when it has none.
 StorePtr FN_ZQGetEngineObject(ObThis*, OB_OBJECT_BASE*);
-inline Store* find_store(ObThis*, OB_OBJECT_BASE*);  // the same for those who are done with it before any script runs
-// Gives a host another store. The old one goes, with the zqobject in the field `object`. False: the object is no host.
+inline Store* find_store(ObThis*, OB_OBJECT_BASE*);  // the same for callers who won't need it after a script has run
+// Gives a host another store. The old store ends, and so does the zqobject in the field `object`. False: the object is
+// no host.
 bool FN_ZQInstallEngineObject(ObThis*, OB_OBJECT_BASE*, StorePtr);
 void attach_child(ObThis*, OB_OBJECT_BASE* child_object, const StorePtr&);
 
@@ -34,8 +36,8 @@ void attach_child(ObThis*, OB_OBJECT_BASE* child_object, const StorePtr&);
 // reason, if there is none or it is wrong.
 DefinitionPtr load_definition(ObThis*, Text name, std::u16string& error);
 DefinitionPtr read_definition(ObThis*, Text text, std::u16string& error);
-// To be called when a script has put a definition into a library. Definitions are then read from the libraries as they
-// are now; otherwise a running application sees them as they were when it began.
+// To be called when a script has put a definition into a library. From then on, definitions are read from the libraries
+// as they are now. Otherwise a running application sees them as they were when it began.
 void note_import(ObThis*);
 
 // What a zqobject stands for.
@@ -43,17 +45,17 @@ struct Part {
   std::weak_ptr<Store> store;
   std::u16string path;  // empty for the field `object` itself
 };
-OB_OBJECT_BASE* make_part(Store&, Text path);  // nobody holds it yet
+OB_OBJECT_BASE* make_part(Store&, Text path);  // nobody holds the new object yet
 Part* find_part(ObThis*, OB_OBJECT_BASE*);
 void forget_part(ObThis*, OB_OBJECT_BASE*);
 
-// ---- Finding them
+// ---- Finding hosts, children and parts
 
-// All hosts, children and parts of a session. Children and parts are known by numbers in their script objects, of which
-// none is given twice.
+// All hosts, children and parts of a session. Children and parts are found by numbers that stand in their script
+// objects. No number is given twice.
 struct Stores : FeatureState {
   std::unordered_map<const OB_OBJECT_BASE*, Host> hosts;
-  std::array<Host*, 16> recent{};  // those that were asked for last, each at its place_of()
+  std::array<Host*, 16> recent{};  // the hosts that were asked for last, each at its place_of()
   std::unordered_map<uint32_t, std::weak_ptr<Store>> children;
   std::unordered_map<uint32_t, Part> parts;
   uint32_t last_number = 0;
@@ -63,7 +65,7 @@ struct Stores : FeatureState {
   ~Stores() override;
   static void end(Host&);
   void forget(const OB_OBJECT_BASE*);
-  // Where an object would be among the recent ones: its address decides.
+  // The place in `recent` that an object has by its address.
   static size_t place_of(const OB_OBJECT_BASE* object) { return uintptr_t(object) / 64 % 16; }
 };
 
@@ -75,7 +77,7 @@ inline Host* find_host(ObThis* s, const OB_OBJECT_BASE* object) {
   return search_host(s, object);
 }
 Store* search_store(ObThis*, OB_OBJECT_BASE*);
-inline const size_t slot_of_stores = feature_slot<Stores>();  // known before any call
+inline const size_t slot_of_stores = feature_slot<Stores>();  // found out before any call
 inline Store* find_store(ObThis* s, OB_OBJECT_BASE* object) {
   const auto* const all = static_cast<const Stores*>(s->features.by_slot[slot_of_stores]);
   const Host* const recent = all ? all->recent[Stores::place_of(object)] : nullptr;

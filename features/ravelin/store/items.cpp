@@ -19,7 +19,7 @@ std::optional<Value> Store::item(int32_t row, int column, Buffer buffer, bool or
   }
   Calculator calculator(*this);
   calculator.originals = original;
-  last_item_ = calculator.field(column - 1, calculator.place(row, buffer));  // keeps a text that the answer refers to
+  last_item_ = calculator.field(column - 1, calculator.place(row, buffer));  // the answer may refer to its text
   return Value(last_item_);
 }
 
@@ -47,7 +47,7 @@ bool Store::set_item(int32_t row, int column, const Value& given) {
 
 // ---- Statuses
 
-// Column 0 stands for the row itself.
+// Column 0 stands for the whole row.
 std::optional<Status> Store::status(int32_t row, int column, Buffer buffer) const {
   if (!rows_->has(buffer, row)) return {};
   if (column && !has_column(column)) return {};
@@ -68,12 +68,12 @@ bool Store::set_status(int32_t row, int column, Buffer buffer, Status wanted) {
   if (!column) rows_->set_status(slot, wanted);
   else if (wanted == Status::changed) rows_->mark_changed(slot, column - 1, rows_->get(slot, column - 1));
   else rows_->mark_unchanged(slot, column - 1);
-  const int32_t told_row = buffer == Buffer::primary ? row : 0;  // 0: it lies in another buffer
+  const int32_t told_row = buffer == Buffer::primary ? row : 0;  // 0: the row lies in another buffer
   rows_->tell({.kind = Change::item, .row = told_row, .count = 1, .column = column});
   return true;
 }
 
-// As after an update of the database: nothing counts as changed, and the deleted rows are dropped.
+// Afterwards the store is as after an update of the database: nothing counts as changed, and the deleted rows are gone.
 bool Store::reset_statuses() {
   if (!may_move_rows()) return false;
   rows_->reset_statuses();
@@ -97,12 +97,12 @@ int32_t Store::next_modified(int32_t after, Buffer buffer) const {
   return 0;
 }
 
-// Begins with the item at `row` and `column`, and leaves there which one was found.
+// `row` and `column` say with which item to begin, and afterwards which item was found.
 bool Store::find_required(Buffer buffer, int32_t& row, int& column, bool updates_only) {
   if (buffer > Buffer::filtered || row < 0 || column < 0) return fail(u"there is no such item");
   const std::span<const Field> columns = definition_->columns();
   row = std::max(row, 1);
-  column = std::max(column, 1);  // only the first row begins in the middle
+  column = std::max(column, 1);  // only in the first row the search begins behind column 1
   for (; row <= rows_->count(buffer); ++row, column = 1) {
     const RowSlot slot = rows_->slot(buffer, row);
     if (updates_only && !is_changed(rows_->status(slot))) continue;
@@ -119,9 +119,9 @@ bool Store::find_required(Buffer buffer, int32_t& row, int& column, bool updates
 
 // ---- Lists and lookups
 
-// The store that the column looks its values up in, made when somebody first asks.
+// The store in which the column looks up its values. It is made when somebody first asks for it.
 StorePtr Store::child(int column) {
-  constexpr int most_generations = 3;  // a definition may look things up in itself
+  constexpr int most_generations = 3;  // a definition may use itself for a lookup
   const bool has_ended = !attached_;
   if (!has_column(column) || generation_ >= most_generations || has_ended) return nullptr;
   const Block& block = *definition_->field(column - 1).block;
@@ -157,7 +157,7 @@ std::optional<std::u16string> Store::label_of(int column, const Value& value) {
   Store& inner = *lookup->store;
   const int value_column = inner.column_number(field.block->text(u"lookup.value"));
   if (!value_column) return {};
-  // Since a grid asks for many labels, the rows are noted by their values, anew after each change.
+  // A grid asks for many labels, so the rows are noted by their values. After a change they are noted anew.
   if (lookup->version != inner.data_version() || lookup->column != value_column) {
     const uint16_t type = inner.definition().field(value_column - 1).type;
     lookup->rows.clear();
@@ -175,7 +175,7 @@ std::optional<std::u16string> Store::label_of(int column, const Value& value) {
   return inner.shown(row->second, label_column, Buffer::primary, false);
 }
 
-// Which value has this label?
+// The value that has this label, if there is one.
 std::optional<Kept> Store::value_labelled(int column, Text label) {
   const Field& field = definition_->field(column - 1);
   for (const auto& [choice, own] : field.choices) {

@@ -18,7 +18,7 @@ std::vector<const Expression*> group_keys(const Definition& definition, size_t l
   return keys;
 }
 
-// Rows of a group stand together, so its keys come before those that the definition sorts by.
+// The rows of a group stand together, so the keys of groups come before the keys that the definition sorts by.
 std::vector<const Expression*> sort_keys(const Definition& definition) {
   std::vector<const Expression*> keys = group_keys(definition, all_levels);
   if (const Expression* sort = definition.root().expression(u"sort"))
@@ -26,10 +26,10 @@ std::vector<const Expression*> sort_keys(const Definition& definition) {
   return keys;
 }
 
-// Calls `visit` for each row of the list `slots`, to calculate an expression. `uses` says what the expression looks at
-// (Expression::Use). If that is the order or the selection, the rows come in the order of the list, and the first
-// `numbered` ones have their row number. Else they come as they lie in memory, which after a sort is many times
-// quicker.
+// Calls `visit` for each row of the list `slots`, to calculate an expression. `uses` says what the expression depends
+// on (Expression::Use). If it depends on the order or the selection, the rows come in the order of the list, and the
+// first `numbered` rows have their row number. Otherwise the rows come in the order in which they lie in memory, which
+// after a sort is many times quicker.
 template <class Visit>
 void each_place(const Rows& rows, std::span<const RowSlot> slots, size_t numbered, uint8_t uses, Visit&& visit) {
   if (uses & (Expression::uses_order | Expression::uses_selection)) {
@@ -43,7 +43,7 @@ void each_place(const Rows& rows, std::span<const RowSlot> slots, size_t numbere
   }
 }
 
-// Calculates the keys of each row once, and sorts by these.
+// Calculates the keys of each row once, and sorts the rows by these keys.
 void sort_slots(Calculator& calculator, std::span<const Expression* const> keys, std::vector<RowSlot>& slots) {
   uint8_t uses = 0;
   for (const Expression* key : keys) uses |= key->uses;
@@ -55,7 +55,7 @@ void sort_slots(Calculator& calculator, std::span<const Expression* const> keys,
   sorter.sort(slots);
 }
 
-// Ids grow with each new row, so this is the order in which the rows have come.
+// Ids grow with each new row, so this restores the order in which the rows were added.
 void sort_by_id(const Rows& rows, std::vector<RowSlot>& slots) {
   if (std::ranges::is_sorted(slots, {}, [&](RowSlot slot) { return rows.id(slot); })) return;
   SortKeys sorter(rows.slots());
@@ -66,7 +66,7 @@ void sort_by_id(const Rows& rows, std::vector<RowSlot>& slots) {
   sorter.sort(slots);
 }
 
-// Each row that comes back goes in front of the first one with a higher id.
+// Each row that comes back goes in front of the first staying row with a higher id.
 std::vector<RowSlot> merge_by_id(const Rows& rows, std::span<const RowSlot> staying, std::vector<RowSlot> returning) {
   sort_by_id(rows, returning);
   std::vector<RowSlot> all;
@@ -81,8 +81,8 @@ std::vector<RowSlot> merge_by_id(const Rows& rows, std::span<const RowSlot> stay
 }
 
 // `passes` has a mark, by slot, for each row that passes the filter so far. This takes the mark from all rows for which
-// a condition such as `amount > 100` isn't true. Most filters consist of these: a column of numbers compared with a
-// constant, which needs no walk through the expression for each row. False when the condition is of another form.
+// a condition such as `amount > 100` isn't true. Most filters consist of such comparisons of a column of numbers with a
+// constant. They need no walk through the expression for each row. False when the condition is of another form.
 template <class Number>
 bool strike_by_number(const Rows& rows, const Expression& e, std::span<uint8_t> passes) {
   const bool compares = e.op >= Op::equal && e.op <= Op::at_least;
@@ -104,7 +104,8 @@ bool strike_by_number(const Rows& rows, const Expression& e, std::span<uint8_t> 
   return true;
 }
 
-// Takes the mark from those of the rows for which any condition isn't true, one side of an `and` after the other.
+// Takes the mark in `passes` from each row for which the condition isn't true. The two sides of an `and` are applied
+// one after the other.
 void strike(Calculator& calculator, const Expression& e, std::span<const RowSlot> slots, size_t numbered,
             std::span<uint8_t> passes) {
   const Rows& rows = calculator.rows();
@@ -118,8 +119,8 @@ void strike(Calculator& calculator, const Expression& e, std::span<const RowSlot
   each_place(rows, slots, numbered, e.uses, [&](Place place) { passes[place.slot] &= is_true(calculator(e, place)); });
 }
 
-// Moves the rows whose mark is `mark` to the end of `to`. Each row is written into both lists, and only one of them
-// keeps it: with an `if` in place of that, the processor would guess wrong half of the time.
+// Moves the rows whose mark is `mark` to the end of `to`. Each row is written into both lists, and only one list keeps
+// it. This is quicker than an `if`, at which the processor would guess wrong half of the time.
 void move_marked(std::vector<RowSlot>& from, std::vector<RowSlot>& to, std::span<const uint8_t> marks, bool mark) {
   size_t kept = 0;
   size_t moved = to.size();
@@ -136,7 +137,7 @@ void move_marked(std::vector<RowSlot>& from, std::vector<RowSlot>& to, std::span
 }
 
 // Applies the filter to the rows that are shown, and to those that were filtered out before. Leaves in `primary` the
-// rows that stay, and answers those that come back.
+// rows that stay there, and answers the rows that come back from `filtered`.
 std::vector<RowSlot> sift(Calculator& calculator, std::vector<RowSlot>& primary, std::vector<RowSlot>& filtered) {
   const Expression* const filter = calculator.definition().root().expression(u"filter");
   if (!filter) return std::exchange(filtered, {});
@@ -152,7 +153,7 @@ std::vector<RowSlot> sift(Calculator& calculator, std::vector<RowSlot>& primary,
 
 }  // namespace
 
-// Rows that come back from behind the filter take the places that they had by their ids, unless all are sorted anyway.
+// Rows that were filtered out and come back are put in their places by their ids, unless all rows are sorted anyway.
 void Store::arrange(bool apply_filter, bool always_sort) {
   Calculator calculator(*this);
   Rows& rows = calculator.rows();
@@ -163,12 +164,14 @@ void Store::arrange(bool apply_filter, bool always_sort) {
   if (apply_filter) returning = sift(calculator, primary, filtered);
   const bool sorts = !keys.empty() && (always_sort || !returning.empty());
   if (!returning.empty()) {
-    // Rows with equal keys will keep the order that they have before the sort, so that shall be the one of their ids.
+    // Rows with equal keys keep the order that they have before the sort, so they are put in the order of their ids
+    // first.
     if (sorts) sort_by_id(rows, primary);
     primary = merge_by_id(rows, primary, std::move(returning));
   }
   if (sorts) sort_slots(calculator, keys, primary);
-  if (!stopped()) rows.arrange(std::move(primary), std::move(filtered));  // else a script has ended the store
+  // A script may have ended the store, which then has no use for the rows.
+  if (!stopped()) rows.arrange(std::move(primary), std::move(filtered));
 }
 
 bool Store::sort() {
@@ -203,7 +206,7 @@ std::shared_ptr<const std::vector<int32_t>> Store::group_starts(int level) {
   const int32_t rows = keys.empty() ? std::min(row_count(), 1) : row_count();
   auto starts = std::make_shared<std::vector<int32_t>>();
   std::vector<Kept> values(keys.size());
-  constexpr int32_t ahead = 8;  // rows; by the time they are needed, memory has answered
+  constexpr int32_t ahead = 8;  // how many rows early memory is asked to load a row
   for (int32_t row = 1; row <= rows; ++row) {
     bool begins = row == 1;
     for (size_t i = 0; i < keys.size(); ++i) {
@@ -216,7 +219,7 @@ std::shared_ptr<const std::vector<int32_t>> Store::group_starts(int level) {
     }
     if (begins) starts->push_back(row);
   }
-  // What a script has changed meanwhile makes the answer too old to be remembered.
+  // If a script has changed something meanwhile, the answer is too old to be remembered.
   if (version != data_version_ || stopped()) return starts;
   // A change in one of the columns that the keys read makes the store forget these results.
   for (const Expression* key : keys) group_columns_.add(calculator.definition(), *key);
@@ -241,13 +244,13 @@ int32_t Store::find_group_change(int32_t row, int level) {
 }
 
 void Store::calculate_groups() {
-  // Makes the store forget all results: what global functions and the clock give can change unnoticed.
+  // This makes the store forget all results, since values of global functions and of the clock can change unnoticed.
   rows_->tell({Change::rows});
   Calculator calculator(*this);
   const Definition& definition = calculator.definition();
   for (size_t level = 1; level <= definition.groups().size(); ++level) group_starts(int(level));
-  // Sums stand in formulas, which follow the columns among the fields. They are made for all groups at once, so the
-  // first row is enough. Sums by page wait until pages are wanted.
+  // Sums stand in formulas, which follow the columns among the fields. Each sum is computed for all groups at once, so
+  // calculating the formulas for the first row is enough. Sums by page wait until somebody needs the pages.
   for (const Field& field : std::span(definition.fields()).subspan(size_t(definition.column_count()))) {
     const bool uses_sums = field.formula->uses & Expression::uses_sums;
     const bool uses_pages = field.formula->uses & Expression::uses_pages;

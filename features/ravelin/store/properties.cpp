@@ -41,24 +41,25 @@ std::u16string Store::describe(Text paths) {
   return lines;
 }
 
-// An attribute as it was set, or else as it has come out: from the layout, or by the standard.
+// The attribute's value as it was set. If it wasn't set, the layout or the attribute's standard gives the value.
 std::u16string Store::property(const Target& target) {
   if (!target.attribute) return {};
   const Block& block = *target.block;
   const Text path = target.attribute->path;
   if (const Setting* setting = block.find(path, target.computed)) return setting->text;
-  if (target.computed) return {};  // a formula was asked for, and there is none
+  if (target.computed) return {};  // the formula was asked for, and there is none
   if (target.attribute->flags & (Attribute::read_only | Attribute::of_window)) {
     if (path == u"definition") return definition_->text();
     if (path == u"error") return error_;
     if (path == u"columns") return longlong_text(definition_->column_count());
     if (path == u"pages") return pages() ? longlong_text(pages()->count()) : u"";
     if (path == u"toprow") return longlong_text(view() ? view()->top_row() : std::min(row_count(), 1));
-    std::u16string names;  // the last one is `names`
+    std::u16string names;  // the only path that is left is `names`
     add_names(definition_->root(), names);
     return names;
   }
-  // The layout knows places and sizes that weren't set. Of these, only the width of a column or formula has a standard.
+  // The layout knows the places and sizes that weren't set, except for the width of a column or formula, which has a
+  // standard.
   const bool has_standard_width = block.kind == Kind::column || block.kind == Kind::formula;
   const bool is_laid_out =
       path == u"x" || path == u"y" || path == u"height" || (path == u"width" && !has_standard_width);
@@ -68,8 +69,8 @@ std::u16string Store::property(const Target& target) {
 
 const Store::Named Store::nothing_;
 
-// The slower part of Store::named(), for a name that isn't among those asked for last (`recent_names_`). The others
-// that scripts have used are in `known_names_`, so that the definition needn't be searched again.
+// The slower part of Store::named(), for a name that isn't among those asked for last (`recent_names_`). All other
+// names that scripts have used are in `known_names_`, so that the definition needn't be searched again.
 const Store::Named& Store::search_column(Text name) const {
   auto known = known_names_.find(name);
   if (known == known_names_.end()) {
@@ -92,12 +93,12 @@ void Store::forget_names() const {
   recent_names_ = {};
 }
 
-// Takes on another definition. If the current column can't be the current one there, the first in the order of the tab
-// key takes over.
+// Takes on another definition. If the current column can't be the current one there, the first column in the order of
+// the tab key becomes the current one.
 void Store::use_definition(DefinitionPtr definition) {
   definition_ = std::move(definition);
   forget_names();
-  term_heads_ = {};  // this and the next: conditions that `find` has compiled for the old definition
+  term_heads_ = {};  // `find` has read this and the next for the old definition
   other_condition_ = {};
   if (!can_be_current(current_column_)) {
     pending_.reset();
@@ -115,7 +116,8 @@ void Store::use_definition(DefinitionPtr definition) {
   tell({Change::definition});
 }
 
-// Takes `toprow` out of a changed definition: the row that shall be at the top of the window. 0: it wasn't given.
+// Takes the attribute `toprow` out of a changed definition, and answers it: the row that shall be at the top of the
+// window, or 0 if it wasn't given.
 int32_t Store::take_top_row(Block& root) const {
   const Setting* const given = root.find(u"toprow");
   if (!given) return 0;
@@ -143,7 +145,7 @@ bool Store::change_definition(const std::function<void(Block&)>& change, Text te
     DefinitionPtr definition = changed();
     if (pending_ && !can_be_current(*definition, current_column_)) {
       if (!accept_text() || stopped()) return false;
-      definition = changed();  // a script may have changed it meanwhile
+      definition = changed();  // a script may have changed the definition meanwhile
     }
     use_definition(std::move(definition));
   } catch (const Mistake& mistake) {

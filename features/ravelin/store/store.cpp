@@ -1,5 +1,5 @@
-// The life of a store, and adding, dropping, moving and sharing its rows. Scripts hear of each new current row:
-// announce_current_row() runs their event, and `announced_id_` is the id of the row of which they heard last.
+// How a store begins and ends, and how its rows are added, dropped, moved and shared. Scripts hear of each new current
+// row: announce_current_row() raises their event, and `announced_id_` is the id of the row that was announced last.
 #include "features/ravelin/store/store.h"
 
 #include <dlfcn.h>
@@ -19,7 +19,8 @@ Store::Store(ObThis* s, DefinitionPtr definition) : session(s), definition_(defi
 
 Store::~Store() { leave_rows(); }
 
-// The object has another store by now, or is about to end. Whoever still holds this one finds it empty.
+// The store's script object has another store by now, or is about to end. Whoever still holds this store finds it
+// empty.
 void Store::detach() {
   attached_ = false;
   host = nullptr;
@@ -29,7 +30,7 @@ void Store::detach() {
     if (lookup->store) lookup->store->detach();
   }
   leave_rows();
-  sharing_ends();  // which gives it empty rows
+  sharing_ends();  // gives the store empty rows
 }
 
 bool Store::stopped() const { return !attached_ || session->engine.pending_exception || session->engine.halt_flag(); }
@@ -37,10 +38,10 @@ bool Store::stopped() const { return !attached_ || session->engine.pending_excep
 // ---- Telling of changes
 
 void Store::rows_changed(const Change& change) {
-  // Mostly an item is set and nobody else wants to know.
+  // Mostly an item was set, and nobody has to be told.
   if (change.kind == Change::item) {
     const bool has_view = host ? host->view != nullptr : child_view != nullptr;
-    const bool has_parent = generation_ != 0;  // a store that shows labels from here
+    const bool has_parent = generation_ != 0;  // another store shows labels from this one
     const bool has_listeners = has_view || pages_ || !listeners.empty() || has_parent;
     const bool is_summed = columns_of_sums_.has(change.column) || group_columns_.has(change.column);
     if (!has_listeners && !is_summed) {
@@ -57,7 +58,8 @@ void Store::tell(const Change& change) {
   forget_results(change);
   if (const auto shown = view()) shown->changed(change);
   if (!listeners.empty()) tell_others(change);
-  // A parent has labels from here. They change with the data, of which all kinds up to `item` tell.
+  // A parent shows labels from this store. They change with the data, and the kinds of change up to `item` are changes
+  // of data.
   const bool changes_labels = generation_ && change.kind <= Change::item;
   if (!changes_labels) return;
   if (const StorePtr parent = parent_.lock()) parent->labels_changed();
@@ -84,7 +86,7 @@ void Store::forget_results(const Change& change) {
       group_columns_ = {};
     }
   }
-  if (pages_) pages_->changed(change);  // letters look for themselves whether the data is another version
+  if (pages_) pages_->changed(change);  // `letters_` needn't be told: they compare versions
 }
 
 void Store::tell_others(const Change& change) {
@@ -92,15 +94,15 @@ void Store::tell_others(const Change& change) {
   for (const auto& listener : listeners) listener.lock()->changed(change);
 }
 
-// The rows of a lookup have changed, and with them the labels in a column here. A view follows its lookups by itself,
-// as long as scripts want it to.
+// The rows of a lookup have changed, and with them the labels in a column of this store. The view isn't told, since it
+// follows its lookups by itself, as long as scripts want it to.
 void Store::labels_changed() {
   forget_results({Change::rows});
   tell_others({Change::rows});
 }
 
-// The current row stays the same row, whatever number it has now. When that row goes, the one in its place takes over,
-// and the pending text is dropped.
+// The current row stays the same row, whatever number it has now. When that row goes, the row that takes its place
+// becomes the current one, and the pending text is dropped.
 void Store::follow_current_row(const Change& change) {
   int32_t row = current_row_;
   if (change.kind == Change::inserted) {
@@ -112,7 +114,7 @@ void Store::follow_current_row(const Change& change) {
   } else {
     return;
   }
-  current_row_ = std::min(std::max(row, 1), row_count());  // 0 without rows
+  current_row_ = std::min(std::max(row, 1), row_count());  // 0 if there are no rows
   const int32_t before = std::exchange(current_id_, row_id(current_row_));
   if (before != current_id_) pending_.reset();
   if (!current_id_ && announced_id_) announced_id_ = gone;
@@ -124,8 +126,8 @@ bool Store::is_document() const {
   return definition_->root().choice<Processing>(u"processing") == Processing::document;
 }
 
-// The pages of a document are letters. Pages and letters both stay once they are made, since a script may change
-// `processing` while one of them prints.
+// The pages of a document are letters, made by another library. Pages and letters both stay once they are made, since a
+// script may change `processing` while one of them prints.
 Pages* Store::pages() {
   const bool has_letters = is_document();
   std::unique_ptr<Pages>& kept = has_letters ? letters_ : pages_;
@@ -164,7 +166,7 @@ bool Store::has_initial_formulas() const {
   return std::ranges::any_of(definition_->columns(), [](const Field& column) { return column.initial_formula; });
 }
 
-// A row with the plain initial values, which lies in no buffer yet.
+// Makes a row with the plain initial values, which lies in no buffer yet.
 RowSlot Store::make_row() {
   const RowSlot slot = rows_->make(Status::new_row);
   for (int index = 0; const Field& column : definition_->columns()) {
@@ -174,7 +176,7 @@ RowSlot Store::make_row() {
   return slot;
 }
 
-// Formulas see the plain initial values of all columns.
+// Calculates the initial values that have a formula. The formulas see the plain initial values of all columns.
 void Store::calculate_initial_values(RowSlot slot) {
   Calculator calculator(*this);
   std::u16string buffer;
@@ -194,10 +196,10 @@ int32_t Store::put_row(int32_t before, RowSlot slot) {
   return row;
 }
 
-// The quick way, for a store without a connection to a database (`link`), where no script or formula takes part.
+// This only works for a store without a connection to a database (`link`), and where no script or formula takes part.
 std::optional<int32_t> Store::insert_plainly(int32_t before) {
   if (before < 0 || !attached_ || rows_->held()) return {};             // insert_row() tells what is wrong
-  const bool announces = !current_id_ || current_id_ != announced_id_;  // scripts would hear of another current row
+  const bool announces = !current_id_ || current_id_ != announced_id_;  // scripts would be told of a new current row
   if (announces || link || has_initial_formulas()) return {};
   return put_row(before, make_row());
 }
@@ -222,10 +224,11 @@ int32_t Store::insert_row(int32_t before) {
   return row;
 }
 
-// The quick way of delete_row(), where no script hears of it.
+// This only works where no script would be told of a new current row.
 bool Store::delete_plainly(int32_t row) {
   if (!attached_ || rows_->held() || !rows_->has(Buffer::primary, row)) return false;
-  const bool announces = row == current_row_ || current_id_ != announced_id_;  // of another current row
+  // There will be a new current row to announce.
+  const bool announces = row == current_row_ || current_id_ != announced_id_;
   if (announces && has_script(kxm_zqnrowchange)) return false;
   rows_->remove(Buffer::primary, row);
   announced_id_ = current_id_;
@@ -250,8 +253,8 @@ bool Store::discard_rows(int32_t first, int32_t last, Buffer buffer) {
   return true;
 }
 
-// Moves rows to another place or buffer of this store. `before` counts the rows as they were. The current row stays the
-// current one, with its pending text, wherever it is afterwards.
+// Moves rows to another place or buffer of this store. `before` is a row number from before the move. The current row
+// stays the current one, with its pending text, if it is still in the primary buffer afterwards.
 void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to) {
   if (from == to && before > first) before = std::max(first, before - (last - first + 1));
   // When the current row is taken out, another one takes over for a moment.
@@ -259,21 +262,21 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
   const int32_t announced = announced_id_;
   std::optional<std::u16string> pending = pending_;
   const std::vector<RowSlot> slots = rows_->take(from, first, last);
-  if (from == Buffer::deleted || to == Buffer::deleted) {  // to delete a row or bring it back is an edit of it
+  if (from == Buffer::deleted || to == Buffer::deleted) {  // deleting a row or bringing it back counts as an edit
     for (const RowSlot slot : slots) rows_->note_edit(slot);
   }
   rows_->put(to, before, slots);
   const int32_t row = row_of_id(current);
-  if (!row) return;  // it has left the primary buffer
+  if (!row) return;  // the current row has left the primary buffer
   pending_ = std::move(pending);
   announced_id_ = announced;
   if (current != current_id_) set_current(row, current_column_);
 }
 
-// Copies or moves rows to a place of this or another store with the same types of columns.
+// Copies or moves rows to a place in this store, or in another one with the same types of columns.
 bool Store::copy_rows(int32_t first, int32_t last, Buffer from, Store& target, int32_t before, Buffer to, bool move) {
-  // What is being typed into a row is accepted before the row goes to other rows or behind the filter. A row that only
-  // gets another place takes the text along, and one that is deleted loses it.
+  // A text that is being typed into a row is accepted before the row goes to another store or is filtered out. A row
+  // that only gets another place keeps the text, and a row that is deleted loses it.
   const bool disappears = target.rows_ != rows_ || to == Buffer::filtered;
   if (move && from == Buffer::primary && disappears) {
     if (!accept_if([&](int32_t row) { return row >= first && row <= last; })) return false;
@@ -288,7 +291,7 @@ bool Store::copy_rows(int32_t first, int32_t last, Buffer from, Store& target, i
   if (move && &other == rows_.get()) {
     move_within(first, last, from, before, to);
   } else {
-    // In another store a row begins anew: with an id of its own, and to be inserted there.
+    // A copy is a new row: it has an id of its own, and an update will insert it into the database.
     std::vector<RowSlot> copies;
     std::u16string buffer;
     for (int32_t row = first; row <= last; ++row) {
@@ -348,7 +351,7 @@ bool Store::set_heights(int32_t first, int32_t last, int32_t height) {
 }
 
 std::optional<int32_t> Store::height_of(int32_t row) const {
-  if (heights_of_ != rows_->exchange.sender) return {};  // heights of rows that have gone
+  if (heights_of_ != rows_->exchange.sender) return {};  // the heights belong to rows that have gone
   const auto found = heights_.find(row_id(row));
   if (found == heights_.end()) return {};
   return found->second;
@@ -356,7 +359,7 @@ std::optional<int32_t> Store::height_of(int32_t row) const {
 
 // ---- Sharing
 
-// Begins with these rows as if they had just arrived: no row is the current one before follow_current_row() finds one.
+// Takes these rows as the store's own. There is no current row until follow_current_row() finds one.
 void Store::use_rows(std::shared_ptr<Rows> rows) {
   rows_ = std::move(rows);
   forget_names();
@@ -368,7 +371,7 @@ void Store::use_rows(std::shared_ptr<Rows> rows) {
   rows_changed({Change::rows});
 }
 
-// Works on these rows no longer. When their owner goes, all others that share them are left with empty rows.
+// Gives up the store's rows. If this store owns them, all other stores that share them get empty rows.
 void Store::leave_rows() {
   std::vector<RowsUser*>& users = rows_->users;
   const bool owner = !users.empty() && users.front() == this;
@@ -387,12 +390,12 @@ bool Store::share_with(Store& other) {
   if (!other.may_move_rows()) return fail(u"%s", other.error_);
   other.leave_rows();
   other.use_rows(rows_);
-  other.retrieve_lookups();  // now, since a store that works on another's rows doesn't retrieve by itself
+  other.retrieve_lookups();  // now, since a store that shares another's rows doesn't retrieve
   other.announce_current_row();
   return true;
 }
 
-// The owner keeps the rows, and the others lose them. Anybody else leaves with no rows.
+// If this store owns the rows, it keeps them, and the other stores lose them. Any other store gets empty rows.
 bool Store::stop_sharing() {
   if (rows_->users.size() == 1) return true;
   if (!may_move_rows()) return false;

@@ -1,8 +1,8 @@
-// Totals of many rows: sums, averages, counts, the lowest and highest value; all of these are called sums here. Each is
-// computed for all groups of rows at once, and remembered until something changes. In its expression, `index` says
-// which groups: their level, 0 for one group of all rows, or per_page.
+// Totals of many rows: sums, averages, counts, the lowest and highest value. All of these are called sums in this file.
+// Each sum is computed for all groups of rows at once, and remembered until something changes. The `index` of its
+// expression tells which groups: it is their level, 0 for one group of all rows, or per_page.
 //
-// Where it can, a sum of all rows is added up from totals of stretches, which are a few hundred rows each. When an item
+// Where possible, a sum of all rows is added up from the totals of stretches of a few hundred rows. When an item
 // changes, only the total of its stretch is made anew.
 #include <algorithm>
 
@@ -25,7 +25,7 @@ void Total::take(const Value& value, int64_t count) {
     best_ = value;
   } else if (is_first) {
     sum_ = value;
-  } else if (!is_null(sum_)) {  // null: it has overflowed
+  } else if (!is_null(sum_)) {  // a null sum has overflowed
     if (is_null(value)) sum_ = value;
     else sum_ = calculate(Op::add, type_, sum_, value);
   }
@@ -35,12 +35,13 @@ void Total::add(const Value& value) {
   if (!is_null(value)) take(value, /*count=*/1);
 }
 
-// As if each value of the other total had been added.
+// This has the same result as adding each value of the other total.
 void Total::add(const Total& other) {
   if (other.count_) take(chooses() ? Value(other.best_) : other.sum_, other.count_);
 }
 
-// Without any values, a sum is 0 and the others but the count are null. A sum that has overflowed stays null.
+// Without any values, a sum and a count are 0, and an average, lowest or highest value is null. A sum that has
+// overflowed stays null.
 Value Total::result() const {
   if (op_ == Op::count) return count_;
   if (chooses()) return best_;
@@ -56,7 +57,8 @@ Value share_of(Calculator& calculator, const Expression& e, int32_t row) {
   if (e.operands.empty()) return int64_t(1);
   const Expression& share = e.operands[0];
   const Place place = calculator.place(row);
-  if (share.op == Op::column) return calculator.rows().get(place.slot, share.index);  // the usual case, quicker so
+  // A quicker way for the usual case.
+  if (share.op == Op::column) return calculator.rows().get(place.slot, share.index);
   return calculator(share, place);
 }
 
@@ -69,7 +71,7 @@ std::shared_ptr<const std::vector<int32_t>> Calculator::page_starts() {
   auto starts = std::make_shared<std::vector<int32_t>>();
   for (int32_t row = 1; row <= rows_->count(Buffer::primary); ++row) {
     const size_t page = size_t(std::max(pages->page_of(row), 1));
-    if (page > starts->size()) starts->resize(page, row);  // a page without rows begins where the next one does
+    if (page > starts->size()) starts->resize(page, row);  // a page without rows begins where the next page does
   }
   return starts;
 }
@@ -85,15 +87,16 @@ static bool adds_exactly(const Expression& e) {
 // Whether the expression's value depends on the items of its row, and on nothing else.
 static bool is_of_row(const Definition& definition, const Expression& e) {
   if (e.op == Op::formula) return is_of_row(definition, *definition.field(e.index).formula);
-  const auto lies_in = [&e](Op first, Op last) { return e.op >= first && e.op <= last; };  // `Op` is in order for this
+  // The order of `Op` allows this.
+  const auto lies_in = [&e](Op first, Op last) { return e.op >= first && e.op <= last; };
   const bool calculates =
       lies_in(Op::convert, Op::among) || lies_in(Op::both, Op::is_null) || lies_in(Op::abs, Op::cut_off);
   if (e.op != Op::constant && e.op != Op::column && !calculates) return false;
   return std::ranges::all_of(e.operands, [&](const Expression& operand) { return is_of_row(definition, operand); });
 }
 
-// Takes note of a change. False when more has changed than an item, or there are no stretches: then all of these sums
-// are worthless.
+// Takes note of a change. False when more has changed than one item, or when there are no stretches. Then all of these
+// results are wrong.
 bool Sums::follow(const Change& change) {
   if (change.kind != Change::item || !change.row || stretches.empty()) return false;
   const size_t changed = size_t((change.row - 1) / stretch);
@@ -116,7 +119,7 @@ Total Calculator::total_of_rows(const Expression& e, int32_t first, int32_t last
   return total;
 }
 
-// Makes the totals of the outdated stretches anew, and adds those of all stretches.
+// Makes the totals of the outdated stretches anew, and adds up the totals of all stretches.
 void Calculator::renew_stretches(const Expression& e, Sums& sums) {
   const int32_t rows = rows_->count(Buffer::primary);
   for (const size_t index : std::exchange(sums.outdated, {})) {
@@ -129,12 +132,13 @@ void Calculator::renew_stretches(const Expression& e, Sums& sums) {
   sums.values.tidy();
 }
 
-// All results of the sum `e`, as they are known or made anew. Null when they can't be had.
+// All results of the sum `e`, which may be known from earlier. Null when they can't be computed.
 std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   const auto known = store_.sums_.find(e.serial);
   const bool is_known = known != store_.sums_.end();
   if (is_known && known->second->outdated.empty()) return known->second;
-  // If a global function has changed the store under this calculator's hands, there is nothing to add up any more.
+  // A global function may have given the store other rows or another definition since this calculator was made. Then
+  // there is nothing to add up any more.
   if (&store_.rows() != &*rows_ || store_.definition_ != definition_) return nullptr;
   if (is_known) {
     renew_stretches(e, *known->second);
@@ -144,7 +148,7 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   const auto first_rows = e.index == per_page ? page_starts() : store_.group_starts(e.index);
   if (!first_rows) return nullptr;
   auto sums = std::make_shared<Sums>(Sums{.starts = first_rows, .values = Column(e.type), .columns = {}});
-  sums->columns.add(*definition_, e);  // changes of other columns leave the sums as they are
+  sums->columns.add(*definition_, e);  // changes in other columns don't change the sums
   const std::vector<int32_t>& starts = *first_rows;
   const int32_t rows = rows_->count(Buffer::primary);
   const bool is_running = e.op == Op::running;
@@ -164,8 +168,8 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
     }
   }
 
-  // The sums are remembered, unless something has changed meanwhile so that they are wrong already. Those of
-  // expressions that are used only once would pile up, so from time to time all are forgotten.
+  // The sums are remembered, unless a change during the calculation has made them wrong already. The sums of
+  // expressions that are used only once would pile up, so from time to time all sums are forgotten.
   if (store_.sums_.size() > 1000) store_.sums_.clear();
   const bool is_per_page = e.index == per_page;
   if (is_per_page && store_.pages() && store_.pages()->is_counting()) return sums;  // pages may still begin elsewhere
@@ -176,9 +180,9 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   return sums;
 }
 
-// The value of a sum at the row in hand: that of its group or page, or what has run up so far.
+// The value of a sum for the current place: the sum of the row's group or page, or a running sum up to the row.
 Value Calculator::sum(const Expression& e) {
-  Total total(e);  // still that of no rows
+  Total total(e);  // a total of no rows so far
   const bool is_of_all_rows = e.index == 0;
   if (subset && is_of_all_rows && store_.definition_ == definition_) {  // a graph's value, which stands for a few rows
     Calculator inner(store_);
@@ -191,14 +195,14 @@ Value Calculator::sum(const Expression& e) {
   if (!sums) return {};
   const std::vector<int32_t>& starts = *sums->starts;
   const bool is_running = e.op == Op::running;
-  ptrdiff_t index = 0;  // among the sums
+  ptrdiff_t index = 0;  // of the result in `sums->values`
   if (is_running) index = at_.row - 1;
   else if (e.index == per_page && page_of_sums) index = page_of_sums - 1;  // a page was asked for, whatever the row
   else if (e.index != 0) index = std::ranges::upper_bound(starts, at_.row) - starts.begin() - 1;
   if (index < 0) return {};
   if (is_running && begun_before) {
-    // For a page's header, a row that has begun before is counted again: so `running(amount) - amount` is always what
-    // earlier pages have, also where no row begins.
+    // In a page's header, a row that has begun on an earlier page is counted once more. So `running(amount) - amount`
+    // is always the sum of the earlier pages, even on a page where no row begins.
     Calculator inner(store_);
     total.add(sums->values.get(RowSlot(index)));
     total.add(share_of(inner, e, at_.row));

@@ -1,5 +1,4 @@
-// What a store asks of those who show it: its pages and its view. They live in a library of their own, which stands on
-// this one.
+// What a store asks of its pages and its view, which show it. Both are in another library, which uses this one.
 #pragma once
 #include <optional>
 
@@ -16,21 +15,21 @@ class Listener {
  public:
   virtual ~Listener() = default;
   virtual void changed(const Change&) = 0;
-  // The store has ended, and its script object has got the given one, with another definition or state.
+  // The store has ended, and its script object now has the given store, with another definition or state.
   virtual void followed_by(const std::shared_ptr<Store>&) {}
 };
 
 // A store laid out on pages. Store::pages makes it when first needed, by the function that `pages_library` exports as
-// extern "C" Pages* kx_ravelin_pages(Store&). Failures are told with Store::fail.
+// extern "C" Pages* kx_ravelin_pages(Store&). A function that fails tells the reason by Store::fail.
 inline constexpr const char* pages_library = "libkxravelin_view.so";
 inline constexpr const char* letters_library = "libkxrtc100.so";  // for a document: kx_richtext_pages
 class Pages : public Listener {
  public:
   virtual int32_t count() = 0;
-  virtual bool is_counting() const { return false; }  // meanwhile, what the others answer may still change
-  virtual int32_t page_of(int32_t row) = 0;  // where its detail band lies; never less than that of the row before
-  virtual int32_t page_of(const Block& element, int32_t row) = 0;  // where the element's band lies for that row
-  virtual double measure(const Block&, Text property) = 0;         // x, y, width or height, when it isn't set
+  virtual bool is_counting() const { return false; }  // while true, the other answers may still change
+  virtual int32_t page_of(int32_t row) = 0;           // of the row's detail band; never less than for the row before
+  virtual int32_t page_of(const Block& element, int32_t row) = 0;  // of the element's band for that row
+  virtual double measure(const Block&, Text property) = 0;         // the layout's x, y, width or height
   virtual bool print(bool cancel_dialog, bool print_dialog) = 0;
   virtual bool cancel_printing() = 0;
   virtual bool print_into(uint32_t job) = 0;
@@ -44,8 +43,8 @@ class View : public Listener {
  public:
   // The control has another store, or none. The first call comes when the control is made.
   virtual void replaced(const std::shared_ptr<Store>&) = 0;
-  virtual void complain(Text message) = 0;  // in a box
-  virtual void select_text() {}             // the pending text was refused; the next key shall replace it
+  virtual void complain(Text message) = 0;  // shows it in a box
+  virtual void select_text() {}             // the pending text was refused, and the next key shall replace it
 
   virtual int32_t top_row() = 0;
   virtual void show_from(int32_t) {}                // puts the row at the top, if enough rows follow it
@@ -58,7 +57,7 @@ class View : public Listener {
   virtual bool set_indicator(const OBDATA& indicator, std::optional<int> x, std::optional<int> y) = 0;
   virtual bool crosstab_dialog() = 0;
   virtual void graph_restyled() {}  // a graph has to be painted anew
-  // Where the element lies under the pointer, in pixels, with the rows that it shows there.
+  // Where the pointer is on a graph, in pixels, and which rows the graph shows there.
   struct GraphSpot {
     int32_t x, y, width, height;  // the pointer within it, and its size
     int32_t first_row;

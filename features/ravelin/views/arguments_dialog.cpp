@@ -1,5 +1,5 @@
 // The dialog in which a person types the arguments of a statement before its rows are retrieved. The arguments stand in
-// a small grid, a row for each. It belongs to no script object.
+// a small grid, with a row for each. The grid belongs to no script object.
 #include "features/ravelin/views/arguments_dialog.h"
 
 #include "features/ravelin/views/control/viewer.h"
@@ -16,7 +16,7 @@ constexpr int name_column = 1;
 constexpr int type_column = 2;
 constexpr int value_column = 3;
 
-// Whether all values fit their arguments. Tells the person of the first one that doesn't, and goes there.
+// Whether all values fit their arguments. Tells the person of the first value that doesn't fit, and goes to its row.
 bool values_fit(Viewer& viewer, Store& store, const std::vector<AskedArgument>& arguments) {
   if (!store.accept_text()) return false;
   for (int32_t row = 1; const AskedArgument& argument : arguments) {
@@ -43,11 +43,11 @@ extern "C" bool kx_ravelin_ask_for_arguments(ObThis* s, std::vector<AskedArgumen
   }
   const auto viewer = std::make_shared<Viewer>();
   store->child_view = viewer;
-  viewer->replaced(store);  // from now on it shows this store
+  viewer->replaced(store);  // the viewer shows this store from now on
   viewer->set_border(ui::Border::lowered);
   viewer->set_vscrollbar(true);
 
-  // The grid has room for 3 to 12 rows. More can be scrolled.
+  // The grid has room for 3 to 12 rows. If there are more, it can be scrolled.
   const Layout layout(s, store->hold_definition());
   const int32_t rows = store->row_count();
   const int32_t shown = std::clamp(rows, 3, 12);
@@ -57,7 +57,7 @@ extern "C" bool kx_ravelin_ask_for_arguments(ObThis* s, std::vector<AskedArgumen
   dialog->add_row({}, viewer,
                   {layout.width + border + bar, layout.header.height + shown * layout.detail.height + border});
   dialog->may_finish = [&](int32_t) { return values_fit(*viewer, *store, arguments); };
-  // Tab goes through the rows before the dialog takes it on to the buttons.
+  // The tab key goes through the rows first. After the last row, the dialog handles it and goes on to the buttons.
   const auto watcher = ui::desktop().watch_input([&](ui::Widget& target, const Message& m) {
     if (m.message != WM_KEYDOWN || m.wparam != ui::key_tab || !viewer->contains(target)) return false;
     const int32_t next = store->current_row() + (ui::desktop().modifiers().shift ? -1 : 1);

@@ -9,10 +9,10 @@ namespace {
 
 constexpr char path[] = "/kx/automation";
 constexpr char interface[] = "kx.Automation1";
-// In milliseconds.
-constexpr uint32_t input_patience = 3000;  // after that long, what the user types and clicks is thrown away
-constexpr uint32_t retry_pause = 300;      // before a busy peer is asked again
-constexpr uint32_t look_interval = 50;     // how often a waiting thread looks after its windows
+// All in milliseconds.
+constexpr uint32_t input_patience = 3000;  // after a wait of this length, the user's keys and clicks are thrown away
+constexpr uint32_t retry_pause = 300;      // until a busy peer is asked again
+constexpr uint32_t look_interval = 50;     // after which a waiting thread looks after its windows again
 
 using OwnedMessage = std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) { sd_bus_message_unref(m); })>;
 
@@ -27,15 +27,15 @@ OwnedMessage new_call(sd_bus* bus, const std::string& peer, const char* method, 
   return call;
 }
 
-// A call that is on its way, as the bus's thread and the caller's share it.
+// A call that waits for its answer. The bus's thread and the caller's thread share it.
 struct Pending {
   Answer answer;
   Event done;
-  sd_bus_slot* slot = nullptr;  // what sd-bus has of the call; only the bus's thread uses it
+  sd_bus_slot* slot = nullptr;  // sd-bus's handle for the call; only the bus's thread uses it
 };
 
-// An answer begins with the result RPC_E_DISCONNECTED: the peer has gone. So it stays after an error, or when the
-// message makes no sense. Only if nobody has the peer's name, the result is another one.
+// An answer begins with the result RPC_E_DISCONNECTED, which means that the peer has gone. This result stays after an
+// error, or when the message makes no sense. If nobody has the peer's name, the result becomes MK_E_UNAVAILABLE.
 void read_answer(sd_bus_message* m, Answer& answer) {
   const bool nobody_there = sd_bus_message_is_method_error(m, SD_BUS_ERROR_SERVICE_UNKNOWN) ||
                             sd_bus_message_is_method_error(m, SD_BUS_ERROR_NAME_HAS_NO_OWNER);
@@ -57,9 +57,9 @@ int answered(sd_bus_message* m, void* given, sd_bus_error*) {
   return 0;
 }
 
-// While a thread waits for an answer, its windows stay painted. If that takes long, what the user types meanwhile is
-// thrown away, since it isn't meant for what comes afterwards. All other messages wait: their scripts would run in the
-// middle of the one that has made the call.
+// While a thread waits for an answer, its windows are still painted. If the wait is long, the user's keys and clicks
+// are thrown away, since they aren't meant for what comes after the wait. All other messages stay in the queue: their
+// scripts would run in the middle of the script that has made the call.
 void keep_windows_alive(uint32_t waited) {
   MessageQueue& queue = *MessageQueue::of_thread();
   Message m;
@@ -67,8 +67,8 @@ void keep_windows_alive(uint32_t waited) {
   if (waited > input_patience) queue.discard_input();
 }
 
-// The caller's waiting for one call, from its first try to its end. Meanwhile the thread takes calls of others, whose
-// scripts may make calls in their turn: these are nested.
+// The time in which the caller waits for one call, from the first try to the end. Meanwhile the thread answers calls
+// from other processes. The scripts that run for these may make calls themselves, which are nested.
 class Waiting {
  public:
   Waiting() : nested_(count_ > 0) { ++count_; }
@@ -91,8 +91,8 @@ class Waiting {
   }
 
  private:
-  // Whether to wait on. The application's message filter decides that, if it has one. Without one, the time-out ends
-  // the outermost call, and nested calls go on.
+  // Whether to go on waiting. The application's message filter decides that, if there is one. Without one, the time-out
+  // ends the outermost call, and nested calls go on.
   bool goes_on() const {
     const Ref filter(message_filter());
     if (!filter) {
@@ -114,7 +114,7 @@ class Waiting {
   const bool nested_;
 };
 
-// Makes the call once. The bus's thread sends it, while this one waits.
+// Makes the call once. The bus's thread sends it, while the calling thread waits.
 Answer ask_once(const Waiting& waiting, const std::string& peer, const char* method, Wires values) {
   const auto pending = std::make_shared<Pending>();
   bus::post([=, values = std::move(values)](sd_bus* bus) {
@@ -130,8 +130,8 @@ Answer ask_once(const Waiting& waiting, const std::string& peer, const char* met
   Answer answer;
   if (waiting.until(pending->done)) answer = std::move(pending->answer);
   else if (bus::available()) answer.result = RPC_E_CALL_CANCELED;
-  // Without its slot, sd-bus forgets a call that was given up. Until then `pending` must live, since `answered` uses
-  // it.
+  // When the slot is released, sd-bus forgets the call, which may have been given up. Until then `pending` must live,
+  // since `answered` uses it.
   bus::post([pending](sd_bus*) { sd_bus_slot_unref(pending->slot); });
   return answer;
 }
@@ -147,7 +147,7 @@ const std::shared_ptr<Apartment>& Apartment::of_thread() {
 }
 
 // Wakes the thread in both ways in which it may wait: by the event while it waits for an answer, and by a message while
-// it dispatches those. One message is enough for all the work, so an earlier one is taken back.
+// it dispatches those. One message is enough for all the work, so an earlier message is taken back.
 void Apartment::post(std::function<void()> work) {
   const std::lock_guard lock(mutex_);
   if (closed_) return;
@@ -157,7 +157,7 @@ void Apartment::post(std::function<void()> work) {
   queue_->post_call([](void* self) { static_cast<Apartment*>(self)->run_waiting(); }, this);
 }
 
-// Each piece of work runs without the lock, since it may post more.
+// Each piece of work runs without the lock, since it may post more work.
 bool Apartment::run_waiting() {
   bool any = false;
   while (true) {
@@ -184,7 +184,7 @@ void Apartment::close() {
 // other without a pause. Each try needs new values, since the peer has given back the objects in the old ones.
 Answer ask(const std::string& peer, const char* method, const std::function<Wires()>& values) {
   const Waiting waiting;
-  Event never;  // isn't set, so that waiting for it takes as long as the pause
+  Event never;  // is never set, so waiting for it takes as long as the pause
   while (true) {
     Answer answer = ask_once(waiting, peer, method, values());
     if (answer.result != RPC_E_CALL_REJECTED) return answer;

@@ -1,6 +1,7 @@
-// Calls of objects in other processes go as requests over the user's D-Bus, and this has the threads that answer them.
-// Every method of the bus interface "kx.Automation1" takes a list of values (wire.h), and answers with a result and
-// another list. A thread answers while it dispatches messages, or while it waits for an answer itself.
+// Calls of objects in other processes travel as requests over the user's D-Bus. This file declares how requests are
+// sent, and how threads answer them. Every method of the bus interface "kx.Automation1" takes a list of values
+// (wire.h), and answers with a result and another list. A thread answers while it dispatches messages, or while it
+// waits for an answer itself.
 #pragma once
 #include <deque>
 #include <memory>
@@ -15,10 +16,10 @@ namespace kx::com {
 class Apartment {
  public:
   static const std::shared_ptr<Apartment>& of_thread();
-  void post(std::function<void()>);  // from any thread; dropped if this one has ended
+  void post(std::function<void()>);  // from any thread; the work is dropped if the apartment's thread has ended
   bool run_waiting();                // runs what was posted; false: there was nothing
   void close();
-  Event arrived{/*automatic=*/true};  // something was posted; set back when the thread has seen it
+  Event arrived{/*automatic=*/true};  // something was posted; resets itself when the thread has seen it
   uint32_t held = 0;  // how many of its objects other processes hold; only the thread itself counts them
 
  private:
@@ -28,17 +29,17 @@ class Apartment {
   bool closed_ = false;
 };
 
-// What comes back from a request. Until something does, the result says that the other side has gone.
+// The answer to a request. Until one arrives, the result says that the other side has gone.
 struct Answer {
   HRESULT result = RPC_E_DISCONNECTED;
   Wires values;
   std::string sender;  // the name on the bus of the process that has answered
 };
-// Calls another process and waits. The result is MK_E_UNAVAILABLE when nobody has that name, and RPC_E_CALL_CANCELED
-// after the thread's time-out. A peer that is busy rejects the call, which is then repeated. `values` makes the list
-// anew for each try, since the peer has given back the objects in the old one.
+// Calls another process and waits. The result is MK_E_UNAVAILABLE when nobody has the name `peer`, and
+// RPC_E_CALL_CANCELED after the thread's time-out. A peer that is busy rejects the call, which is then repeated.
+// `values` makes the list anew for each try, since the peer has given back the objects in the old one.
 Answer ask(const std::string& peer, const char* method, const std::function<Wires()>& values);
-void tell(const std::string& peer, const char* method, Wires);  // without waiting
+void tell(const std::string& peer, const char* method, Wires);  // doesn't wait for an answer
 
 // A request that has come in. Whoever drops it without an answer tells its sender that the object has gone.
 class Request {
@@ -54,8 +55,8 @@ class Request {
  private:
   sd_bus_message* const message_;
 };
-// From now on this process takes requests: the handler gets each one, on the bus's thread. Answers the process's name
-// on the bus.
+// From now on this process takes requests: the handler is called with each request, on the bus's thread. Answers the
+// process's name on the bus.
 std::string listen(void (*handler)(std::shared_ptr<Request>));
 
 }  // namespace kx::com

@@ -1,6 +1,7 @@
-// Objects across processes. One of ours that another process may use is lent to it: the loan has a number, by which
-// that process names the object, and there the object has a proxy. Each loan is to one process, the peer. It ends with
-// the request `Release`, or with the peer's connection. What is offered by its class can be had by everybody.
+// Objects across processes. If another process (the peer) uses an object of ours, the object is lent to it. The loan
+// has a number, by which the peer names the object, and the peer has a proxy in place of the object. Only this one peer
+// can use the loan. The loan ends with the request `Release`, or with the peer's connection. An object or factory can
+// also be offered under its class; then every process can get it.
 //
 // The requests are `Obtain` (an object that is offered), `Find` (the id of a member by its name), `Invoke` (a call),
 // `Ping` (is the object still there?) and `Release`. docs/automation.md has their values.
@@ -16,8 +17,8 @@ namespace {
 
 constexpr IID IID_Proxy = KX_GUID(0x120);  // only a Proxy answers it, with itself
 
-// An object of ours that others may use. Only its own thread may call or release it, so all that is to be done with it
-// is posted to `home`, the Apartment of that thread.
+// An object of ours that other processes may use. Only its own thread may call or release it, so every use of it is
+// posted to `home`, the Apartment of that thread.
 struct Lent {
   IUnknown* object;
   std::shared_ptr<Apartment> home;
@@ -43,7 +44,7 @@ std::string bus_name(Offer kind, const CLSID& id) {
   return prefix + digits;
 }
 
-// The loan with that number, if it is to this peer: nobody can use what has been lent to somebody else.
+// The loan with that number, if it belongs to this peer. No process can use an object that was lent to another one.
 std::optional<Lent> find_loan(int64_t number, const std::string& peer) {
   const std::lock_guard lock(tables().mutex);
   const auto found = tables().loans.find(uint32_t(number));
@@ -51,7 +52,7 @@ std::optional<Lent> find_loan(int64_t number, const std::string& peer) {
   return found->second;
 }
 
-// The loan ends on its own thread, after what has been asked of it before.
+// Ends a loan on the object's own thread, after all calls that came before.
 void end_loan(uint32_t number, const std::string& peer) {
   const std::optional<Lent> loan = find_loan(number, peer);
   if (!loan) return;
@@ -60,12 +61,12 @@ void end_loan(uint32_t number, const std::string& peer) {
     const auto gone = tables().loans.extract(number);
     lock.unlock();
     if (!gone) return;
-    --gone.mapped().home->held;  // each thread counts what it has lent
+    --gone.mapped().home->held;  // each thread counts the objects that it has lent
     gone.mapped().object->Release();
   });
 }
 
-// Ends all loans to a peer; without a name, all peers have gone.
+// Ends all loans to a peer. An empty name means that all peers have gone.
 void peer_gone(const std::string& peer) {
   std::vector<std::pair<uint32_t, std::string>> ended;
   std::unique_lock lock(tables().mutex);
@@ -76,8 +77,8 @@ void peer_gone(const std::string& peer) {
   for (const auto& [number, holder] : ended) end_loan(number, holder);
 }
 
-// Ends all loans to a peer if it isn't there any more. It may have gone while we were answering its call: that was told
-// before the new loan, and won't be told again.
+// Ends all loans to a peer if the peer isn't there any more. It may have gone while we were answering its call. In this
+// case peer_gone() was called before the new loan was made, and won't be called again.
 void check_peer(const std::string& peer) {
   bus::post([peer](sd_bus* bus) {
     const auto answered = [](sd_bus_message* m, void* given, sd_bus_error*) {
@@ -93,8 +94,8 @@ void check_peer(const std::string& peer) {
   });
 }
 
-Wire pack(const VARIANT&, const std::string& peer);                   // for sending a value
-std::optional<Variant> unpack(const Wire&, const std::string& peer);  // for one that has come
+Wire pack(const VARIANT&, const std::string& peer);                   // turns a value into what is sent
+std::optional<Variant> unpack(const Wire&, const std::string& peer);  // the other way round
 
 // ---- The caller's side
 
@@ -104,7 +105,7 @@ class Proxy final : public Object<UntypedDispatch> {
   Proxy(std::string peer, uint32_t number) : peer(std::move(peer)), number(number) {}
   ~Proxy() override { tell(peer, "Release", {wire_of(number)}); }
 
-  // Other interfaces don't cross, but asking for one tells whether the object is still there.
+  // Other interfaces can't be used from another process, but asking for one tells whether the object is still there.
   HRESULT QueryInterface(const IID* id, void** out) override {
     if (id && out && *id == IID_Proxy) {
       AddRef();
@@ -119,14 +120,14 @@ class Proxy final : public Object<UntypedDispatch> {
 
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const* names, uint32_t count, LCID locale, DISPID* ids) override {
     if (!count) return E_INVALIDARG;
-    if (count > 1) return DISP_E_UNKNOWNNAME;  // the others would be names of arguments, which don't cross
+    if (count > 1) return DISP_E_UNKNOWNNAME;  // the further names are those of arguments, which aren't supported
     const Answer answer = call("Find", {wire_of(names[0]), wire_of(locale)});
     *ids = DISPID_UNKNOWN;
     if (!answer.values.empty()) *ids = DISPID(answer.values[0].whole);
     return answer.result;
   }
 
-  // The answer's first value is the result; the others are for the arguments that the object may have changed.
+  // The answer's first value is the result. The further values are for the arguments that the object may have changed.
   HRESULT Invoke(DISPID id, const IID*, LCID locale, uint16_t flags, DISPPARAMS* given, VARIANT* result,
                  EXCEPINFO* exception, uint32_t*) override {
     if (!given) return E_INVALIDARG;
@@ -156,7 +157,7 @@ class Proxy final : public Object<UntypedDispatch> {
   // Sends the object's number, the values `first`, and then the arguments, of which the last one stands first in
   // `reversed`.
   Answer call(const char* method, const Wires& first, std::span<const VARIANT> reversed = {}) const {
-    // A busy peer is asked again, with a new list, since it has given back the objects in the old one.
+    // A busy peer is asked again with a new list, since it has given back the objects in the old list.
     Answer answer = ask(peer, method, [&] {
       Wires values{wire_of(number)};
       values.insert(values.end(), first.begin(), first.end());
@@ -166,7 +167,8 @@ class Proxy final : public Object<UntypedDispatch> {
       }
       return values;
     });
-    // Nobody has the peer's name any more. With a sender, it would be the object's own result.
+    // Without a sender, this result means that nobody has the peer's name any more. With a sender, it is the object's
+    // own result.
     const bool is_gone = answer.sender.empty() && answer.result == MK_E_UNAVAILABLE;
     if (is_gone) answer.result = RPC_E_DISCONNECTED;
     return answer;
@@ -184,8 +186,8 @@ class Proxy final : public Object<UntypedDispatch> {
   }
 };
 
-// A value on its way to a peer. Our objects are lent to it; an object that goes back to its own process is itself again
-// there.
+// Turns a value into what is sent to the peer. An object of ours is lent to the peer. A proxy for an object of the
+// peer's is sent as that object's number, and becomes the object itself again there.
 Wire pack(const VARIANT& value, const std::string& peer) {
   return to_wire(value, [&](IDispatch* object) {
     Ref<Proxy> proxy;
@@ -206,8 +208,8 @@ Wire pack(const VARIANT& value, const std::string& peer) {
   });
 }
 
-// A value that has come from a peer; nothing when it makes no sense. An object of the peer's gets a proxy. One that we
-// have lent to the peer is itself again, but only on its own thread.
+// Makes a value of what has come from a peer; nothing when it makes no sense. For an object of the peer's, this makes a
+// proxy. An object that we have lent to the peer becomes itself again, but only on its own thread.
 std::optional<Variant> unpack(const Wire& wire, const std::string& peer) {
   return from_wire(wire, [&](const Wire& object) -> Ref<IDispatch> {
     if (object.text == peer) return new Proxy(peer, uint32_t(object.whole));
@@ -220,7 +222,8 @@ std::optional<Variant> unpack(const Wire& wire, const std::string& peer) {
 
 // ---- The object's side
 
-// Either the exception's fields or, where there is none, the texts that the thread's last error has.
+// The values that tell of a failure: the fields of the exception or, without an exception, the texts of the thread's
+// last error.
 Wires describe_failure(HRESULT result, const EXCEPINFO& e) {
   const auto text = [](BSTR given) { return given ? wire_of(text_of(given)) : Wire(); };
   if (result == DISP_E_EXCEPTION)
@@ -236,7 +239,7 @@ Answer invoke_for(const Request& r, IDispatch* object) {
   const std::span<const Wire> arguments = std::span(r.values).subspan(4);
   const size_t count = arguments.size();
   std::vector<Variant> values(count);  // in the order of the arguments
-  std::vector<VARIANT> passed(count);  // the same for the object, which gets them in reverse
+  std::vector<VARIANT> passed(count);  // for the object, which gets them in reverse order
   for (size_t i = 0; i < count; ++i) {
     std::optional<Variant> value = unpack(arguments[i], r.sender);
     if (!value) return {DISP_E_BADVARTYPE};
@@ -265,7 +268,8 @@ Answer invoke_for(const Request& r, IDispatch* object) {
   return answer;
 }
 
-// Does what the peer asks of an object, on the object's thread. An empty answer tells that the object has gone.
+// Carries out a peer's request for an object, on the object's thread. An empty answer tells the peer that the object
+// has gone.
 Answer answer_for_object(const Request& r) {
   const std::optional<Lent> loan = find_loan(r.values[0].whole, r.sender);
   if (!loan) return {};
@@ -280,7 +284,7 @@ Answer answer_for_object(const Request& r) {
   return {result, {wire_of(id)}};
 }
 
-// What is offered under this name: by any thread, or only by that of `apartment`.
+// Finds what is offered under this name, by any thread or only by the thread of `apartment`.
 std::optional<Lent> find_offer(const std::string& name, const Apartment* apartment = nullptr) {
   const std::lock_guard lock(tables().mutex);
   for (const auto& [cookie, offer] : tables().offers) {
@@ -290,7 +294,7 @@ std::optional<Lent> find_offer(const std::string& name, const Apartment* apartme
   return {};
 }
 
-// A class makes a new object for each request; an object that runs is shared.
+// A factory makes a new object for each request. A running object is shared.
 Answer answer_for_offer(const Request& r) {
   const std::optional<Lent> offer = find_offer(r.values[0].text, Apartment::of_thread().get());
   if (!offer) return {MK_E_UNAVAILABLE};
@@ -306,7 +310,7 @@ Answer answer_for_offer(const Request& r) {
   return {S_OK, {pack(Variant(object), r.sender)}};
 }
 
-// Hands a request to the thread whose object it is for.
+// Hands a request to the thread of the object that it is for.
 void route(std::shared_ptr<Request> r) {
   if (r->values.empty()) {
     r->answer.result = E_INVALIDARG;
@@ -352,7 +356,7 @@ class OnBus final : public Processes {
     return object ? S_OK : E_NOINTERFACE;
   }
 
-  // Where several processes offer one class, the next in line takes over when the first has gone.
+  // If several processes offer the same class, the next one gets the bus name when the first one has gone.
   void offer(Offer kind, const CLSID& id, uint32_t cookie, IUnknown* object) override {
     const std::string name = bus_name(kind, id);
     std::unique_lock lock(tables().mutex);

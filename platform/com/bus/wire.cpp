@@ -1,8 +1,9 @@
-// Values on their way between processes: from a VARIANT to a Wire, which any thread can have, and on into a message.
+// Values on their way between processes. A VARIANT becomes a Wire, which any thread can use, and this is written into a
+// message.
 //
-// The bus describes what a message has by letters: q, u, i and x are whole numbers of 16, 32, 32 and 64 bits, d is a
-// double, s a text, y a byte and v any value with its own description. (...) is a group, which sd-bus calls 'r', and
-// a... an array.
+// The bus describes the contents of a message by letters: q, u, i and x are whole numbers of 16, 32, 32 and 64 bits, d
+// is a double, s a text, y a byte and v any value with its own description. (...) is a group, which sd-bus calls 'r',
+// and a... an array.
 #include "platform/com/bus/wire.h"
 
 #include "platform/text/text.h"
@@ -10,7 +11,7 @@
 namespace kx::com {
 namespace {
 
-// The bus throws out whoever sends more than it takes, so both limits lie well below its own.
+// The bus disconnects a process that sends more than it accepts. So both limits lie well below those of the bus.
 constexpr int deepest = 8;               // arrays within each other
 constexpr size_t most_bytes = 30 << 20;  // 30 MB
 
@@ -27,7 +28,7 @@ const char* content_of(VARTYPE type) {
   return "x";
 }
 
-// How many bytes the values take on the bus, roughly. Those that are nested too deeply count as too many.
+// How many bytes the values take on the bus, roughly. Values that are nested too deeply count as too many bytes.
 size_t bytes_of(const Wires& wires, int depth) {
   if (wires.empty()) return 0;
   size_t sum = depth > deepest ? most_bytes + 1 : 0;
@@ -38,7 +39,7 @@ size_t bytes_of(const Wires& wires, int depth) {
 
 bool append_list(sd_bus_message*, const Wires&);
 
-// The bounds of an array, then its elements: if they are bytes, in one piece, else one by one.
+// Writes the bounds of an array, then its elements. Bytes are written in one piece, other elements one by one.
 bool append_array(sd_bus_message* m, const Wire& w, bool bytes) {
   if (sd_bus_message_open_container(m, 'r', bytes ? "a(ui)ay" : "a(ui)a(qv)") < 0) return false;
   if (sd_bus_message_open_container(m, 'a', "(ui)") < 0) return false;
@@ -140,7 +141,7 @@ std::optional<Variant> array_from(const Wire& w, const std::function<Ref<IDispat
   const size_t sent = type == VT_UI1 ? w.text.size() : w.items.size();
   double announced = 1;  // a double, since peers can announce more than any integer holds
   for (const SAFEARRAYBOUND& bound : w.bounds) announced *= bound.cElements;
-  if (announced != double(sent)) return {};  // asked before any memory is taken for the array
+  if (announced != double(sent)) return {};  // checked before memory is allocated for the array
   Variant array(SafeArrayCreate(type, uint32_t(w.bounds.size()), w.bounds.data()));
   if (!array.parray) return {};
   if (type == VT_UI1) w.text.copy(static_cast<char*>(array.parray->pvData), sent);
@@ -156,8 +157,8 @@ std::optional<Variant> array_from(const Wire& w, const std::function<Ref<IDispat
 Wire wire_of(int64_t number) { return {VT_I8, number}; }
 Wire wire_of(std::u16string_view text) { return {.type = VT_BSTR, .text = bus::text_for_bus(text)}; }
 
-// Bytes travel as such; every other array as a list of values, each with its type. `object` is the caller's function
-// that makes the Wire of an object.
+// An array of bytes is sent as bytes. Every other array is sent as a list of values, each with its type. `object` is
+// the caller's function that makes the Wire of an object.
 static Wire array_to_wire(const SAFEARRAY& array, const std::function<Wire(IDispatch*)>& object) {
   Wire w{VARTYPE(VT_ARRAY | array.vt)};
   w.bounds.assign(array.rgsabound, array.rgsabound + array.cDims);

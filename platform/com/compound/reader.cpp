@@ -1,5 +1,6 @@
-// Reads compound files: storages with members, and streams whose bytes lie in chains of sectors. A sector or an entry
-// that two owners claim makes a file damaged. So does an entry that nobody claims: writing the file back would lose it.
+// Reads compound files: storages with members, and streams whose bytes lie in chains of sectors. A file counts as
+// damaged if two chains share a sector, or if two links lead to the same directory entry. It also does if no link leads
+// to an entry, since that entry would be lost when the file is written back.
 #include <algorithm>
 
 #include "platform/com/compound/compound.h"
@@ -10,14 +11,14 @@ namespace {
 
 using namespace format;
 
-// `what` is wrong with the file if the condition doesn't hold.
+// Throws DamagedFile if the condition doesn't hold. `what` says what is wrong with the file then.
 void check(bool holds, const char* what) {
   if (!holds) throw DamagedFile(what);
 }
 
 // The chains of a file's units, which are sectors or pieces. Each unit is handed out once.
 struct Chains {
-  std::vector<uint32_t> next;  // by unit: the one that follows it
+  std::vector<uint32_t> next;  // by unit: which unit follows it
   std::vector<bool> taken;     // by unit
 
   void take(uint32_t unit) {
@@ -35,8 +36,8 @@ struct Chains {
   }
 };
 
-// First the tables are read, then the tree, which takes its sectors and entries out of them. Small streams lie in
-// pieces of sectors; the stream of the root has all these pieces.
+// The constructor reads the tables. Then tree() reads the tree, and takes each sector and entry that it uses out of the
+// tables. Small streams lie in pieces of sectors, and the stream of the root has all these pieces.
 class Reader {
  public:
   explicit Reader(std::shared_ptr<const Source> source) : source_(std::move(source)) {
@@ -44,7 +45,7 @@ class Reader {
     check(header_.signature == signature && header_.byte_order == 0xFFFE, "its header is wrong");
     check(header_.sector_shift == 9 || header_.sector_shift == 12, "its sectors have an unknown size");
     check(header_.piece_shift == 6 && header_.limit == smallest_in_sectors, "its small streams lie elsewhere");
-    // The header has the room of a sector. The file's last sector may be cut off, and counts as well.
+    // The header takes the room of one sector. The file's last sector may be cut off, but counts, too.
     sectors_.taken.resize((source_->size - 1) >> header_.sector_shift);
     sectors_.next = table<uint32_t>(fat_sectors());
     entries_ = table<Entry>(sectors_.follow(header_.first_directory));
@@ -62,13 +63,14 @@ class Reader {
 
  private:
   uint64_t sector_size() const { return uint64_t(1) << header_.sector_shift; }
-  // Where a sector or a piece begins in the file. The first sector lies behind the header, which has the room of one.
+  // Where a sector or a piece begins in the file. The first sector lies behind the header, which takes the room of one
+  // sector.
   uint64_t place_of(uint32_t sector) const { return (uint64_t(sector) + 1) << header_.sector_shift; }
   uint64_t place_of_piece(uint32_t piece) const {
     const uint64_t offset = uint64_t(piece) * piece_size;  // in the root's stream
     return place_of(piece_sectors_[offset / sector_size()]) + offset % sector_size();
   }
-  // In files with small sectors, only the lower half of the size counts: old writers leave anything in the upper one.
+  // In files with small sectors, only the lower half of the size counts: old writers leave any bits in the upper half.
   uint64_t size_of(const Entry& e) const { return header_.sector_shift == 9 ? uint32_t(e.size) : e.size; }
 
   // The records that fill these sectors.
@@ -84,8 +86,8 @@ class Reader {
   }
 
   // The sectors with the FAT, the table that says for each sector which one follows it. The header names the first of
-  // them. A list names the others: each of its own sectors ends with the number of the list's next one. The sectors of
-  // the FAT and of the list are taken, so no stream can have them.
+  // these sectors, and a list names the further ones. Each sector of the list ends with the number of the list's next
+  // sector. All these sectors are marked as taken, so no stream can have them.
   std::vector<uint32_t> fat_sectors() {
     std::vector<uint32_t> list(header_.fat.begin(), header_.fat.end());
     uint32_t more = header_.first_fat_list;
@@ -100,7 +102,8 @@ class Reader {
     return list;
   }
 
-  // The tree has one root, the first entry, and no member twice: what has been taken is unused from then on.
+  // Takes an entry out of the directory. Only the first entry may be a root. No entry can be taken twice, since its
+  // place counts as unused afterwards.
   Entry take_entry(uint32_t number) {
     check(number < entries_.size(), "a link leads nowhere");
     const Entry entry = std::exchange(entries_[number], {});
@@ -126,7 +129,8 @@ class Reader {
       if (!length) break;
       const uint64_t at = is_small ? place_of_piece(unit) : place_of(unit);
       check(at + length <= source_->size, "it ends too early");
-      if (at != behind) runs.push_back({.end = 0, .at = at});  // always for the first unit: at 0 the header lies
+      // Always true for the first unit, since the header lies at 0.
+      if (at != behind) runs.push_back({.end = 0, .at = at});
       done += length;
       runs.back().end = done;
       behind = at + length;
@@ -149,8 +153,8 @@ class Reader {
       return made;
     }
 
-    // Siblings are linked as a tree. Its links are followed by means of a list, not by a call within a call: some
-    // writers chain thousands of siblings one behind the other.
+    // Siblings are linked as a tree. The links wait in a list, instead of being followed by nested calls: some writers
+    // chain thousands of siblings one behind the other.
     std::vector<uint32_t> waiting = {entry.child};
     while (!waiting.empty()) {
       const uint32_t number = waiting.back();
@@ -158,7 +162,7 @@ class Reader {
       if (number == no_entry) continue;
       const Entry member = take_entry(number);
       waiting.insert(waiting.end(), {member.left, member.right});
-      const bool is_named = member.name_bytes >= 2 && member.name_bytes <= 64;  // with the zero at its end
+      const bool is_named = member.name_bytes >= 2 && member.name_bytes <= 64;  // counted with the zero at the end
       check(is_named && member.name_bytes % 2 == 0, "a name is wrong");
       const std::u16string name(member.name, member.name_bytes / 2 - 1);
       std::shared_ptr<Element> child = element(member, depth + 1);
@@ -173,7 +177,7 @@ class Reader {
   Chains sectors_;
   Chains pieces_;
   std::vector<uint32_t> piece_sectors_;  // the sectors in which the pieces lie, in their order
-  std::vector<Entry> entries_;           // those that nobody has taken yet
+  std::vector<Entry> entries_;           // an entry that was taken is unused
 };
 
 }  // namespace

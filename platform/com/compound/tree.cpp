@@ -19,11 +19,11 @@ namespace {
   throw std::system_error(std::make_error_code(why), what);
 }
 
-// A name of the open file itself, whatever has become of its path.
+// A path that leads to the open file itself, even if the file was renamed or removed.
 std::string path_of(int file) { return "/proc/self/fd/" + std::to_string(file); }
 
-// Opens the file, and from then on others can do with it only what `use` lets them. When it can't be opened, others
-// are taken to have it, unless there is no such file or this process has too many open.
+// Opens the file. As long as it is open, others can only do with it what `use` allows. If it can't be opened, the error
+// says that somebody else has it open, unless the file doesn't exist or this process has too many open files.
 FileDescriptor claim(const std::string& path, const FileUse& use) {
   errno = 0;
   FileDescriptor file = open_shared(path, use);
@@ -39,7 +39,7 @@ uint32_t height(const Element& element) {
   return most;
 }
 
-// Tells an element where it is now, and all below it, which move together.
+// Notes where an element is now, and also for all elements below it, which have moved with it.
 void set_place(Element& element, uint32_t depth, bool removed) {
   element.depth = depth;
   element.removed = removed;
@@ -77,7 +77,7 @@ size_t StreamData::read(uint64_t at, std::span<std::byte> into) const {
   }
   auto run = std::ranges::upper_bound(extents_, at, {}, &Extent::end);
   while (!into.empty()) {
-    const uint64_t begin = run == extents_.begin() ? 0 : run[-1].end;  // of this run in the stream
+    const uint64_t begin = run == extents_.begin() ? 0 : run[-1].end;  // where this run begins in the stream
     const uint64_t length = std::min<uint64_t>(into.size(), run->end - at);
     source_->read(run->at + (at - begin), into.first(length));
     into = into.subspan(length);
@@ -87,7 +87,7 @@ size_t StreamData::read(uint64_t at, std::span<std::byte> into) const {
   return count;
 }
 
-// From its first change, a stream is in memory.
+// From its first change on, a stream lies in memory.
 void StreamData::resize(uint64_t wanted) {
   if (wanted > longest) fail(std::errc::file_too_large, "stream");
   if (!extents_.empty()) {
@@ -99,7 +99,7 @@ void StreamData::resize(uint64_t wanted) {
   bytes_.resize(wanted);
 }
 
-// A place behind the longest possible stream is refused by `resize`. It is cut before, so that the sum can't overflow.
+// `resize` refuses a place behind the longest possible stream. `at` is limited before, so that the sum can't overflow.
 void StreamData::write(uint64_t at, std::span<const std::byte> bytes) {
   if (bytes.empty()) return;
   resize(std::max(size(), std::min(at, longest) + bytes.size()));
@@ -175,7 +175,7 @@ std::shared_ptr<Document> Document::open(const std::string& path, FileUse use) {
   return document;
 }
 
-// The old file is claimed first. Without that, somebody could have it open, and go on writing into a file that no
+// The old file is claimed first. Otherwise somebody else could have it open, and go on writing into a file that no
 // longer has a name.
 std::shared_ptr<Document> Document::create(const std::string& path, std::shared_ptr<Element> root) {
   const auto document = std::make_shared<Document>(std::move(root));
@@ -186,14 +186,14 @@ std::shared_ptr<Document> Document::create(const std::string& path, std::shared_
   return document;
 }
 
-// The new version is claimed before others can see it, so that nobody gets in between.
+// The new version is claimed before others can see it, so that nobody else can open it first.
 void Document::replace_file() {
   FileReplacement next(path_, claim_.get());
   write_compound(*root, next.fd());
   FileDescriptor next_claim = claim(path_of(next.fd()), use_);
-  // Some files can't be replaced, only overwritten with the new version. Others who read one meanwhile would get half
-  // of each, and our own unchanged streams would be lost if they weren't in memory. The old claim is then still the
-  // right one.
+  // Some files can't be replaced, but only overwritten with the new version. A program that reads such a file meanwhile
+  // would get parts of both versions, so this is refused if others may read. Our own unchanged streams are loaded into
+  // memory first. The old claim stays, since the file is still the same.
   const bool overwrites = claim_ && !is_replaceable(path_);
   if (overwrites && use_.others_read) fail(std::errc::device_or_resource_busy, path_);
   if (overwrites && source_) source_->load();
@@ -214,7 +214,7 @@ void Document::flush() {
 }
 
 Document::~Document() try { flush(); } catch (const std::exception&) {
-  return;  // whoever wants to hear of a failure flushes before
+  return;  // to hear of a failure, call flush() before
 }
 
 }  // namespace kx::com

@@ -1,5 +1,5 @@
 // Writes compound files from front to back: header, large streams, small streams, the table of their pieces, directory,
-// FAT, FAT list. format.h says what these are.
+// FAT, FAT list. format.h explains these parts.
 #include <algorithm>
 #include <bit>
 #include <functional>
@@ -17,10 +17,10 @@ constexpr uint32_t sector_size = 512;  // bytes
 constexpr uint32_t numbers_in_sector = sector_size / sizeof(uint32_t);
 constexpr uint32_t entries_in_sector = sector_size / sizeof(Entry);
 
-// How many units of a size are needed, of which the last one may not be full.
+// How many units of the size `each` are needed. The last unit needn't be full.
 uint32_t units(uint64_t size, uint32_t each) { return uint32_t((size + each - 1) / each); }
 
-// Adds a chain of so many units to a table, and answers its first one.
+// Adds a chain of so many units to a table, and answers the number of its first unit.
 uint32_t add_chain(std::vector<uint32_t>& table, uint32_t length) {
   if (!length) return end_of_chain;
   const uint32_t first = uint32_t(table.size());
@@ -29,13 +29,14 @@ uint32_t add_chain(std::vector<uint32_t>& table, uint32_t length) {
   return first;
 }
 
-// The constructor gives everything its place, then `write` writes all in one go. So both must keep to one order.
+// The constructor gives every part its place. `write` then writes all parts from front to back, so both must have the
+// parts in the same order.
 class Writer {
  public:
   Writer(const Element& root, Output output) : output_(std::move(output)) {
     add_entry(u"Root Entry", root);
     entries_[0].kind = Entry::root;
-    entries_[0].size = pieces_.size() * piece_size;  // the root's own stream has the pieces of all small ones
+    entries_[0].size = pieces_.size() * piece_size;  // the root's own stream has the pieces of all small streams
     entries_[0].first = add_chain(fat_, units(entries_[0].size, sector_size));
     header_.piece_table_sectors = units(pieces_.size(), numbers_in_sector);
     header_.first_piece_table = add_chain(fat_, header_.piece_table_sectors);
@@ -61,7 +62,7 @@ class Writer {
  private:
   using Member = const std::pair<const std::u16string, std::shared_ptr<Element>>*;
 
-  // Adds the entry of an element and, behind it, those of its members. Answers its number.
+  // Adds the entry of an element and, behind it, the entries of its members. Answers the number of the element's entry.
   uint32_t add_entry(std::u16string_view name, const Element& element) {
     Entry entry{.name_bytes = uint16_t(name.size() * 2 + 2),
                 .kind = element.is_storage ? Entry::storage : Entry::stream,
@@ -85,13 +86,14 @@ class Writer {
     for (const auto& member : element.members) members.push_back(&member);
     // The levels of the tree that are full: k of them have 2^k - 1 entries.
     const int full_levels = std::bit_width(members.size() + 1) - 1;
-    const uint32_t child = add_siblings(members, full_levels);  // `entries_` grows, so the entry is looked up only then
+    // `entries_` grows here, so the entry is looked up afterwards.
+    const uint32_t child = add_siblings(members, full_levels);
     entries_[number].child = child;
     return number;
   }
 
-  // Makes a balanced red-black tree of the members, and answers the number of its top. Full levels are black, and what
-  // hangs below them is red.
+  // Makes a balanced red-black tree of the members, and answers the number of its top. Entries on full levels are
+  // black, and entries below them are red.
   uint32_t add_siblings(std::span<const Member> members, int full_levels) {
     if (members.empty()) return no_entry;
     const size_t middle = members.size() / 2;
@@ -104,11 +106,11 @@ class Writer {
     return number;
   }
 
-  // The FAT also covers its own sectors and those of its list, so it grows until it has room for itself. The header
-  // names its first sectors. The FAT list names the others; the last number in each sector of the list leads to the
-  // next one.
+  // The FAT also has numbers for its own sectors and for those of its list, so it grows until it has room for these,
+  // too. The header names the first sectors of the FAT, and the FAT list names the further ones. The last number in
+  // each sector of the list leads to the list's next sector.
   void place_fat() {
-    uint32_t& count = header_.fat_sectors;  // of the FAT itself
+    uint32_t& count = header_.fat_sectors;  // of sectors of the FAT itself
     uint32_t& lists = header_.fat_list_sectors;
     while (uint64_t(count) * numbers_in_sector < fat_.size() + count + lists) {
       ++count;
@@ -116,12 +118,13 @@ class Writer {
     }
     const uint32_t first = uint32_t(fat_.size());
     const uint32_t first_list = first + count;
-    // The FAT says of its own sectors, and of those of its list, what they are. The rest of its last sector is free.
+    // The FAT has special numbers for its own sectors and for those of its list. The rest of its last sector counts as
+    // free.
     fat_.resize(first_list, fat_sector);
     fat_.resize(first_list + lists, fat_list_sector);
     fat_.resize(count * numbers_in_sector, free_sector);
     uint32_t named = 0;
-    const auto next = [&] {  // the next sector of the FAT that is to be named; behind the last one: none
+    const auto next = [&] {  // the next sector of the FAT to be named; free_sector behind the last
       if (named == count) return free_sector;
       const uint32_t sector = first + named;
       ++named;
@@ -135,8 +138,8 @@ class Writer {
     }
   }
 
-  // Room for so many bytes at the buffer's end. The buffer goes out in whole sectors only, so its length tells where in
-  // a sector we are.
+  // Makes room for so many bytes at the buffer's end. The buffer is only written out in whole sectors, so its length
+  // tells how much of the current sector is full.
   std::span<std::byte> room(size_t size) {
     if (buffer_.size() >= batch && buffer_.size() % sector_size == 0) {
       output_(buffer_);
@@ -146,7 +149,7 @@ class Writer {
     return std::span(buffer_).last(size);
   }
   void put(std::span<const std::byte> bytes) { std::ranges::copy(bytes, room(bytes.size()).begin()); }
-  // Fills the last unit up with zeros. Units are powers of 2, so the remainder of -size is what is missing.
+  // Fills the last unit up with zeros. Units are powers of 2, so the remainder of -size is the number of missing bytes.
   void pad(uint32_t unit) { room(-buffer_.size() % unit); }
   void put_stream(const StreamData& data, uint32_t unit) {
     uint64_t at = 0;
@@ -157,14 +160,14 @@ class Writer {
     pad(unit);
   }
 
-  static constexpr size_t batch = 1 << 20;  // bytes that are written at once, about
+  static constexpr size_t batch = 1 << 20;  // about so many bytes are written at once
   const Output output_;
   Header header_;
   std::vector<Entry> entries_;
   std::vector<uint32_t> fat_;
   std::vector<uint32_t> pieces_;  // the table for pieces of small streams, as the FAT is for sectors
   std::vector<uint32_t> fat_list_;
-  std::vector<const StreamData*> large_;  // those in sectors, and those in pieces
+  std::vector<const StreamData*> large_;  // streams that lie in sectors; `small_` has those that lie in pieces
   std::vector<const StreamData*> small_;
   std::vector<std::byte> buffer_;
 };

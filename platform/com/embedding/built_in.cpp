@@ -1,4 +1,4 @@
-// What all built-in objects share, and the one that stands in for an object whose class isn't there.
+// What all built-in objects share, and the built-in object that stands in for one whose class isn't installed.
 #include <bit>
 
 #include "platform/com/embedding/embedding.h"
@@ -6,7 +6,6 @@
 
 namespace kx::com {
 
-// Runs code of a component. Whoever can survive a component's faults puts another function here.
 bool (*run_component)(const std::function<void()>&) = [](const std::function<void()>& work) {
   work();
   return true;
@@ -27,7 +26,7 @@ HRESULT BuiltIn::Unadvise(uint32_t cookie) {
 void BuiltIn::tell(void (IAdviseSink::*what)()) {
   const Ref keep(static_cast<IOleObject*>(this));
   for (const auto& [cookie, sink] : std::vector(sinks_)) {
-    // A sink that was called may have taken this one away.
+    // A sink that was called before may have removed this sink.
     const bool still_there = std::ranges::count(sinks_, cookie, &std::pair<uint32_t, Ref<IAdviseSink>>::first);
     if (still_there) (sink.get()->*what)();
   }
@@ -40,12 +39,12 @@ void draw_labelled(IKX_Canvas& canvas, SIZE size, const std::u16string& text, bo
   constexpr uint32_t black = 0;
   const int32_t w = size.width;
   const int32_t h = size.height;
-  canvas.FillRectangle(0, 0, w, h, white);  // then the frame: a line at each side
+  canvas.FillRectangle(0, 0, w, h, white);  // the lines below are the frame
   canvas.DrawLine(0, 0, w, 0, grey, 1);
   canvas.DrawLine(0, h - 1, w, h - 1, grey, 1);
   canvas.DrawLine(0, 0, 0, h, grey, 1);
   canvas.DrawLine(w - 1, 0, w - 1, h, grey, 1);
-  // All in pixels. The sheet of paper has three lines and more, and is left out where there is no room.
+  // All sizes are in pixels. The sheet of paper has some lines of text on it, and is left out where there is no room.
   int32_t left = 6;
   if (paper && w > 40 && h >= 24) {
     const int32_t top = (h - 20) / 2;
@@ -65,8 +64,8 @@ std::u16string name_of_class(const CLSID& id) {
 
 namespace {
 
-// Stands in for an object whose class isn't there: it shows the name of the class, and saves what it was made from,
-// unchanged.
+// Stands in for an object whose class isn't installed. It shows the name of the class, and saves the storage from which
+// it was made, unchanged.
 class KeptObject final : public BuiltIn {
  public:
   KeptObject(std::shared_ptr<Element> storage, const CLSID& id) : storage_(std::move(storage)), id_(id) {}

@@ -1,4 +1,4 @@
-// The registered classes that dialogs offer, and how a class gets there.
+// Lists the registered classes that dialogs offer. Also registers such a class, and removes it.
 #include <filesystem>
 
 #include "platform/com/embedding/embedding.h"
@@ -10,14 +10,15 @@ namespace kx::com {
 namespace {
 
 constexpr std::u16string_view classes = u"HKEY_CLASSES_ROOT\\";
-// The key below a class that tells its kind, by the numbers of ClassKind, which begin at 1.
+// A key below the class's key tells the kind of the class. These are the keys by the numbers of ClassKind, which begin
+// at 1.
 constexpr std::u16string_view kind_keys[] = {u"", u"\\Control", u"\\Insertable", u"\\Programmable"};
 
 bool has_key(const std::u16string& key) { return registry().has_key(std::u16string(classes) + key); }
 
-// Whether a class's program or library exists. What stands behind a blank may be arguments or a part of the name, so
-// the text is tried shorter and shorter. A name without a folder isn't looked for before it is used, so it counts as
-// there.
+// Whether a class's program or library exists. The text behind a blank may be arguments or a part of the file's name,
+// so shorter and shorter texts are tried. A name without a folder is only looked for when it is used, so it counts as
+// existing here.
 bool is_there(std::u16string server) {
   std::erase(server, u'"');
   while (!server.empty()) {
@@ -33,7 +34,7 @@ bool is_there(std::u16string server) {
   return false;
 }
 
-// Nothing for a class without a name or a file, which no person could choose.
+// The answer is empty for a class without a name or a file, which no person could choose.
 std::optional<ClassEntry> entry_of(const std::u16string& key, const CLSID& id) {
   std::optional<std::u16string> server = class_value(key + u"\\LocalServer32");
   if (!server) server = class_value(key + u"\\InProcServer32");
@@ -43,8 +44,8 @@ std::optional<ClassEntry> entry_of(const std::u16string& key, const CLSID& id) {
   return ClassEntry{*name, id, *server, class_value(key + u"\\ToolboxBitmap32").value_or(u"")};
 }
 
-// A class says by a key of which kind it is. Without one, a class is also programmable if its program is started with
-// the option /automation, unless it is insertable.
+// A class has a key for each of its kinds. A class without the key for programmable ones also counts as programmable if
+// its program is started with the option /automation, unless the class is insertable.
 bool is_of_kind(const std::u16string& key, ClassKind kind) {
   if (has_key(key + std::u16string(kind_keys[size_t(kind)]))) return true;
   if (kind != ClassKind::programmable || has_key(key + u"\\Insertable")) return false;
@@ -86,7 +87,7 @@ HRESULT RegisterObjectClass(const CLSID* id, const OLECHAR* progid, const OLECHA
   return S_OK;
 }
 
-// The registry removes no key that has others below it, so they go first.
+// The registry removes no key that has other keys below it, so those are removed first.
 HRESULT UnregisterClass(const CLSID* id) {
   if (!id) return E_POINTER;
   // `again` is this function itself.

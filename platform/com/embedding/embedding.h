@@ -1,7 +1,7 @@
-// Objects that live in a window, behind the functions of include/kx/controls.h: their storage, the data that copies
-// carry, links, and the built-in classes that stand in for a file without a class and for a class that isn't there.
-// An object's site is what its container offers to it. A moniker is a name that leads to an object: a file, or an item
-// in a file.
+// Objects that live in a window, for which include/kx/controls.h has the functions. This file declares their storage,
+// the data that are copied or dragged, links, and the built-in classes for files without a class and for objects whose
+// class isn't installed. An object's site is what its container offers to it. A moniker is a name that leads to an
+// object: a file, or an item in a file.
 #pragma once
 #include <functional>
 #include <string>
@@ -16,21 +16,21 @@ namespace kx::com {
 inline constexpr CLSID CLSID_EmbeddedFile = KX_GUID(0x111);
 inline constexpr CLSID CLSID_Link = KX_GUID(0x112);
 
-// ---- Storage. Elements are the storages and streams of a compound file. Whoever writes to one of an open file
-// (com::Document) also sets `changed` there, or the file stays as it is.
+// ---- Storage (storage.cpp). Elements are the storages and streams of a compound file. If the file is open as a
+// com::Document, whoever writes to an element also sets the document's `changed`. Otherwise the file isn't written.
 
 Ref<IStorage> storage_on(std::shared_ptr<Element>);
-std::shared_ptr<Element> element_of(IStorage*);                             // null when the storage is somebody else's
+std::shared_ptr<Element> element_of(IStorage*);                             // null when the storage isn't one of ours
 std::string read_stream(const Element& storage, std::u16string_view name);  // empty when it isn't there
 void write_stream(Element& storage, std::u16string_view name, std::string_view bytes);
 
-// Runs code of a component that isn't the answer to a call, such as bringing a link up to date. It is a variable, since
-// features/ole puts a function there that survives the component's faults.
+// Runs code of a component that nobody has called, such as an update of a link. It is a variable, since features/ole
+// puts another function there, which survives the component's faults.
 extern bool (*run_component)(const std::function<void()>& work);
 
 // ---- What all built-in objects have in common
 
-// An object that can do nothing. Each built-in one overrides what it can do.
+// An object that can do nothing. Each built-in object overrides the functions that it supports.
 class BuiltIn : public Object<IOleObject, IViewObject2, IPersistStorage, IDataObject> {
  public:
   HRESULT SetClientSite(IOleClientSite*) override { return S_OK; }
@@ -60,7 +60,8 @@ class BuiltIn : public Object<IOleObject, IViewObject2, IPersistStorage, IDataOb
   HRESULT SetData(const OLECHAR*, const SAFEARRAY*) override { return DV_E_FORMATETC; }
 
  protected:
-  // Calls a function of all sinks, the listeners that Advise has added. Any of them may take others away meanwhile.
+  // Calls a function of all sinks, which are the listeners that Advise has added. A sink may remove other sinks
+  // meanwhile.
   void tell(void (IAdviseSink::*what)());
   SIZE extent_{};       // the size in which the container shows the object
   bool dirty_ = false;  // the object has changed since it was saved
@@ -70,21 +71,21 @@ class BuiltIn : public Object<IOleObject, IViewObject2, IPersistStorage, IDataOb
   uint32_t last_cookie_ = 0;
 };
 
-// A frame around a text and, with `paper`, a small sheet of paper in front of it.
+// Draws a frame around a text and, with `paper`, a small sheet of paper in front of the text.
 void draw_labelled(IKX_Canvas&, SIZE, const std::u16string& text, bool paper);
-// A stored object, which isn't made for being drawn: a frame with the name of its file or class.
+// Draws a stored object without loading it: a frame with the name of its file or class.
 void draw_name(IKX_Canvas&, SIZE, const Element& storage);
 
 // ---- The built-in objects
 
-Ref<IOleObject> new_file_object();  // an IPersistFile, too
+Ref<IOleObject> new_file_object();  // is also an IPersistFile
 // The path of an embedded file, or of a copy that other programs can read as long as the object lives. Empty when the
 // object is no embedded file.
 std::string file_of(IOleObject*);
 Ref<IOleObject> new_link(IMoniker*);
-Ref<IOleObject> new_kept_object(std::shared_ptr<Element> storage, const CLSID&);  // of a class that isn't there
+Ref<IOleObject> new_kept_object(std::shared_ptr<Element> storage, const CLSID&);  // for a class that isn't installed
 
-std::u16string name_of_class(const CLSID&);  // as the registry has it, else "Unknown Type"
+std::u16string name_of_class(const CLSID&);  // from the registry, or "Unknown Type"
 Ref<IMoniker> moniker_of(IUnknown* link);    // where the link leads; null when the object is no link
 
 // ---- The classes from which a person chooses
@@ -93,17 +94,17 @@ enum class ClassKind { control = CLASSKIND_CONTROL, insertable, programmable };
 struct ClassEntry {
   std::u16string name;
   CLSID id;
-  std::u16string server;  // this and the picture as they are registered
+  std::u16string server;  // this and `picture` are as they stand in the registry
   std::u16string picture;
 };
-std::vector<ClassEntry> list_classes(ClassKind);  // by name; those whose file is there
+std::vector<ClassEntry> list_classes(ClassKind);  // sorted by name; only classes whose file exists
 
-// ---- What is copied and dragged: bytes by MIME type, the best first
+// ---- Data that are copied and dragged (transfer.cpp): bytes by MIME type, the best type first
 
 inline constexpr const OLECHAR* object_type = u"application/x-kx-object";  // a compound file
 inline constexpr const OLECHAR* object_name_type =
-    u"application/x-kx-object-name";  // two lines: the object's type, and where it is from
-inline constexpr const OLECHAR* link_type = u"application/x-kx-link";  // the name of what it leads to
+    u"application/x-kx-object-name";  // two lines: the object's type, and where it comes from
+inline constexpr const OLECHAR* link_type = u"application/x-kx-link";  // the name of the link's source
 inline constexpr const OLECHAR* files_type = u"text/uri-list";
 inline constexpr const OLECHAR* text_type = u"text/plain;charset=utf-8";
 

@@ -1,7 +1,9 @@
 // An object that holds any file: its name and its bytes. To open the object, the desktop's program for such files is
-// started with a copy, which only the user can read and nobody can run. What the program saves becomes the object's.
+// started with a copy, which only the user can read and nobody can run. What the program saves in the copy becomes the
+// object's contents.
 //
-// An object that was made from a path, and not from a storage, is for links: there is no copy, but the file itself.
+// An object that was made from a path, and not from a storage, is the source of a link. The program then gets the file
+// itself, and no copy.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -22,12 +24,13 @@ namespace {
 constexpr const OLECHAR* name_stream = u"Name";
 constexpr const OLECHAR* contents_stream = u"Contents";
 
-// A name for the copy. Names come from files and peers, which mustn't choose the folder or make a hidden file.
+// A name for the copy. It comes from a document or another program, which mustn't choose the folder or make a hidden
+// file.
 std::string safe_name(std::string name) {
   name = name.substr(name.find_last_of("/\\") + 1);
   std::erase_if(name, [](unsigned char c) { return c < ' ' || c == 127; });
   constexpr size_t longest = 200;                                   // bytes
-  if (name.size() > longest) name.erase(0, name.size() - longest);  // its end tells the kind of file
+  if (name.size() > longest) name.erase(0, name.size() - longest);  // the end stays, since it tells the kind of file
   while (name.starts_with('.')) name.erase(0, 1);
   if (name.empty() || !is_utf8(name)) return "file";
   return name;
@@ -47,7 +50,7 @@ class FileObject final : public BuiltIn, public IPersistFile {
       AddRef();
       return S_OK;
     }
-    if (id && out && *id == CLSID_EmbeddedFile) {  // asked by `file_of`, which knows its own by the answer
+    if (id && out && *id == CLSID_EmbeddedFile) {  // `file_of` asks for this, to recognise our own objects
       *out = this;
       AddRef();
       return S_OK;
@@ -79,7 +82,7 @@ class FileObject final : public BuiltIn, public IPersistFile {
     if (bytes->size() > StreamData::longest) return STG_E_MEDIUMFULL;
     name_ = safe_name(path_);
     bytes_ = std::move(*bytes);
-    dirty_ = true;  // no storage has the object yet
+    dirty_ = true;  // the object wasn't saved into a storage yet
     return S_OK;
   }
   HRESULT Save(const OLECHAR*) override { return E_NOTIMPL; }
@@ -153,8 +156,8 @@ class FileObject final : public BuiltIn, public IPersistFile {
     return S_OK;
   }
 
-  // A file for other programs: the linked one, or a copy, which is written anew if somebody has moved it away. Empty
-  // when it can't be written.
+  // The path of a file for other programs: the linked file, or else a copy. The copy is written anew if somebody has
+  // moved it away. Empty when it can't be written.
   std::string path_for_others() {
     if (!path_.empty()) return path_;
     if (copy_.empty() || access(copy_.c_str(), F_OK) != 0) write_copy();
@@ -170,7 +173,7 @@ class FileObject final : public BuiltIn, public IPersistFile {
       folder_ = folder;
     }
     copy_ = folder_ + "/" + name_;
-    std::filesystem::remove(copy_);  // an older copy: FileReplacement refuses when there is a file of that name
+    std::filesystem::remove(copy_);  // removes an older copy, since FileReplacement wants no file of that name
     FileReplacement file(copy_, /*old=*/-1, /*permissions=*/0600);
     file.commit(bytes_);
     written_ = stamp();
@@ -182,7 +185,7 @@ class FileObject final : public BuiltIn, public IPersistFile {
     std::error_code missing;
     return std::filesystem::last_write_time(copy_, missing);
   }
-  // What a program has saved into the copy becomes the object's.
+  // What a program has saved into the copy becomes the object's contents.
   void take_changes() {
     if (copy_.empty() || stamp() == written_) return;
     std::optional<std::string> bytes = read_whole_file(copy_);
@@ -195,7 +198,7 @@ class FileObject final : public BuiltIn, public IPersistFile {
   std::string path_;  // of a linked file
   std::string name_ = "file";
   std::string bytes_;
-  std::string folder_;  // of the copy that a program has
+  std::string folder_;  // the folder of the copy for other programs
   std::string copy_;
   std::filesystem::file_time_type written_;  // the copy's time when this object wrote it
 };

@@ -1,5 +1,6 @@
-// A linked object: it names its source and shows it, following the file's changes. Its storage also has a copy of the
-// source, which is shown while the file is missing. The name is a moniker, an object that can find what it names.
+// A linked object has the name of its source, which is a file or an item in a file. It shows the source, and follows
+// the changes of the file. Its storage also has a copy of the source, which is shown while the file is missing. The
+// name is a moniker, an object that can find what it names.
 #include <sys/stat.h>
 
 #include "platform/com/embedding/embedding.h"
@@ -11,11 +12,11 @@ namespace {
 
 // The members of a link's storage.
 constexpr const OLECHAR* link_stream = u"Link";       // the source's name
-constexpr const OLECHAR* by_hand_stream = u"ByHand";  // is there if the link doesn't follow its source by itself
+constexpr const OLECHAR* by_hand_stream = u"ByHand";  // exists if the link doesn't follow its source by itself
 constexpr const OLECHAR* copy_storage = u"Copy";      // the source as it was when the link was saved
 constexpr uint32_t check_every = 1000;                // milliseconds
 
-// A text that the moniker has; empty without one.
+// A text that the moniker gives; empty without a moniker.
 std::u16string text_from(IMoniker* moniker, HRESULT (IMoniker::*get)(BSTR*)) {
   BSTR text = nullptr;
   if (moniker) (moniker->*get)(&text);
@@ -23,12 +24,13 @@ std::u16string text_from(IMoniker* moniker, HRESULT (IMoniker::*get)(BSTR*)) {
 }
 
 class Link;
-// The thread's links that follow their files by themselves. One timer looks after all, and keeps no application alive.
+// The thread's links that follow their files by themselves. One timer checks all of them. It doesn't keep an
+// application alive.
 thread_local std::vector<Link*> following;
 thread_local std::unique_ptr<Endpoint> clock;
 
-// Hears of the source's changes for the link. The source holds its sink: if that were the link, which holds the source,
-// neither would ever end.
+// Hears of the source's changes, and passes them on to the link. The source holds this sink. If the link itself were
+// the sink, the link and its source would hold each other, and neither would ever end.
 struct SourceSink final : Object<IAdviseSink> {
   explicit SourceSink(Link* link) : link(link) {}
   void OnDataChange() override { pass_on(&IAdviseSink::OnDataChange); }
@@ -37,7 +39,7 @@ struct SourceSink final : Object<IAdviseSink> {
   void OnSave() override {}
   void OnClose() override {}
   void pass_on(void (IAdviseSink::*)());
-  Link* link;  // null once that has gone
+  Link* link;  // null once the link has gone
 };
 
 class Link final : public BuiltIn, public IOleLink {
@@ -76,7 +78,7 @@ class Link final : public BuiltIn, public IOleLink {
   HRESULT SetSourceMoniker(IMoniker* moniker) override {
     moniker_ = moniker;
     dirty_ = true;
-    stamp_ = {};  // that of the old source's file means nothing now
+    stamp_ = {};  // the old stamp belongs to the file of the old source
     if (moniker) Update();
     tell(&IAdviseSink::OnRename);
     return S_OK;
@@ -98,8 +100,8 @@ class Link final : public BuiltIn, public IOleLink {
   }
   HRESULT Update() override {
     if (!moniker_) return OLE_E_CANT_BINDTOSOURCE;
-    const Ref keep(static_cast<IOleObject*>(this));  // the components called here may let go of the link
-    const Stamp now = stamp();  // taken before the file is read, so that a change meanwhile is noticed later
+    const Ref keep(static_cast<IOleObject*>(this));  // the components that are called here may release the link
+    const Stamp now = stamp();  // before the file is read, so that a change during the reading is noticed later
     Ref<IOleObject> found;
     const HRESULT bound = moniker_->BindToObject(&IOleObject::iid, found.out_any());
     if (FAILED(bound)) return bound;
@@ -114,7 +116,7 @@ class Link final : public BuiltIn, public IOleLink {
     return S_OK;
   }
 
-  // ---- Everything else is asked of the source
+  // ---- Functions that mostly ask the source
 
   HRESULT GetClassID(CLSID* out) override {
     *out = CLSID_Link;
@@ -196,7 +198,7 @@ class Link final : public BuiltIn, public IOleLink {
   }
 
  private:
-  // What is known of the source's file: when that is no longer so, the file has changed. The inode is 0 without a file.
+  // What is noted of the source's file. If any of this differs, the file has changed. Without a file, the inode is 0.
   struct Stamp {
     uint64_t inode = 0;
     int64_t size = 0;
@@ -216,7 +218,7 @@ class Link final : public BuiltIn, public IOleLink {
     source_ = {};
   }
 
-  // Has the source looked after from now on, if the link is to follow it by itself.
+  // From now on the timer checks the source, if the link follows it by itself.
   void follow() {
     stop_following();
     if (option_ != OLEUPDATE_ALWAYS || !moniker_) return;
@@ -228,8 +230,8 @@ class Link final : public BuiltIn, public IOleLink {
   void stop_following() {
     if (std::erase(following, this) && following.empty()) clock = nullptr;
   }
-  // Brings the links up to date whose file has changed. That runs components: they may end other links meanwhile, and
-  // `run_component` survives their faults.
+  // Updates the links whose file has changed. An update runs code of components, which may end other links.
+  // `run_component` can survive the faults of this code.
   static int32_t look_after_all(const Message&) {
     for (Link* link : std::vector(following)) {
       const bool still_there = std::ranges::count(following, link);

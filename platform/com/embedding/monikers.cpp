@@ -1,5 +1,5 @@
 // Monikers: names that lead to objects, which are files or items in them. An object that has such a file open can
-// register, and is then found by its name.
+// register itself, and is then found by the file's name.
 #include <algorithm>
 #include <filesystem>
 #include <map>
@@ -11,13 +11,14 @@
 namespace kx::com {
 namespace {
 
-// An object that has told under which name it is open.
+// An object that was registered under a name.
 struct Running {
   std::u16string name;
-  // Held by hand until it is revoked. A Ref would let go of it at the thread's end, when its library may be gone.
+  // This is a reference, which is released when the object is revoked. A Ref would also release it at the thread's end,
+  // when the object's library may be gone.
   IUnknown* object;
 };
-thread_local std::map<uint32_t, Running> running;  // by the cookie with which they are revoked
+thread_local std::map<uint32_t, Running> running;  // by the cookies with which the objects are revoked
 
 IUnknown* find_running(std::u16string_view name) {
   for (const auto& [cookie, registered] : running) {
@@ -26,7 +27,7 @@ IUnknown* find_running(std::u16string_view name) {
   return nullptr;
 }
 
-// A name that leads to an object: that of a file and, perhaps, of an item in it.
+// A name that leads to an object: the name of a file and, perhaps, of an item in the file.
 class Moniker final : public Object<IMoniker> {
  public:
   Moniker(std::u16string file, std::u16string item) : file_(std::move(file)), item_(std::move(item)) {}
@@ -44,7 +45,7 @@ class Moniker final : public Object<IMoniker> {
     return item_.empty() ? S_FALSE : S_OK;
   }
 
-  // Looks for the object itself among the running ones, then for its file, and else opens the file.
+  // Looks for the object itself among the registered objects, then for its file. If neither is there, opens the file.
   HRESULT BindToObject(const IID* id, void** out) override {
     *out = nullptr;
     if (const Ref open = find_running(name())) return open->QueryInterface(id, out);
@@ -65,7 +66,8 @@ class Moniker final : public Object<IMoniker> {
     return file_ + u"!" + item_;
   }
 
-  // Opens the file with the class that is registered for it. If there is none, the built-in object for files takes it.
+  // Opens the file with the class that is registered for it. If there is no such class, the built-in object for files
+  // opens the file.
   HRESULT open_file(Ref<IUnknown>& document) {
     CLSID id;
     HRESULT made = GetClassFile(file_.c_str(), &id);
@@ -89,14 +91,15 @@ HRESULT CreateFileMoniker(const OLECHAR* path, const OLECHAR* item, IMoniker** o
   if (!out) return E_POINTER;
   *out = nullptr;
   const std::string name = path ? native_path(path) : std::string();
-  if (name.empty()) return E_INVALIDARG;  // also for "C:", since all drives are one tree
+  if (name.empty()) return E_INVALIDARG;  // "C:" also becomes an empty name, since all drives are one tree
   std::error_code error;
   const std::filesystem::path whole = std::filesystem::absolute(name, error).lexically_normal();
   *out = Ref<IMoniker>(new Moniker(to_utf16(whole.string()), item ? item : u"")).take();
   return S_OK;
 }
 
-// The name is that of a file or, if there is no such file and it has a "!", that of a file and an item in it.
+// The text is the name of a file. If there is no such file and the text has a "!", an item's name stands behind the
+// "!".
 HRESULT MkParseDisplayName(const OLECHAR* given, IMoniker** out) {
   const std::u16string name = given ? given : u"";
   const size_t mark = name.rfind(u'!');

@@ -1,4 +1,4 @@
-// Storages and streams for components, on the elements of a compound file.
+// Storages and streams for components. They work on the elements of a compound file.
 #include <bit>
 #include <new>
 #include <system_error>
@@ -8,10 +8,11 @@
 namespace kx::com {
 namespace {
 
-// An interface that only our own storages have. They answer with themselves, and so `element_of` gets their element.
+// The id of an interface that only our own storages have. Asked for it, a storage answers with itself, so that
+// `element_of` can get its element.
 constexpr IID own_storage = KX_GUID(0x2F);
 
-// Does the work, and turns what the tree throws into a component's result.
+// Does the work, and turns an exception into a result for components.
 template <class Work>
 HRESULT attempt(Work&& work) {
   try {
@@ -120,7 +121,7 @@ class Storage final : public Object<IStorage> {
     *out = std::bit_cast<CLSID>(element->class_id);
     return S_OK;
   }
-  // A storage can't be copied into itself or what lies in it.
+  // A storage can't be copied into itself, or into a storage within it.
   HRESULT CopyTo(IStorage* to) override {
     const std::shared_ptr<Element> target = element_of(to);
     if (!target || element->contains(*target)) return E_INVALIDARG;
@@ -140,7 +141,7 @@ class Storage final : public Object<IStorage> {
     if (!found || found->is_storage != is_storage) return nullptr;
     return found;
   }
-  // Makes a member, in place of one with this name, and hands it to `take`.
+  // Makes a member, which replaces an older one with this name, and hands it to `take`.
   template <class Take>
   HRESULT create(const OLECHAR* name, bool is_storage, Take&& take) {
     if (!is_member_name(name ? name : u"")) return STG_E_INVALIDNAME;
@@ -175,7 +176,7 @@ std::string read_stream(const Element& storage, std::u16string_view name) {
   return bytes;
 }
 
-// In place of a member with this name, if there is one.
+// The new stream replaces a member with this name, if there is one.
 void write_stream(Element& storage, std::u16string_view name, std::string_view bytes) {
   const auto member = std::make_shared<Element>(Element{.is_storage = false});
   member->data.write(0, std::as_bytes(std::span(bytes)));

@@ -1,4 +1,4 @@
-// Making, loading and saving objects, and the data that stands for one while it is copied or dragged.
+// Makes, loads and saves objects, and makes the data that stand for an object while it is copied or dragged.
 #include <bit>
 
 #include "platform/com/embedding/embedding.h"
@@ -8,11 +8,12 @@
 namespace kx::com {
 namespace {
 
-// What the storage of a control holds: a stream, and a storage that tells its class. Its data are in one of the two.
+// The storage of a control holds a stream and an inner storage, which tells the control's class. The control's data are
+// in one of the two.
 constexpr const OLECHAR* control_stream = u"KXOCXSTREAM";
 constexpr const OLECHAR* control_storage = u"KXOCXSTORAGE";
 
-// Data as they were when they were copied, whatever becomes of the object.
+// Data as they were when they were copied, even if the object has changed since.
 class Data final : public Object<IDataObject> {
  public:
   explicit Data(std::vector<DataItem> items) : items_(std::move(items)) {}
@@ -34,8 +35,8 @@ class Data final : public Object<IDataObject> {
   const std::vector<DataItem> items_;
 };
 
-// Whether there are data of this type. Looks at the names of the types only, since the data may be large, or still have
-// to be made.
+// Whether there are data of this type. This only looks at the names of the types, since the data may be large, or may
+// have to be made first.
 bool offers(IDataObject* data, const OLECHAR* type) {
   if (!data) return false;
   BSTR offered;
@@ -45,8 +46,8 @@ bool offers(IDataObject* data, const OLECHAR* type) {
   return false;
 }
 
-// The file that a file manager has copied; nothing if there are several. Where an object comes with a file, the file is
-// for programs that can't take the object.
+// The path of the file that a file manager has copied; nothing if there are several files. If the data also have an
+// object, the file is ignored, since it is meant for programs that can't take the object.
 std::optional<std::string> only_file(IDataObject* data) {
   if (offers(data, object_type)) return {};
   const std::string list = data_of(data, files_type).value_or("");
@@ -56,7 +57,7 @@ std::optional<std::string> only_file(IDataObject* data) {
   return path_of_uri(std::string_view(list).substr(0, end));
 }
 
-// The registry can name a newer class for a class, which also reads the data of the old one.
+// The registry can name a newer class for a class. The newer class can also read the data of the old one.
 CLSID newest(CLSID id) {
   constexpr int most_steps = 10;  // classes may name each other in a ring
   for (int step = 0; step < most_steps; ++step) {
@@ -70,7 +71,7 @@ CLSID newest(CLSID id) {
   return id;
 }
 
-// A new object of that class, which is still to be loaded.
+// Makes an object of that class, which the caller still has to load.
 HRESULT make(const CLSID& wanted, Ref<IOleObject>& out) {
   if (wanted == CLSID_EmbeddedFile) {
     out = new_file_object();
@@ -86,8 +87,8 @@ HRESULT make(const CLSID& wanted, Ref<IOleObject>& out) {
   return made;
 }
 
-// Loads an object and gives it its site. Some objects want to know their site before they are loaded, others can't bear
-// that.
+// Loads an object and gives it its site. Some objects want to know their site before they are loaded, and others only
+// accept it afterwards.
 template <class Load>
 HRESULT load_at_site(IOleObject* object, IOleClientSite* site, Load&& load) {
   uint32_t status = 0;
@@ -103,7 +104,7 @@ HRESULT load_at_site(IOleObject* object, IOleClientSite* site, Load&& load) {
   return S_OK;
 }
 
-// Where a control keeps its data; null when the storage is no control's.
+// The inner storage of a control; null when the storage belongs to another kind of object.
 std::shared_ptr<Element> control_data(const Element& storage) {
   const std::shared_ptr<Element> own = storage.find(control_storage);
   if (!own || !own->is_storage || !storage.find(control_stream)) return nullptr;
@@ -116,7 +117,7 @@ CLSID class_in(const Element& storage) {
   return std::bit_cast<CLSID>(own ? own->class_id : storage.class_id);
 }
 
-// Objects read either a storage or a stream. Without a stream, one that wants it begins empty.
+// Some objects read a storage, and others a stream. If there is no stream, an object that wants one begins empty.
 HRESULT load(IOleObject* object, IStorage* storage, IStream* stream) {
   if (const Ref persist = query<IPersistStorage>(object)) return persist->Load(storage);
   const Ref persist = query<IPersistStreamInit>(object);
@@ -182,7 +183,8 @@ HRESULT OleCreate(const CLSID* id, IOleClientSite* site, IOleObject** out) {
   return S_OK;
 }
 
-// The object of the file is saved into a storage, and the result is loaded from there. So it has no tie to the file.
+// The object of the file is saved into a storage, and the result is loaded from there. So the new object has no
+// connection with the file.
 HRESULT OleCreateFromFile(const OLECHAR* path, IOleClientSite* site, IOleObject** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
@@ -209,8 +211,8 @@ HRESULT OleCreateLink(IMoniker* moniker, IOleClientSite* site, IOleObject** out)
   return S_OK;
 }
 
-// If the object's class isn't installed, a stand-in keeps its bytes, so that they aren't lost when the document is
-// saved.
+// If the object's class isn't installed, a stand-in keeps the object's bytes, so that they aren't lost when the
+// document is saved.
 HRESULT OleLoad(IStorage* storage, IOleClientSite* site, IOleObject** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
@@ -263,7 +265,8 @@ HRESULT OleSave(IOleObject* object, IStorage* storage, int32_t clear_dirty) {
   return persist->Save(data.get(), clear_dirty);
 }
 
-// The object for the clipboard or a drag: first as it is saved, then in forms for programs that don't know its class.
+// Makes the data for the clipboard or a drag. The first item is the object as it is saved. The further ones are forms
+// for programs that don't know its class.
 HRESULT OleGetData(IOleObject* object, const OLECHAR* application, IDataObject** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
@@ -303,7 +306,7 @@ HRESULT OleQueryCreateFromData(IDataObject* data, int32_t link) {
   return S_FALSE;
 }
 
-// Makes an object, or a link to one, of what was copied: an object, else a file.
+// Makes an object, or a link to one, from data that were copied. If the data have no object, a copied file is taken.
 HRESULT OleCreateFromData(IDataObject* data, int32_t link, IOleClientSite* site, IOleObject** out) {
   if (!data || !out) return E_POINTER;
   *out = nullptr;

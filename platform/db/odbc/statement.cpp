@@ -25,7 +25,7 @@ Slot::Parameter Slot::set(const Value& value, bool narrow) {
     const SQLSMALLINT type = is_long ? SQL_WLONGVARCHAR : SQL_WVARCHAR;
     return Parameter{.type = type, .size = size, .data = characters.data() ? characters.data() : u""};
   };
-  // Longer ones are announced to the server as one of its types for long values.
+  // Longer texts and blobs are announced to the server as one of its types for long values.
   constexpr size_t long_text = 4000;  // characters
   constexpr SQLLEN long_blob = 8000;  // bytes
   length = 0;
@@ -51,7 +51,7 @@ Slot::Parameter Slot::set(const Value& value, bool narrow) {
     kind = SQL_C_BINARY;
     length = SQLLEN(bytes->size());
     const SQLSMALLINT type = length > long_blob ? SQL_LONGVARBINARY : SQL_VARBINARY;
-    if (bytes->empty()) return {.type = type, .size = 1, .data = &whole};  // an address is wanted nevertheless
+    if (bytes->empty()) return {.type = type, .size = 1, .data = &whole};  // an address is wanted even for no bytes
     return {.type = type, .size = bytes->size(), .data = bytes->data()};
   }
   if (auto* time = std::get_if<DateTime>(&value)) return set_moment(*time, narrow);
@@ -81,7 +81,7 @@ Slot::Parameter Slot::set_moment(const DateTime& value, bool narrow) {
   return {.type = SQL_TYPE_TIMESTAMP, .size = 26, .digits = 6, .data = &moment};  // 2004-03-05 09:05:03.250000
 }
 
-// What the driver has left in the slot, as a value that borrows from it.
+// What the driver has left in the slot, as a value that borrows from the slot.
 bool Slot::value(Value& value) {
   if (length == SQL_NULL_DATA) {
     value = Null();
@@ -106,7 +106,7 @@ bool Slot::value(Value& value) {
       break;
     default:
       if (!datetime_set(time, moment.year, moment.month, moment.day, moment.hour, moment.minute, moment.second,
-                        int(moment.fraction / 1000))) {  // it counts nanoseconds
+                        int(moment.fraction / 1000))) {  // the driver counts nanoseconds
         return false;
       }
   }
@@ -118,8 +118,8 @@ void Slot::bind(SQLHSTMT handle, size_t column) {
   bound = SQL_SUCCEEDED(SQLBindCol(handle, SQLUSMALLINT(column + 1), kind, place(), room(), &length));
 }
 
-// Texts and blobs come piece by piece: each call of SQLGetData goes on where the last one has ended. `text` is their
-// room, also for bytes, and grows until all of them are there.
+// Texts and blobs come piece by piece: each call of SQLGetData goes on where the last one has ended. The pieces are
+// collected in `text`, also those of a blob, and `text` grows until all of them are there.
 bool Slot::get(SQLHSTMT handle, size_t column) {
   const auto number = SQLUSMALLINT(column + 1);
   if (!varies()) return SQL_SUCCEEDED(SQLGetData(handle, number, kind, place(), room(), &length));
@@ -130,7 +130,7 @@ bool Slot::get(SQLHSTMT handle, size_t column) {
   size_t filled = 0;  // bytes, and so are the lengths below
   while (true) {
     const size_t left = text.size() * 2 - filled;
-    SQLLEN rest = 0;  // what is there from here on, with this piece
+    SQLLEN rest = 0;  // how many bytes are left, with this piece
     const SQLRETURN answer =
         SQLGetData(handle, number, kind, static_cast<char*>(place()) + filled, SQLLEN(left), &rest);
     if (answer == SQL_NO_DATA) {
@@ -148,7 +148,7 @@ bool Slot::get(SQLHSTMT handle, size_t column) {
       return true;
     }
     filled += left - ending;  // the next piece is written over the zero
-    // What is still to come. A driver that doesn't know gets twice the room.
+    // How many bytes are still to come. If the driver doesn't know, the room is doubled.
     const size_t more = rest == SQL_NO_TOTAL ? filled : size_t(rest) - (left - ending);
     text.resize((filled + more + ending) / 2 + 1);
   }
@@ -160,7 +160,7 @@ OdbcStatement::OdbcStatement(OdbcConnection& connection, std::unique_ptr<OdbcPre
   begin_result(std::move(prepared_->columns));
 }
 
-// These are the columns of the next result, of which no row has been read yet.
+// Begins a result with these columns, of which no row has been read yet.
 void OdbcStatement::begin_result(std::vector<Column> columns) {
   columns_ = std::move(columns);
   types_.clear();
@@ -169,7 +169,7 @@ void OdbcStatement::begin_result(std::vector<Column> columns) {
   on_row_ = false;
 }
 
-// Gives the prepared statement back to the connection, with its columns, so that its next run needn't ask for them.
+// The prepared statement takes its columns along, so that its next run needn't ask for them.
 void OdbcStatement::release() {
   prepared_->columns = std::move(columns_);
   columns_.clear();
@@ -183,34 +183,38 @@ void OdbcStatement::close() {
   connection_ = nullptr;
 }
 
-// Reads a row from the driver. Bound columns arrive with it; the others, and texts that were cut, are asked for then.
+// Reads a row from the driver. The values of bound columns arrive with the row. Those of other columns, and texts that
+// were cut, are asked for afterwards.
 const Outcome& OdbcStatement::read_row(Direction direction) {
   // In the order of Direction.
   static constexpr SQLSMALLINT ways[] = {SQL_FETCH_NEXT, SQL_FETCH_FIRST, SQL_FETCH_LAST, SQL_FETCH_PRIOR};
   SQLHSTMT handle = prepared_->handle;
   const auto scroll = [&](Direction way) { return SQLFetchScroll(handle, ways[int(way)], 0); };
-  // WHERE CURRENT OF, with a cursor's name, means the last row that the server has sent. So it may send only one.
+  // WHERE CURRENT OF, with a cursor's name, means the last row that the server has sent. So the server may send only
+  // one row at a time.
   if (prepared_->named) connection_->read_one_by_one(true);
   SQLRETURN answer;
   if (direction == Direction::next) answer = SQLFetch(handle);
   else answer = scroll(direction);
-  // PostgreSQL's driver misses the last row if it has read all the others. From the first one it finds it.
+  // PostgreSQL's driver misses the last row if it has read all other rows. It finds the last row if it goes to the
+  // first one before.
   const bool misses_last = direction == Direction::last && answer == SQL_NO_DATA;
   if (misses_last && SQL_SUCCEEDED(scroll(Direction::first))) answer = scroll(Direction::last);
   if (prepared_->named) connection_->read_one_by_one(false);
   on_row_ = SQL_SUCCEEDED(answer);
-  connection_->fetched_ = true;  // for servers that need something done after that
+  connection_->fetched_ = true;  // for servers that need something done after a fetch
   if (answer == SQL_NO_DATA) return connection_->no_row();
   if (!on_row_) return connection_->fail_here(*prepared_);
 
   for (size_t i = 0; i < columns_.size(); i++) {
     Slot& slot = prepared_->slots[i];
-    const bool is_too_long = slot.length == SQL_NO_TOTAL || slot.length + 2 > slot.room();  // with two bytes for a zero
+    // A text ends in a zero of up to two bytes.
+    const bool is_too_long = slot.length == SQL_NO_TOTAL || slot.length + 2 > slot.room();
     const bool is_cut = slot.bound && slot.varies() && is_too_long;
     const bool is_there = slot.bound && !is_cut;
     const bool is_taken = is_there || slot.get(handle, i);
-    if (!is_taken) connection_->fail_here(*prepared_);  // now, since the next call makes the driver forget the reason
-    if (is_cut) slot.bind(handle, i);                   // its buffer has moved
+    if (!is_taken) connection_->fail_here(*prepared_);  // first, since the next call makes the driver forget the reason
+    if (is_cut) slot.bind(handle, i);                   // the slot's buffer has moved
     if (!is_taken) return connection_->outcome();
     if (!slot.value(row_[i]))
       return connection_->fail(code_conversion, conversion_message(columns_[i], columns_[i].type));
@@ -226,7 +230,7 @@ const Outcome& OdbcStatement::read_kept_row(Direction direction) {
   return connection_->succeed(1);
 }
 
-// Each value becomes the kind that the caller has bound, else that of its column.
+// Each value is converted to the type that the caller has bound, or else to that of its column.
 const Outcome& OdbcStatement::fetch(Direction direction) {
   if (!connection_) return closed_outcome();
   const Outcome& outcome = prepared_ ? read_row(direction) : read_kept_row(direction);
@@ -253,7 +257,7 @@ bool OdbcStatement::next_result() {
     connection_->succeed();
     return true;
   }
-  prepared_->text.clear();  // not kept for another use, since its slots will be those of another result
+  prepared_->text.clear();  // the cache won't keep the statement, since its slots will be those of another result
   on_row_ = false;
   SQLFreeStmt(prepared_->handle, SQL_UNBIND);
   for (Slot& slot : prepared_->slots) slot.bound = false;

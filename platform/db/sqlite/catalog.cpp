@@ -7,7 +7,8 @@ namespace kx::db {
 // database has compiled it anew, as after a change of its tables.
 void SqliteConnection::describe_columns(Prepared& prepared) {
   sqlite3_stmt* handle = prepared.handle.get();
-  const int version = sqlite3_stmt_status(handle, SQLITE_STMTSTATUS_REPREPARE, /*reset=*/0);  // how often it was
+  // The version tells how often the statement was compiled anew.
+  const int version = sqlite3_stmt_status(handle, SQLITE_STMTSTATUS_REPREPARE, /*reset=*/0);
   if (prepared.version != version) {
     prepared.version = version;
     prepared.columns.clear();
@@ -30,7 +31,7 @@ void SqliteConnection::describe_columns(Prepared& prepared) {
       prepared.columns.push_back(std::move(column));
     }
   }
-  // A calculated column has the type of its first value, which can be another one each time the statement runs.
+  // A calculated column has the type of its first value, and this type can differ each time the statement runs.
   for (Column& column : prepared.columns) {
     if (column.type_name.empty()) column.type = Type::none;
   }

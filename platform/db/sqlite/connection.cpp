@@ -26,10 +26,11 @@ int place_of(const char* name, int index) {
 }
 
 // ---- Sessions that are kept from files
-// Such a session has databases in memory, and the files of data sources that the machine or its user has set up for
-// SQLite's ODBC driver. That driver isn't needed, and isn't used either: by it any statement could load a library.
+// Such a session (Settings::secured) can only use databases in memory, and the files of data sources that the machine
+// or its user has set up for SQLite's ODBC driver. The driver itself isn't used: through it any statement could load a
+// library.
 
-// What a data source of the machine says; empty without one.
+// One attribute of a data source of the machine, such as its file; empty when there is none.
 std::string source_attribute(const std::string& source, const char* key) {
   static void* const library = dlopen("libodbcinst.so.2", RTLD_NOW);  // not on every machine
   void* const function = library ? dlsym(library, "SQLGetPrivateProfileString") : nullptr;
@@ -40,7 +41,7 @@ std::string source_attribute(const std::string& source, const char* key) {
   return value;
 }
 
-// The file of the data source with this name; empty when it is none of SQLite's.
+// The file of the data source with this name; empty when SQLite has no such data source.
 std::string file_for_secured(const std::string& name) {
   if (name == ":memory:") return name;
   const bool is_ours = to_lower(to_utf16(source_attribute(name, "Driver"))).find(u"sqlite") != std::u16string::npos;
@@ -66,7 +67,8 @@ ConnectionPtr SqliteConnection::open(const Settings& settings, Outcome& outcome)
     outcome = {.status = Outcome::failed, .code = code, .rows = 0, .message = std::move(message), .return_text = u""};
     return nullptr;
   };
-  // Counting its memory costs a lock for each allocation. A host that uses the library already keeps its own choice.
+  // SQLite needn't count its memory, which costs a lock for each allocation. If the host program already uses SQLite,
+  // the program's own choice stays.
   [[maybe_unused]] static const int configured = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
   // A session that is kept from files may name its data source as the server or as the database.
   const bool names_source = settings.secured && !settings.servername.empty();
@@ -81,7 +83,7 @@ ConnectionPtr SqliteConnection::open(const Settings& settings, Outcome& outcome)
   if (!database) throw std::bad_alloc();
   // From here on the connection owns the database, and closes it after a failure, too.
   std::unique_ptr<SqliteConnection> connection(new SqliteConnection(settings, database));
-  // A file that is no database shows only when it is read.
+  // Whether the file is a database shows only when it is read.
   if (result != SQLITE_OK || sqlite3_exec(database, "select count(*) from sqlite_schema", nullptr, nullptr, nullptr)) {
     const std::u16string reason = text16(sqlite3_errmsg16(database));
     return refuse(-sqlite3_extended_errcode(database), format_text(u"%s: %s", name, reason));
@@ -120,7 +122,7 @@ SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
 SqliteConnection::~SqliteConnection() {
   while (!open_.empty()) open_.back()->close();
   cache_.clear();
-  sqlite3_close_v2(database_);  // rolls back what is open
+  sqlite3_close_v2(database_);  // also rolls back an open transaction
 }
 
 std::u16string SqliteConnection::file() { return to_utf16(sqlite3_db_filename(database_, "main")); }
@@ -141,8 +143,9 @@ std::u16string SqliteConnection::literal(const Value& value) {
 }
 
 // ---- Transactions
-// The database's own transaction begins with the first change: one that has only read would keep others from writing
-// for as long as it lasts. It takes the lock for writing at once, since two that read first could wait for each other.
+// The database's own transaction begins with the first change: a transaction that only reads would keep other
+// connections from writing until it ends. It takes the lock for writing at once, since two transactions that read first
+// could wait for each other.
 
 const Outcome& SqliteConnection::run_plain(const char* text) {
   const bool done = sqlite3_exec(database_, text, nullptr, nullptr, nullptr) == SQLITE_OK;
@@ -163,7 +166,7 @@ const Outcome& SqliteConnection::commit() {
     return fail(code_refused, not_committed_message);
   }
   if (is_writing() && !run_plain("commit").ok()) {
-    lost_ = !is_writing();  // else it can be tried again
+    lost_ = !is_writing();  // else the commit can be tried again
     return outcome_;
   }
   committed_ = true;
@@ -189,9 +192,8 @@ const Outcome& SqliteConnection::fail_here() {
 
 // ---- Statements
 
-// While the database prepares a statement, it asks for each thing that the statement does whether that is allowed. From
-// this we learn which columns and tables the statement uses. For a pragma, `table` is its name; for a function,
-// `column`.
+// SQLite's questions also tell which columns and tables the statement uses. For a pragma, `table` is the pragma's name;
+// for a function, `column` is the function's name.
 int SqliteConnection::note_use(void* connection, int action, const char* table, const char* column,
                                const char* database, const char*) {
   auto& self = *static_cast<SqliteConnection*>(connection);
@@ -201,7 +203,7 @@ int SqliteConnection::note_use(void* connection, int action, const char* table, 
   if (action == SQLITE_PRAGMA || action == SQLITE_FUNCTION) return SQLITE_OK;
   if (!table || !database) return SQLITE_OK;
   if (action == SQLITE_READ && column) self.reads_.push_back({database, table, column});
-  // Tables that triggers and foreign keys change come later.
+  // The first table is the statement's own. Tables that triggers and foreign keys change come later.
   const bool changes = action == SQLITE_UPDATE || action == SQLITE_DELETE;
   if (changes && self.changes_.name.empty()) self.changes_ = {to_utf16(table), to_utf16(database)};
   return SQLITE_OK;
@@ -219,7 +221,7 @@ bool SqliteConnection::reads_fractions() {
   });
 }
 
-// All that a statement does is known once it is prepared, and kept beside it.
+// What a statement does is known once it is prepared, and is kept beside it in `Prepared`.
 std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
   if (auto known = cache_.take(text)) {
     known->has_row_id = false;  // prepare_cursor sets it anew
@@ -238,7 +240,7 @@ std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
   }
   prepared->handle.reset(handle);
 
-  // Behind the statement there may be semicolons, but no other one.
+  // Behind the statement there may be semicolons, but no other statement.
   Token token;
   Tokens after(static_cast<const char16_t*>(rest));
   while (after.next(token) && token.is(u";")) {}
@@ -252,11 +254,12 @@ std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
   }
   prepared->texts.resize(prepared->places.size());
   prepared->divided = divided_markers(text);
-  prepared->divided.resize(prepared->places.size());  // one with a name can stand in several places
+  prepared->divided.resize(prepared->places.size());  // a marker with a name can stand in several places
 
-  // The first word says the rest.
+  // The statement's first word tells the rest.
   Tokens(prepared->text).next(token);
-  // A savepoint that began the database's transaction would commit it when it is released.
+  // A savepoint counts as a change, so that a transaction is begun before it. If the savepoint began the database's
+  // transaction itself, its release would commit.
   prepared->reads = sqlite3_stmt_readonly(handle) && !token.is(u"savepoint");
   constexpr std::u16string_view changing[] = {u"insert", u"update", u"delete", u"replace", u"with"};
   constexpr std::u16string_view alone[] = {u"pragma", u"vacuum", u"attach", u"detach"};
@@ -269,7 +272,8 @@ std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
   return prepared;
 }
 
-// Whether a cursor reads one table, row by row. Tells where the table's name follows, and where the conditions end.
+// Whether a cursor reads one table, row by row. `from` becomes the word in front of the table's name, and
+// `conditions_end` the place where the conditions end.
 static bool reads_one_table(std::u16string_view text, Token& from, size_t& conditions_end) {
   constexpr std::u16string_view combining[] = {u"join", u"group", u"having", u"union", u"except", u"intersect"};
   constexpr std::u16string_view ending[] = {u"window", u"order", u"limit", u";"};
@@ -315,8 +319,8 @@ std::unique_ptr<Prepared> SqliteConnection::prepare_cursor(std::u16string_view t
   return prepared;
 }
 
-// Whether the statement gives a total instead of rows. The database knows, and takes HAVING without GROUP BY only for
-// totals.
+// Whether the statement gives a total instead of rows. The database tells this by a trial: without GROUP BY, it takes
+// HAVING only for totals.
 bool SqliteConnection::has_totals(std::u16string_view text, size_t conditions_end) {
   if (text.find(u'(') == text.npos) return false;  // it calls no function such as count
   std::u16string with_having(text.substr(0, conditions_end));
@@ -327,7 +331,7 @@ bool SqliteConnection::has_totals(std::u16string_view text, size_t conditions_en
   return taken;
 }
 
-// Texts and blobs of a large size don't wait with the statement for its next use.
+// Large texts and blobs aren't kept with the statement until its next use.
 void SqliteConnection::release(std::unique_ptr<Prepared> prepared) {
   sqlite3_reset(prepared->handle.get());
   if (prepared->large) {
@@ -358,8 +362,8 @@ bool SqliteConnection::bind(Prepared& prepared, std::span<const Value> values, b
   return true;
 }
 
-// Answers the database's own code. Texts stay in `prepared`, so that the database needs no copy. Bytes stay with the
-// caller; if rows are read after his call has ended, `copy` makes the database copy them.
+// Answers the database's own code. Texts stay in `prepared`, so that the database needs no copy. Blobs stay with the
+// caller. `copy` makes the database copy them, for rows that are read after the caller's call has ended.
 int SqliteConnection::bind_value(Prepared& prepared, int marker, Value value, bool copy) {
   sqlite3_stmt* const handle = prepared.handle.get();
   const int place = marker + 1;  // the database counts from 1
@@ -384,21 +388,21 @@ int SqliteConnection::bind_value(Prepared& prepared, int marker, Value value, bo
   return sqlite3_bind_text64(handle, place, text.c_str(), text.size(), SQLITE_STATIC, SQLITE_UTF8);
 }
 
-// Readies the connection for a statement that may change something.
 bool SqliteConnection::prepare_change(const Prepared& prepared) {
-  for (SqliteStatement* other : open_) other->read_ahead();  // so that they give the rows as they are now
+  for (SqliteStatement* other : open_) other->read_ahead();  // so that they give the rows from before the change
   if (!in_transaction_ || is_writing() || prepared.stands_alone) return true;
   return run_plain("begin immediate").ok();
 }
 
-// Runs a statement with its values. `result` gets it if there are rows.
+// Runs a statement with its values. `result` gets the statement if it gives rows.
 const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::span<const Value> values,
                                      StatementPtr* result, bool scrolls) {
   if (!prepared) return outcome_;
   sqlite3_stmt* handle = prepared->handle.get();
   const bool gives_rows = result && sqlite3_column_count(handle) > 0;
   if (lost_) return fail(code_refused, lost_message);
-  if (!bind(*prepared, values, /*copy=*/gives_rows)) return outcome_;  // the caller's blobs may end before the rows
+  // Blobs are copied for a result, since its rows may be read when the caller's blobs are gone.
+  if (!bind(*prepared, values, /*copy=*/gives_rows)) return outcome_;
   if (!prepared->reads && !prepare_change(*prepared)) return outcome_;
   const bool was_writing = is_writing();
   const bool rolls_back = prepared->rolls_back;  // kept, since `prepared` is handed over below
@@ -410,7 +414,8 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
       *result = std::move(statement);
     }
   } else {
-    // Rows that nobody wants aren't read to their end, unless a change gives them: that can still fail.
+    // Rows that nobody wants aren't read to the end, unless the statement changes something: it can still fail at a
+    // later row.
     int code = sqlite3_step(handle);
     while (code == SQLITE_ROW && !prepared->reads) code = sqlite3_step(handle);
     const bool is_done = code == SQLITE_DONE || code == SQLITE_ROW;
@@ -418,8 +423,8 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
     else fail_here();
     release(std::move(prepared));
   }
-  // A full disk and the like make the database undo the whole transaction. What follows must not be taken for its
-  // continuation, each statement committed by itself.
+  // After some errors, such as a full disk, the database undoes the whole transaction. `lost_` makes the connection
+  // refuse the statements that follow, since each of them would be committed by itself.
   const bool has_ended = was_writing && !is_writing();
   lost_ = has_ended && outcome_.has_failed();
   if (!has_ended || lost_) return outcome_;
@@ -439,8 +444,8 @@ const Outcome& SqliteConnection::open_cursor(std::u16string_view, std::u16string
   result.reset();
   run(prepare_cursor(text), values, &result, capabilities_.fetch_prior);
   if (!result) return outcome_;
-  // A cursor that stays open would keep others from writing, unless it has all its rows.
-  // So up to so many rows are read now.
+  // A cursor keeps other connections from writing as long as it has rows to read. So up to so many rows are read at
+  // once.
   static_cast<SqliteStatement&>(*result).keep_rows(10'000);
   return succeed();  // an error in a later row is told when that is fetched
 }
@@ -455,7 +460,7 @@ const Outcome& SqliteConnection::execute_at(Statement& cursor, std::u16string_vi
   const std::u16string here = positioned_text(text, u"_rowid_ = ?", syntax(text));
   if (here.empty()) return fail(code_refused, own_condition_message);
   const bool deletes = begins_with(text, {u"delete"});
-  // The row may get another id, which is its key if that is a whole number.
+  // An UPDATE may give the row another id, since the id is the row's key if that is a whole number.
   auto prepared = prepare(deletes ? here : here + u" returning _rowid_");
   if (!prepared) return outcome_;
   if (prepared->table != statement->table()) {

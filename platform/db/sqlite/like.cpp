@@ -1,4 +1,4 @@
-// An operator `like` for the embedded database. SQLite's own one takes "Ö" and "ö" for different letters, so that a
+// An operator `like` for the embedded database. SQLite's own `like` takes "Ö" and "ö" for different letters, so that a
 // search for "özdemir" would pass over Özdemir.
 #include "platform/db/sqlite/sqlite.h"
 #include "platform/text/text.h"
@@ -19,11 +19,12 @@ size_t length_of_character(View text) {
   return is_pair ? 2 : 1;
 }
 
-// Whether the text fits the pattern, in which % stands for any characters and _ for one. At first a % takes none. Where
-// text and pattern then differ, the last % takes one character more, and both are compared again from there.
+// Whether the text fits the pattern, in which % stands for any characters and _ for one. At first a % takes no
+// characters. Where text and pattern differ behind it, the last % takes one character more, and the comparison begins
+// again behind this %.
 bool is_like(View text, View pattern, View escape) {
   std::optional<View> pattern_behind_percent;  // none before the first %
-  View text_behind_percent;                    // what the last % hasn't taken
+  View text_behind_percent;                    // the text that the last % hasn't taken
   while (!pattern.empty() || !text.empty()) {
     const bool is_escaped = !escape.empty() && pattern.starts_with(escape);
     if (is_escaped) pattern.remove_prefix(escape.size());

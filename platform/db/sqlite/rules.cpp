@@ -8,7 +8,7 @@
 namespace kx::db::sqlite {
 namespace {
 
-// Each with the number and kind that `Type` has for it, and whether a declaration can have a length and decimal places.
+// Each type has its number, its `Type`, and whether its declaration can have a length and decimal places.
 const std::vector<TypeEntry> sqlite_types = {
     {u"varchar", 2, Type::text, true, false},       {u"char", 1, Type::fixed_text, true, false},
     {u"integer", 5, Type::integer, false, false},   {u"smallint", 6, Type::int16, false, false},
@@ -18,8 +18,8 @@ const std::vector<TypeEntry> sqlite_types = {
     {u"time", 8, Type::time, false, false},         {u"text", 14, Type::long_text, false, false},
     {u"blob", 15, Type::blob, false, false},        {u"boolean", 16, Type::boolean, false, false}};
 
-// Names that other databases have for these types. The first of them that is a part of the declared name counts, so
-// "int8" is in front of "int".
+// Names that other databases have for these types. The first name in this list that is a part of the declared name
+// decides, so "int8" is in front of "int".
 constexpr std::pair<std::u16string_view, Type> synonyms[] = {
     {u"big", Type::int64},      {u"int8", Type::int64},     {u"int", Type::integer},        {u"bool", Type::boolean},
     {u"clob", Type::long_text}, {u"text", Type::long_text}, {u"char", Type::text},          {u"blob", Type::blob},
@@ -32,7 +32,8 @@ constexpr std::pair<std::u16string_view, Type> synonyms[] = {
 // power.
 std::u16string exact_text(double value) {
   constexpr int bits = 53;
-  constexpr int largest_power = 62;  // that a whole number of the database can hold; larger ones are several factors
+  // The database's whole numbers can hold this power of two. A larger power becomes several factors.
+  constexpr int largest_power = 62;
   int exponent = 0;
   const auto whole = int64_t(std::ldexp(std::frexp(value, &exponent), bits));
   std::u16string text = u"(cast(" + longlong_text(whole) + u" as real)";
@@ -53,9 +54,8 @@ std::u16string_view schema_of(const TableName& table) {
 
 // ---- Values
 
-// The whole or floating number that the database can keep in place of a decimal; nothing if digits would be lost. A
-// floating number is exact for up to 15 digits. With more digits some still are, so that is tried. `is_divided`: the
-// value stands in a division, where the database would drop the fraction of two whole numbers.
+// A floating number is exact for up to 15 digits. Some decimals with more digits also have an exact one, so that is
+// tried.
 std::optional<Value> as_number(const Decimal& value, bool is_divided) {
   const bool few_digits = value.digits() < 1'000'000'000'000'000;  // at most 15
   if (few_digits && (is_divided || value.places() > 0)) return dec_to_double(value);
@@ -76,7 +76,8 @@ std::u16string too_many_digits(std::u16string_view number) {
 std::u16string literal(Connection& connection, const Value& given) {
   const auto* decimal = std::get_if<Decimal>(&given);
   const Value value = decimal ? as_number(*decimal).value_or(given) : given;
-  // The form that most databases read. The connection's own `literal` is the one that has called this function.
+  // This is the form that most databases read. The base class gives it, since the connection's own `literal` has called
+  // this function.
   const std::u16string text = connection.Connection::literal(value);
   const auto* number = std::get_if<double>(&value);
   if (!number || !std::isfinite(*number)) return text;
@@ -98,7 +99,7 @@ Type type_of_declaration(std::u16string_view declared) {
   const std::u16string name = to_lower(declared.substr(0, declared.find(u'(')));
   for (const TypeEntry& entry : sqlite_types) {
     if (entry.name != name) continue;
-    // Here a "real" has eight bytes, and other programs use all of them.
+    // In SQLite a "real" has eight bytes, and other programs use all of them.
     return entry.type == Type::real32 ? Type::real64 : entry.type;
   }
   for (const auto& [part, type] : synonyms) {
@@ -108,15 +109,15 @@ Type type_of_declaration(std::u16string_view declared) {
   return is_one_bit ? Type::boolean : Type::none;  // several bits are a text of 0 and 1
 }
 
-// Takes a column's type, length and scale from its declaration, such as "decimal(10, 2)".
 void take_declaration(std::u16string_view declared, Column& column) {
   column.type_name = declared.substr(0, declared.find(u'('));
   while (column.type_name.ends_with(u' ')) column.type_name.pop_back();
   column.type = type_of_declaration(declared);
   column.type_id = int32_t(column.type);
-  if (group_of(column.type) == Group::moment) column.scale = 6;  // whatever is declared: all of a text is kept
+  // SQLite keeps the whole text of a date or time, whatever is declared.
+  if (group_of(column.type) == Group::moment) column.scale = 6;
 
-  // What stands between the brackets.
+  // The length and the scale stand between the parentheses.
   Tokens tokens(declared);
   Token token;
   while (tokens.next(token) && !token.is(u"(")) {}
@@ -165,7 +166,7 @@ bool table_columns(Connection& connection, const TableName& table, std::vector<C
 bool key_columns(Connection& connection, const TableName& table, std::vector<std::u16string>& names) {
   names.clear();
   const std::u16string_view schema = schema_of(table);
-  const Value values[] = {table.name, schema, schema, schema};  // the first question only takes two of them
+  const Value values[] = {table.name, schema, schema, schema};  // the first query only takes two of them
   // The primary key, else the columns of the first unique index that has only columns in it and no condition.
   for (const auto* text : {u"select name from pragma_table_info(?, ?) where pk > 0 order by pk",
                            u"select c.name from (select name from pragma_index_list(?, ?) i where i.\"unique\" and not "

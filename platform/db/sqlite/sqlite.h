@@ -15,7 +15,7 @@ inline std::u16string text16(const void* text) {
   return static_cast<const char16_t*>(text);
 }
 
-// In `like` small and capital letters are the same, whatever the alphabet.
+// Makes `like` ignore letter case in every alphabet (like.cpp).
 void make_like_ignore_case(sqlite3* database);
 
 struct Finalize {
@@ -34,11 +34,11 @@ struct Prepared {
   bool reads = false;              // changes nothing
   bool counts = false;             // inserts, updates or deletes rows
   bool stands_alone = false;       // belongs to no transaction
-  bool rolls_back = false;         // the transaction, or to a savepoint
-  bool reads_fractions = false;    // from some column, so that a result that begins with 2 can go on with 2.5
+  bool rolls_back = false;         // undoes the transaction, or what was done since a savepoint
+  bool reads_fractions = false;    // from a column that may hold them: 2.5 can follow after 2
   bool has_row_id = false;         // one more column at the end tells the id of the row, in `table`
-  std::optional<bool> has_totals;  // a cursor reads count(*) or the like, and so stands on no row; none: not asked yet
-  TableName table;                 // that an UPDATE or DELETE changes, or the cursor reads
+  std::optional<bool> has_totals;  // a cursor reads count(*) or the like, not rows; no value: not found out yet
+  TableName table;                 // the table that an UPDATE or DELETE changes, or that a cursor reads
   std::vector<Column> columns;     // of the result, as it was at this version
   int version = -1;                // how often SQLite has prepared the statement anew, since tables had changed
 };
@@ -55,11 +55,11 @@ class SqliteStatement final : public Statement {
 
   bool start();  // reads ahead to the first row; false when that failed
   void read_ahead() override { keep_rows(SIZE_MAX); }
-  void keep_rows(size_t rows);  // reads until so many are kept, which no later change can reach
+  void keep_rows(size_t rows);  // reads until so many rows are kept, where no later change can reach them
   void close();
 
-  // The row that WHERE CURRENT OF means, by the id that it has now. None when the result doesn't tell, and once it was
-  // deleted in this way.
+  // The present id of the row that WHERE CURRENT OF means. There is none when the cursor stands on no row with an id,
+  // and after WHERE CURRENT OF has deleted the row.
   std::optional<int64_t> current_row() const;
   const TableName& table() const { return prepared_->table; }
   void row_has_moved(std::optional<int64_t> to) { moved_[row_id_] = to; }
@@ -68,7 +68,7 @@ class SqliteStatement final : public Statement {
   bool step();  // false at the end, or after an error that `failure_` tells
   Type type_of_first_value(int column) const;
   static Value take_bytes(sqlite3_value* source, std::u16string& buffer);
-  // The row on which the database stands, as it is stored.
+  // Reads the row on which the database stands, with the values as they are stored.
   void take_row(std::vector<Value>& row, std::vector<std::u16string>& buffers);
   const Outcome& scroll(Direction direction);
   const Outcome& deliver_kept();  // the next row of `kept_`
@@ -81,12 +81,13 @@ class SqliteStatement final : public Statement {
   bool ready_ = false;            // the database stands on a row that was not delivered yet
   bool done_ = false;             // the database has no further row, or has failed to read it
   Outcome failure_;               // what ended the rows, when it was an error
-  KeptRows kept_;                 // rows read ahead; when scrolling, all
+  KeptRows kept_;                 // rows read ahead; when scrolling, all rows that were read
   std::vector<uint64_t> places_;  // when scrolling: where in `kept_` each row begins
-  size_t position_ = 0;           // when scrolling: of the row delivered last, from 1; 0 before the first
-  int64_t row_id_ = 0;            // of the row delivered last, as it was read
+  size_t position_ = 0;           // when scrolling: the number of the last row delivered, from 1; 0 before all rows
+  int64_t row_id_ = 0;            // the id with which the row delivered last was read
   bool on_row_ = false;           // false before the first row and at the end, and on a row of a view, which has no id
-  // By the id with which a row was read, the one that WHERE CURRENT OF has given it since; none: it was deleted.
+  // The new ids of rows that WHERE CURRENT OF has changed, by the ids with which the rows were read. A row without a
+  // new id was deleted.
   std::map<int64_t, std::optional<int64_t>> moved_;
   std::vector<std::u16string> buffers_;  // the texts and blobs of the row delivered last
 };
@@ -134,7 +135,7 @@ class SqliteConnection final : public Connection {
   bool has_totals(std::u16string_view text, size_t conditions_end);
   void release(std::unique_ptr<Prepared> prepared);
   void describe_columns(Prepared& prepared);
-  bool reads_fractions();  // whether one of `reads_` may hold them
+  bool reads_fractions();  // whether one of `reads_` may hold fractions
   // `copy`: blobs are needed after the call.
   bool bind(Prepared& prepared, std::span<const Value> values, bool copy);
   static int bind_value(Prepared& prepared, int marker, Value value, bool copy);
@@ -142,9 +143,10 @@ class SqliteConnection final : public Connection {
                      bool scrolls = false);
   const Outcome& run_plain(const char* text);
   const Outcome& fail_here();  // with the database's own code and message
-  // SQLite's own transaction begins with the first change, and ends what it calls autocommit.
+  // Whether SQLite's own transaction is open. It begins with the first change, and until it ends, SQLite's "autocommit"
+  // is off.
   bool is_writing() const { return !sqlite3_get_autocommit(database_); }
-  bool prepare_change(const Prepared& prepared);  // comes before each statement that may change something
+  bool prepare_change(const Prepared& prepared);  // readies the connection for a statement that may change something
 
   // A column that a statement uses.
   struct Read {
@@ -152,15 +154,16 @@ class SqliteConnection final : public Connection {
     std::string table;
     std::string column;
   };
-  // While a statement is prepared, SQLite asks here whether it may do each thing that it is going to do.
+  // While SQLite prepares a statement, it calls this for each thing that the statement will do, and asks whether that
+  // is allowed.
   static int note_use(void* connection, int action, const char* table, const char* column, const char* database,
                       const char*);
 
   sqlite3* database_;
   StatementCache<Prepared> cache_;
-  std::vector<SqliteStatement*> open_;  // those that may still read rows
+  std::vector<SqliteStatement*> open_;  // the statements that may still read rows
   std::vector<Read> reads_;             // the columns that the statement being prepared uses
-  TableName changes_;                   // and the table that it changes
+  TableName changes_;                   // the table that the statement being prepared changes
 };
 
 }  // namespace kx::db

@@ -10,12 +10,14 @@ namespace kx::db {
 
 SqliteStatement::SqliteStatement(SqliteConnection& connection, std::unique_ptr<Prepared> prepared, bool scrolls)
     : connection_(&connection), prepared_(std::move(prepared)), scrolls_(scrolls) {
-  connection.open_.push_back(this);  // which reads this statement ahead before a change, and closes it at its own end
+  // The connection reads its open statements ahead before a change, and closes them when it ends.
+  connection.open_.push_back(this);
 }
 
 void SqliteStatement::close() {
   if (!connection_) return;
-  // The next use of the prepared statement needs its columns again. If `start` has failed, they were never taken.
+  // The next use of the prepared statement needs its columns again. They are still there if `start` has failed before
+  // it took them.
   if (!columns_.empty()) prepared_->columns = std::move(columns_);
   columns_.clear();
   std::erase(connection_->open_, this);
@@ -35,7 +37,7 @@ bool SqliteStatement::start() {
     if (columns_[i].type_name.empty()) columns_[i].type = type_of_first_value(int(i));
   }
   if (prepared_->reads) return true;
-  read_ahead();  // a change that gives rows, as with RETURNING, is only done or refused after the last of them
+  read_ahead();  // a change that gives rows, as with RETURNING, is only done or refused after the last row
   return !failure_.status;
 }
 
@@ -95,8 +97,7 @@ Value SqliteStatement::take_bytes(sqlite3_value* source, std::u16string& buffer)
   return Bytes(reinterpret_cast<const uint8_t*>(buffer.data()), bytes.size());
 }
 
-// Reads rows until so many are kept, or all. They are kept as the database stores them: `deliver` converts them to the
-// types that the caller wants then.
+// Rows are kept as the database stores them. `deliver` converts them later, to the types that the caller wants by then.
 void SqliteStatement::keep_rows(size_t rows) {
   std::vector<Value> row;  // not `row_`, since the caller may still use the row that was delivered last
   std::vector<std::u16string> buffers;
@@ -110,7 +111,6 @@ void SqliteStatement::keep_rows(size_t rows) {
   }
 }
 
-// There is no row to deliver: the result is at its end, or reading it has failed.
 const Outcome& SqliteStatement::end() {
   on_row_ = false;
   if (!failure_.status) return connection_->no_row();
@@ -171,8 +171,7 @@ const Outcome& SqliteStatement::deliver() {
   return connection_->succeed(1);
 }
 
-// The id by which WHERE CURRENT OF finds the row. An earlier change by way of this cursor may have given the row
-// another id than it was read with, or deleted it.
+// An earlier change by way of this cursor may have given the row another id than it was read with, or deleted it.
 std::optional<int64_t> SqliteStatement::current_row() const {
   if (!connection_ || !on_row_ || !prepared_->has_row_id) return {};
   const auto moved = moved_.find(row_id_);

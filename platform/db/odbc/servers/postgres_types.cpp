@@ -1,5 +1,3 @@
-// PostgreSQL guesses the types of values that it gets at the markers of a statement. Where a guess changes what the
-// statement means, this writes the type there: "quantity * cast(? as numeric)" in place of "quantity * ?".
 #include "platform/db/odbc/servers/postgres_types.h"
 
 #include <algorithm>
@@ -30,7 +28,8 @@ struct LiteralType {
 
 namespace {
 
-// `whole_real` is for a floating number without a fraction: `choose` makes it a whole one beside whole columns.
+// `whole_real` is for a floating number without a fraction. `choose` replaces it by `whole` where the server guesses a
+// whole number.
 // clang-format off
 namespace literal {
 constexpr LiteralType
@@ -38,7 +37,7 @@ constexpr LiteralType
     large      = {u"int8", {int8, numeric, boolean}},
     fraction   = {u"numeric", {numeric, float4, money}},
     whole_real = {u"numeric", {numeric, float4, money}},
-    no_number  = {u"float8", {float8, float4}},  // infinite, or none at all
+    no_number  = {u"float8", {float8, float4}},  // infinity or NaN
     day        = {u"date", {date, timestamp, timestamptz}},
     hour       = {u"time", {time, timetz}},
     moment     = {u"timestamp", {timestamp, timestamptz}},
@@ -47,7 +46,7 @@ constexpr LiteralType
 }
 // clang-format on
 
-// The type that a null has by its variable; none when it can be anything.
+// The type of a null, judged by the type of its variable. The answer is nullptr when the null may get any type.
 const LiteralType* type_of_null(Type type) {
   switch (group_of(type)) {
     case Group::whole:
@@ -63,8 +62,9 @@ const LiteralType* type_of_null(Type type) {
   }
 }
 
-// The type of the value's literal; none when that can be anything, as a text in quotes. `divided`: a division
-// calculates with the value. Then a whole decimal gets a type with a fraction, too, or the quotient would have none.
+// The type of the value's literal. The answer is nullptr when the literal can have any type, like a text in quotes.
+// `divided`: a division calculates with the value. A whole decimal then gets a type with a fraction, too, or the
+// quotient would lose its fraction.
 const LiteralType* type_of(const Value& value, bool divided) {
   if (const auto* null = std::get_if<Null>(&value)) return type_of_null(null->type);
   if (const auto* number = std::get_if<int64_t>(&value))
@@ -159,8 +159,8 @@ bool begins_query(const Token& token) {
   return std::ranges::any_of(words, [&](std::u16string_view word) { return token.is(word); });
 }
 
-// The first word of the query; that of the statement unless it is "explain", which can have options in front of the
-// query, also in parentheses.
+// The place of the query's first token in the list. This is the first token of all, unless the statement begins with
+// "explain", which can have options in front of the query, also in parentheses.
 size_t start_of_query(const TokenList& tokens) {
   if (!tokens.is(0, u"explain")) return 0;
   const bool has_list = tokens.is(1, u"(") && !begins_query(tokens[2]);
@@ -169,8 +169,8 @@ size_t start_of_query(const TokenList& tokens) {
   return at;
 }
 
-// The text as PREPARE takes it: with $1 for the first marker, and without "explain". Empty for other statements, and
-// for several in one.
+// The text as PREPARE takes it: with $1 for the first marker, and without "explain". Empty for a statement that PREPARE
+// doesn't take, and for a text with several statements.
 std::u16string prepared_text(std::u16string_view text, const TokenList& tokens) {
   const size_t first = start_of_query(tokens);
   if (first == tokens.size() || !begins_query(tokens[first])) return {};
@@ -198,7 +198,7 @@ ValueTypes::Statement ValueTypes::read(std::u16string_view text) const {
   Statement statement;
   std::optional<TokenList> tokens(std::in_place, text, Syntax{.dollar_quotes = true});
   statement.markers = places_of_markers(*tokens);
-  if (text.find(u'\\') != text.npos) {  // where it is an escape, as in 'it\'s?', texts end elsewhere
+  if (text.find(u'\\') != text.npos) {  // where a backslash is an escape, as in 'it\'s?', texts end elsewhere
     TokenList escaped(text, {.backslashes = true, .dollar_quotes = true});
     std::vector<size_t> others = places_of_markers(escaped);
     statement.depends_on_settings = statement.markers != others;
@@ -208,7 +208,7 @@ ValueTypes::Statement ValueTypes::read(std::u16string_view text) const {
     }
   }
   statement.divided = divided_markers(*tokens);
-  for (size_t i = 0; i < tokens->size(); i++) {  // markers that follow another one and a comma, as in a list
+  for (size_t i = 0; i < tokens->size(); i++) {
     if (tokens->is(i, u"?")) statement.follows.push_back(tokens->is(i - 1, u",") && tokens->is(i - 2, u"?"));
   }
   statement.question = prepared_text(text, *tokens);
@@ -218,8 +218,8 @@ ValueTypes::Statement ValueTypes::read(std::u16string_view text) const {
 
 // ---- What the server says
 
-// The type for a value without one that stands beside values of several types. The server names those in its message,
-// such as "date versus text".
+// Chooses the type for a value that has none of its own and stands beside values of several types. `names` is the part
+// of the server's message that names these types, such as "date versus text".
 static const LiteralType* type_among(std::u16string_view names) {
   constexpr std::pair<std::u16string_view, const LiteralType*> known[] = {
       {u"timestamp", &literal::moment}, {u"date", &literal::day},     {u"time", &literal::hour},
@@ -231,15 +231,16 @@ static const LiteralType* type_among(std::u16string_view names) {
   return &literal::characters;
 }
 
-// Has the server prepare the statement with these types, only to hear what it takes all markers for.
+// Asks the server to prepare the statement with these types, only to learn which type it gives each marker.
 ValueTypes::Answer ValueTypes::ask(const Statement& statement, const Types& types) const {
   std::u16string list;
   for (const LiteralType* type : types) {
     if (!list.empty()) list += u", ";
     list += type ? type->name : u"unknown";
   }
-  // Within a block, a refusal harms neither the transaction nor the driver's savepoints. When an earlier question was
-  // cancelled, its prepared statement may be left: then it is taken away, and there is no answer this time.
+  // The statement is prepared within a block, where a refusal harms neither the transaction nor the driver's
+  // savepoints. An earlier question that was cancelled may have left its prepared statement behind. The block then
+  // removes that statement, and gives no answer this time.
   const std::u16string block =
       u"declare detail text; begin execute " +
       postgres_literal(u"prepare kx_question(" + list + u") as " + statement.question) +
@@ -261,7 +262,8 @@ ValueTypes::Answer ValueTypes::ask(const Statement& statement, const Types& type
     }
     return answer;
   }
-  // Otherwise the reply is a state with its messages. These states can be due to the types that were told.
+  // Otherwise the reply is an SQL state with its messages. The states below can be due to the types that the server was
+  // told.
   const auto is_state = [&](std::u16string_view state) { return reply->starts_with(state); };
   constexpr std::u16string_view about_types[] = {u"22", u"42883", u"42804", u"42725", u"42846", u"42P08", u"42P18"};
   if (std::ranges::any_of(about_types, is_state)) answer.outcome = Answer::refused;
@@ -275,8 +277,8 @@ ValueTypes::Answer ValueTypes::ask(const Statement& statement, const Types& type
   return answer;
 }
 
-// What the server says to these types, now or earlier. Where it can't guess at a marker, that one gets a type in
-// `types`, too, and the server is asked again.
+// The server's answer to these types, which may be known from earlier. If the server can't guess the type at a marker,
+// `types` gets a type for this marker, and the server is asked again.
 const ValueTypes::Answer& ValueTypes::find_answer(Statement& statement, Types& types, const Types& own) {
   while (true) {
     auto known = statement.answers.find(types);
@@ -288,9 +290,9 @@ const ValueTypes::Answer& ValueTypes::find_answer(Statement& statement, Types& t
   }
 }
 
-// Whether the statement runs with these types and values. The server may take it and still fail with a text: beside a
-// number the text is to be a number, too. If it isn't one, the two can only be compared as texts. Where the server
-// wanted the same before it was told our types (`guess`), that is the statement's own affair.
+// Whether the statement runs with these types and values. The server may accept the types and still fail to read a
+// text: beside a number, it reads the text as a number, too. This only counts if our types are the reason. If the
+// server wanted to read the text in the same way without them (`guess`), the statement itself is wrong.
 bool ValueTypes::works(Statement& statement, Types& types, const Types& own, const Answer& guess,
                        std::span<const Value> values) {
   const Answer& answered = find_answer(statement, types, own);
@@ -304,8 +306,8 @@ bool ValueTypes::works(Statement& statement, Types& types, const Types& own, con
   return true;
 }
 
-// The markers from `begin` up to `end` get their own types where the server's guess wouldn't mean the same. False when
-// nothing has changed.
+// The markers from `begin` up to `end` get their own types where the server's guess wouldn't mean the same. The answer
+// is false when no type was added.
 bool ValueTypes::add_types(Types& types, const Types& own, const Answer& answer, size_t begin, size_t end) {
   bool has_added = false;
   for (size_t i = begin; i < end; i++) {
@@ -318,8 +320,8 @@ bool ValueTypes::add_types(Types& types, const Types& own, const Answer& answer,
   return has_added;
 }
 
-// The types to write at the markers. First only where the server guesses wrong; if it refuses that, at all markers; and
-// if it refuses that, too, at as many as it takes.
+// At first, types are written only where the server guesses wrong. If the server refuses that, they are written at all
+// markers. If it refuses that, too, they are written at as many markers as it accepts.
 ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value> values) {
   const size_t count = values.size();
   Types own(count);
@@ -331,15 +333,17 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
   if (statement.question.empty()) return least;
   static const Answer no_answer;
   const Answer& guess = find_answer(statement, least, own);
-  for (size_t i = 0; i < guess.guesses.size(); i++) {  // or an index on whole numbers would be of no use for a double
+  // Where the server expects a whole number, a double without a fraction is sent as one. Otherwise an index on whole
+  // numbers would be of no use.
+  for (size_t i = 0; i < guess.guesses.size(); i++) {
     const bool is_whole = guess.guesses[i] == int4 || guess.guesses[i] == int8;
     if (is_whole && own[i] == &literal::whole_real) own[i] = &literal::whole;
   }
-  // Where the server can't guess at a marker, this adds a type, too (find_answer).
+  // This also adds a type to `types` where the server can't guess one (find_answer).
   const auto is_taken = [&](Types& types) { return works(statement, types, own, guess, values); };
 
-  // A type that is added can change what the server takes the others for, so it is asked after each round.
-  // Where the driver writes the values into the text, guesses are worth nothing, so this isn't tried.
+  // An added type can change the server's guesses at other markers, so the server is asked again after each round. The
+  // loop is skipped where the driver writes the values into the text, since guesses are worth nothing there.
   Types types = least;
   const Answer* latest = statement.is_inlined ? &no_answer : &guess;
   while (latest->outcome == Answer::taken) {
@@ -353,13 +357,14 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
   Types all = least;
   add_types(all, own, no_answer, 0, count);
   if (guess.outcome == Answer::none) {
-    statement.answers.clear();  // not for good: a table that is missing may be made later
+    statement.answers.clear();  // the refusal isn't kept, since a missing table may be made later
     return all;
   }
   if (is_taken(all)) return all;
 
-  // The server has no operation for some of these types, such as a number beside a column of texts. Those are found
-  // marker by marker, or list by list where there are many: an "in (...)" can have thousands.
+  // The server has no operation for some of these types, such as a number beside a column of texts. So each marker is
+  // tried by itself. Where there are many markers, those of a list are tried together: an "in (...)" can have
+  // thousands.
   const bool are_many = count > 50;
   std::vector<std::pair<size_t, size_t>> lists;  // each from its first marker to the one behind its last
   for (size_t i = 0; i < count; i++) {
@@ -375,8 +380,8 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
     return types;
   };
   if (is_taken(least)) return complete(least);
-  // Without any types the server refuses the statement, since some markers need theirs, as in "day + ?". So we look for
-  // a start that it takes: all types but those of one list, or only those.
+  // Without any types the server refuses the statement, since some markers need a type, as in "day + ?". So two
+  // beginnings are tried for each list: all types but those of this list, and only the types of this list.
   for (const auto& [begin, end] : lists) {
     Types without = all;
     Types alone = least;
@@ -391,7 +396,7 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
 std::optional<std::u16string> ValueTypes::write_types(std::u16string_view text, std::span<const Value> values) {
   if (values.empty()) return {};
   Statement& statement = find(text);
-  if (statement.markers.size() != values.size()) return {};  // the driver will say so
+  if (statement.markers.size() != values.size()) return {};  // the driver will report the wrong number
   const Types types = choose(statement, values);
   if (std::ranges::all_of(types, [](const LiteralType* type) { return !type; })) return {};
   std::u16string written;

@@ -1,4 +1,4 @@
-// What SQLite's ODBC driver needs done differently. It holds every value of a result as a text.
+// What has to be done differently for SQLite's ODBC driver, which holds every value of a result as a text.
 #include <algorithm>
 #include <cmath>
 
@@ -9,10 +9,11 @@
 namespace kx::db {
 namespace {
 
-// The driver writes numbers with 15 digits. Some doubles need up to 17, and would be stored as another number.
+// The driver writes numbers with 15 digits. A double that needs 16 or 17 digits would be stored as another number.
 bool survives_driver(double number) { return parse_double(double_text(number, 15)) == number; }
 
-// The same database as in platform/db/sqlite/, whose rules.h says what holds for both ways to it.
+// A connection to SQLite by its ODBC driver. The classes in platform/db/sqlite/ reach the same database by its own
+// library, and the rules.h there has what both share.
 class SqliteOdbc final : public OdbcConnection {
  public:
   SqliteOdbc(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
@@ -42,14 +43,14 @@ class SqliteOdbc final : public OdbcConnection {
     }
     const auto* number = std::get_if<double>(&value);
     if (number && std::isfinite(*number)) {
-      // A script's 4-byte real may come back as another double, but that becomes the same real again.
+      // A script's 4-byte real may come back as another double, but that double becomes the same real again.
       const bool is_real = double(float(*number)) == *number;
       if (!is_real && !survives_driver(*number)) return sqlite::too_many_digits(double_text(*number));
     }
     return OdbcConnection::refusal(value);
   }
 
-  // Finding the right form may take a query, whose outcome isn't that of the caller's statement.
+  // Finding the right form may take a query, whose outcome mustn't replace that of the caller's statement.
   std::u16string literal(const Value& value) override {
     const Outcome before = outcome_;
     std::u16string text = sqlite::literal(*this, value);
@@ -57,8 +58,9 @@ class SqliteOdbc final : public OdbcConnection {
     return text;
   }
 
-  // The driver finds mistakes in a change only when it runs. With "explain" the server reads the change and doesn't run
-  // it; the columns that come back are those of the explanation.
+  // The driver finds mistakes in a statement that changes something only when the statement runs. With "explain" in
+  // front, the database reads the statement without running it. The columns that come back are those of the
+  // explanation, so they are dropped.
   const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) override {
     if (!changes(text)) return OdbcConnection::describe(text, columns);
     OdbcConnection::describe(u"explain " + std::u16string(text), columns);
@@ -80,8 +82,8 @@ class SqliteOdbc final : public OdbcConnection {
   bool rewrites_rows(const TableName& table) override { return sqlite::rewrites_rows(*this, table); }
 
  private:
-  // The driver's own transactions would begin with the first reading, and keep others from writing for as long as they
-  // last. So we begin one ourselves, in front of the first change.
+  // A transaction of the driver's own would begin with the first statement that reads, and keep other connections from
+  // writing until it ends. So this function begins the transaction itself, just before the first change.
   bool make_ready(std::u16string_view text) override {
     Token token;
     if (begins_with(text, {u"values"}) || Tokens(text).find(u"returning", token)) {
@@ -102,13 +104,13 @@ class SqliteOdbc final : public OdbcConnection {
     return !begins_with(text, {u"select", u"explain", u"pragma", u"vacuum", u"attach", u"detach", u"begin"});
   }
 
-  // Whether a failure has ended the transaction: only then can another one begin.
+  // Whether a failure has ended the transaction: only then can another transaction begin.
   bool gave_up(const Diagnostic&) override { return ask(u"begin").has_value(); }
   bool may_give_several_results(std::u16string_view) override { return false; }
 
   // Takes the comments out of a statement, since the driver would look for markers (a "?" for each value) and quotes in
-  // them. Tokens are what stands between blanks and comments. Also notes which markers a division calculates with:
-  // set_parameter() sends the decimal 7 as 7.0 there, or SQLite would drop the fraction of the quotient.
+  // the comments. Tokens are what stands between blanks and comments. The function also notes which markers stand in a
+  // division. For these set_parameter() sends the decimal 7 as 7.0, or SQLite would drop the fraction of the quotient.
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value>) override {
     divided_ = divided_markers(text);
     next_marker_ = 0;
@@ -125,7 +127,7 @@ class SqliteOdbc final : public OdbcConnection {
     return bare;
   }
 
-  // Called for one marker after the other.
+  // This is called once for each marker, in their order.
   Slot::Parameter set_parameter(Slot& slot, const Value& value) override {
     Value sent = value;
     const bool is_divided = next_marker_ < divided_.size() && divided_[next_marker_];
@@ -172,9 +174,9 @@ class SqliteOdbc final : public OdbcConnection {
 
   SQLSMALLINT c_type_of(const Column& column) override { return column.type == Type::blob ? SQL_C_BINARY : SQL_C_CHAR; }
 
-  std::map<std::u16string, std::vector<Column>> tables_;  // the columns of those that results have named
+  std::map<std::u16string, std::vector<Column>> tables_;  // the columns of the tables that results have named
   std::vector<bool> divided_;  // which markers of the statement at hand stand in a division (divided_markers)
-  size_t next_marker_ = 0;     // the one whose value is set next
+  size_t next_marker_ = 0;     // the marker whose value is set next
 };
 
 }  // namespace
