@@ -1,5 +1,5 @@
-// How typed values are read: first in the form that a format shows, part by part, then in the few others that can mean
-// only one thing. Numbers come first, then dates and times, then texts.
+// How typed values are read: first in the form that a format shows, part by part, then in the few other forms that can
+// mean only one thing. The functions for numbers come first, then those for dates and times, then those for texts.
 #include "platform/format/typed.h"
 
 #include <algorithm>
@@ -24,7 +24,8 @@ using Section = Picture::Section;
 using Item = Picture::Item;
 using Is = Picture::Is;
 
-// Arabic and other writing systems have digits of their own. These are their zeros; the other nine follow each.
+// Arabic and other writing systems have digits of their own. These are their zeros; the other nine digits follow each
+// zero.
 constexpr char16_t zeros[] = {0x0660, 0x06F0, 0x07C0, 0x0966, 0x09E6, 0x0A66, 0x0AE6, 0x0B66, 0x0BE6,
                               0x0C66, 0x0CE6, 0x0D66, 0x0DE6, 0x0E50, 0x0ED0, 0x0F20, 0x1040, 0x1090,
                               0x17E0, 0x1810, 0x1946, 0x19D0, 0x1A80, 0x1A90, 0x1B50, 0x1BB0, 0x1C40,
@@ -41,7 +42,7 @@ std::u16string usual(View text) { return std::u16string(trimmed(usual_characters
 struct Separators {
   std::u16string point;
   std::u16string group;
-  size_t further_group;  // the digits of each group in front of the last
+  size_t further_group;  // how many digits each group has in front of the last group
   Separators() {
     const DisplaySettings& settings = display_settings();
     further_group = size_t(settings.further_group());
@@ -66,7 +67,7 @@ std::u16string with_own_separators(std::u16string text) {
   return text;
 }
 
-// The digits of "1.234.567". Nothing when a separator isn't in its place, or 1.23 would become 123.
+// The digits of "1.234.567". Nothing when a separator isn't in its place: otherwise 1.23 would become 123.
 std::optional<std::u16string> without_groups(View whole, View group, size_t further) {
   if (all_digits(whole)) return std::u16string(whole);
   if (group.empty() || whole.starts_with(u'0')) return {};
@@ -85,10 +86,10 @@ std::optional<std::u16string> without_groups(View whole, View group, size_t furt
   }
 }
 
-// Reads "1.234,50" as "1234.50". Nothing when the text is no number, or could be two.
+// Reads "1.234,50" as "1234.50". Nothing when the text is no number, or could be two numbers.
 std::optional<std::u16string> read_digits(View text) {
   if (std::ranges::none_of(text, is_digit)) return {};
-  // With the user's separators. Where groups have two digits, those of three are understood as well.
+  // First, with the user's separators. Where groups have two digits, groups of three are understood as well.
   const Separators own;
   const size_t end = text.find(own.point);
   const View fraction = end == View::npos ? View() : text.substr(end + own.point.size());
@@ -99,11 +100,11 @@ std::optional<std::u16string> read_digits(View text) {
     return *whole + u'.' + std::u16string(fraction);
   }
 
-  // With the point that programs write, unless that could stand for thousands, as in "1.234".
+  // Then, with the point that programs write, unless that point could stand for thousands, as in "1.234".
   const size_t point = text.find(u'.');
   if (point == View::npos) return {};
   if (!all_digits(text.substr(0, point)) || !all_digits(text.substr(point + 1))) return {};
-  const bool looks_grouped = point > 0 && text[0] != u'0' && text.size() - point == 4;  // three digits behind it
+  const bool looks_grouped = point > 0 && text[0] != u'0' && text.size() - point == 4;  // three digits behind the point
   if (own.point != u"." && looks_grouped) return {};
   return std::u16string(text);
 }
@@ -114,11 +115,11 @@ struct Surroundings {
   std::u16string between;
   std::u16string behind;
   bool has_digits = false;
-  // Collects them from the items of the section.
+  // Collects the characters from the items of the section.
   explicit Surroundings(const Section& section) {
     for (const Item& item : section.items) {
       if (item.is != Is::text && item.is != Is::percent) {
-        // Another digit: what followed the last one stands between them.
+        // Another digit: what followed the digit before now stands between two digits.
         between += behind;
         behind.clear();
         has_digits = true;
@@ -132,7 +133,7 @@ struct Surroundings {
   }
   bool operator==(const Surroundings&) const = default;
 
-  // Whether the text has all that stands around the digits, and something inside.
+  // Whether the text has all characters that stand around the digits, and something inside.
   bool surround(View text) const {
     if (text.size() <= before.size() + behind.size()) return false;
     return text.starts_with(before) && text.ends_with(behind);
@@ -140,7 +141,7 @@ struct Surroundings {
   View inside(View text) const {
     return trimmed(text.substr(before.size(), text.size() - before.size() - behind.size()));
   }
-  // The text without those of the surroundings that it has; people may leave out units.
+  // The text without the characters `before` and `behind`, as far as it has them: people may leave out units.
   View without(View text) const {
     if (!before.empty() && text.starts_with(before)) text = trimmed(text.substr(before.size()));
     if (!behind.empty() && text.ends_with(behind)) text = trimmed(text.substr(0, text.size() - behind.size()));
@@ -150,7 +151,7 @@ struct Surroundings {
 
 bool begins_with_sign(View text) { return text.starts_with(u'-') || text.starts_with(u'+'); }
 
-// Takes a plus or minus off the front. False, and nothing changed, without one.
+// Takes a plus or minus off the front. Without such a sign the answer is false, and nothing has changed.
 bool take_sign(View& text, bool& negative) {
   if (!begins_with_sign(text)) return false;
   negative = text[0] == u'-';
@@ -159,7 +160,7 @@ bool take_sign(View& text, bool& negative) {
 }
 
 // Reads digits that may have an exponent, and answers in the form that all programs read. The characters that a format
-// has between its digits may stand between these, too. Each percent sign of the format divides by 100.
+// has between its digits may stand between the typed digits, too. Each percent sign of the format divides by 100.
 std::optional<std::u16string> read_unsigned(View text, const Surroundings& around, int percents) {
   if (begins_with_sign(text)) return {};
   const auto is_between = [&](char16_t c) { return around.between.find(c) != View::npos; };
@@ -182,10 +183,10 @@ std::optional<std::u16string> read_unsigned(View text, const Surroundings& aroun
   return read;
 }
 
-// Reads the word that a format shows in place of some values. It is a section without digits: "free" for 0, "none" for
-// a null. A word that several sections have means 0, so that section is looked at first.
+// Reads the word that a format shows in place of some values. Such a word is a section without digits: "free" for 0,
+// "none" for a null. A word that several sections have means 0, so the section for 0 is looked at first.
 std::optional<std::u16string> read_word(View text, const std::vector<Section>& sections) {
-  constexpr View values[] = {u"1", u"-1", u"0", u""};  // what each section stands for, in their order
+  constexpr View values[] = {u"1", u"-1", u"0", u""};  // what each section stands for, in the order of sections
   for (const size_t index : {2, 0, 1, 3}) {
     if (index >= sections.size()) continue;
     const Surroundings words(sections[index]);
@@ -208,7 +209,7 @@ std::optional<std::u16string> read_number(View text, const DisplayFormat& format
     return read;
   };
 
-  // What only negative numbers have around them, such as brackets, is their sign.
+  // The characters that only negative numbers have around them, such as brackets, are their sign.
   const Surroundings positive(sections[0]);
   if (sections.size() > 1) {
     const Surroundings negative(sections[1]);
@@ -258,7 +259,7 @@ struct Digits {
     return number;
   }
 
-  // The digits without an exponent, but with as many zeros as that takes. They have no sign.
+  // The digits without a sign and an exponent, but with as many zeros as the exponent asks for.
   std::u16string plain(View point) const {
     if (digits.empty()) return u"0";
     if (exponent >= 0) return digits + std::u16string(size_t(exponent), u'0');
@@ -269,11 +270,11 @@ struct Digits {
   }
 };
 
-// The text of a number in an edit. Mostly that is the digits alone, which nearly all formats read. If a format has
-// signs or digits among its own characters, the number needs its sign or those characters; if the format has a point
-// there, an exponent replaces the number's point.
+// The text of a number in an edit. Mostly this is the digits alone, which nearly all formats read. If a format has
+// signs or digits among its own characters, the number needs a sign or those characters. If the format has a point
+// among them, an exponent replaces the number's point.
 std::u16string number_to_edit(View value, const DisplayFormat& format) {
-  constexpr int64_t most_zeros = 40;  // nobody would look through more
+  constexpr int64_t most_zeros = 40;  // nobody would look through more zeros
   const std::optional<Digits> wanted = Digits::of(value);
   if (!wanted) return std::u16string(value);
   const Section section = format.picture ? format.picture->sections[0] : Section();
@@ -291,12 +292,12 @@ std::u16string number_to_edit(View value, const DisplayFormat& format) {
     if (at != plain.npos) plain.replace(at, 1, point);
   }
   const Surroundings own(section);
-  const bool takes_capital = own.between.find(u'E') == View::npos;  // else the format has an E between its digits
+  const bool takes_capital = own.between.find(u'E') == View::npos;  // otherwise the format has an E between its digits
   const char16_t letter = takes_capital ? u'E' : u'e';
   const std::u16string scientific = number.digits + letter + longlong_text(number.exponent);
 
-  // The first text that reads back as this value, from the simplest on: with the sign that the value has anyway or with
-  // one in any case, and alone or within the format's own characters.
+  // Takes the first text that reads back as this value, from the simplest on. Each spelling is tried with the sign that
+  // the value usually has and with a sign in any case, and both alone and within the format's own characters.
   const bool is_short = std::abs(number.exponent) <= most_zeros;
   const std::u16string& simplest = is_short ? plain : scientific;
   const std::u16string usual_sign = number.negative ? u"-" : u"";
@@ -330,8 +331,8 @@ size_t most_digits(Is part) {
   return 2;
 }
 
-// How many digits the format shows of a part that is a number. A year has two or four, all others as many as the format
-// has letters.
+// How many digits the format shows of a part that is a number. A year has two or four digits. Any other part has as
+// many digits as the format has letters for it, but at most two unless it is a fraction.
 size_t shown_digits(const Item& item) {
   if (item.is == Is::fraction) return item.count;
   if (item.is == Is::year) return item.count > 2 ? 4 : 2;
@@ -363,8 +364,8 @@ class Moment {
     return at_ == text_.size();
   }
 
-  // Reads the time behind a date, in any spelling. There may be none: then, if the format shows a time (`shown`), the
-  // date means its midnight.
+  // Reads the time behind a date, in any spelling. If there is none, but the format shows a time (`shown`), the date
+  // means its midnight.
   bool read_time(bool shown) {
     if (done()) {
       if (shown) {
@@ -394,7 +395,7 @@ class Moment {
     if (kind != Typed::time && !has_date) return false;
     int hour = hour_;
     if (half_ > 0) {
-      constexpr int no_hour = 24;  // no day has it, so that "13 PM" is refused below
+      constexpr int no_hour = 24;  // no day has this hour, so "13 PM" is refused below
       const bool is_on_clock = hour >= 1 && hour <= 12;
       const int half_begins = half_ == 2 ? 12 : 0;
       hour = is_on_clock ? hour % 12 + half_begins : no_hour;
@@ -413,7 +414,8 @@ class Moment {
     while (at_ < text_.size() && text_[at_] == u' ') ++at_;
   }
 
-  // A text of the format's own. Its blanks may be left out, and so may all of it at the end of what was typed.
+  // Reads a text of the format's own. Its blanks may be left out. At the end of what was typed, all of the text may be
+  // left out.
   bool literal(View text) {
     for (const char16_t c : usual_characters(text)) {
       skip_blanks();
@@ -426,7 +428,7 @@ class Moment {
 
   // Reads one part of the moment, as a name or in digits. `is_joined`: digits of another part follow directly.
   bool part(const Item& item, bool is_joined) {
-    static const DisplaySettings english;  // as settings are without a country
+    static const DisplaySettings english;  // settings without a country are English
     skip_blanks();
     const DisplaySettings& settings = display_settings();
     if (item.is == Is::half) return half(settings);
@@ -507,7 +509,7 @@ class Moment {
 
   const View text_;
   size_t at_ = 0;
-  static constexpr int missing = -1;  // as for complete_moment
+  static constexpr int missing = -1;  // complete_moment also uses this number
   int year_ = missing;
   int month_ = missing;
   int day_ = missing;
@@ -527,7 +529,8 @@ std::vector<Item> items_of(View format) {
   return std::vector<Item>();
 }
 
-// Takes out the day of the week and the text that goes with it: the text behind it or, at the end, the one before.
+// Takes out the day of the week and the text that goes with it. That is the text behind the day or, if the day stands
+// at the end, the text before it.
 std::vector<Item> without_weekday(std::vector<Item> items) {
   const auto weekday = std::ranges::find_if(items, is_weekday);
   if (weekday == items.end()) return items;
@@ -550,7 +553,7 @@ std::span<const Item> date_part(std::span<const Item> items) {
   return std::span<const Item>();
 }
 
-// Whether the day comes before the month; nothing when they aren't both numbers.
+// Whether the day comes before the month; nothing when the format doesn't show both as numbers.
 std::optional<bool> day_first(std::span<const Item> items) {
   const auto place = [&](Is part) {
     return std::ranges::find_if(items, [&](const Item& item) { return item.is == part && is_number(item); });
@@ -573,7 +576,7 @@ DateKind kind_of(Typed kind) {
   return DateKind::datetime;
 }
 
-// Reads a date, a time or both: first in the format's own order, then in those that can't be mistaken for it.
+// Reads a date, a time or both: first in the format's own order, then in other orders that can't be mistaken for it.
 // `before_text` is the value that the typed one replaces.
 bool read_moment(DateTime& result, View text, const DisplayFormat& format, Typed kind, View before_text) {
   DateTime known;
@@ -619,8 +622,8 @@ std::u16string write_moment(const DateTime& v, Typed kind) {
   return text;
 }
 
-// An edit shows a moment as its format does, if people can type that (it has no long names) and it reads back as the
-// same moment. Else the edit has the country's usual form.
+// The text of a moment in an edit. The format's own form is used if people can type it (it has no long names) and if it
+// reads back as the same moment. Otherwise the edit has the country's usual form.
 std::u16string moment_to_edit(View value, const DisplayFormat& format, Typed kind) {
   DateTime moment;
   if (!datetime_parse(moment, value, kind_of(kind), DateOrder::year_first)) return std::u16string(value);
@@ -676,7 +679,7 @@ std::u16string usual_characters(View text) {
   for (const char16_t given : text) {
     if (is_direction_mark(given)) continue;
     char16_t c = usual_digit(given);
-    if (c >= 0xFF01 && c <= 0xFF5E) c = char16_t(c - 0xFEE0);  // ASCII as wide as ideographs
+    if (c >= 0xFF01 && c <= 0xFF5E) c = char16_t(c - 0xFEE0);  // ASCII characters that are as wide as ideographs
     for (const LookAlike& known : look_alikes) {
       if (c < known.first || c > known.last) continue;
       c = known.usual;
@@ -696,7 +699,6 @@ int full_year(int two_digits, std::optional<int> before) {
   return year;
 }
 
-// Fills in the parts that are missing, and checks the whole.
 bool complete_moment(DateTime& result, std::array<int, 7> parts, const std::optional<DateTime>& before) {
   constexpr size_t hour = 3;  // the place in `parts` where the time begins
   const DateTime now = datetime_now();
@@ -706,8 +708,8 @@ bool complete_moment(DateTime& result, std::array<int, 7> parts, const std::opti
   const bool has_date = std::any_of(parts.begin(), parts.begin() + hour, [](int part) { return part >= 0; });
   const std::array<int, 7> anew = {has_date ? now.year + 1900 : 1900, 1, 1, 0, 0, 0, 0};
 
-  // From the largest part to the smallest: a part that is missing stays as it was, or begins anew if a larger one has
-  // changed. The time doesn't depend on the date.
+  // This goes from the largest part to the smallest. A part that is missing stays as it was, or begins anew if a larger
+  // part has changed. The time doesn't depend on the date.
   bool as_before = before.has_value();
   for (size_t i = 0; i < parts.size(); ++i) {
     if (i == hour) as_before = before.has_value();
@@ -720,7 +722,7 @@ bool complete_moment(DateTime& result, std::array<int, 7> parts, const std::opti
 std::u16string read_typed_text(View text, const DisplayFormat& format) {
   if (!format.picture) return std::u16string(text);
   const std::vector<Item>& items = format.picture->sections[0].items;
-  // Places for characters, of which the last has all the rest.
+  // The places for characters. The last place has all remaining characters.
   auto places = size_t(std::ranges::count_if(items, [](const Item& item) { return item.is != Is::text; }));
   size_t format_size = 0;  // the characters that the format brings itself
   for (const Item& item : items) format_size += item.text.size();

@@ -24,7 +24,8 @@ struct Free {
 template <class T>
 using Held = std::unique_ptr<T, Free>;
 
-// The client hands over a piece of the response: `count` parts of `size` bytes. Taking less than all ends the transfer.
+// The client hands over a piece of the response: `count` parts of `size` bytes. Taking less than the whole piece ends
+// the transfer.
 size_t take(char* data, size_t size, size_t count, void* target) {
   std::string& response = *static_cast<std::string*>(target);
   if (response.size() + size * count > most_bytes) return 0;
@@ -32,7 +33,7 @@ size_t take(char* data, size_t size, size_t count, void* target) {
   return size * count;
 }
 
-// What the request says besides its address: for a post, the script's own lines come first.
+// The headers of the request. For a post, the script's own lines come first.
 curl_slist* header_list(const HttpRequest& request) {
   if (!request.post) return curl_slist_append(nullptr, "Pragma: no-cache");
   curl_slist* list = nullptr;
@@ -49,7 +50,8 @@ curl_slist* header_list(const HttpRequest& request) {
   return curl_slist_append(list, "Content-Type:");  // without a value: keeps the client from adding one of its own
 }
 
-// Behind the server's name, blanks and what isn't ASCII become %XX. What is escaped already stays.
+// Behind the server's name, blanks and characters that aren't ASCII become %XX. Characters that are escaped already
+// stay.
 std::string escaped(std::string_view address) {
   const size_t scheme_end = address.find("://");
   const size_t server = scheme_end == address.npos ? 0 : scheme_end + 3;
@@ -62,13 +64,13 @@ std::string escaped(std::string_view address) {
   return result;
 }
 
-// An address may lack its scheme, and a server may send us on to another one.
+// An address may lack its scheme, and a server may send us on to another address.
 HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   const Held<CURLU> url(curl_url());
   const Held<CURL> client(curl_easy_init());
   if (!url || !client) return HttpOutcome::failed;
 
-  // Where to.
+  // Where the request goes.
   const std::string address = escaped(request.url);
   if (address.size() > longest_address) return HttpOutcome::wrong_address;
   const CURLUcode parsed = curl_url_set(url.get(), CURLUPART_URL, address.c_str(), CURLU_GUESS_SCHEME);
@@ -80,7 +82,7 @@ HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   if (request.post && !is_http) return HttpOutcome::wrong_scheme;  // posts are for one's own network only
   if (request.port) curl_url_set(url.get(), CURLUPART_PORT, std::to_string(request.port).c_str(), /*flags=*/0);
 
-  // How.
+  // How the request is sent.
   const Held<curl_slist> headers(header_list(request));
   curl_easy_setopt(client.get(), CURLOPT_CURLU, url.get());
   curl_easy_setopt(client.get(), CURLOPT_PROTOCOLS_STR, "http,https,ftp");
@@ -88,8 +90,8 @@ HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   curl_easy_setopt(client.get(), CURLOPT_FOLLOWLOCATION, 1L);
   curl_easy_setopt(client.get(), CURLOPT_MAXREDIRS, 10L);
   curl_easy_setopt(client.get(), CURLOPT_CONNECTTIMEOUT, 30L);  // seconds
-  // A server that falls silent doesn't hold us for ever: the request fails after a minute with less than a byte a
-  // second.
+  // A server that falls silent doesn't hold us for ever: the request fails after a minute in which less than a byte a
+  // second has arrived.
   curl_easy_setopt(client.get(), CURLOPT_LOW_SPEED_LIMIT, 1L);
   curl_easy_setopt(client.get(), CURLOPT_LOW_SPEED_TIME, 60L);
   curl_easy_setopt(client.get(), CURLOPT_NOSIGNAL, 1L);  // signals would reach the other threads of the process

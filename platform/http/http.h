@@ -8,15 +8,15 @@ namespace kx {
 
 struct HttpRequest {
   std::string url;
-  bool post = false;  // sends `data`; otherwise the request only gets something
+  bool post = false;  // true: the request sends `data`; false: it only gets something
   std::string data = {};
   std::string headers = {};  // more headers for a post, each on a line
-  uint16_t port = 0;         // 0: the one that the address says or implies
+  uint16_t port = 0;         // 0: the port that the address names or implies
 };
 enum class HttpOutcome { done, wrong_address, wrong_scheme, failed };  // wrong_scheme: a post needs http
 
-// The function that libkxhttp exports as kx_http_fetch. Whatever the server answers is `done`, also a page that tells
-// of an error.
+// The function that libkxhttp exports as kx_http_fetch. The outcome is `done` whatever the server answers, even if that
+// is a page that tells of an error.
 using HttpFetch = HttpOutcome (*)(const HttpRequest&, std::string& response);
 
 }  // namespace kx

@@ -15,7 +15,7 @@ using Strokes = std::vector<Stroke>;
 
 struct Word {
   std::string text;
-  std::vector<std::string> others;  // what else it may be, the likeliest first
+  std::vector<std::string> others;  // what else the word may be, the likeliest first
 };
 using Line = std::vector<Word>;
 
@@ -25,5 +25,5 @@ std::vector<Line> read(const Strokes&, std::string_view expected);
 
 }  // namespace kx::ink
 
-// The same as read(), for callers that load this library only when it is needed and find the function by its name.
+// Does the same as read(), for callers that load this library only when it is needed and find the function by its name.
 extern "C" void kx_read_ink(const kx::ink::Strokes&, std::string_view expected, std::vector<kx::ink::Line>& lines);

@@ -1,7 +1,8 @@
-// How a line is read: neighbouring strokes, one to five, are looked at as if they were a character. The likeliest way
-// through these groups by shape alone tells where the baseline runs and how tall an x is. Then a second search also
-// asks how each character sits on that line, how far apart they stand, and which letters follow each other. All these
-// witnesses give logarithms of probabilities, which are added up to the score of a reading.
+// How a line is read. Neighbouring strokes, one to five, form a group, which is looked at as if it were a character. A
+// first search finds the likeliest way through these groups by shape alone, which tells where the baseline runs and how
+// tall an x is. A second search also asks how each character sits on the baseline, how far apart characters stand, and
+// which letters follow each other. All these witnesses give logarithms of probabilities, which are added up to the
+// score of a reading.
 #include "platform/ink/line.h"
 
 #include <algorithm>
@@ -16,22 +17,23 @@ constexpr float shape_weight = 0.5f;
 constexpr float place_weight = 0.35f;
 constexpr float language_weight = 0.6f;
 constexpr float per_character = -1.35f;  // added for each character
-// In heights of an x: what is smaller, such as a dot, isn't enlarged to the size of a letter.
+// In heights of an x. Ink that is smaller, such as a dot, isn't enlarged to the size of a letter.
 constexpr float smallest_letter = 0.5f;
 // Also in heights of an x, each with the width of the doubtful range around it (`blur`).
 constexpr float overlap_cut = 0.08f;  // strokes that overlap by more than this belong together
 constexpr float cut_blur = 0.06f;
-constexpr float word_gap = 0.4f;  // beyond the usual free space between letters
+constexpr float word_gap = 0.4f;  // the gap between words, beyond the usual gap between letters
 constexpr float gap_blur = 0.07f;
 constexpr float hopeless = 9;         // a reading this far behind the best is dropped
 constexpr size_t most_strokes = 5;    // of a character
 constexpr size_t most_kept = 40;      // readings of the strokes up to some place
 constexpr size_t most_readings = 10;  // of a whole line or word
 
-// The logarithm of a probability: of nearly 1 for x far above 0, of a half for 0, of nearly 0 far below.
+// The logarithm of a probability. The probability is nearly 1 for x far above 0, a half for 0, and nearly 0 for x far
+// below 0.
 float logistic(float x) { return -std::log1p(std::exp(-std::max(x, -30.f))); }
 
-// The value that would be at that place if all were sorted.
+// The value that would be at that place if all values were sorted.
 template <class T>
 T& value_at_rank(std::vector<T>& values, size_t place) {
   std::ranges::nth_element(values, values.begin() + ptrdiff_t(place));
@@ -42,12 +44,12 @@ T& value_at_rank(std::vector<T>& values, size_t place) {
 struct Ruler {
   float unit;   // the height of an x
   float base;   // where the baseline is at x = 0
-  float slope;  // how much it falls on the way to the right
+  float slope;  // how much the baseline falls on the way to the right
 };
 
 struct Group {  // neighbouring strokes that may be one character
   Box box;
-  Scores shape;  // how likely it is each of the `characters`, as logarithms; behind them, at `no_character`: none
+  Scores shape;  // how likely the group is each of the `characters`; behind these: no character
 };
 
 struct GroupPlace {  // a group that was read as a character: the strokes from `first` to `first + more`
@@ -59,13 +61,14 @@ struct GroupPlace {  // a group that was read as a character: the strokes from `
 struct Path {
   std::string text;
   float score = 0;
-  std::vector<GroupPlace> characters;  // only of the first search
-  std::vector<size_t> words;           // the strokes with which words begin, without the first word's
+  std::vector<GroupPlace> characters;  // only the first search fills this
+  std::vector<size_t> words;           // the strokes with which words begin, except the first word
 };
 
 bool by_score(const Path& a, const Path& b) { return a.score > b.score; }
 
-// The strokes of one line, and what is known of them. First the ruler is found, then any part can be read.
+// The strokes of one line, and what is known of them. find_ruler() comes first; then read() can read any part of the
+// line.
 class LineReader {
  public:
   LineReader(const Model& model, const Strokes& strokes, const Allowed& allowed) : model_(model), allowed_(allowed) {
@@ -79,16 +82,18 @@ class LineReader {
 
   size_t size() const { return strokes_.size(); }
 
-  // From a rough reading by shape alone: how tall an x is, where the line runs, and how far apart letters stand.
+  // Finds out from a rough reading by shape alone how tall an x is, where the line runs, and how far apart letters
+  // stand.
   void find_ruler() {
     std::vector<float> heights;
     for (const Box& box : boxes_) heights.push_back(std::max(box.height(), box.width() / 2));
-    // A first guess at the height of an x. It is never 0, since others divide by it.
+    // A first guess at the height of an x. It is never 0, since other values are divided by it.
     const float unit = std::max(value_at_rank(heights, heights.size() * 6 / 10) * 0.8f, 1e-3f);
     group(unit);
     const Path rough = search(unit);
     ruler_ = settle(rough, unit);
-    std::vector<float> gaps{0.1f * ruler_.unit, 0.2f * ruler_.unit, 0.3f * ruler_.unit};  // short lines lean on these
+    // A line with few gaps of its own needs these.
+    std::vector<float> gaps{0.1f * ruler_.unit, 0.2f * ruler_.unit, 0.3f * ruler_.unit};
     for (const GroupPlace place : rough.characters) {
       if (place.first) gaps.push_back(gaps_[place.first]);
     }
@@ -96,7 +101,7 @@ class LineReader {
     group(ruler_.unit);  // once more, now that the unit is known: small ink is judged by it
   }
 
-  // Readings of the strokes between two places, the likeliest first.
+  // Readings of the strokes from `from` up to `to`, without that one. The likeliest reading comes first.
   std::vector<Path> read(size_t from, size_t to, bool blanks) const {
     Steps steps(to + 1);
     steps[from].paths.push_back({});  // where nothing has been read yet
@@ -116,14 +121,14 @@ class LineReader {
  private:
   // What may have been read before some stroke.
   struct Step {
-    std::vector<Path> paths;  // that end before this stroke
-    float best = -1e30f;      // the score of the best of them
+    std::vector<Path> paths;  // the readings that end before this stroke
+    float best = -1e30f;      // the score of the best reading
   };
   using Steps = std::vector<Step>;
 
-  // The free space left of each stroke, negative where ink overlaps.
+  // Finds the free space left of each stroke. It is negative where ink overlaps.
   void measure_gaps() {
-    std::vector<float> left(boxes_.size() + 1, 1e9f);  // of this stroke and all behind it
+    std::vector<float> left(boxes_.size() + 1, 1e9f);  // the left end of this stroke and all behind it
     for (size_t i = boxes_.size(); i-- > 0;) left[i] = std::min(left[i + 1], boxes_[i].left);
     float right = -1e9f;
     for (size_t i = 0; i < boxes_.size(); i++) {
@@ -146,14 +151,15 @@ class LineReader {
     }
   }
 
-  // How well a character of that size would sit on the line, compared with where it usually has its top and bottom.
+  // How well the group would sit on the line if it were this character, compared with where the character usually has
+  // its top and bottom.
   float fit(const Group& group, size_t character, const Ruler& ruler) const {
     const Model::Place& place = model_.places[character];
     const float base = ruler.base + ruler.slope * group.box.middle().x;
     const float top = (base - group.box.top) / ruler.unit - place.top;
     const float bottom = (base - group.box.bottom) / ruler.unit - place.bottom;
     const float off = place_weight * (top * top + bottom * bottom) / (place.spread * place.spread);
-    // A character that can stand nearly anywhere gains less by a fitting place. No place rules a character out.
+    // A character that can stand nearly anywhere gains less if its place fits. No character is ruled out by its place.
     return std::max(-off - 0.85f * std::log(place.spread), -5.f);
   }
 
@@ -161,14 +167,14 @@ class LineReader {
   float joined(size_t stroke, float unit) const { return logistic(-(gaps_[stroke] / unit + overlap_cut) / cut_blur); }
   float parted(size_t stroke, float unit) const { return logistic((gaps_[stroke] / unit + overlap_cut) / cut_blur); }
 
-  // The likeliest way by shape alone.
+  // The likeliest way through the groups, by shape alone.
   Path search(float unit) const {
     // best[i]: the likeliest way through the strokes before stroke i.
     std::vector<Path> best(size() + 1, Path{.text = {}, .score = -1e30f, .characters = {}, .words = {}});
     best[0].score = 0;
     for (size_t i = 0; i < size(); i++) {
-      const float cut = i ? parted(i, unit) : 0;  // that a character begins here
-      float inside = 0;                           // that the further strokes belong to it
+      const float cut = i ? parted(i, unit) : 0;  // how likely a character begins here
+      float inside = 0;                           // how likely the further strokes belong to it
       for (size_t more = 0; more < groups_[i].size(); more++) {
         if (more) inside += joined(i + more, unit);
         float shape = -1e9f;
@@ -186,12 +192,12 @@ class LineReader {
     return best.back();
   }
 
-  // How likely the characters of this path are if the line runs there.
+  // How likely the characters of this path are if the ruler is right.
   float agreement(const Path& path, const Ruler& ruler) const {
     float score = 0;
     for (const GroupPlace place : path.characters) {
       const Group& group = groups_[place.first][place.more];
-      float sum = 1e-6f;  // never 0, which has no logarithm
+      float sum = 1e-6f;  // never 0, since 0 has no logarithm
       for (size_t c = 0; c < no_character; c++) {
         // Less likely shapes would add hardly anything.
         if (allowed_[c] && group.shape[c] > -5) sum += std::exp(group.shape[c] + fit(group, c, ruler));
@@ -201,7 +207,8 @@ class LineReader {
     return score;
   }
 
-  // The line on which these shapes would most likely stand: first from a raster, then in ever smaller steps.
+  // The ruler on which these shapes would most likely stand. It is sought first in a raster, then in ever smaller
+  // steps.
   Ruler settle(const Path& path, float unit) const {
     Box all;
     for (const Box& box : boxes_) all.add(box);
@@ -213,7 +220,7 @@ class LineReader {
       best_score = score;
       best = ruler;
     };
-    // An x takes `part` of the ink's height, and the baseline lies `raised` above its bottom.
+    // An x takes `part` of the ink's height, and the baseline lies `raised` above the ink's bottom.
     const float height = std::max(all.height(), 1e-3f);
     for (float part = 0.2f; part <= 1.01f; part *= 1.12f) {
       for (float raised = 0; raised <= 0.6f; raised += 0.05f) attempt({part * height, all.bottom - raised * height, 0});
@@ -234,7 +241,8 @@ class LineReader {
     return best;
   }
 
-  // How a text can go on depends on its last three letters only. So of all that end alike, the best one is enough.
+  // How a text can go on depends only on its last three letters. So of all readings that end alike, the best one is
+  // enough.
   static void keep_the_best(Step& step) {
     const auto tail = [](const Path& path) {
       return std::string_view(path.text).substr(path.text.size() - std::min<size_t>(3, path.text.size()));
@@ -262,14 +270,14 @@ class LineReader {
     return result;
   }
 
-  // Goes on from what ends before stroke `i` by each character that may begin there, with and without a blank.
+  // Extends the readings that end before stroke `i` by each character that may begin there, with and without a blank.
   void extend(Steps& steps, size_t from, size_t i, size_t to, bool blanks) const {
     const bool inner = i > from;
-    const float cut = inner ? parted(i, ruler_.unit) : 0;  // that a character begins here
-    float inside = 0;                                      // that the further strokes belong to it
-    // Above 0, the gap before the stroke is rather one between words.
+    const float cut = inner ? parted(i, ruler_.unit) : 0;  // how likely a character begins here
+    float inside = 0;                                      // how likely the further strokes belong to it
+    // Above 0 if the gap before the stroke is rather a gap between words.
     const float wide = ((gaps_[i] - usual_gap_) / ruler_.unit - word_gap) / gap_blur;
-    const bool may_part = blanks && inner && wide >= -5;  // with less, a blank is out of the question
+    const bool may_part = blanks && inner && wide >= -5;  // below -5, a blank is out of the question
     for (size_t more = 0; more < groups_[i].size() && i + more < to; more++) {
       if (more) inside += joined(i + more, ruler_.unit);
       Step& next = steps[i + more + 1];
@@ -286,8 +294,8 @@ class LineReader {
     }
   }
 
-  // Adds the path with one character more, unless it is hopeless. If the character begins a new word, `word` is its
-  // first stroke.
+  // Adds the path with one more character, unless the new path is hopeless. If the character begins a new word, `word`
+  // is the first stroke of that word.
   static void add(Step& step, const Path& path, char character, float score, size_t word = 0) {
     if (score < step.best - hopeless) return;
     step.best = std::max(step.best, score);
@@ -311,11 +319,11 @@ class LineReader {
   float usual_gap_ = 0;
 };
 
-// Each word is read once more by itself, so that its own other readings come to light.
+// Each word is read once more by itself, which shows what else the word may be.
 Line words_of(const LineReader& reader, const Path& path) {
   Line line;
   size_t from = 0;  // the stroke with which the word begins
-  size_t at = 0;    // and its place in the text
+  size_t at = 0;    // where the word begins in the text
   for (size_t i = 0; i <= path.words.size(); i++) {
     const size_t to = i < path.words.size() ? path.words[i] : reader.size();
     const size_t end = std::min(path.text.find(' ', at), path.text.size());
@@ -345,7 +353,6 @@ std::vector<Guess> read_character(const Model& model, const Strokes& strokes, co
   return guesses;
 }
 
-// The likeliest reading, unless another of the best ten fits what is expected.
 Line read_line(const Model& model, const Strokes& strokes, const Expected& expected) {
   LineReader reader(model, strokes, expected.characters);
   if (!reader.size() || expected.characters.none()) return {};

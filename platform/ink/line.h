@@ -13,15 +13,16 @@ struct Guess {
 };
 
 // Reads the strokes as one character; the likeliest guess comes first. `height_of_x` tells how tall a small x is in
-// this writing, 0 if nobody knows: then small ink is looked at as if it were large, and a comma is taken for a slash.
+// this writing. It is 0 if nobody knows: then small ink is looked at as if it were large, and a comma is taken for a
+// slash.
 std::vector<Guess> read_character(const Model&, const Strokes&, const Allowed&, float height_of_x = 0);
 
 // What a line may say.
 struct Expected {
   Allowed characters = Allowed().set();  // all of them
-  bool blanks = true;                    // false: it is one word
-  // Whether a text has the right form, such as that of a date. Of the ten best readings, the first that has it is
-  // taken; if none has it, or there is no such function, the best one.
+  bool blanks = true;                    // false: the line is one word
+  // Whether a text has the right form, such as that of a date. The first of the ten best readings that has this form is
+  // taken. If none has it, or if there is no such function, the best reading is taken.
   std::function<bool(std::string_view)> fits;
 };
 Line read_line(const Model&, const Strokes&, const Expected&);

@@ -1,6 +1,7 @@
-// What the reader of handwriting has learned: a net that judges a character by its shape (the ink in each cell of a
-// grid), where each character stands on its line, and which characters follow each other. The net has as many outputs
-// as there are `classes`: one for each character that can be read, and one for ink that is no single one.
+// What the reader of handwriting has learned. A net judges a character by its shape (the ink in each cell of a grid).
+// The model also knows where each character stands on its line, and which characters follow each other. The net has as
+// many outputs as there are `classes`: one for each character that can be read, and one for ink that is no single
+// character.
 #include "platform/ink/model.h"
 
 #include <algorithm>
@@ -20,7 +21,7 @@ namespace {
 // to be multiplied by the scale of its layer.
 constexpr char mark[8] = {'i', 'n', 'k', 'm', 'o', 'd', '0', '1'};
 
-// What model.h calls the kinds of characters, with their numbers in Model::kinds.
+// The kinds of characters, with their numbers in Model::kinds.
 enum CharacterKind : size_t { other_kind, small_kind, capital_kind, digit_kind, sign_kind, kind_count };
 
 // Takes one part after the other off the bytes of a file.
@@ -51,11 +52,11 @@ void write(std::vector<std::byte>& to, const T* values, size_t count) {
   to.insert(to.end(), first, first + count * sizeof(T));
 }
 
-// `in` is how many outputs the layer before has: as many inputs must this one have.
+// `in` is the number of outputs of the layer before. This layer must have the same number of inputs.
 Layer read_layer(Reader& from, int32_t in) {
   Layer layer{.in = from.read<int32_t>(), .out = from.read<int32_t>(), .weights = {}, .bias = {}};
   const auto scale = from.read<float>();
-  constexpr int32_t most_outputs = 4096;  // a damaged file can't ask for much memory
+  constexpr int32_t most_outputs = 4096;  // so that a damaged file can't ask for much memory
   if (layer.in != in || layer.out < 1 || layer.out > most_outputs) throw std::runtime_error("The model is damaged");
   std::vector<int8_t> weights(size_t(layer.in) * size_t(layer.out));
   from.read(weights.data(), weights.size());
@@ -92,7 +93,6 @@ Allowed allow(std::string_view these) {
   return allowed;
 }
 
-// 1 to 26, whether small or capital; 0 for all other characters.
 size_t letter_number(char c) {
   if (is_small(c)) return size_t(c - 'a' + 1);
   if (is_capital(c)) return size_t(c - 'A' + 1);
@@ -106,7 +106,8 @@ size_t kind_number(char c) {
   return is_digit(c) ? digit_kind : sign_kind;
 }
 
-// Adds each input to all outputs, with its weights. Most cells of a shape are empty: they add nothing and cost no time.
+// Adds each input to all outputs, with the input's weights. Most cells of a shape are empty: they add nothing and cost
+// no time.
 std::vector<float> Layer::run(std::span<const float> inputs) const {
   std::vector<float> outputs = bias;
   for (size_t i = 0; i < inputs.size(); i++) {
@@ -125,7 +126,7 @@ Scores Model::judge(const Shape& shape) const {
     if (&layer == &net.back()) continue;
     for (float& value : values) value = std::max(value, 0.f);  // between layers, only positive values count
   }
-  const float most = *std::ranges::max_element(values);  // taken off everywhere, so that exp() can't overflow
+  const float most = *std::ranges::max_element(values);  // subtracted from all values, so that exp() can't overflow
   float sum = 0;
   for (const float value : values) sum += std::exp(value - most);
   constexpr float least = -12;  // no character is ruled out by its shape alone
@@ -134,12 +135,12 @@ Scores Model::judge(const Shape& shape) const {
   return scores;
 }
 
-// How likely the character `next` is behind this text, as a logarithm: by its kind and that of the character before,
-// then by the letters before it, or by its share among the digits or signs.
+// The answer depends on the kind of `next` and that of the character before. For letters, the letters before count,
+// too; for digits and signs, the share of `next` among all digits or signs.
 float Model::language(std::string_view before, char next) const {
   // The last character of the text is back(1), the one before it back(2).
   const auto back = [&](size_t count) { return before.size() >= count ? before[before.size() - count] : ' '; };
-  // `next` is the fourth letter, behind three others as far as these belong to the same word.
+  // `next` is the fourth letter. The three before it count as far as they belong to the same word.
   const size_t fourth = letter_number(next);
   const size_t third = letter_number(back(1));
   const size_t second = third ? letter_number(back(2)) : 0;
@@ -150,7 +151,7 @@ float Model::language(std::string_view before, char next) const {
     const size_t sequence = ((first * letter_count + second) * letter_count + third) * letter_count + fourth;
     score -= float(letters[sequence]) / 16;  // stored as -16 times the logarithm, which a byte can hold
   }
-  if (kind == digit_kind) score -= std::log(10.f);  // each of the ten is as likely
+  if (kind == digit_kind) score -= std::log(10.f);  // all ten digits are equally likely
   const bool is_common = std::string_view(".,-'?!:").find(next) != std::string_view::npos;
   if (kind == sign_kind) score -= is_common ? 1.8f : 4.f;  // a rough share: one in 6, or one in 55
   return score;

@@ -1,4 +1,4 @@
-// Parts a page of writing into its lines, turns them level, and knows what may be expected in a field.
+// Parts a page of writing into its lines, turns slanting lines level, and knows what may be expected in a field.
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -11,7 +11,8 @@ namespace {
 
 // ---- Lines
 
-// The strokes after a turn around the origin, by an angle in radians: what has run to the right then climbs.
+// The strokes after a turn around the origin, by an angle in radians. A stroke that has run to the right climbs after
+// the turn.
 Strokes turned(const Strokes& strokes, float angle) {
   const float cosine = std::cos(angle);
   const float sine = std::sin(angle);
@@ -22,16 +23,17 @@ Strokes turned(const Strokes& strokes, float angle) {
   return result;
 }
 
-// How high a usual stroke of a letter is. Dots, commas and dashes are lower, so it is looked for above the middle.
+// How high a usual stroke of a letter is. Dots, commas and dashes are lower, so the answer is a height from above the
+// middle of all heights.
 float usual_height(const std::vector<Box>& boxes) {
   std::vector<float> heights;
   for (const Box& box : boxes) heights.push_back(box.height());
   std::ranges::sort(heights);
-  return std::max(heights[heights.size() * 6 / 10], 1e-3f);  // never 0, since others divide by it
+  return std::max(heights[heights.size() * 6 / 10], 1e-3f);  // never 0, since callers divide by it
 }
 
-// Tells how level the writing is. Level lines gather their ink in few rows of the page, with free ones between them; so
-// the sum of the squares of what each row has is the greatest then.
+// Tells how level the writing is. Level lines gather their ink in few rows of the page, with free rows between them. So
+// the more level the writing is, the greater is the sum of the squares of the ink in each row.
 float gathering(const Strokes& strokes, float row_height) {
   Box all;
   for (const Stroke& stroke : strokes) all.add(box_of(stroke));
@@ -51,7 +53,7 @@ float gathering(const Strokes& strokes, float row_height) {
   return sum;
 }
 
-// Writing that falls or climbs by more than a few degrees is turned. A word or two are too short to tell.
+// Turns writing that falls or climbs by more than a few degrees. A word or two are too short to tell.
 Strokes levelled(const Strokes& strokes, const std::vector<Box>& boxes) {
   Box all;
   for (const Box& box : boxes) all.add(box);
@@ -81,8 +83,8 @@ struct WrittenLine {
   }
 };
 
-// Joins lines that overlap by half the height of the smaller one: a few strokes that stand low or high in their line
-// were taken for another one.
+// Joins lines that overlap by half the height of the smaller one. In that case a few strokes that stand low or high in
+// their line were taken for another line.
 void join_overlapping(std::vector<WrittenLine>& lines) {
   size_t i = 1;
   while (i < lines.size()) {
@@ -98,8 +100,9 @@ void join_overlapping(std::vector<WrittenLine>& lines) {
   }
 }
 
-// Parts level writing into its lines, from the top down. The middles of a line's letters lie at nearly the same height,
-// those of two lines don't. Small strokes say little, so they come last and go to the nearest line.
+// Parts level writing into its lines, from the top down. The middles of the letters in one line lie at nearly the same
+// height, but those of two lines don't. Small strokes say little about lines, so they come last and go to the nearest
+// line.
 std::vector<WrittenLine> lines_of(const Strokes& strokes) {
   std::vector<Box> boxes;
   for (const Stroke& stroke : strokes) boxes.push_back(box_of(stroke));
@@ -126,7 +129,7 @@ std::vector<WrittenLine> lines_of(const Strokes& strokes) {
     const auto distance = [&](const WrittenLine& line) {
       return std::max({line.box.top - at.y, at.y - line.box.bottom, 0.f});
     };
-    // Not by add(): the boxes stay those of the letters.
+    // The stroke isn't added by add(), so the line's box stays that of its letters.
     std::ranges::min_element(lines, {}, distance)->strokes.push_back(strokes[i]);
   }
   return lines;
@@ -147,7 +150,7 @@ bool is_address(std::string_view text) {
   return dot != text.npos && dot > at + 1 && dot + 1 < text.size();
 }
 
-// Groups of digits, as many as told, with one of the signs between them.
+// Whether the text consists of groups of digits with one of the signs between them, and has as many groups as told.
 bool has_groups(std::string_view text, std::string_view signs, size_t fewest, size_t most) {
   size_t groups = 1;
   size_t length = 0;  // of the group at hand
@@ -219,7 +222,6 @@ std::vector<Line> read(const Strokes& ink, std::string_view expected) {
 
 }  // namespace kx::ink
 
-// The toolkit loads this library only when it has writing to read, and finds this function by its name.
 void kx_read_ink(const kx::ink::Strokes& strokes, std::string_view expected, std::vector<kx::ink::Line>& lines) {
   lines = kx::ink::read(strokes, expected);
 }

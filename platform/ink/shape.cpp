@@ -39,7 +39,8 @@ Stroke evened(const Stroke& stroke, float step) {
 
 // Adds ink that runs in a direction, shared among the four cells around its place.
 void drop(Shape& shape, Point at, int direction, float amount) {
-  // A little in front of the last cell, so that there is always another one to the right and below.
+  // The largest place lies a little in front of the last cell, so that there is always another cell to the right and
+  // below.
   const float x = std::clamp(at.x, 0.f, grid - 1.001f);
   const float y = std::clamp(at.y, 0.f, grid - 1.001f);
   const int column = int(x);
@@ -53,7 +54,8 @@ void drop(Shape& shape, Point at, int direction, float amount) {
   cell[(grid + 1) * directions] += amount * right * down;
 }
 
-// Each piece of the line counts for the two directions that it lies between. A dot has none, and counts for all.
+// Each piece of the line counts for the two directions between which it lies. A dot has no direction, and counts for
+// all.
 void draw(Shape& shape, const Stroke& line) {
   if (line.size() < 3) {  // a dot
     for (int d = 0; d < directions; d++) drop(shape, line.front(), d, 0.5f);
@@ -61,7 +63,8 @@ void draw(Shape& shape, const Stroke& line) {
   for (size_t i = 1; i < line.size(); i++) {
     const Point from = line[i - 1];
     const Point to = line[i];
-    // Counted in directions, which share half a turn among them: after that, a line is the same again.
+    // The direction of the piece, as a number from 0 to `directions`. This range is half a turn: after half a turn, a
+    // line is the same again.
     float turn = std::atan2(to.y - from.y, to.x - from.x) / std::numbers::pi_v<float> * directions;
     if (turn < 0) turn += directions;
     const int direction = int(turn);
@@ -93,15 +96,15 @@ Box box_of(std::span<const Point> points) {
   return box;
 }
 
-// The ink is brought to the middle of the grid and to its size, and drawn there.
+// The ink is moved to the middle of the grid, scaled to the grid's size, and drawn there.
 Shape shape_of(std::span<const Stroke> strokes, float smallest) {
   Box box;
   for (const Stroke& stroke : strokes) box.add(box_of(stroke));
   const float width = box.width();
   const float height = box.height();
   const float longest = std::max({width, height, 1e-6f});
-  // The longer side fills the grid, unless it is shorter than `smallest`: a dot stays small. The shorter side keeps the
-  // root of its share, so that narrow ink isn't lost.
+  // The longer side fills the grid, unless it is shorter than `smallest`: a dot stays small. The shorter side is
+  // enlarged to the square root of its share of the longer one, so that narrow ink isn't lost.
   const float span = (grid - 1) * longest / std::max(longest, smallest);
   const float across = width > 0 ? span * std::sqrt(width / longest) / width : 0;
   const float down = height > 0 ? span * std::sqrt(height / longest) / height : 0;

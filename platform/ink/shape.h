@@ -1,5 +1,5 @@
-// What a few strokes look like: how much ink runs in each of four directions through each cell of a grid. In which
-// order the strokes were drawn, and from which end, doesn't matter. So letters of fonts can teach the reader, and a dot
+// What a few strokes look like: how much ink runs in each of four directions through each cell of a grid. It doesn't
+// matter in which order the strokes were drawn, and from which end. So letters of fonts can teach the reader, and a dot
 // or bar that is added late does no harm.
 #pragma once
 #include <array>
@@ -9,8 +9,8 @@
 
 namespace kx::ink {
 
-// The rectangle around some ink. Without any, the left side is far to the right, and so on, so that the first point
-// moves all sides.
+// The rectangle around some ink. At first, without ink, the left side is far to the right, and so on, so that the first
+// point moves all sides.
 struct Box {
   float left = 1e9f;
   float top = 1e9f;

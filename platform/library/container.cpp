@@ -1,4 +1,4 @@
-// Reads and writes the container of a library file. It begins with two root records. The newer one that is whole tells
+// Reads and writes the container of a library file. It begins with two root records. The newer root that is whole tells
 // where the directory of the entries lies, so a change only counts once its root is written. The header has the layout.
 #include "platform/library/container.h"
 
@@ -46,7 +46,7 @@ LibraryStatus status_of(int code) {
   }
 }
 
-// Runs what may fail in the file system and names the library in the error.
+// Runs an action that may fail in the file system. Errors name the library.
 template <class Action>
 auto reporting(const std::string& path, Action action) {
   try {
@@ -72,7 +72,7 @@ uint64_t checksum(std::span<const std::byte> data) {
 
   const std::byte* p = data.data();
   const std::byte* const end = p + data.size();
-  // Takes the next number out of the data. The argument only says by its type how large that is.
+  // Takes the next number out of the data. The argument's type says how large the number is; its value isn't used.
   const auto word = [&]<class T>(T value) {
     std::memcpy(&value, p, sizeof value);
     p += sizeof value;
@@ -118,7 +118,8 @@ uint64_t LibraryOutput::append(std::span<const std::byte> data) {
   if (buffer_.size() + data.size() < most_buffered) {
     buffer_.insert(buffer_.end(), data.begin(), data.end());
   } else {
-    // Much data is written from where it is. What waits in the buffer lies before it, and goes first.
+    // Much data is written from where it is. Data that waits in the buffer lies before it in the file, and is written
+    // first.
     flush();
     write_at(fd_, data, base_ + at);
   }
@@ -166,7 +167,7 @@ void LibraryFile::find_container() {
   size_ = tail.length;
 }
 
-// Of the two roots, the newer one that is whole: a writer that was cut off has spoiled only the other.
+// Chooses the newer of the two roots that is whole: a writer that was cut off has spoiled only the other one.
 void LibraryFile::choose_root() {
   if (size_ < first_data) damaged(path_, "the library is cut off");
   for (const uint64_t at : {uint64_t(0), root_distance}) {
@@ -176,8 +177,8 @@ void LibraryFile::choose_root() {
   }
   if (root_.generation == 0) damaged(path_, "the library has no valid root record");
 
-  // Only a container that begins its file grows in place: a writer may have appended what this root names since the
-  // size was taken.
+  // Only a container that begins its file grows in place. A writer may have appended the data that this root names
+  // after the size was taken.
   if (!in_memory() && appendable()) size_ = file_size(file_.get());
   const uint64_t offset = root_.directory_offset;
   const uint64_t length = root_.directory_length;
@@ -217,7 +218,7 @@ bool LibraryFile::valid(const Root& root) {
          root.root_checksum == checksum(bytes_of(root).first(offsetof(Root, root_checksum)));
 }
 
-// The generations take turns at the two places, so the root before this one stays as it is.
+// The generations take turns at the two places, so the root of the generation before stays as it is.
 void LibraryFile::write_root(int fd, uint64_t base, const Root& root) {
   write_at(fd, bytes_of(root), base + (root.generation % 2 ? root_distance : 0));
 }
@@ -227,12 +228,12 @@ void LibraryFile::write_tail(int fd, uint64_t base, uint64_t end) {
   if (base) write_at(fd, bytes_of(Tail{end, checksum(bytes_of(end)), tail_magic}), base + end);
 }
 
-// The new state lies behind the old one, and rules once its root has been written.
+// The new state lies behind the old one, and counts once its root has been written.
 void LibraryFile::append(const Save& save) {
   reporting(path_, [&] {
     const int fd = file_.get();
     Root root;
-    // The data first: a root that names them must never be on the disk before them.
+    // The data are written first: a root that names them must never be on the disk before them.
     try {
       LibraryOutput out(fd, /*base=*/0, end());
       const std::vector<std::byte> directory = save(out, /*all=*/false);  // writes the changed entries only
@@ -240,7 +241,7 @@ void LibraryFile::append(const Save& save) {
       out.flush();
       sync_file(fd);
     } catch (...) {
-      if (::ftruncate(fd, off_t(end())) != 0) {}  // the next writer overwrites what stays
+      if (::ftruncate(fd, off_t(end())) != 0) {}  // if this fails, the next writer overwrites these data
       throw;
     }
     write_root(fd, /*base=*/0, root);
@@ -249,7 +250,7 @@ void LibraryFile::append(const Save& save) {
   });
 }
 
-// The new file holds what stands before the container, every entry, and a tail if the old one had one.
+// The new file has everything that stands before the container, then every entry, and a tail if the old file had one.
 void LibraryFile::rewrite(const Save& save) {
   reporting(path_, [&] {
     FileReplacement draft(path_, file_.get());

@@ -4,8 +4,9 @@
 //   4096   root record
 //   8192   data of the entries, then the directory; each change appends new data and a new directory
 //
-// Integers are little-endian; data and directories begin at multiples of 16. Behind another file, the container is
-// followed by a tail that tells its length, and is never changed in place: a changed copy replaces the whole file.
+// Integers are little-endian; data and directories begin at multiples of 16. A container that lies behind another file
+// is followed by a tail, which tells its length. Such a container is never changed in place: a changed copy replaces
+// the whole file.
 #pragma once
 #include <array>
 #include <functional>
@@ -39,7 +40,7 @@ class LibraryFile {
   // A root record. All offsets count from the beginning of the container.
   struct Root {
     std::array<char, 8> magic;
-    uint64_t generation;  // one more with each change, so the newer record has the greater one
+    uint64_t generation;  // one more with each change, so the newer record has the greater number
     uint64_t directory_offset;
     uint64_t directory_length;
     uint64_t directory_checksum;
@@ -55,16 +56,16 @@ class LibraryFile {
   // Appends the changed entries, or with `all` every entry, and answers the directory for the new state.
   using Save = std::function<std::vector<std::byte>(LibraryOutput& out, bool all)>;
 
-  // A new library without entries. If `host` names a program, the file begins with a copy of that.
+  // Makes a library without entries. If `host` names a program, the file begins with a copy of that program.
   static void create(const std::string& path, std::span<const std::byte> directory, const std::string& host);
-  void append(const Save& save);                  // behind what is there
-  void rewrite(const Save& save);                 // into a new file, which takes the place of this one
+  void append(const Save& save);                  // writes the new state behind the old one
+  void rewrite(const Save& save);                 // writes a new file, which takes the place of this one
   bool appendable() const { return base_ == 0; }  // no other file stands before the container
 
   // The newer root record that is whole. As long as it is the same, the directory is the same.
   const Root& root() const { return root_; }
   std::vector<std::byte> directory() const;
-  uint64_t end() const { return root_.directory_offset + root_.directory_length; }  // of what root() leads to
+  uint64_t end() const { return root_.directory_offset + root_.directory_length; }  // where the data of root() end
   bool published() const { return published_; }
   bool in_memory() const { return !file_; }
   std::span<const std::byte> view(uint64_t offset, uint64_t length) const { return image_.subspan(offset, length); }
@@ -79,8 +80,8 @@ class LibraryFile {
   void choose_root();
 
   std::string path_;
-  FileDescriptor file_;               // none for bytes in memory
-  std::span<const std::byte> image_;  // those bytes
+  FileDescriptor file_;               // none if the library is in memory
+  std::span<const std::byte> image_;  // the bytes of a library in memory
   uint64_t base_ = 0;                 // the container's place in the file
   uint64_t size_ = 0;                 // of the container
   Root root_{};

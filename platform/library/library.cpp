@@ -1,8 +1,8 @@
 // The directory of a library: lookups, changes, and the current entry.
 //
-// In the file it is {u32 entries, u32 length of the comment, the comment}, then for each entry, in the order of the
-// names: {u64 offset, u64 length, u64 checksum, i64 time, u32 length of the name, u32 length of the comment, both
-// texts in UTF-16}. Every part is padded to 8 bytes.
+// In the file, the directory is {u32 entries, u32 length of the comment, the comment}, then for each entry, in the
+// order of the names: {u64 offset, u64 length, u64 checksum, i64 time, u32 length of the name, u32 length of the
+// comment, both texts in UTF-16}. Every part is padded to 8 bytes.
 #include "platform/library/library.h"
 
 #include <sys/stat.h>
@@ -22,7 +22,7 @@
 namespace kx {
 namespace {
 
-// What the directory has of an entry, in front of its name and comment.
+// What the directory has of an entry, in front of the entry's name and comment.
 struct Record {
   uint64_t offset;
   uint64_t length;
@@ -32,7 +32,8 @@ struct Record {
   uint32_t comment_length;  // in characters
 };
 
-// Takes the parts of a directory out of its bytes. Where a damaged one would lead beyond these, it throws an error.
+// Takes the parts of a directory out of its bytes. Throws an error where a damaged directory would lead beyond these
+// bytes.
 class DirectoryReader {
  public:
   DirectoryReader(std::span<const std::byte> rest, const std::string& path) : rest_(rest), path_(path) {}
@@ -118,13 +119,13 @@ struct Library::Contents {
 
   const LibraryFile::Root root;
   std::u16string comment;
-  // The items have views of their names and comments. The texts themselves lie in the directory as it was read, those
-  // of changed entries in `texts`, a deque since that never moves them.
+  // The items have views of their names and comments. The texts themselves lie in the directory as it was read. Those
+  // of changed entries lie in `texts`, which is a deque since that never moves its elements.
   std::vector<std::byte> directory;
   std::deque<std::u16string> texts;
   std::vector<Item> items;
-  // A hash table with open addressing. Each slot has the hash of a name in its upper half, and in the lower one the
-  // number of the item, counted from 1; a free slot is 0.
+  // A hash table with open addressing. The upper half of a slot has the hash of a name, and the lower half has the
+  // number of the item, counted from 1. A free slot is 0.
   std::vector<uint64_t> index;
 };
 
@@ -140,7 +141,7 @@ struct Library::Current {
   std::vector<std::byte> written;
 };
 
-// Who writes changes the contents, and therefore gets his own.
+// A library that is open for writing changes its contents, so it gets contents of its own.
 Library::Library(const std::string& path, std::unique_ptr<LibraryFile> file, bool writing)
     : path_(path), writing_(writing), file_(std::move(file)),
       contents_(writing ? std::make_shared<Contents>(*file_, path) : load(*file_, path)) {}
@@ -153,8 +154,8 @@ Library::Library(std::span<const std::byte> image)
 
 Library::~Library() = default;
 
-// The entries of a library are loaded one by one, each time from a library opened anew. So its directory is kept here,
-// and read again only when it has changed.
+// Callers often open a library anew for each entry that they load. So the directory is kept here, and read again only
+// when it has changed.
 std::shared_ptr<Library::Contents> Library::load(const LibraryFile& file, const std::string& path) {
   static std::mutex mutex;
   static std::vector<std::pair<std::string, std::shared_ptr<Contents>>> recent;
@@ -175,13 +176,14 @@ std::shared_ptr<Library::Contents> Library::load(const LibraryFile& file, const 
 Library::Contents::Contents(const LibraryFile& file, const std::string& path)
     : root(file.root()), directory(file.directory()) {
   DirectoryReader reader(directory, path);
-  if (directory.size() % 8) reader.damaged();  // nothing in it would be aligned
+  if (directory.size() % 8) reader.damaged();  // the parts of such a directory wouldn't be aligned
 
   // The library itself.
   const auto count = reader.take<uint32_t>();
   comment = reader.text(reader.take<uint32_t>());
   reader.pad();
-  if (count > directory.size() / sizeof(Record)) reader.damaged();  // before memory is taken for so many
+  // Checked before memory is taken for so many entries.
+  if (count > directory.size() / sizeof(Record)) reader.damaged();
   items.reserve(count);
   index.assign(std::bit_ceil(size_t(count) * 2 + 2), 0);  // a power of two, and at most half full
 
@@ -224,7 +226,8 @@ Library::Item* Library::Contents::lookup(std::u16string_view name) {
   return &items[uint32_t(found) - 1];
 }
 
-// The item of that name, new or not. A new one keeps `name`, which has to live as long as the contents.
+// Answers the item of that name, and makes it if there is none. A new item keeps `name`, which has to live as long as
+// the contents.
 Library::Item& Library::Contents::add(std::u16string_view name) {
   // At most half of the index is in use.
   if ((items.size() + 1) * 2 > index.size()) {
@@ -281,7 +284,7 @@ LibraryData Library::read(std::u16string_view name) const {
   return data;
 }
 
-// In the order of the names, without those that were removed.
+// The entries in the order of their names, without those that were removed.
 std::vector<const Library::Item*> Library::sorted() const {
   std::vector<const Item*> list;
   if (!contents_) return list;
@@ -339,7 +342,6 @@ void Library::copy(const Library& from, std::span<const std::u16string> names) {
   }
 }
 
-// Writes the data of the changed entries, or with `all` of every entry, and answers the directory for the new state.
 std::vector<std::byte> Library::save(LibraryOutput& out, bool all) const {
   const std::vector<const Item*> items = sorted();
   DirectoryWriter directory;
@@ -375,7 +377,7 @@ std::vector<std::byte> Library::save(LibraryOutput& out, bool all) const {
 bool Library::wasteful() const {
   constexpr uint64_t tolerated = 64 << 10;  // bytes
   uint64_t kept = 0;                        // live bytes that are in the file already
-  uint64_t added = 0;                       // those that still have to be written
+  uint64_t added = 0;                       // live bytes that still have to be written
   for (const Item& item : contents_->items) {
     if (item.removed) continue;
     if (item.changed) added += item.length;
@@ -390,8 +392,8 @@ void Library::commit() {
     LibraryFile& file = *file_;
     const auto save_to = [this](LibraryOutput& out, bool all) { return save(out, all); };
 
-    // A new file gets rid of the data that nobody needs any more. It has to take the old one's place at one stroke,
-    // since others read that one piece by piece.
+    // A new file gets rid of the data that nobody needs any more. It has to replace the old file at one stroke, since
+    // others read the old file piece by piece.
     bool is_saved = false;
     const bool is_worth_it = file.appendable() && wasteful() && is_replaceable(path());
     if (is_worth_it) {
@@ -467,7 +469,7 @@ void publish_library(const std::string& name, std::span<const std::byte> image) 
   published()[to_utf16(name)] = image;
 }
 
-// Opening the file shows whether it is a library. A damaged one still is, and can be deleted.
+// Opening the file shows whether it is a library. A damaged library is still one, and can be deleted.
 bool delete_library(const std::string& path) {
   try {
     const LibraryFile file(path, /*writing=*/true);

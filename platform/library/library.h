@@ -1,5 +1,5 @@
-// Library files (.kxl, .kxd, executables): named entries in one container. Whoever opens a library sees one whole
-// state of it, even beside a writer, after a killed writer or a full disk.
+// Library files (.kxl, .kxd, executables): named entries in one container. Whoever opens a library sees one whole state
+// of it, even while another program writes it, and after a writer was killed or the disk was full.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -15,7 +15,7 @@ namespace kx {
 enum class LibraryStatus {
   ok,
   failed,
-  exists,  // already, so it can't be created
+  exists,  // the file exists already, so it can't be created
   damaged,
   busy,           // another program is writing it
   too_many_open,  // the process or the system has no file descriptor left
@@ -42,8 +42,8 @@ struct LibraryData {
 class LibraryFile;
 class LibraryOutput;
 
-// An open library, used by one thread at a time. Names are found without regard to letter case. Whatever can't be
-// read or written throws a LibraryError that says why.
+// An open library, used by one thread at a time. Names are found without regard to letter case. Functions that can't
+// read or write throw a LibraryError that says why.
 class Library {
  public:
   enum Mode { read_only, read_write };
@@ -55,7 +55,7 @@ class Library {
   Library(const Library&) = delete;
   Library& operator=(const Library&) = delete;
 
-  // A new, empty library. With `host`, the new file is a copy of that file with the library at its end.
+  // Makes a new, empty library. With `host`, the new file is a copy of that file with the library at its end.
   static void create(const std::string& path, std::u16string_view comment = {}, const std::string& host = {});
 
   const LibraryEntry* find(std::u16string_view name) const;  // valid until the next change; null when missing
@@ -64,11 +64,11 @@ class Library {
   const std::u16string& comment() const;
   const std::string& path() const { return path_; }
 
-  // Changes; they are seen by this object at once and by everybody else after commit().
+  // Changes. This object sees them at once, and everybody else sees them after commit().
   void write(std::u16string_view name, std::span<const std::byte> data, std::u16string_view comment = {},
              int64_t time = 0);                                           // time 0: now
   bool remove(std::u16string_view name);                                  // false when there is no such entry
-  void copy(const Library& from, std::span<const std::u16string> names);  // with comments and times
+  void copy(const Library& from, std::span<const std::u16string> names);  // copies comments and times, too
   void commit();  // all changes or none; then the library is closed and others may write
 
   // For reading or writing an entry in pieces, one entry at a time. What was written counts once the entry is closed.
@@ -86,7 +86,7 @@ class Library {
   Item* lookup(std::u16string_view name) const;
   void start_change();
   std::vector<const Item*> sorted() const;
-  // Writes the data of all entries, or only what isn't in the file yet. Answers the directory for it.
+  // Writes the data of all entries, or only those that aren't in the file yet. Answers the directory for the new state.
   std::vector<std::byte> save(LibraryOutput& out, bool all) const;
   bool wasteful() const;  // so much of the file is dead data that a new one is worth it
 
@@ -98,7 +98,7 @@ class Library {
   std::unique_ptr<Current> current_;    // the entry that is being read or written in pieces
 };
 
-// A library that is part of the program: opening `name` (without a directory) gives this image.
+// Makes a library that is part of the program known: opening `name` (without a directory) gives this image.
 void publish_library(const std::string& name, std::span<const std::byte> image);
 
 // Deletes a library file; false when there is none or the file is no library.

@@ -29,8 +29,8 @@ struct State {
   std::mutex mutex;                                                  // guards all that follows
   std::map<std::u16string, std::weak_ptr<Module>, NameLess> loaded;  // by folder and name
   std::map<std::u16string, Functions, NameLess> provided;            // by name without folder and ".dll"
-  std::set<std::u16string, NameLess> hidden;                         // likewise; these count as missing
-  std::set<std::shared_ptr<Module>> kept;                            // until the process ends
+  std::set<std::u16string, NameLess> hidden;  // by the same names: libraries that count as missing
+  std::set<std::shared_ptr<Module>> kept;     // modules that stay loaded until the process ends
 };
 
 State& state() {
@@ -101,7 +101,8 @@ std::vector<std::string> file_names(const Name& name) {
   return names;
 }
 
-// The files that the library may be in, the most likely one first. A folder in the name is the only one that counts.
+// The files that the library may be in, the most likely one first. If the name has a folder, only that folder is
+// searched.
 std::vector<std::string> existing_files(const Name& name, std::vector<std::string> folders) {
   std::vector<std::string> paths;
   if (!name.folder.empty()) folders = {name.folder};
@@ -115,8 +116,8 @@ std::vector<std::string> existing_files(const Name& name, std::vector<std::strin
   return paths;
 }
 
-// Looks in these folders, then where the system looks by itself. `why` gets the reason of a file that is there but
-// can't be loaded, rather than that of one that is missing.
+// Looks in these folders, then where the system looks by itself. `why` gets the reason why a file can't be loaded. The
+// reason for a file that is there comes before that for a missing one.
 void* open_library(const Name& name, const std::vector<std::string>& folders, std::string& why) {
   for (const std::string& path : existing_files(name, folders)) {
     if (void* library = ::dlopen(path.c_str(), RTLD_NOW)) return library;
@@ -136,8 +137,8 @@ bool read_exactly(const FileDescriptor& file, void* to, size_t size, uint64_t at
   return file && ::pread(file.get(), to, size, off_t(at)) == ssize_t(size);
 }
 
-// Why there is no library of that name, where the loader has no reason to give. An application may name a file that is
-// there, such as a real "foo.dll". Nobody has tried that one, since only names in .so are tried.
+// Why there is no library of that name, for cases in which the loader gives no reason. An application may name a file
+// that is there, such as a real "foo.dll". Nobody has tried to load that file, since only names in .so are tried.
 std::string reason_against(std::u16string_view name) {
   std::error_code ignored;
   const bool exists = std::filesystem::is_regular_file(to_utf8(name), ignored);
@@ -152,7 +153,7 @@ std::vector<std::string> module_folders() {
   return folders;
 }
 
-// Looks through the notes in the `size` bytes at the offset `at` for the first one of that owner, and answers its text;
+// Looks through the notes in the `size` bytes at the offset `at`. Answers the text of the first note of that owner;
 // empty when there is none. A note is a header, the owner's name, and the text.
 std::string find_note(const FileDescriptor& file, uint64_t at, uint64_t size, std::string_view owner) {
   constexpr uint32_t longest = 4096;                                       // bytes of a text
@@ -203,7 +204,7 @@ std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why) 
     is_provided = s.provided.contains(key);
   }
 
-  // Without the lock: the constructors of a library may come back here.
+  // The lock isn't held here, since the constructors of a library may call this function again.
   std::string reason;
   void* library = open_library(parts, module_folders(), reason);
   if (!library && !is_provided) {
@@ -211,7 +212,7 @@ std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why) 
     return nullptr;
   }
 
-  // Another thread may have loaded it meanwhile. Then its module is the one for all.
+  // Another thread may have loaded the library meanwhile. Then everybody uses the module of that thread.
   auto module = std::make_shared<LoadedModule>(key, library);
   const std::lock_guard lock(s.mutex);
   std::weak_ptr<Module>& slot = s.loaded[full];
@@ -222,7 +223,7 @@ std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why) 
 
 std::string read_module_note(std::u16string_view name, std::string_view owner) {
   const std::vector<std::string> paths = existing_files(split_name(name), module_folders());
-  // Not a std::ifstream: the first one in a program takes longer than all the rest here.
+  // This isn't a std::ifstream, since making the first one in a program takes longer than the rest of this function.
   const FileDescriptor file(paths.empty() ? -1 : ::open(paths[0].c_str(), O_RDONLY | O_CLOEXEC));
   ElfW(Ehdr) header;
   if (!read_exactly(file, &header, sizeof header, 0)) return "";
@@ -240,7 +241,7 @@ std::string read_module_note(std::u16string_view name, std::string_view owner) {
 }
 
 std::u16string missing_library(std::u16string_view name) {
-  // A reason that doesn't name the library is about another one, which it needs.
+  // A reason that doesn't name the library is about another library, which it needs.
   std::string why;
   const bool is_there = load_module(name, &why) != nullptr;
   const bool names_itself = why.find(split_name(name).stem) != why.npos;

@@ -10,8 +10,8 @@
 
 namespace kx {
 
-// The loader's list is a file with the path of each library, between zero bytes. It may still name files that have
-// gone.
+// The loader's list is a file that has the path of each library, with zero bytes between them. The list may still name
+// files that have gone.
 std::vector<int> listed_versions(const VersionRange& wanted) {
   const std::string list = read_whole_file("/etc/ld.so.cache").value_or("");
   const std::string name = "/" + std::string(wanted.file);

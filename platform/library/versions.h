@@ -1,5 +1,6 @@
 // Libraries whose files have a number that changes with their releases ("libicuuc.so.72"), although the functions that
-// are called here stay. The machine that an application runs on seldom has the release that this was built with.
+// this system calls stay the same. The machine on which an application runs seldom has the release with which this
+// system was built.
 #pragma once
 #include <functional>
 #include <string>
@@ -8,15 +9,15 @@
 
 namespace kx {
 
-// The releases of a library that will do.
+// The releases of a library that can be used.
 struct VersionRange {
   std::string_view file;  // without the number: "libicuuc.so."
   int oldest;
   int latest;
 };
 
-// The numbers of the releases that stand in the loader's own list of libraries, the newest first. Others may be
-// installed in places that only a search finds.
+// The numbers of the releases that stand in the loader's own list of libraries, the newest first. Further releases may
+// be installed in places that only a search finds.
 std::vector<int> listed_versions(const VersionRange&);
 
 // Opens the newest release for which `suits` says yes, and leaves it open. Null when there is none.

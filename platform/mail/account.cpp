@@ -14,10 +14,10 @@ namespace kx::mail {
 namespace {
 
 constexpr size_t most_bytes = size_t(1) << 30;  // of one answer
-constexpr uint32_t ids_at_once = 1000;          // libcurl fails on longer answers to commands of our own
+constexpr uint32_t ids_at_once = 1000;          // letters; libcurl fails on longer answers to commands of our own
 
-// libcurl hands over a piece of what arrives, and `target` is the text that gets it. Taking less than all ends the
-// transfer.
+// libcurl hands over a piece of what arrives, and `target` is the text that gets it. Taking less than the whole piece
+// ends the transfer.
 size_t take(char* data, size_t size, size_t count, void* target) {
   std::string& text = *static_cast<std::string*>(target);
   if (text.size() + size * count > most_bytes) return 0;
@@ -25,7 +25,8 @@ size_t take(char* data, size_t size, size_t count, void* target) {
   return size * count;
 }
 
-// libcurl asks for a piece of what is to be sent, and `source` is the text that is left. It becomes shorter each time.
+// libcurl asks for a piece of the text that is to be sent. `source` is the rest of that text, and becomes shorter each
+// time.
 size_t give(char* room, size_t size, size_t count, void* source) {
   std::string_view& rest = *static_cast<std::string_view*>(source);
   const size_t given = rest.copy(room, size * count);
@@ -49,7 +50,7 @@ bool is_on_this_machine(const std::string& address) {
 
 bool is_number(std::string_view text) { return !text.empty() && text.find_first_not_of("0123456789") == text.npos; }
 
-// What stands between two marks; empty when one is missing.
+// The text between two marks; empty when one of the marks is missing.
 std::string between(const std::string& text, std::string_view begin, std::string_view end) {
   const size_t mark = text.find(begin);
   if (mark == text.npos) return "";
@@ -69,7 +70,8 @@ std::vector<uint32_t> numbers_found(const std::string& answer) {
   return numbers;
 }
 
-// A text in a command of IMAP. Such a command ends with its line, so the text can't have another one.
+// Puts a text into quotes for a command of IMAP. Such a command ends with its line, so line breaks in the text become
+// blanks.
 std::string quoted(std::string_view text) {
   std::string result = "\"";
   for (const char c : text) {
@@ -94,7 +96,7 @@ class Account::Link {
     if (!profile.authorities.empty()) set(CURLOPT_CAINFO, profile.authorities.c_str());
     if (!profile.user.empty()) set(CURLOPT_USERNAME, profile.user.c_str());
     if (!profile.password.empty()) set(CURLOPT_PASSWORD, profile.password.c_str());
-    else set(CURLOPT_NETRC, long(CURL_NETRC_OPTIONAL));  // the user's .netrc may have one
+    else set(CURLOPT_NETRC, long(CURL_NETRC_OPTIONAL));  // the user's .netrc may have a password
     set(CURLOPT_NOSIGNAL, 1L);                           // time-outs by signals don't go with threads
     set(CURLOPT_ERRORBUFFER, complaint_);
 
@@ -123,7 +125,8 @@ class Account::Link {
     return value;
   }
 
-  // Each asks the server and waits. False when that has failed; outcome() then tells why.
+  // Each of these functions sends a request to the server and waits for the answer. False when that has failed;
+  // outcome() then tells why.
   bool get(const std::string& path) { return perform(path, /*command=*/nullptr, /*upload=*/{}); }
   bool put(const std::string& path, std::string_view bytes) { return perform(path, /*command=*/nullptr, bytes); }
   bool command(const std::string& path, const std::string& text) {
@@ -134,23 +137,23 @@ class Account::Link {
     }
     return perform(path, escaped.c_str(), /*upload=*/{});
   }
-  // How the last request has ended. The reason of a failure is printed, since scripts get no more than a code, which is
-  // too little for whoever has to mend the settings.
+  // How the last request has ended. The reason of a failure is printed, since scripts only get a code, which is too
+  // little for people who have to correct the settings.
   Outcome outcome() const {
     if (code_ == CURLE_OK) return Outcome::done;
     std::fprintf(stderr, "mail: %s\n", *complaint_ ? complaint_ : curl_easy_strerror(code_));
     if (code_ == CURLE_LOGIN_DENIED) return Outcome::login_refused;
     return Outcome::failed;
   }
-  // Servers refuse a sender and a recipient with the same number; only libcurl's words tell which it was.
+  // Servers refuse a sender and a recipient with the same number. Only libcurl's words tell which of them was refused.
   bool sender_refused() const { return std::string_view(complaint_).starts_with("MAIL failed"); }
 
-  // Of the last answer: what was fetched, and all that the server has said around it.
+  // What the last request has fetched, and everything else that the server has said.
   std::string body, lines;
 
  private:
-  // Sends a request for an address. A `command` takes the place of the one that libcurl would send; `upload` is stored
-  // there if it isn't empty.
+  // Sends a request for an address. A `command` replaces the one that libcurl would send. If `upload` isn't empty, it
+  // is stored at the address.
   bool perform(const std::string& path, const char* command, std::string_view upload) {
     body.clear();
     lines.clear();
@@ -177,7 +180,7 @@ Account::Account(Profile profile) : profile_(std::move(profile)) {
 
 Account::~Account() = default;
 
-// The inbox is opened to see whether the server lets the user in; without one, the server for sending is asked.
+// The inbox is opened to see whether the server lets the user in. Without an inbox, the server for sending is asked.
 Outcome Account::log_in() {
   if (imap_) {
     const bool opened = open_inbox(/*writable=*/false);
@@ -187,7 +190,7 @@ Outcome Account::log_in() {
     return outcome;
   }
   if (smtp_) {
-    smtp_->command("", "NOOP");  // does nothing, but only after the login
+    smtp_->command("", "NOOP");  // a command that does nothing, but needs the login
     return smtp_->outcome();
   }
   std::fputs("mail: the settings name no server\n", stderr);
@@ -207,8 +210,8 @@ Outcome Account::send(const Letter& letter) {
   smtp_->set(CURLOPT_MAIL_RCPT, static_cast<curl_slist*>(nullptr));  // the connection outlives the list
   curl_slist_free_all(list);
 
-  // The server asks for the letter's text with the number 354. Only before that do the numbers below refuse a
-  // recipient.
+  // The server asks for the letter's text with the number 354. Before that, the numbers below mean that a recipient is
+  // refused.
   const long reply = smtp_->info(CURLINFO_RESPONSE_CODE);
   const bool text_was_asked_for = ("\n" + smtp_->lines).find("\n354") != std::string::npos;
   const bool refuses_address = reply == 550 || reply == 551 || reply == 553;
@@ -219,8 +222,8 @@ Outcome Account::send(const Letter& letter) {
 
 // ---- The inbox
 
-// Opens the inbox and learns its `validity_` and how many letters it has. libcurl opens it by itself only once for a
-// connection, so it stays as we open it here, for writing or not.
+// Opens the inbox and learns its `validity_` and how many letters it has. libcurl itself opens the inbox only once for
+// a connection. So the inbox stays as it is opened here, for writing or only for reading.
 bool Account::open_inbox(bool writable) {
   if (!imap_) return false;
   const char* const command = writable ? "SELECT INBOX" : "EXAMINE INBOX";
@@ -233,8 +236,8 @@ bool Account::open_inbox(bool writable) {
   return std::from_chars(&answer[number], &answer[end], letters_).ec == std::errc();
 }
 
-// Opens the inbox and looks for a letter by its id: validity_, a point, and the server's number, which is the result.
-// imap_->lines then has the letter's flags and time. Nothing when the letter has gone.
+// Opens the inbox and looks for a letter by its id, which is validity_, a point, and the server's number. The answer is
+// that number. imap_->lines then has the letter's flags and time. Nothing when the letter has gone.
 std::optional<std::string> Account::find(std::string_view id, bool writable) {
   if (!open_inbox(writable) || !id.starts_with(validity_ + '.')) return {};
   const std::string number(id.substr(validity_.size() + 1));
@@ -247,7 +250,7 @@ std::optional<std::string> Account::find(std::string_view id, bool writable) {
 }
 
 // Searches one range of letters after the other, so that no answer gets too long. A range goes by the letters' lasting
-// numbers (UID), since their places in the inbox shift when somebody else deletes one meanwhile.
+// numbers (UID), since their places in the inbox shift when somebody else deletes a letter meanwhile.
 std::optional<std::vector<std::string>> Account::list(std::string_view type, bool unread_only) {
   if (!open_inbox(/*writable=*/false)) return {};
   std::string wanted = unread_only ? " UNDELETED UNSEEN" : " UNDELETED";
@@ -303,7 +306,8 @@ bool Account::save(const Letter& letter, std::string_view replaced_id) {
   else is_open = find(replaced_id, /*writable=*/true).has_value();
   if (!is_open) return false;
   if (!imap_->put("INBOX", write_letter(letter, /*kept=*/true))) return false;
-  const std::string number = between(imap_->lines, "[APPENDUID " + validity_ + " ", "]");  // not all servers tell it
+  // Not all servers tell the number.
+  const std::string number = between(imap_->lines, "[APPENDUID " + validity_ + " ", "]");
   if (is_number(number)) imap_->command("INBOX", "UID STORE " + number + " +FLAGS.SILENT (\\Draft)");
   if (replaced_id.empty()) return true;
   return remove(replaced_id);
@@ -313,7 +317,8 @@ bool Account::remove(std::string_view id) {
   const std::optional<std::string> number = find(id, /*writable=*/true);
   if (!number) return false;
   if (!imap_->command("INBOX", "UID STORE " + *number + " +FLAGS.SILENT (\\Deleted)")) return false;
-  // A server without this command keeps the letter marked: its plain EXPUNGE would take those of others along.
+  // A server without this command keeps the letter, marked as deleted. A plain EXPUNGE would also remove letters that
+  // others have marked.
   imap_->command("INBOX", "UID EXPUNGE " + *number);
   return true;
 }

@@ -20,7 +20,7 @@ bool same_letters(std::string_view a, std::string_view b) {
 std::string from_quoted(std::string_view text) {
   std::string bytes;
   for (size_t at = 0; at < text.size(); ++at) {
-    // Those behind a "="; fewer than two at the end of the text.
+    // The two digits behind a "=". At the end of the text there may be fewer.
     const std::string_view digits = text.substr(at + 1, 2);
     const char* const behind_both = digits.data() + 2;
     uint8_t byte = 0;
@@ -47,7 +47,7 @@ std::string from_base64(std::string_view text) {
 // An encoded word: "=?utf-8?q?Gr=C3=BC=C3=9Fe?=". Its parts are the character set, the encoding and the content.
 struct Word {
   std::string_view text;     // all of it
-  std::string_view charset;  // perhaps with a language behind "*"
+  std::string_view charset;  // a "*" and a language may follow the name
   char encoding;             // 'b' for base64, or 'q'
   std::string_view content;
 

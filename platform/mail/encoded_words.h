@@ -5,9 +5,9 @@
 
 namespace kx::mail {
 
-// The header in one line, a blank for each fold, with neighbouring words of one character set joined to a single one.
-// They have to be joined here, since GMime, which reads the header afterwards, joins them only up to the first whose
-// content ends in "=".
+// The header in one line, with a blank for each line break. Neighbouring words of one character set are joined to a
+// single word. This has to be done here: GMime, which reads the header afterwards, joins such words only up to the
+// first one whose content ends in "=".
 std::string with_joined_words(std::string_view header);
 
 }  // namespace kx::mail

@@ -1,4 +1,4 @@
-// Letters to and from MIME, by GMime.
+// Turns letters into MIME and back, with GMime.
 #include <gio/gio.h>
 #include <gmime/gmime.h>
 
@@ -15,7 +15,7 @@ namespace {
 constexpr char type_header[] = "X-Message-Type";
 constexpr char receipt_header[] = "Disposition-Notification-To";
 
-// The `kind` and `position` of an attachment, which travel beside it and are found again by read_letter.
+// The names under which the `kind` and `position` of an attachment travel with it. read_letter finds them again.
 constexpr char kind_parameter[] = "x-kind";
 constexpr char position_parameter[] = "x-position";
 
@@ -24,7 +24,7 @@ constexpr std::pair<Recipient::Kind, GMimeAddressType> lists[] = {{Recipient::to
                                                                   {Recipient::cc, GMIME_ADDRESS_TYPE_CC},
                                                                   {Recipient::bcc, GMIME_ADDRESS_TYPE_BCC}};
 
-// An object of GMime that is given up at the end of the block.
+// Holds an object of GMime until the end of the block.
 template <class T>
 auto held(T* object) {
   return std::unique_ptr<T, void (*)(void*)>(object, g_object_unref);
@@ -54,8 +54,8 @@ std::string bytes_in(GMimeStream* memory) {
 
 // ---- Writing
 
-// The type is guessed. A file that is itself a letter travels as plain bytes, or readers would take it for a part of
-// this one.
+// The type of the file is guessed. A file that is itself a letter travels as plain bytes: otherwise mail programs would
+// take it for a part of this letter.
 auto attachment_part(const Attachment& file) {
   const auto* bytes = reinterpret_cast<const guchar*>(file.bytes.data());
   const std::string guess = taken(g_content_type_guess(file.name.c_str(), bytes, file.bytes.size(), nullptr));
@@ -79,7 +79,7 @@ auto attachment_part(const Attachment& file) {
   return part;
 }
 
-// The text alone, or in front of the attachments.
+// Puts the text into the letter, alone or in front of the attachments.
 void set_body(GMimeMessage* message, const Letter& letter) {
   const auto text = held(g_mime_text_part_new());
   const auto stream = held(g_mime_stream_mem_new_with_buffer(letter.text.data(), letter.text.size()));
@@ -110,7 +110,7 @@ void mend_headers(GMimeObject* object) {
   }
 }
 
-// Groups give their members; an empty one stands for a name without an address.
+// Adds the people of a list. A group stands for its members; an empty group stands for a name without an address.
 void add_people(InternetAddressList* list, Recipient::Kind kind, std::vector<Recipient>& people) {
   for (int i = 0; list && i < internet_address_list_length(list); ++i) {
     InternetAddress* one = internet_address_list_get_address(list, i);
@@ -126,11 +126,11 @@ void add_people(InternetAddressList* list, Recipient::Kind kind, std::vector<Rec
   }
 }
 
-// The sender chooses the name, so it mustn't lead anywhere.
+// The name of an attachment without its folders. The sender has chosen this name, so it mustn't lead anywhere.
 std::string bare_name(std::string name) {
   constexpr size_t longest = 200;
   name = one_line(name.substr(name.find_last_of("/\\") + 1));
-  if (name.size() > longest) {  // only its end stays, which has the extension, and no half of a character
+  if (name.size() > longest) {  // keeps the end, which has the extension, from a whole character on
     const char* const last_part = &name[name.size() - longest];
     name.erase(0, size_t(g_utf8_find_next_char(last_part, nullptr) - name.data()));
   }
@@ -152,7 +152,7 @@ bool is_type(GMimeObject* part, const char* type, const char* subtype) {
   return g_mime_content_type_is_type(g_mime_object_get_content_type(part), type, subtype);
 }
 
-// Some senders name no character set, or the wrong one. Then GMime looks for one that fits the bytes.
+// Some senders name no character set, or the wrong one. Then GMime looks for a character set that fits the bytes.
 std::string text_in(GMimeTextPart* part) {
   const std::string text = taken(g_mime_text_part_get_text(part));
   if (g_utf8_validate(text.c_str(), -1, nullptr)) return text;
@@ -192,8 +192,8 @@ Attachment file_in(GMimeObject* part, const std::string& name) {
   return file;
 }
 
-// GMime calls this for each part of a letter; `target` is the Reading. The first plain text is the letter's. What
-// follows as another form of that text, such as HTML, is left out, and everything else is a file.
+// GMime calls this for each part of a letter; `target` is the Reading. The first plain text is the letter's text.
+// Another form of that text, such as HTML, is left out if it follows, and everything else is a file.
 void add_part(GMimeObject* parent, GMimeObject* part, void* target) {
   auto& [letter, around_text] = *static_cast<Reading*>(target);
   mend_headers(part);
@@ -236,8 +236,7 @@ bool is_address(std::string_view text) {
   return std::ranges::none_of(text, is_control);
 }
 
-// The letter gets a new id and the present time. One that is `kept` by its sender, as a draft, also names those who get
-// blind copies.
+// The letter gets a new id and the present time.
 std::string write_letter(const Letter& letter, bool kept) {
   start_gmime();
   const auto message = held(g_mime_message_new(true));
@@ -266,7 +265,7 @@ std::string write_letter(const Letter& letter, bool kept) {
   const std::string domain = letter.from.address.substr(letter.from.address.rfind('@') + 1);
   g_mime_message_set_message_id(message.get(), taken(g_mime_utils_generate_message_id(domain.c_str())).c_str());
   if (!letter.conversation.empty()) header("References", "<" + letter.conversation + ">");
-  // In brackets, so that a search for the type doesn't find longer words as well.
+  // The type stands in brackets, so that a search for it doesn't find longer words as well.
   if (!letter.type.empty()) header(type_header, "<" + letter.type + ">");
   if (letter.wants_receipt) header(receipt_header, letter.from.address);
   set_body(message.get(), letter);
@@ -279,7 +278,7 @@ std::string write_letter(const Letter& letter, bool kept) {
   return bytes_in(memory.get());
 }
 
-// What is no letter at all becomes the text of one.
+// Bytes that are no letter at all become the text of one.
 Letter read_letter(std::string_view bytes) {
   start_gmime();
   Letter letter;

@@ -49,7 +49,7 @@ Letter read_letter(std::string_view bytes);
 struct Profile {
   Recipient from;
   std::string smtp, imap;      // addresses such as smtps://host; one may be empty
-  std::string user, password;  // without a password the user's .netrc is asked
+  std::string user, password;  // without a password, the user's .netrc is read
   std::string authorities;     // a file of certificates to trust in place of the system's
 };
 
@@ -63,9 +63,9 @@ struct Stored {
   int64_t received = 0;  // seconds since 1970
 };
 
-// A person's account: a server that sends letters, and one with the inbox. Connections stay open between calls, and are
-// made again when the server has closed them. Beyond this machine they need TLS. A letter's id stays the same for as
-// long as the letter is there.
+// A person's account: a server that sends letters, and a server with the inbox. Connections stay open between calls,
+// and are made again when the server has closed them. Connections to other machines need TLS. A letter's id stays the
+// same for as long as the letter is there.
 class Account {
  public:
   explicit Account(Profile);
@@ -74,11 +74,12 @@ class Account {
   const Profile& profile() const { return profile_; }
   Outcome log_in();
   Outcome send(const Letter&);  // to all of its recipients, or to none
-  // The ids of the letters in the inbox, the oldest first: only those of a type, unless that is "". Nothing on failure.
+  // The ids of the letters in the inbox, the oldest first. Only letters of that type are listed, unless `type` is "".
+  // Nothing on failure.
   std::optional<std::vector<std::string>> list(std::string_view type, bool unread_only);
   std::optional<Stored> fetch(std::string_view id, bool headers_only);  // doesn't mark the letter as read
   bool mark_read(std::string_view id);
-  bool save(const Letter&, std::string_view replaced_id);  // as a draft, in place of an earlier one if that has an id
+  bool save(const Letter&, std::string_view replaced_id);  // saves a draft; `replaced_id`: an earlier one, or ""
   bool remove(std::string_view id);
 
  private:
@@ -89,9 +90,10 @@ class Account {
   const Profile profile_;
   std::unique_ptr<Link> smtp_;
   std::unique_ptr<Link> imap_;
-  // An id is this word and the server's number of the letter. The server changes the word when it numbers anew.
+  // A letter's id consists of this word and the server's number of the letter. The server changes the word when it
+  // gives its letters new numbers.
   std::string validity_;
-  uint32_t letters_ = 0;  // how many the inbox had when it was opened
+  uint32_t letters_ = 0;  // how many letters the inbox had when it was opened
 };
 
 }  // namespace kx::mail

@@ -1,6 +1,6 @@
-// The table of handles. A handle has the index of a slot in its lower 20 bits, and above it 11 bits that change each
-// time the slot is used anew: its generation. So an old handle finds nothing. The slot knows the kind. Lookups take no
-// lock.
+// The table of handles. A handle has the index of a slot in its lower 20 bits. The 11 bits above are the slot's
+// generation, which changes each time the slot is used anew, so an old handle finds nothing. The slot knows the kind of
+// its object. Lookups take no lock.
 #include "platform/memory/memory.h"
 #include "platform/memory/lent.h"
 
@@ -27,9 +27,9 @@ struct Slot {
 // Slots are made in chunks, which never move or go.
 struct Table {
   std::atomic<Slot*> chunks[(1u << index_bits) / chunk_size] = {};
-  std::mutex mutex;           // guards what follows and all changes of slots
+  std::mutex mutex;           // guards `used`, `free` and all changes of slots
   uint32_t used = 0;          // how many slots have ever been used
-  std::deque<uint32_t> free;  // the indexes of those that were freed, the longest ago first
+  std::deque<uint32_t> free;  // the indexes of freed slots; the first one was freed first
 };
 
 // Never destroyed: handles may be freed while the process ends.
@@ -75,7 +75,7 @@ uint32_t handle_create(HandleKind kind, void* object) {
   const uint32_t handle = slot->generation | index;
   slot->kind.store(kind, std::memory_order_release);
   slot->object.store(object, std::memory_order_release);
-  slot->handle.store(handle, std::memory_order_release);  // last, since from now on it is found
+  slot->handle.store(handle, std::memory_order_release);  // stored last, since the handle is found from now on
   return handle;
 }
 
@@ -97,14 +97,15 @@ void* handle_free(HandleKind kind, uint32_t handle) noexcept {
   Slot* slot = slot_of(table, handle);
   slot->handle.store(0, std::memory_order_release);
   slot->generation = (slot->generation + generation_step) & generation_mask;
-  if (!slot->generation) slot->generation = generation_step;  // with 0, the first slot would give the handle 0: none
+  // With 0, the first slot would have the handle 0, which means none.
+  if (!slot->generation) slot->generation = generation_step;
   table.free.push_back(handle & index_mask);
   return object;
 }
 
 // A number that a program in C gets in place of a pointer to one of our objects; see lent.h. Such numbers are multiples
-// of 16, as the addresses of most objects are, but lie between all addresses that a program can have and those of the
-// kernel.
+// of 16, as the addresses of most objects are. But they lie between all addresses that a program can have and all
+// addresses of the kernel.
 uintptr_t new_lent_number() {
   static std::atomic<uintptr_t> last = uintptr_t(1) << 62;
   return last += 16;

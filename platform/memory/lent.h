@@ -1,5 +1,6 @@
-// What programs in C get in place of our objects: numbers in the form of pointers. A number is given once and is no
-// address, so whatever else a program passes, by mistake or because something has ended, finds nothing.
+// What programs in C get in place of our objects: numbers in the form of pointers. Each number is given only once, and
+// none is an address. So if a program passes anything else, or the number of an object that has ended, nothing is
+// found.
 #pragma once
 #include <pthread.h>
 
@@ -20,12 +21,13 @@ Handle* new_lent_handle() {
   return reinterpret_cast<Handle*>(new_lent_number());
 }
 
-// A lock that is held by one thread at a time, which may take it again meanwhile. Others don't wait: they are refused.
+// A lock that is held by one thread at a time. That thread may take the lock again meanwhile. Other threads don't wait,
+// but are refused.
 class OneThread {
  public:
   bool enter() {
     const pthread_t self = ::pthread_self();
-    if (thread_.load(std::memory_order_relaxed) != self) {  // only this thread itself can have put that there
+    if (thread_.load(std::memory_order_relaxed) != self) {  // only this thread can have stored its own id
       pthread_t nobody = 0;
       if (!thread_.compare_exchange_strong(nobody, self)) return false;
     }
@@ -42,8 +44,8 @@ class OneThread {
   uint32_t depth_ = 0;
 };
 
-// The objects behind such numbers, for all threads. Whoever has found an object keeps it until he lets go, also when
-// its handle has ended.
+// The objects that belong to such handles, for all threads. Whoever has found an object keeps it until he lets go, even
+// when its handle has ended.
 template <class Handle, class Object>
 class LentObjects {
  public:
@@ -59,7 +61,7 @@ class LentObjects {
     if (found == objects_.end()) return nullptr;
     return found->second;
   }
-  // From now on the handle finds nothing. Answers its object, null if there is none.
+  // From now on the handle finds nothing. Answers the handle's object; null if there is none.
   std::shared_ptr<Object> end(const Handle* handle) {
     const std::lock_guard lock(mutex_);
     const auto entry = objects_.extract(handle);

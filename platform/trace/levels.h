@@ -18,7 +18,7 @@ enum DebugLevel : int {
   debug_sources = 56,          // into how many pieces each source falls
   debug_build_times = 91,      // when each step of a build begins
   debug_marks = 110,           // objects that the collector finds in use
-  debug_collector = 111,       // objects and groups that it finds unused
+  debug_collector = 111,       // objects and groups that the collector finds unused
 };
 
 }  // namespace kx

@@ -17,8 +17,8 @@ namespace kx {
 namespace {
 
 constexpr uint32_t minute = 60'000;      // milliseconds
-constexpr uint32_t most_of_a_kind = 10;  // in a minute
-constexpr size_t most_kinds = 100;       // what goes beyond them is all of one kind
+constexpr uint32_t most_of_a_kind = 10;  // lines of a kind in a minute
+constexpr size_t most_kinds = 100;       // all lines beyond these are of one kind
 constexpr size_t longest = 4000;         // characters of a line
 
 // Lines that say much the same, within a minute from the first one.

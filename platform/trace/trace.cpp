@@ -21,7 +21,7 @@ bool DebugTrace::open(const std::string& path) {
 
 void DebugTrace::set_level(int level, bool on) {
   if (level < 0) return;
-  level = std::min(level, 127);  // all beyond share the last switch
+  level = std::min(level, 127);  // all higher levels share the last switch
   const std::lock_guard lock(mutex_);
   const uint64_t bit = uint64_t(1) << level % 64;
   uint64_t& levels = levels_[level / 64];
@@ -36,7 +36,7 @@ void DebugTrace::switch_on(bool on) {
   update();
 }
 
-// Works out which levels are written now. Whoever traces asks that each time, so it must be quick to answer.
+// Works out which levels are written now. on() is asked before each line, so it only has to look the answer up.
 void DebugTrace::update() {
   const bool is_active = switched_on_ && file_;
   for (const int i : {0, 1}) active_[i].store(is_active ? levels_[i] : 0, std::memory_order_relaxed);

@@ -12,15 +12,14 @@
 
 namespace kx {
 
-// Levels are switches, not thresholds: 27 loading groups, 30 to 36 routines and lines, 38 requests, 46 and 47 groups,
-// 52 to 56 compiling and property entries, 91 progress of builds, 111 collecting.
+// Levels are switches, not thresholds: each one is switched on by itself. levels.h lists them.
 class DebugTrace {
  public:
   bool open(const std::string& path);  // a new file, in UTF-8; "" closes it. False when it can't be written
   void set_level(int level, bool on);
   void switch_on(bool on);
-  // Whether a level is written: all that a run pays for the trace. Levels are below 128; `& 1` keeps any other number
-  // from reading past the two words.
+  // Whether a level is written. While it isn't, this question is all that the trace costs a run. Levels are below 128;
+  // `& 1` keeps any other number from reading past the two words.
   bool on(int level) const { return active_[level / 64 & 1].load(std::memory_order_relaxed) >> level % 64 & 1; }
 
   template <class... Values>

@@ -1,4 +1,5 @@
-// Opens libxml2 when it is first needed, and finds its functions. Each is called through a pointer of the same name.
+// Opens libxml2 when it is first needed, and finds its functions. Each function is called through a pointer of the same
+// name.
 #include "platform/xml/libxml.h"
 
 #include <dlfcn.h>
@@ -8,7 +9,7 @@
 namespace kx {
 namespace {
 
-// The file is libxml2.so.2, and from release 2.14 on libxml2.so.16. Later ones may have other numbers.
+// The file is libxml2.so.2, and from release 2.14 on libxml2.so.16. Later releases may have other numbers.
 constexpr VersionRange versions{.file = "libxml2.so.", .oldest = 2, .latest = 40};
 
 xmlFreeFunc* free_text;  // leads to the library's variable `xmlFree`, which has the function

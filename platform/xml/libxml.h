@@ -1,5 +1,5 @@
-// libxml2 is opened when the first document comes, in the version that the machine has. Its functions stand here under
-// their own names, so within this namespace a call goes through these pointers.
+// libxml2 is opened when the first document comes, in the version that the machine has. For each of its functions, this
+// header declares a pointer of the same name. So within this namespace, a call goes through that pointer.
 #pragma once
 #include <libxml/parser.h>
 #include <libxml/parserInternals.h>

@@ -15,7 +15,7 @@ struct Reading {
   XmlContent& content;  // whoever wants to know what is in the document
   XmlProblem& problem;
   bool stopped = false;                 // after an error, an exception, or when `content` wants no more
-  std::exception_ptr thrown = nullptr;  // by `content`; it mustn't pass through the parser, which is in C
+  std::exception_ptr thrown = nullptr;  // thrown by `content`; mustn't pass through the parser, which is in C
 
   // `step` tells `content` the next thing in the document, and answers whether more is wanted. Of attributes, only the
   // names are told.
@@ -35,8 +35,8 @@ struct Reading {
 
 const char* chars(const xmlChar* text) { return reinterpret_cast<const char*>(text); }
 
-// What libxml2 calls for each piece of the document; what isn't needed here is an `auto` without a name. There are no
-// handlers for document types and entities, so none is declared and no other file is read.
+// The functions that libxml2 calls for each piece of the document. Parameters that aren't needed are an `auto` without
+// a name. There are no handlers for document types and entities, so none is declared and no other file is read.
 xmlSAXHandler handlers() {
   xmlSAXHandler sax{};
   sax.initialized = XML_SAX2_MAGIC;
@@ -67,7 +67,7 @@ xmlSAXHandler handlers() {
     reading.problem = {.kind = u"Error",
                        .text = to_utf16(text.substr(0, text.find('\n'))),
                        .line = std::max(error->line, 1),
-                       .column = error->int2};  // libxml2 has no better name for it
+                       .column = error->int2};  // libxml2 has no better name for the column
     reading.stopped = true;
   };
   return sax;
@@ -90,7 +90,7 @@ extern "C" [[gnu::visibility("default")]] bool kx_read_xml(std::string_view docu
   xmlCtxtUseOptions(parser.get(), options);
   xmlSetStructuredErrorFunc(&reading, sax.serror);  // for errors in decoding; it holds for this thread
   problem = {};
-  // Piece by piece, so that little more is parsed than is wanted.
+  // The document is parsed piece by piece, so that little more is parsed than `content` wants.
   constexpr size_t longest_piece = 65536;  // bytes
   bool last = false;
   while (!last && !reading.stopped) {
@@ -100,7 +100,7 @@ extern "C" [[gnu::visibility("default")]] bool kx_read_xml(std::string_view docu
     xmlParseChunk(parser.get(), piece.data(), int(piece.size()), last);
   }
   xmlSetStructuredErrorFunc(nullptr, nullptr);
-  xmlFreeDoc(parser->myDoc);  // the parser keeps declared entities in one
+  xmlFreeDoc(parser->myDoc);  // the parser keeps declared entities in a document
   if (reading.thrown) std::rethrow_exception(reading.thrown);
   if (!reading.stopped && !parser->wellFormed)
     problem = {.kind = u"Error", .text = u"This is no XML", .line = 1, .column = 1};

@@ -97,7 +97,7 @@ bool check(std::string_view text, const std::string& path, const XmlChecks& chec
   const bool is_file = !path.empty();
   int options = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
   if (validating) options |= XML_PARSE_DTDLOAD;
-  if (!is_file) options |= XML_PARSE_IGNORE_ENC;  // a text has been decoded, whatever it says
+  if (!is_file) options |= XML_PARSE_IGNORE_ENC;  // a text has been decoded already, whatever encoding it names
   const char* const address = is_file ? path.c_str() : nullptr;
   const char* const encoding = is_file ? nullptr : "UTF-8";
   const Held<xmlDoc> document(
@@ -132,7 +132,7 @@ extern "C" [[gnu::visibility("default")]] bool kx_check_xml(std::string_view tex
     xmlInitParser();
     xmlSetExternalEntityLoader(open_grammar);
   });
-  xmlSetStructuredErrorFunc(&problem, on_error);  // of this thread
+  xmlSetStructuredErrorFunc(&problem, on_error);  // holds for this thread
   const bool sound = check(text, path, checks, problem);
   xmlSetStructuredErrorFunc(nullptr, nullptr);
   return sound;

@@ -7,7 +7,7 @@
 namespace kx {
 
 struct XmlChecks {
-  // Whether the document is held against the grammar that it names. `always`: one without a grammar is wrong.
+  // Whether the document is held against the grammar that it names. `always`: a document without a grammar is wrong.
   enum Validation { never, always, when_described };
   Validation validation = when_described;
   bool namespaces = false;   // names must be right as to namespaces, too
@@ -20,12 +20,12 @@ struct XmlProblem {
   int32_t column = 0;
 };
 
-// What libkxxml exports as kx_check_xml. `path` is the document's file, or empty for a text; grammars are looked for
-// beside it and nowhere but on this machine.
+// The function that libkxxml exports as kx_check_xml. `path` is the document's file, or empty for a text. Grammars are
+// looked for beside that file, and only on this machine.
 using CheckXml = bool (*)(std::string_view document, const std::string& path, const XmlChecks&, XmlProblem&);
 
-// Whoever reads a document derives from this, and is told its elements and texts in their order, in UTF-8. The answer
-// of each function: whether more is wanted.
+// Whoever reads a document derives a class from this one. Its functions are told the elements and texts in their order,
+// in UTF-8. Each function answers whether more is wanted.
 class XmlContent {
  public:
   virtual bool begins(std::string_view name) = 0;     // an element
@@ -36,8 +36,8 @@ class XmlContent {
  protected:
   ~XmlContent() = default;
 };
-// What libkxxml exports as kx_read_xml. It reads no document types and entities, and tells no attributes with a
-// prefix. `decoded`: the document is UTF-8, whatever it says of itself. False: there is a problem.
+// The function that libkxxml exports as kx_read_xml. It reads no document types and entities, and tells no attributes
+// with a prefix. `decoded`: the document is UTF-8, whatever it says of itself. False: there is a problem.
 using ReadXml = bool (*)(std::string_view document, bool decoded, XmlContent&, XmlProblem&);
 
 }  // namespace kx

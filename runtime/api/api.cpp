@@ -1,5 +1,5 @@
-// Errors, handles and answers of the interface for other programs (include/kx/). Whoever uses it is the host here. A
-// runtime serves one thread at a time: while a thread has its turn, no other can use the runtime.
+// Errors, handles and answers of the interface for other programs (include/kx/). The program that uses the interface is
+// the host here. A runtime serves one thread at a time: while a thread has its turn, no other can use the runtime.
 #include "runtime/api/api.h"
 
 #include <cstdlib>
@@ -42,12 +42,12 @@ void note(const ErrorStruct& error) {
 struct alignas(std::max_align_t) Head {
   Answer owned;  // what the bytes point to
   size_t size;   // of the bytes
-  Head* next;    // in the same row of `Answers`
+  Head* next;    // the next answer in the same row of `Answers`
 };
 
-// All answers that haven't been freed, so that any other pointer is left alone. The memory of a freed answer rests for
-// a while (of a long one only the beginning): then freeing it a second time doesn't hit a new answer, and a host that
-// still reads it finds no other answer's text.
+// All answers that haven't been freed. Any other pointer that a host wants to free is left alone. The memory of a freed
+// answer rests for a while; of a long answer, only the beginning does. So freeing an answer a second time doesn't free
+// a new one, and a host that still reads it doesn't find the text of another answer.
 //
 // Hosts free answers on any thread, so the answers are spread over shelves with a lock each, by address. Within a shelf
 // they are spread over rows, which are searched from the beginning.
@@ -61,7 +61,7 @@ class Answers {
   }
 
   void free(const void* pointer) {
-    Answer owned;  // ends last, when no lock is held: some of it needs a turn of its runtime for that
+    Answer owned;  // destroyed last, without the lock: parts of it may need a turn of their runtime
     void* oldest;
     Shelf& shelf = shelf_of(pointer);
     {
@@ -74,7 +74,7 @@ class Answers {
       owned = std::move(answer->owned);
       void* shorter = nullptr;
       if (answer->size > longest_resting) shorter = std::realloc(static_cast<void*>(answer), longest_resting);
-      // Its memory takes the place of what has rested longest.
+      // The answer's memory takes the place of the memory that has rested longest.
       void*& longest_there = shelf.resting[shelf.rested % std::size(shelf.resting)];
       ++shelf.rested;
       oldest = std::exchange(longest_there, shorter ? shorter : answer);
@@ -100,7 +100,7 @@ class Answers {
   Shelf shelves_[shelf_count];
 };
 Answers& answers() {
-  static auto* const all = new Answers;  // hosts may free theirs at exit
+  static auto* const all = new Answers;  // never destroyed: hosts may free answers at exit
   return *all;
 }
 
@@ -141,7 +141,7 @@ struct HostedRuntime {
 
   std::atomic<ObThis*> session;               // null when it has ended
   const std::shared_ptr<MessageQueue> queue;  // of the thread that has made the runtime
-  OneThread thread;                           // the one that has a turn now
+  OneThread thread;                           // the thread that has a turn now
   pthread_t user = ::pthread_self();          // the thread that has last had a turn
 
   // Listed variables (OBPlace) whose answers the host has freed, until the session forgets them.
@@ -173,7 +173,8 @@ struct HostedRuntime {
 namespace {
 
 LentObjects<FNRuntime, HostedRuntime>& runtimes() {
-  static auto* const all = new LentObjects<FNRuntime, HostedRuntime>;  // hosts may destroy theirs at exit
+  // Never destroyed: hosts may destroy runtimes at exit.
+  static auto* const all = new LentObjects<FNRuntime, HostedRuntime>;
   return *all;
 }
 
@@ -257,8 +258,8 @@ Call::~Call() {
   if (outer_exception_.object) ob_clear_instance_ref_no_del(session, &outer_exception_);
 }
 
-// The host's work that may run scripts is over. An exception that nobody has caught would end the application once
-// `outside_`, the mark of a call from outside of scripts, ends; that comes next.
+// Drops an exception that nobody has caught. Otherwise it would end the application when `outside_` is destroyed, which
+// comes next: that member marks a call from outside of scripts.
 Scripts::~Scripts() {
   OB_OBJECT_BASE* const left = std::exchange(session_->engine.pending_exception, nullptr);
   if (left) ob_let_go(session_, left);
@@ -319,7 +320,7 @@ using namespace kx::api;
 
 const FNError* FN_GetLastError(void) { return last_error.is_set ? &last_error.record : nullptr; }
 
-// The pointer may be anything, so nobody looks at what is there before it is found among the answers.
+// The pointer may be anything, so its memory is only looked at once the pointer has been found among the answers.
 void ob_free_memory(const void* answer) {
   if (answer) answers().free(reinterpret_cast<const void*>(uintptr_t(answer) - sizeof(Head)));
 }

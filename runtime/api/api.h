@@ -25,7 +25,7 @@ namespace kx::api {
 // ---- Failures
 
 [[noreturn]] inline void fail(const std::string& text) { throw std::runtime_error(text); }
-// Answers 1, which most functions of the interface answer after success.
+// Fails unless `holds` is true. Answers 1, which most functions of the interface answer after success.
 inline int need(bool holds, const std::string& otherwise) {
   if (!holds) fail(otherwise);
   return 1;
@@ -44,7 +44,7 @@ std::span<T> given(T* items, size_t count) {
 
 void note_success();
 void note_failure();  // to be called in a `catch`: keeps what was thrown, an ErrorStruct or any exception
-// The pending exception becomes the failure.
+// If an exception is pending, it becomes the failure.
 void throw_pending(ObThis*);
 
 // Every function of the interface runs within this: no exception reaches the host. After a failure, which
@@ -71,10 +71,10 @@ struct Host : FeatureState {
 
   ObThis* const session;
   bool is_tool = false;                               // it only reads and changes libraries, and runs no scripts
-  uint32_t calls = 0;                                 // of the host, within each other
+  uint32_t calls = 0;                                 // calls of the host in progress, within each other
   FNRuntime* handle = nullptr;                        // null: it is no runtime of the host's
-  std::unordered_map<const OBValue*, OBDATA> values;  // holders of their objects
-  std::vector<const OBValue*> lent;                   // to calls that are in progress
+  std::unordered_map<const OBValue*, OBDATA> values;  // the nodes hold their objects
+  std::vector<const OBValue*> lent;                   // values that were lent to calls in progress
   std::unordered_map<const OBPlace*, std::shared_ptr<OBPlace>> places;
   FNErrorHandler* on_error = nullptr;
   void* error_context = nullptr;
@@ -82,7 +82,7 @@ struct Host : FeatureState {
 
   RTDebugger debugger = {};
   uint64_t stop = 0;   // the number of the stop at which a script stands now, or 0
-  uint64_t stops = 0;  // all so far
+  uint64_t stops = 0;  // how many stops there have been so far
   std::map<int32_t, BreakRequest> breakpoints;
 
   std::map<OBClass, uint16_t> last_edited;  // the slot whose script the host has changed last
@@ -95,9 +95,9 @@ inline FNRuntime* handle_of(const ObThis* s) {
 }
 
 FNRuntime* give_handle(ObThis*);                     // gives a session the handle by which the host knows it
-void forget(FNRuntime*);                             // the session has ended
-std::shared_ptr<MessageQueue> queue_of(FNRuntime*);  // of the thread that made it; for any thread
-bool has_listener(const FNRuntime*);                 // a server that KX_Listen has made for it
+void forget(FNRuntime*);                             // to be called when the session has ended
+std::shared_ptr<MessageQueue> queue_of(FNRuntime*);  // the queue of the thread that made the runtime
+bool has_listener(const FNRuntime*);                 // whether KX_Listen has made a server for it
 
 // While this lives, the thread has the runtime to itself. Fails for a runtime that has ended, and while another thread
 // has it.
@@ -120,8 +120,9 @@ class Turn {
 const OBPlace* add_place(ObThis*, std::shared_ptr<OBPlace>);
 void drop_place(FNRuntime*, const OBPlace*);
 
-// One call of the host. A script that is running around it may have thrown an exception: that is put aside for the time
-// of the call, and goes on afterwards. Members are made in the order in which they stand here.
+// One call of the host. A script that is running around the call may have thrown an exception. That exception is put
+// aside for the time of the call, and is pending again afterwards. Members are made in the order in which they stand
+// here.
 class Call {
  public:
   explicit Call(FNRuntime*);
@@ -159,7 +160,7 @@ auto as_tool(FNRuntime* runtime, Work&& work) noexcept {
   });
 }
 
-// For work that may run scripts: what they leave uncaught is handed back, and doesn't end the application.
+// For work that may run scripts: an exception that they don't catch doesn't end the application.
 class Scripts {
  public:
   explicit Scripts(ObThis* s) : session_(s), outside_(s) {}
@@ -170,7 +171,7 @@ class Scripts {
   const RtLevelGuard outside_;
 };
 
-void prepare_debugging(ObThis*);  // between runs, so that a debugger can come when objects are there
+void prepare_debugging(ObThis*);  // called between runs, so that a debugger can come when there are objects
 void set_services(ObThis*, const FNServices*);
 
 // ---- Arguments
@@ -186,17 +187,17 @@ inline OBClass handle_of(const ClassPlace& type) { return type ? type.handle() :
 // ---- Values
 
 OBValue* new_value(ObThis*, const OBDATA&);          // a copy; objects and structures are shared
-OBValue* take_value(ObThis*, OBDATA result);         // of a call or an expression
+OBValue* take_value(ObThis*, OBDATA result);         // for the result of a call or an expression
 OBDATA& node_of(ObThis*, const OBValue*);            // fails for a value that the runtime doesn't have
 OB_OBJECT_BASE& object_of(ObThis*, const OBValue*);  // fails when the value has none
 std::u16string value_text(ObThis*, const OBDATA&);
-// As a script assigns, through a reference to `place`. Fails when the types don't agree.
+// Assigns as a script does, through a reference to `place`. Fails when the types don't agree.
 void assign(ObThis*, const OBDATA& place, RefPackage& to, const OBDATA& value);
 WatchTarget watch_target(ObThis*, const OBVariable&);
 
 // ---- Answers
 
-// Collects all that an answer points to. It goes along with the answer, and ends in ob_free_memory.
+// Collects everything that an answer points to. These parts belong to the answer, and end with it in ob_free_memory.
 class Answer {
  public:
   const char* text(std::u16string_view text) { return keep(to_utf8(text)).c_str(); }

@@ -74,7 +74,7 @@ const OBReport* answer_report(const std::optional<ReportEntry>& report, const ch
 
 int ob_create_executable(FNRuntime* runtime, const OBBuildRequest* given_request) {
   return build(runtime, given_request, [](ObThis* s, OB_BUILD_REQUEST request) {
-    std::optional<LocalLauncher> ours;  // its path is good for as long as it lives
+    std::optional<LocalLauncher> ours;  // its path is valid as long as this object exists
     if (request.launcher.empty()) request.launcher = ours.emplace().path();
     return kx::ob_create_executable(s, request);
   });

@@ -19,7 +19,7 @@ RoutineFilter filter_of(int which) {
   return RoutineFilter(which);
 }
 
-// The class that was looked for under that name, or the failure.
+// Answers the class that was looked for under that name. Fails when there is none.
 OBClass found(ObThis* s, const ClassPlace& type, const char* name) {
   if (type) return type.handle();
   throw_pending(s);  // an error while the class was loaded says more
@@ -90,7 +90,7 @@ const OBHierarchyEntry* ob_build_hierarchy_list(FNRuntime* runtime, int kind, si
 
 // ---- Classes
 
-// The name of an object, or "window`control" for a class within one.
+// `name` is the name of an object, or "window`control" for a class within one.
 OBClass ob_global_reference(FNRuntime* runtime, const char* name) {
   return with(runtime, [&](ObThis* s) {
     const std::u16string whole = to_lower(wide(name));
@@ -165,7 +165,7 @@ const OBClass* ob_get_classes_within_group(FNRuntime* runtime, OBClass type, OBC
   });
 }
 
-// Those of the class's source file that have an ancestor which can't be found.
+// The classes in the class's source file that have an ancestor which can't be found.
 const OBClass* ob_get_orphaned_classes(FNRuntime* runtime, OBClass type, size_t* count) {
   return with(runtime, [&](ObThis* s) {
     return answer_classes(kx::ob_get_orphaned_classes(s, *class_of(s, type).group), count);

@@ -13,7 +13,7 @@ namespace {
 // breakpoints and other stops.
 std::atomic<int32_t> last_breakpoint = 1 << 30;
 
-// Where a script stands. That it has stopped there, and why, is for others to add.
+// Where a script stands. If the script has stopped there, the caller adds why.
 RTStop record(Answer& texts, const CodePlace& place) {
   uint16_t slot = no_entry;
   const bool is_known = place.type && place.prototype < place.type->prototypes.size();
@@ -232,7 +232,7 @@ int ob_dbg_pop_call_stack_ntimes(FNRuntime* runtime, uint32_t count) {
   });
 }
 
-// Shows the debugger that many of them again.
+// Shows the debugger again so many of the calls that were left out.
 int ob_dbg_push_call_stack_ntimes(FNRuntime* runtime, uint32_t count) {
   return at_stop(runtime, [&](ObThis* s) {
     return need(kx::ob_dbg_push_call_stack_ntimes(s, count), "not as many calls have been taken off");

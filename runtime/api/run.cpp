@@ -17,8 +17,8 @@ namespace {
 
 constexpr uint32_t leave_poll_loop = 0x400;  // the message WM_USER, which ends FN_PluginPollLoop
 
-// A host's options, with the texts to which RuntimeOptions only refers. Making them throws the reason when a library
-// can't be read.
+// A host's options, with the texts to which RuntimeOptions only refers. The constructor throws the reason when a
+// library can't be read.
 class Options {
  public:
   explicit Options(const FNOptions& options)
@@ -39,8 +39,8 @@ class Options {
   const bool machine_code_;
 };
 
-// A thread is bound to the session for which it works. Making a session binds the thread to that one; afterwards it is
-// bound as before.
+// A thread is bound to the session for which it works. Making a session binds the thread to the new session; afterwards
+// the thread is bound as before.
 FNRuntime* create(const FNOptions* given_options, ObThis* (*make)(const RuntimeOptions&)) {
   return guarded([&] {
     const Options options(given(given_options));
@@ -70,7 +70,7 @@ int destroy(FNRuntime* runtime) {
   kx::rt_stop_debug(s);
   if (const std::unique_ptr<Plugin> plugin = std::move(host(s).plugin)) {
     kx::FN_PluginStop(*plugin);
-    s = plugin->runtime;  // null when that has ended the session, too
+    s = plugin->runtime;  // null when FN_PluginStop has ended the session, too
   }
   if (s) kx::FN_RuntimeDestroy(s);
   forget(runtime);

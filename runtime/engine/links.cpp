@@ -31,7 +31,7 @@ size_t most_links() {
 
 namespace {
 
-// What a link leads to, for all sessions: each has a copy of the group, under the same number.
+// What a link leads to, for all sessions: each session has a copy of the group, under the same number.
 struct Key {
   Link::Kind kind;
   uint16_t group;
@@ -66,7 +66,7 @@ CallTarget* global_function(ObThis* s, OB_GROUP_DATA* group, Key link) {
   if (!type || !ob_func_indirect(s, group, type, symbol)) return nullptr;
   SessionClass* found = ob_session_class(s, group, type->descriptor.id);
   if (!found) return nullptr;
-  // The link has the slot that the code names. In another version of the class, the function may have another one.
+  // The link has the slot that the code names. In another version of the class, the function may have another slot.
   const auto slot = function_slot(s, caller, link.number, *found->shared, link.slot);
   if (!slot || *slot >= found->shared->targets.size()) return nullptr;
   return &found->targets[*slot];
@@ -106,7 +106,7 @@ void* resolve_link(ObThis* s, uint32_t number) {
   return found;
 }
 
-// Rebuilding is rare, and links may lead through other groups: all are looked up again.
+// All links are forgotten, and looked up again: groups are seldom rebuilt, and a link may lead through several groups.
 void forget_links(ObThis* s) {
   std::shared_lock lock(link_table().mutex);
   std::fill_n(s->engine.links, link_table().links.size(), nullptr);
@@ -126,13 +126,13 @@ static std::u16string_view native_name(const OB_GROUP_DATA& group, const OB_PROT
 NativeFunction native_address(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
   return find_native(group.types.names.text(prototype.library), native_name(group, prototype));
 }
-// The usual form of a native, and the quick one if it has that.
+// The usual form of a native, and its quick form if it has one.
 NativeForms native_forms(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
   return load_native(group.types.names.text(prototype.library), native_name(group, prototype));
 }
 
-// Looks for the native once more, which raises the error that tells what is missing. False when the run ends with it,
-// and no script goes on.
+// Looks for the native once more, which raises the error that tells what is missing. False when this error ends the
+// run.
 int32_t native_missing(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
   ot_get_dll_funcptr_by_name(s, group.types.names.text(prototype.library), native_name(group, prototype));
   return s->engine.pending_exception || s->engine.error_quiet;
@@ -164,7 +164,7 @@ bool check_native_argument(ObThis* s, const OBDATA& argument, OB_CLASS_HNDL type
   return false;
 }
 
-// All parameters but an open list.
+// All parameters except an open list.
 std::vector<Parameter> fixed_parameters(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
   std::vector<Parameter> parameters;
   for (int i = 0; i < prototype.parameter_count(); ++i) {

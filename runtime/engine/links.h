@@ -8,10 +8,10 @@ namespace kx {
 // What an instruction refers to, seen from the group of its code.
 struct Link {
   enum Kind : uint8_t {
-    shared_variable,  // number: its place in the group's table; gives its OBDATA
-    global_variable,  // number: the group's global symbol; gives the declaring group's OBDATA
-    object_class,     // number: a class id as the group writes it; gives the SessionClass
-    function          // number: a routine symbol of the class in `type`, `slot` its slot; gives the CallTarget
+    shared_variable,  // number: the variable's place in the group's table; leads to its OBDATA
+    global_variable,  // number: the group's global symbol; leads to the declaring group's OBDATA
+    object_class,     // number: a class id as the group writes it; leads to the SessionClass
+    function          // number: a symbol of the class `type`; slot: the routine's; leads to the CallTarget
   };
   Kind kind;
   OB_GROUP_DATA* group;
@@ -23,7 +23,7 @@ struct Link {
 // The number of a link. It stays the same when its group is loaded again, as long as the group gets the same number.
 // Throws BadCode when there are too many links.
 uint32_t link_number(const Link&);
-size_t most_links();  // as many as a session's table holds
+size_t most_links();  // how many links a session's table has room for
 // Finds what the link leads to in this session, and enters it in the session's table. Null after an error.
 void* resolve_link(ObThis*, uint32_t number);
 // What the link leads to, at once if the session has resolved it before.

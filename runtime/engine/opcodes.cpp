@@ -6,7 +6,8 @@
 namespace kx {
 namespace {
 
-// STORE(change, type) in a row gives the last two members; all other ways to run an instruction stand for nothing here.
+// STORE(change, type) in a row gives the last two members of OpcodeInfo. All other words for how an instruction runs
+// stand for nothing here.
 constexpr OpcodeInfo opcode_table[] = {
 #define OP(number, name, operands, takes, leaves, family, how, ...) \
   {#name, operands, OpFamily::family, takes, leaves, how __VA_ARGS__},

@@ -27,7 +27,7 @@ struct OpcodeInfo {
   OpFamily family;
   std::string_view takes;  // from the value stack, a letter for each slot
   std::string_view leaves;
-  TargetChange change = TargetChange::assign;  // this and the next one say something only of assignments
+  TargetChange change = TargetChange::assign;  // this and `stored` only say something of assignments
   uint16_t stored = 0xFFFF;                    // the type of number that is stored; or unknown_type
 };
 // Null for numbers that no instruction has, from opcode_count on.

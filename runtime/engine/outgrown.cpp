@@ -21,7 +21,7 @@ namespace {
 
 // ---- The instructions that name members
 
-enum class Member : uint8_t { none, field, routine, function };  // function: one without an object
+enum class Member : uint8_t { none, field, routine, function };  // function: a function without an object
 
 // The kind of member that an instruction names, if any.
 Member member_of(const uint16_t* op) {
@@ -99,9 +99,10 @@ struct FunctionText {
 class Machine {
  public:
   virtual ~Machine() = default;
-  // How many fields and slots a class has, and its face: a hash of all that it declares. All 0 without such a class.
+  // How many fields and slots a class has, and its face: a hash of all that the class declares. All of these are 0 when
+  // there is no such class.
   virtual BuiltInClass describe(uint16_t type) const = 0;
-  virtual std::optional<FunctionText> function(uint16_t slot) const = 0;  // a global one
+  virtual std::optional<FunctionText> function(uint16_t slot) const = 0;  // a global function
 };
 
 // The machine that runs now.
@@ -168,7 +169,8 @@ class BuiltInNotes {
     if (function_class(op) == ids::type::systemfunctions) functions_.insert(op[1]);
   }
 
-  // The built-in class that a class descends from. Groups know that of the classes in others, so none is loaded.
+  // The built-in class from which a class descends. A group also knows this of classes in other groups, so no group is
+  // loaded.
   uint16_t system_class(uint16_t type) const {
     OB_GROUP_DATA* group = &group_;
     for (int steps = 0; steps < most_ancestors && class_kind(type) == ClassKind::group; ++steps) {
@@ -208,8 +210,8 @@ class BuiltInNotes {
 
 // ---- New numbers
 
-// A global function that this machine doesn't have gets a slot from here on. No class has so many, so a call fails, and
-// its error finds the function's name in the notes by this slot.
+// A global function that this machine doesn't have gets this number as its slot, or a higher one. No class has so many
+// slots, so a call fails, and the error finds the function's name in the notes by this slot.
 constexpr uint16_t first_missing_function = 0x8000;
 
 // Gives the members that a group names the numbers that they have on this machine.
@@ -253,9 +255,10 @@ class Renumbering {
     return ob_find_class(s_, s_->typedef_group, type.system_class);
   }
 
-  // The number that a field (or slot) has today. `had` and `has` lead to how many the built-in class had and has.
-  // `search` looks for a member of the built-in class itself; those of its descendants stand behind all of these. The
-  // answer `found_by_name` leaves the search to each use, which fails if there is no such member.
+  // The number that a field (or slot) has today. `had` and `has` lead to the numbers of fields (or slots) that the
+  // built-in class had and has. `search` looks for a member of the built-in class itself; members of its descendants
+  // have the numbers behind. The answer `found_by_name` leaves the search to each use, which fails if there is no such
+  // member.
   template <class Search>
   uint16_t renumbered(uint16_t type, uint16_t number, uint16_t BuiltInUse::Class::*had, uint16_t BuiltInClass::*has,
                       const Search& search) const {
@@ -343,7 +346,7 @@ void ob_note_built_in(ObThis* s, OB_GROUP_DATA& group) { BuiltInNotes(s, group, 
 void ob_follow_built_in(ObThis* s, OB_GROUP_DATA& group) {
   if (!s->typedef_group) return;
   const ThisMachine now(s);
-  // Only a group that is as a compile has left it has a face.
+  // Only a group that hasn't changed since it was compiled has a face.
   const bool lacks_notes = group.face && group.built_in.classes.empty();
   if (lacks_notes && FirstMachine::differs_from(now)) BuiltInNotes(s, group, FirstMachine()).make();
   const auto is_current = [&](const BuiltInUse::Class& type) {

@@ -1,14 +1,14 @@
-// Applications that were compiled before the built-in classes have grown.
+// Keeps applications running that were compiled before the built-in classes have grown.
 //
 // Compiled code names members by number: a field by its place in the object, a function or event by its slot. A new
-// member of a built-in class moves all that stand behind it, also in the classes of applications that descend from it.
-// So each group notes which built-in classes it uses, with a hash of their declarations and how many members they had.
-// When another machine reads it and a hash differs, the group gets the new numbers, before anybody sees it: what
-// belongs to a built-in class is found by name, and all else moves by as much as the built-in ancestor has grown. From
-// then on it costs no more than code that was compiled today.
+// member of a built-in class moves all members behind it, also in the classes of applications that descend from it. So
+// each group notes which built-in classes it uses, with a hash of their declarations and how many members they had.
+// When another machine reads the group and a hash differs, the group gets the new numbers before anybody uses it.
+// Members of a built-in class are found by name, and all other members move by as much as the built-in ancestor has
+// grown. From then on the group costs no more than code that was compiled today.
 //
-// Groups from before there were such notes get them when they are read, from a table of the numbers that all machines
-// had then (first_numbers.h).
+// Groups that are older than such notes get them when they are read, from a table of the numbers that all machines had
+// then (first_numbers.h).
 #pragma once
 #include "runtime/h/group.h"
 

@@ -1,5 +1,5 @@
-// Finding fields and functions by name in classes that have changed since the code that uses them was compiled, and the
-// groups of embedded code. A group's face is a hash of all that it declares: another face is another version.
+// Finds fields and functions by name in classes that have changed since the code that uses them was compiled. Also
+// finds the groups of embedded code. A group's face is a hash of all that it declares: another face is another version.
 #include <algorithm>
 #include <cstring>
 
@@ -21,7 +21,7 @@ constexpr uint16_t no_field = found_by_name;  // a number that no field has
 bool is_own_class(const OB_RUNTIME_CLASS* type) { return type && class_kind(type->id) == ClassKind::group; }
 
 // Whether the group's code was compiled for another version of the class. Groups without a face are told apart by their
-// times, and these say nothing of the classes below those that the group names.
+// times. These times say nothing of classes that only descend from those that the group names.
 bool is_outdated(const OB_GROUP_DATA& user, const OB_RUNTIME_CLASS& type) {
   const bool is_built_in = user.types.stored != nullptr;
   if (!user.compile_time || is_built_in || !changed_since(type, user)) return false;
@@ -48,8 +48,8 @@ void tell(ObThis* s, uint32_t error, const char16_t* what, std::u16string_view n
                 format_text(u"%s: the %s '%s' of %s %s", message_text(int(error)), what, name, type.name(), how));
 }
 
-// What the compiler has written of a member (references.h). Older code has the short form of a record, and says no more
-// than the name: then there is nothing.
+// What the compiler has written of a member (references.h). Older code has short records, which say no more than the
+// name: for these the answer is nothing.
 template <class Long>
 std::optional<Long> long_record(const ConstPool& pool, uint32_t reference, const OB_GROUP_DATA& user) {
   if (!user.face) return {};
@@ -60,7 +60,7 @@ std::optional<Long> long_record(const ConstPool& pool, uint32_t reference, const
   return record;
 }
 
-// The class that the script has taken the object for. None after an error: the object is no such thing any more.
+// The class that the script has taken the object for. Empty after an error: the object is no longer of that class.
 ClassPlace asked_class(ObThis* s, OB_GROUP_DATA& user, uint16_t id, const OB_OBJECT_BASE* object) {
   const ClassPlace own = ob_get_obinst_class_hndl(object);
   if (id == no_class) return own;
@@ -70,8 +70,8 @@ ClassPlace asked_class(ObThis* s, OB_GROUP_DATA& user, uint16_t id, const OB_OBJ
   return {};
 }
 
-// Whether a member of this object may have another number than in the running code. If the object lives in this
-// session, hide_members has told so. Objects that live elsewhere always take the slow path, so their class is compared
+// Whether a member of this object may have another number than in the running code. For an object of this session,
+// hide_members has marked the class. Objects that live elsewhere always take the slow path, so their class is compared
 // here.
 bool needs_binding(ObThis* s, const OB_OBJECT_BASE& object) {
   if (is_rebound(*object.type)) return true;
@@ -79,8 +79,8 @@ bool needs_binding(ObThis* s, const OB_OBJECT_BASE& object) {
   return type && changed_since(*type, *ob_running_group(s));
 }
 
-// The function's signature, but with the types of the given numbers wherever it takes wider ones. If a call was
-// compiled for f(integer), and the function is f(long) today, this is still the signature that the call asks for.
+// The function's signature, but with the types of the given numbers wherever the function takes wider types. If a call
+// was compiled for f(integer), and the function is f(long) today, this is still the signature that the call asks for.
 std::u16string signature_for(ObThis* s, const PrototypePlace& function, std::span<const Slot> arguments) {
   std::vector<Parameter> parameters;
   for (size_t i = 0; i < size_t(function.prototype->parameter_count()); ++i) {
@@ -160,7 +160,7 @@ std::optional<uint16_t> slot_by_signature(ObThis* s, const ClassPlace& type, std
 
 // ---- Fields
 
-// The number in the code will do as long as the object's class is the one that the code was compiled for.
+// The field's number in the code is right as long as the object's class is the version for which the code was compiled.
 uint32_t referenced_field(ObThis* s, const ConstPool& pool, uint32_t reference, const OB_OBJECT_BASE* object) {
   const uint8_t* data = pool.at(reference, offsetof(FieldRef, index) + sizeof(uint16_t));
   if (!data) return no_field;
@@ -204,7 +204,7 @@ std::optional<uint16_t> referenced_slot(ObThis* s, const uint16_t* op, const OB_
   const uint32_t reference = op[1] | uint32_t(op[2]) << 16;
   const ConstPool& pool = routine.pool_at(uint32_t(op - routine.words), reference);
   CallRef call;
-  std::memcpy(&call, pool.at(reference, sizeof call), sizeof call);  // the caller has found it there
+  std::memcpy(&call, pool.at(reference, sizeof call), sizeof call);  // the caller has found the record there
   const bool by_name = call.slot == found_by_name;
   if (!by_name && !needs_binding(s, *object)) return call.slot;
   OB_GROUP_DATA& user = *ob_running_group(s);
@@ -229,7 +229,7 @@ int32_t function_missing(ObThis* s, uint16_t slot) {
   const OB_GROUP_DATA& user = *ob_running_group(s);
   const auto used = std::ranges::find(user.built_in.functions, slot, &BuiltInUse::Function::slot);
   if (used == user.built_in.functions.end()) return rt_error(s, err_bad_routine);
-  // Looking for it by name raises the error that tells what is missing.
+  // Looking for the function by name raises the error that tells what is missing.
   const ClassPlace functions = ob_find_class(s, s->typedef_group, ids::type::systemfunctions);
   slot_by_name(s, functions, user.constants.text(used->name), user.constants.text(used->signature), false);
   return s->engine.pending_exception || s->engine.error_quiet;
@@ -246,7 +246,7 @@ std::vector<DecodedRoutine::Embedded> find_embedded(ObThis* s, OB_GROUP_DATA* ow
   for (uint32_t at = 0; at < code.size(); at = next) {
     next = at + 1 + rt_semfun_args_index(code[at]);
     if (code[at] == SM_ENTER_EMBEDDED && next <= code.size()) {
-      // The operand is what the group around calls the class. From here on, the group that declares it counts.
+      // The operand is what the group around calls the class. From here on, the group that declares the class counts.
       OB_GROUP_DATA* group = nesting.back();
       uint16_t type = code[at + 1];
       const bool found = ob_class_indirect(s, group, type);  // replaces both by those of the declaration

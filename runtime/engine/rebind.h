@@ -20,8 +20,9 @@ constexpr uint16_t call_event = 4;
 // Whether the class or an ancestor is another version than the code of the group `user` has seen.
 bool changed_since(const OB_RUNTIME_CLASS&, const OB_GROUP_DATA& user);
 
-// Such a class shows the loop no fields and no slots, so every use takes the slow path, where its members are found by
-// name and their types compared. A session looks for them when a class is first used, and when a group arrives.
+// Looks for such classes when a class is first used, and when the group `user` arrives. A class that is found shows the
+// loop no fields and no slots. So every use of it takes the slow path, where its members are found by name and their
+// types compared.
 void check_binding(ObThis*, SessionClass&);
 void check_binding(ObThis*, const OB_GROUP_DATA& user);
 inline bool is_rebound(const SessionClass& type) { return type.shared && type.slots < type.shared->targets.size(); }
@@ -30,7 +31,7 @@ inline bool is_rebound(const SessionClass& type) { return type.shared && type.sl
 std::optional<uint16_t> slot_by_signature(ObThis*, const ClassPlace&, std::u16string_view name,
                                           std::u16string_view signature, bool event);
 
-// The number that the field has in this object; after an error one that no field has.
+// The number that the field has in this object; after an error, a number that no field has.
 uint32_t referenced_field(ObThis*, const ConstPool&, uint32_t reference, const OB_OBJECT_BASE*);
 uint32_t field_of(ObThis*, const Ins*, const OB_OBJECT_BASE*);  // for an instruction of the loop that names the field
 
@@ -41,12 +42,13 @@ std::optional<uint16_t> referenced_slot(ObThis*, const uint16_t* op, const OB_OB
 // code names the slot, too, but that only holds while the class that has the function is still the same version.
 std::optional<uint16_t> function_slot(ObThis*, const ClassPlace& caller, uint16_t symbol, const OB_RUNTIME_CLASS&,
                                       uint16_t slot);
-// The error for a global function that the machine doesn't have any more, at least not for such arguments.
+// Raises the error for a global function that the machine doesn't have any more, at least not for such arguments.
 int32_t function_missing(ObThis*, uint16_t slot);
 
 // ---- Embedded code
 
-// Follows SM_ENTER_EMBEDDED and SM_EXIT_EMBEDDED in the order of the code. Throws BadCode.
+// Finds the groups to which the parts of the code belong, by following SM_ENTER_EMBEDDED and SM_EXIT_EMBEDDED in the
+// order of the code. Throws BadCode.
 std::vector<DecodedRoutine::Embedded> find_embedded(ObThis*, OB_GROUP_DATA*, const OB_PCODE_BLK&);
 
 }  // namespace kx

@@ -4,7 +4,7 @@
 
 namespace kx {
 
-// In place of a member's number: every use finds it by name, or fails and tells that name.
+// Stands in place of a member's number. Then every use finds the member by name, or fails and tells that name.
 constexpr uint16_t found_by_name = 0xFFFF;
 
 // Names and signatures are texts among the same constants; a record says where each lies.

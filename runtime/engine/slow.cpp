@@ -1,7 +1,7 @@
 // The long halves of the loop's instructions: numbers out of range, fields, variables, items, assignments, strings.
 //
 // An instruction, `ip`, names slots of the running frame by its operands a, b and c. A bool mostly answers whether the
-// run goes on. It does so after a failure, too, if an exception is pending, since a script may catch that.
+// run goes on. The run also goes on after a failure if an exception is pending, since a script may catch the exception.
 //
 // Each value has a mark. It says who frees the text, array or other memory that the value points to: the value itself
 // (mark_owned) or somebody else, who lends it (mark_borrowed). With mark_held, a temporary is a holder of its object.
@@ -33,14 +33,15 @@ uint16_t opcode_at(ObThis* s, const Ins* ip) {
   return routine.words[routine.code_of(ip).where(ip).pc];
 }
 
-// Whether the opcode is a compound assignment to a number, such as `+=`. The opcodes of these stand together.
+// Whether the opcode is a compound assignment to a number, such as `+=`. These opcodes stand together.
 bool is_compound(uint16_t op) {
   const bool usual = op >= SM_ADDASSIGN_INT && op <= SM_MULTASSIGN_DOUBLE;
   const bool longlong = op >= SM_ADDASSIGN_LONGLONG && op <= SM_MULTASSIGN_LONGLONG;
   return usual || longlong;
 }
 
-// A null value of the type of `like`: what is read where there is nothing. Of an array, its items' type counts.
+// A null value of the type of `like` or, if that is an array, of the type of its items. It is what a script reads where
+// there is nothing.
 OBDATA nothing_of(OBDATA like) {
   like.u = 0;
   like.flags = uint16_t((like.flags & ~flag_array) | flag_null);
@@ -54,7 +55,8 @@ OBDATA* own_field(OB_OBJECT_BASE* object, uint32_t field) {
   return object->getFieldRef(field);
 }
 
-// After an access to a field that has failed: raises an error, unless an object in another session has raised its own.
+// To be called when an access to a field has failed: raises an error, unless an object in another session has raised
+// its own.
 bool field_failed(ObThis* s) {
   if (s->engine.pending_exception) return true;
   return rt_error(s, err_property);
@@ -92,13 +94,14 @@ bool force_type(ObThis* s, Slot& slot, uint16_t type) {
   return fits || null;
 }
 
-// Constants lie in the memory of their group, not in that of the session. The header in front of a payload tells.
+// Constants lie in the memory of their group, not in that of the session. The header in front of a payload tells whose
+// memory it is.
 static bool is_constant(const ObThis* s, const void* payload) {
   return (static_cast<const PoolHeader*>(payload) - 1)->run->owner != s->lvalue_subpool;
 }
 
-// Texts are shared, and so are arrays: whoever stores an array copies it. Constants and decimals need no further owner,
-// as the former stay with their group and the latter lie in the slot itself.
+// Texts are shared, and so are arrays: whoever stores an array copies it. Constants need no further owner, since they
+// stay with their group. Decimals need none either, since they lie in the slot itself.
 void keep_value(ObThis* s, OBDATA& n, bool objects) {
   if (n.is_object() && n.mark != mark_place) {
     if (!objects) return;
@@ -115,7 +118,8 @@ void keep_value(ObThis* s, OBDATA& n, bool objects) {
   }
 }
 
-// An object that has lost its last holder here may still lie in a temporary, so that is looked for before it ends.
+// An object that has lost its last holder here may still lie in a temporary. So the temporaries are searched before the
+// object ends.
 void release_value(OBDATA& n) {
   n.mark = mark_borrowed;
   if (n.object && !--n.object->holder_count) n.object->stacked = true;
@@ -131,8 +135,8 @@ bool free_texts(const FrameLayout& layout, Slot* base) {
 
 static bool holds_structure(const OBDATA& n) { return n.is_object() && n.object && n.object->type->structure; }
 
-// Gives an argument a copy of an array or structure that is only lent to it; with `keeps_lasting` only if it isn't that
-// of a variable of the caller. The mark tells: an array of a variable comes as borrowed, a structure as owned.
+// The value's mark tells whether it belongs to a variable of the caller: an array of a variable comes as borrowed, a
+// structure as owned.
 bool own_argument(ObThis* s, OBDATA& n, bool keeps_lasting) {
   if (n.is_reference()) return true;
   if (n.is_array()) {
@@ -150,8 +154,8 @@ bool own_argument(ObThis* s, OBDATA& n, bool keeps_lasting) {
 
 // ---- Numbers
 
-// The result is in place already. Plain operators only object to the very largest number, compound assignments to
-// everything beyond it; a sum of reals never overflows.
+// The result has been stored already. For a plain operator, only the very largest number is an overflow. For a compound
+// assignment, everything beyond that number is one. A sum of reals never overflows.
 bool check_overflow(ObThis* s, const Ins* ip, double result) {
   const OBDATA& n = slot_at(s->engine.frame->base, ip->a).node;
   const uint16_t op = opcode_at(s, ip);
@@ -183,7 +187,7 @@ void put_place(Slot& slot, OBDATA& variable) {
   slot.payload.head = 0;
 }
 
-// Behind the place of a field lies what a package for it needs: the object and the field's number.
+// The slot's payload gets what a package for the field needs: the object and the field's number.
 void put_field_place(Slot& slot, OB_OBJECT_LOCAL& object, uint32_t field) {
   put_place(slot, object.fields()[field]);
   slot.payload.head = reinterpret_cast<uintptr_t>(&object);
@@ -200,8 +204,8 @@ static bool put_read(ObThis* s, const Ins* ip, Slot* base, const OBDATA& value) 
   return rt_error(s, err_damaged_code);
 }
 
-// The slot of a far array, one of another session, has the object there and in `payload.head` the number of the field
-// (see put_far_array).
+// A far array is an array of another session. Its slot has the object in that session, and in `payload.head` the number
+// of the field (see put_far_array).
 OB_OBJECT_REMOTE* far_array(const Slot& slot) {
   const bool has_object = slot.node.is_object() && slot.node.mark != mark_place;
   if (!has_object) return nullptr;
@@ -223,7 +227,8 @@ bool put_far_item(ObThis* s, Slot& result, const Slot& array, uint32_t index) {
 // number.
 static bool put_far_array(Slot& slot, OB_OBJECT_BASE* object, uint32_t field) {
   const OB_RUNTIME_CLASS& type = *object->getClassInfo();
-  // With its class, since calls that come before the item is read only hold what they see to be an object.
+  // The node has the object's class, since calls that come before the item is read only hold a value if they see that
+  // it is an object.
   slot.node = node_borrowed(node_object(object, type.id, type.group->id));
   slot.payload.head = field;
   object->stacked = true;
@@ -245,7 +250,8 @@ bool get_field(ObThis* s, const Ins* ip, Slot* base) {
   return field_failed(s);
 }
 
-// Makes a value that isn't an object a null one, with an error. `go_on`: whether reading it has let the run go on.
+// Replaces a value that isn't an object by a null one, and raises an error. `go_on`: whether the run goes on after the
+// value was read.
 static bool expect_object(ObThis* s, OBDATA& value, bool go_on) {
   if (value.is_object()) return go_on;
   value = node_null(no_class);
@@ -277,7 +283,7 @@ const Ins* read_last(ObThis* s, const Ins* ip) {
   OBDATA& part = slot_at(base, read->a).node;
   if (part.is_object() && part.object) part.object->stacked = true;
   else if (part.u && ot_type_loc(part)) keep_value(s, part, false);
-  if (read->a != ip->b) whole.node = {};  // else the part lies there now
+  if (read->a != ip->b) whole.node = {};  // otherwise the part lies there now
   // Scripts may run while the object ends, and whoever searches the stack then has to find the part.
   e.expr_stack_top = std::max(stack_top(e), &slot_at(base, read->a) + 1);
   ob_let_go(s, object);
@@ -289,7 +295,8 @@ const Ins* read_last(ObThis* s, const Ins* ip) {
   return look_up(s, read + 1, failed);
 }
 
-// A number into a place of another type of its size, as boolean and character variables take integers.
+// Stores a number in a place, which may have another type of the same size: boolean and character variables take
+// integers.
 static bool store_number(ObThis* s, OBDATA& target, const OBDATA& value) {
   if (target.type == type_any && !target.is_array()) {
     ot_assign_lvalue_any(s, target, node_borrowed(value));
@@ -313,7 +320,7 @@ bool set_field(ObThis* s, const Ins* ip, Slot* base) {
   return store_field(s, slot_at(base, ip->b).node.object, ip, slot_at(base, ip->a).node);
 }
 
-// The loop adds to plain numbers of objects of this session itself, and leaves all other fields to this.
+// The loop itself adds to plain numbers of objects of this session. This function does so for all other fields.
 bool add_to_field(ObThis* s, const Ins* ip, Slot* base) {
   OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
   const auto is = [ip](InsCode code) { return ip->label == ins_labels[code]; };
@@ -443,8 +450,8 @@ bool link_place(ObThis* s, const Ins* ip, Slot* base) {
 
 // ---- Array items
 
-// A subscript counted from 0; nothing when it is null or below 1. More can't be told for an array of another session,
-// which alone knows how many items there are.
+// The index from 0 that a subscript means; nothing when the subscript is null or below 1. More can't be checked for an
+// array of another session, since only that session knows how many items there are.
 static std::optional<uint32_t> index_of(const OBDATA& subscript) {
   const int32_t number = int32_t(subscript.u);
   if (subscript.is_null() || number < 1) return {};
@@ -464,7 +471,7 @@ static bool no_such_item(ObThis* s, const OBDATA& subscript) {
   return rt_error(s, subscript.is_null() ? err_null_subscript : err_array_boundary);
 }
 
-// Whether an item that isn't there is made: it is if the code goes on to store something in it, or in a part of it.
+// Whether a missing item is to be made, since the code goes on to store something in the item or in a part of it.
 static bool makes_item(ObThis* s, const Ins* ip) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   const uint16_t* subscript = routine.words + routine.code_of(ip).where(ip).pc;
@@ -479,7 +486,7 @@ static bool makes_item(ObThis* s, const Ins* ip) {
 }
 
 // Lets an array grow to have an item, and reads that item. Constructors of new items may end the array in its variable,
-// so it has an owner more meanwhile, until ob_array_free.
+// so the array has one more owner until ob_array_free.
 static bool make_item(ObThis* s, const Ins* ip, Slot* base, ScriptArray& array, uint32_t index) {
   ++array.further_owners;
   const OBDATA* item = ot_array_index(s, array, index);
@@ -599,8 +606,8 @@ bool assign_item(ObThis* s, const Ins* ip, Slot* base) {
   return go_on;
 }
 
-// The slot gets the array and, behind it, the index: the item itself is looked up when something is stored, since the
-// array may have changed by then.
+// The slot gets the array and, behind it, the index. The item itself is only looked up when something is stored, since
+// the array may have changed by then.
 bool item_place(ObThis* s, const Ins* ip, Slot* base) {
   const Slot array = slot_at(base, ip->b);
   Slot& result = slot_at(base, ip->a);
@@ -624,7 +631,7 @@ bool item_place(ObThis* s, const Ins* ip, Slot* base) {
 
 // ---- Objects, strings, temporaries
 
-// Link c leads to the class; when it can't be had, there is an exception already.
+// The link in operand c leads to the class. If the class can't be had, an exception is pending already.
 bool create_object(ObThis* s, const Ins* ip, Slot* base) {
   auto* type = static_cast<SessionClass*>(follow_link(s, uint32_t(ip->c)));
   OB_OBJECT_BASE* object = type ? ob_create_object(s, *type) : nullptr;
@@ -632,15 +639,15 @@ bool create_object(ObThis* s, const Ins* ip, Slot* base) {
     slot_at(base, ip->a).node = node_null(type_any);
     return s->engine.pending_exception;
   }
-  // If making it has run no script (`silent`), the object lies in a temporary only if the instruction (b) puts it
-  // there.
+  // If the class is `silent`, making the object has run no script. So the object lies in a temporary only if the
+  // instruction puts it there, which operand b tells.
   if (type->silent) object->stacked = ip->b;
   slot_at(base, ip->a).node = node_object(object, type->shared->id, type->shared->group->id);
   return true;
 }
 
-// What a parameter or variable begins as, if that is more than a copy of its declaration: the shape of a decimal or
-// blob, an array with its items.
+// Gives a parameter or variable its first value, if that is more than a copy of its declaration: the shape of a decimal
+// or blob, or an array with its items.
 bool init_variable(ObThis* s, OBDATA& variable, uint16_t number) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   const SymbolTable& variables = routine.source->locals;
@@ -679,17 +686,18 @@ void drop_value(ObThis* s, Slot& slot, bool object_dies) {
   }
 }
 
-// One of two texts or blobs to be joined, taken out of its slot unless it belongs to a variable. A value of any other
-// type counts as null.
+// One of two texts or blobs to be joined. It is taken out of its slot unless it belongs to a variable. A value of any
+// other type counts as null.
 static OBDATA text_operand(ObThis* s, Slot& slot, bool of_variable, uint16_t type) {
   if (is_single(slot.node, type)) return of_variable ? node_borrowed(slot.node) : take(slot);
   if (!of_variable && owns_something(slot.node)) drop_temporary(s, slot, /*object_dies=*/false);
   return node_null(type);
 }
 
-// The usual case: joins two texts, neither of them empty. False in all other cases, and nothing has been done. `place`:
-// the variable for which the result is, if any; `how`: join_... The left text grows where it is when it is a temporary
-// or that of the place. In the latter case the result is there already, and `result` gets nothing.
+// The usual case: joins two texts, neither of them empty. In all other cases the answer is false, and nothing has been
+// done. `place` is the variable for which the result is, if any; `how` has the bits join_... The left text grows where
+// it is if it is a temporary or the text of `place`. In the latter case `place` has the result already, and `result`
+// gets nothing.
 [[gnu::always_inline]] static inline bool join_texts(ObThis* s, OBDATA* place, Slot& left, Slot& right, uint16_t how,
                                                      Slot& result) {
   const OBDATA& a = left.node;
@@ -735,7 +743,7 @@ bool concatenate(ObThis* s, const Ins* ip, Slot* base) {
   Slot& left = slot_at(base, ip->b);
   Slot& right = slot_at(base, ip->c0);
   Slot& result = slot_at(base, ip->a);
-  // As `join` begins, too, but without a call for the usual case.
+  // `join` begins in the same way, but this saves a call in the usual case.
   if (!(ip->c1 & join_blobs) && join_texts(s, /*place=*/nullptr, left, right, ip->c1, result)) return true;
   join(s, /*place=*/nullptr, left, right, ip->c1, result);
   return !s->engine.run_stopped;

@@ -1,9 +1,9 @@
 // The long halves of the loop's instructions: functions for cases that are rare, or take long anyway.
-// runtime/engine/code.h lists the instructions, and get_field here is for GET_FIELD there.
+// runtime/engine/code.h lists the instructions: the function get_field is for the instruction GET_FIELD.
 //
 // An `Ins*` is the running instruction, whose operands a, b and c name slots of the frame that begins at `base`. Unless
-// a comment says otherwise, a bool tells whether the run goes on. After a failure it does if an exception is pending,
-// since a script may catch that: hence answers such as `item || s->engine.pending_exception`.
+// a comment says otherwise, a bool tells whether the run goes on. After a failure the run goes on if an exception is
+// pending, since a script may catch the exception. This is why answers look like `item || s->engine.pending_exception`.
 #pragma once
 #include <cfloat>
 #include <cstring>
@@ -12,13 +12,13 @@
 
 namespace kx {
 
-// The second half of a node, which has its flags, type, group and mark: of one that refers to no object, and of one
-// that has no value.
+// The second half of a node has its flags, type, group and mark. These are the second halves of a node that refers to
+// no object, and of a node that has no value.
 constexpr uint64_t no_object_meta = flags_heap | uint64_t(no_class) << 16 | uint64_t(no_group) << 32;
 constexpr uint64_t no_value_meta = flag_in_use | uint64_t(no_group) << 32;
 
 // Two marks of nodes besides those in runtime/h/value.h. A gap lies between the slots of a script and those of a run
-// that interrupts it: its value says how many slots below it aren't in use.
+// that interrupts the script: its value says how many slots below it aren't in use.
 constexpr uint16_t mark_gap = 3;
 // A temporary that counts as a holder of its object until its call has returned.
 constexpr uint16_t mark_held = 5;
@@ -29,12 +29,12 @@ struct CallRecords {
   // What was looked up before, so that it is found at once the next time; see calls/by_name.h.
   std::vector<KnownCall> by_name;
   std::vector<KnownEvent> events;
-  std::array<std::pair<OB_CLASS_HNDL, SessionClass*>, 16> classes{};  // of objects that weren't made by CREATE
-  std::vector<NamedClass> named_classes;                              // of those that CREATE USING makes
+  std::array<std::pair<OB_CLASS_HNDL, SessionClass*>, 16> classes{};  // classes of objects that weren't made by CREATE
+  std::vector<NamedClass> named_classes;                              // classes of objects that CREATE USING makes
 };
 
 // Copies a node in two halves, as nodes are written: a move of all 16 bytes would wait until both halves are stored.
-// The empty asm keeps compilers from merging the two moves; generated code (machine/generated.h) does without it.
+// The empty asm keeps compilers from merging the two moves. Generated code (machine/generated.h) does without the asm.
 [[gnu::always_inline]] inline void copy_node(OBDATA& to, const OBDATA& from) {
   uint64_t word = from.u;
   uint64_t meta;
@@ -65,8 +65,8 @@ void move_out(Slot& to, Slot& from);  // `from` is empty afterwards
 
 // Whether something has to be freed before a temporary is overwritten. `ot_type_loc`: the node's value is an address.
 inline bool owns_something(const OBDATA& n) { return n.mark == mark_owned && n.u && ot_type_loc(n) && !n.is_object(); }
-// Converts the value to that simple type. If there is no way, it becomes null, and the answer is false unless it was
-// null before.
+// Converts the value to that simple type. A value that can't be converted becomes null, and the answer is false unless
+// the value was null before.
 bool force_type(ObThis*, Slot&, uint16_t type);
 
 // Numbers
@@ -98,8 +98,8 @@ bool add_to_item(ObThis*, const Ins*, Slot* base);
 bool assign_item(ObThis*, const Ins*, Slot* base);
 bool item_place(ObThis*, const Ins*, Slot* base);
 
-// A far array is a field of an object in another session. Only the item that is used travels, so until then the array's
-// slot has the object, and behind it the number of the field. Indexes count from 0.
+// A far array is a field of an object in another session. Only the item that is used travels. Until then the array's
+// slot has the object and, behind it, the number of the field. Indexes count from 0.
 
 // The object of a far array; null when the slot has an array of this session, or nothing.
 class OB_OBJECT_REMOTE* far_array(const Slot&);
@@ -136,19 +136,20 @@ bool append_field(ObThis*, const Ins*, Slot* base);
 bool append_any(ObThis*, const Ins*, Slot* base);
 bool append_place(ObThis*, const Ins*, Slot* base);
 bool call_native(ObThis*, const Ins*, Slot* base);
-// A routine returns, and nothing but its call has held its object: ends the object, and answers where the loop goes on.
+// To be called when a routine returns and nothing but its call has held its object. Ends the object, and answers where
+// the loop goes on.
 const Ins* leave_last_call(ObThis*, OB_OBJECT_BASE*);
 void cut_stack(ObThis*, uint32_t from_slot);  // releases what the running frame's temporaries own or hold
-// Gives an argument a copy of an array or structure that is only lent to it. With `keeps_lasting`, it goes on with one
-// that belongs to a variable of the caller.
+// Gives an argument a copy of an array or structure that is only lent to it. With `keeps_lasting`, an array or
+// structure that belongs to a variable of the caller isn't copied.
 bool own_argument(ObThis*, OBDATA&, bool keeps_lasting = false);
-// Before a call, which could end what a temporary only shows: makes the temporary an owner of its value, and with
-// `objects` also a holder of its object. The latter ends with release_value.
+// To be called before a call, which could end what a temporary only shows. Makes the temporary an owner of its value
+// and, with `objects`, also a holder of its object until release_value.
 void keep_value(ObThis*, OBDATA&, bool objects);
 void release_value(OBDATA&);
-bool free_texts(const FrameLayout&, Slot* base);  // and other payloads that variables own; always true
-// When a routine ends: lets go of what its variables hold, if that frees nothing but texts and the like. Otherwise the
-// answer is false, and all is as before.
+bool free_texts(const FrameLayout&, Slot* base);  // frees texts and other payloads that variables own; always true
+// To be called when a routine ends: lets go of what its variables hold, if that frees nothing but texts and the like.
+// Otherwise the answer is false, and nothing has changed.
 [[gnu::always_inline]] inline bool release_simply(const FrameLayout& layout, Slot* base) {
   const uint16_t* const first = layout.release.data();
   const uint16_t* const end = first + layout.release.size();
@@ -183,7 +184,7 @@ void ot_dbg_funccall(ObThis*, std::u16string_view label, const OB_GROUP_DATA&, c
 void ot_dbg_funccall(ObThis*, std::u16string_view label, const OB_GROUP_DATA&, const OB_CLASS_ENTRY&,
                      std::u16string_view routine);
 void report_inconsistency(ObThis*, std::string_view source, std::string_view text);  // a fault of the system itself
-void end_watched_routine(ObThis*);  // variables that are watched are about to end
-void watch_trace(ObThis*);          // before a run: whether the trace wants to see it
+void end_watched_routine(ObThis*);  // called when watched variables are about to end
+void watch_trace(ObThis*);          // called before a run: finds out whether the trace wants to see it
 
 }  // namespace kx

@@ -46,7 +46,7 @@ void ot_init_expr_stack(ObThis* s) {
   e.links = reserve<void*>(most_links());
   e.real_limit = reinterpret_cast<std::byte*>(e.expr_stack + stack_slots() - spare_slots);
   e.limit = e.real_limit;
-  *e.frame = {.ip = nullptr, .base = e.expr_stack, .routine = nullptr};  // of the host: no script runs yet
+  *e.frame = {.ip = nullptr, .base = e.expr_stack, .routine = nullptr};  // the host's frame: no script runs yet
   e.calls = std::make_shared<CallRecords>();
 }
 
@@ -75,7 +75,7 @@ static bool any_slot(Slot* first, Slot* end, Test&& test) {
   for (Slot* slot = end; slot-- > first;) {
     const bool is_gap = slot->node.mark == mark_gap;
     if (is_gap) [[unlikely]]
-      slot -= slot->node.u;  // so many below it aren't in use
+      slot -= slot->node.u;  // so many slots below the gap aren't in use
     else if (test(slot->node)) return true;
   }
   return false;
@@ -145,7 +145,7 @@ void stack_forget(ObThis* s, const OB_OBJECT_BASE* object) {
 
 // ---- Where a run stands
 
-// The frame of the running script, or of its `depth`th caller. Natives and other code outside don't count.
+// The frame of the running script, or of its `depth`th caller. Natives and other code outside of scripts don't count.
 const Frame* script_frame(ObThis* s, uint32_t depth) {
   if (s->debugger) depth += calls_taken_off(s);  // a debugger can look at a caller as if that were running
   for (const Frame* frame = s->engine.frame; frame && frame > s->engine.frames; --frame) {
@@ -220,7 +220,7 @@ OB_GROUP_DATA* ob_running_group(ObThis* s) {
   const Frame* frame = script_frame(s, 0);
   if (!frame) return nullptr;
   const DecodedRoutine& routine = *frame->routine;
-  if (routine.embedded.empty()) return routine.group;  // else a part of its code may belong to another group
+  if (routine.embedded.empty()) return routine.group;  // otherwise a part of its code may belong to another group
   return routine.group_at(pc_of(s, frame));
 }
 

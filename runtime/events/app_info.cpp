@@ -24,7 +24,7 @@ void FN_CloseAllWindows(ObThis* s, bool suspend) {
   if (s->app_info->windows) s->app_info->windows->close_all();
 }
 
-// The same for code that includes only runtime/h/session.h, where this is declared.
+// Does the same as FN_CloseAllWindows, for code that includes only runtime/h/session.h, where this is declared.
 void FN_RtTerminate(ObThis* s, bool suspend) { FN_CloseAllWindows(s, suspend); }
 
 bool any_window_open(const ObThis* s) {

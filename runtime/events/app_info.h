@@ -14,7 +14,7 @@ namespace kx {
 class WindowLayer;  // window_layer.h
 
 struct AppInfo {
-  int32_t firstShowCommand = -1;  // how the host wants the first window shown; -1: as it likes
+  int32_t firstShowCommand = -1;  // how the host wants the first window shown; -1: the host hasn't said
   int32_t loopDepth = 0;          // message loops running inside each other
   int32_t responseCount = 0;      // response windows open
   bool restart = false;           // the run loop starts the application again
@@ -22,17 +22,17 @@ struct AppInfo {
   bool suspended = false;         // no event runs
   bool hosted = false;            // within somebody else's program
 
-  std::shared_ptr<WindowLayer> windows;  // null until the application opens its first one
+  std::shared_ptr<WindowLayer> windows;  // null until the application opens its first window
   int32_t listeners = 0;       // sockets and buses through which work can arrive while nobody is at the screen
-  uint32_t currentWindow = 0;  // the one around the object whose event runs
-  std::atomic<uint32_t> mainWindow = 0;  // last opened or activated; hosts ask from other threads
-  uint32_t helperWindow = 0;             // the host's, for messages that the runtime doesn't handle
+  uint32_t currentWindow = 0;  // the window around the object whose event runs
+  std::atomic<uint32_t> mainWindow = 0;  // opened or activated last; hosts ask for it from other threads
+  uint32_t helperWindow = 0;             // a window of the host, for messages that the runtime doesn't handle
 
   bool idleTimerOn = false;
   uint32_t idleTimerId = 0;
-  uint32_t idleSeconds = 0;  // without input, after which the application's event `idle` runs
+  uint32_t idleSeconds = 0;  // after so many seconds without input, the event `idle` runs
   uint32_t idleClock = 0;    // when the last keyboard or mouse input came, in milliseconds as tick_count() counts them
-  uint32_t startTicks = 0;   // when the application started, likewise
+  uint32_t startTicks = 0;   // when the application started, as tick_count() counts
 
   uint32_t runFlags = 0;  // as the host gives them, see ApplicationRun
   std::u16string commandLine;
@@ -40,7 +40,7 @@ struct AppInfo {
   OBDATA applicationObject, messageObject;  // hold the application's object, and that of the global variable `message`
   OB_CLASS_HNDL applicationClass = class_handle(0, no_class);
   std::optional<OB_CLASS_HNDL> hostClass;  // the host's own application, while another one runs in its runtime
-  OBDATA hostObject;                       // keeps that application's object meanwhile
+  OBDATA hostObject;                       // keeps the object of the host's own application meanwhile
   uint32_t ddeTimeout = 20000;             // milliseconds
 };
 
@@ -54,7 +54,7 @@ void FN_CloseAllWindows(ObThis*, bool suspend);
 // A message to a window of the application: the focus goes to the window or control whose handle is in wparam.
 constexpr uint32_t set_focus_message = 0x800;
 
-// Of an object that is shown, and of the application; 0 when there is no such window now.
+// The window of an object that is shown, and the main window of the application; 0 when there is no such window now.
 uint32_t window_of(OB_OBJECT_BASE* graphic_object);
 uint32_t main_window(ObThis*);
 bool any_window_open(const ObThis*);

@@ -1,5 +1,6 @@
-// How the runtime and other features reach the desktop: windows, dialogs, the clipboard. They don't link the window
-// system, which is loaded when they first ask for it. Everything concerns the windows of the calling thread.
+// How the runtime and other features reach the desktop: windows, dialogs, the clipboard. They aren't linked with the
+// window system, which is loaded when somebody first asks for it. Everything concerns the windows of the calling
+// thread.
 #pragma once
 #include <optional>
 #include <string>
@@ -25,15 +26,16 @@ struct WindowPixels {
   std::vector<uint8_t> png;
 };
 
-// What the library of windows does for others. It implements this and exports one function that answers it.
+// What the library of windows does for other libraries. It implements this class, and exports one function that answers
+// the object.
 class DesktopServices {
  public:
   // ---- Windows that a host program opens. They are named by their handles.
-  // As the script function `open` does: 1, or -1 when it fails.
+  // Opens a window as the script function `open` does. Answers 1, or -1 when that fails.
   virtual int32_t open_window(ObThis*, OB_OBJECT_BASE*, uint32_t parent) = 0;
-  // Shows a plug-in's window, so that it fills the area of that size, in pixels, that the host has given to it.
+  // Shows a plug-in's window. It fills the area that the host has given to it, whose size is in pixels.
   virtual void fill_area(uint32_t window, int32_t width, int32_t height) = 0;
-  // Opens a window as a sheet of the frame that has `sheet`, right over that one.
+  // Opens a window as a sheet of the frame that has `sheet`, right over that sheet.
   virtual bool open_form(ObThis*, OB_OBJECT_BASE*, uint32_t sheet) = 0;
   virtual void close_window(uint32_t window) = 0;  // runs its event `close`, but doesn't ask whether it may close
   virtual std::optional<WindowPixels> pixels(uint32_t window) = 0;
@@ -44,12 +46,12 @@ class DesktopServices {
   virtual void set_pointer(uint16_t pointer) = 0;  // a value of the enumeration `pointer`; until the next input
   virtual void beep() = 0;
   virtual void cancel_modes() = 0;  // before a box: whatever is pressed, dropped down or dragged is let go
-  // Without a display there is no answer.
+  // Answers the button that the person has pressed; nothing without a display.
   virtual std::optional<MessageBoxButton> message_box(std::u16string_view title, std::u16string_view text,
                                                       uint32_t style) = 0;
   virtual void error_box(std::u16string_view title, std::u16string_view text) = 0;
   virtual void show_popup_help(uint32_t control, std::u16string_view text) = 0;
-  // These two may only be called with a display.
+  // choose_files() and choose_color() may only be called with a display.
   virtual FileAnswer choose_files(const FileQuestion&) = 0;
   virtual bool choose_color(ColorChoice&) = 0;
 
@@ -62,13 +64,13 @@ class DesktopServices {
   ~DesktopServices() = default;
 };
 
-// Null when the window system can't be loaded; with a session, that raises error 14 there.
+// Null when the window system can't be loaded. If a session is given, this also raises error 14 in the session.
 DesktopServices* desktop_services(ObThis*);
-// For what can do without a desktop: null, and nothing is loaded, unless the application has had a window or the
-// environment names a display.
+// For callers that can do without a desktop. Null, without loading anything, unless the application has had a window or
+// the environment names a display.
 DesktopServices* desktop_in_use(ObThis*);
 
-// The desktop's clipboard, else that of the process: bytes under MIME types.
+// The desktop's clipboard or, without a desktop, that of the process. It has bytes under MIME types.
 std::vector<std::string> clipboard_types(ObThis*);
 std::optional<std::string> clipboard_bytes(ObThis*, const std::string& type);
 void set_clipboard(ObThis*, const Clips&);

@@ -1,5 +1,6 @@
-// Message boxes and the choice of a colour. All boxes go through one responder; without a display it prints
-// "[title] text", or just the text when the title is empty, on standard output and takes the default button.
+// Message boxes and the choice of a colour. A program can set a responder, which answers in place of a person. If there
+// is neither a responder nor a display, a message box is printed on standard output, as "[title] text" or just the text
+// when the title is empty, and its default button is the answer.
 #pragma once
 #include <array>
 #include <cstdint>

@@ -164,8 +164,8 @@ CurrentWindow::CurrentWindow(ObThis* s, OB_OBJECT_BASE* object) {
   outer_ = std::exchange(app->currentWindow, window);
 }
 
-// Makes the window current again that was so before the event. If the event has closed that, the event's own window
-// stays current; if both are gone, it is the main window.
+// Makes the window current again that was current before the event. If the event has closed that window, the event's
+// own window stays current. If both are gone, the main window becomes current.
 CurrentWindow::~CurrentWindow() {
   if (!app_) return;
   if (Endpoint::exists(outer_)) app_->currentWindow = outer_;

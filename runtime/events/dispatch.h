@@ -19,22 +19,23 @@ uint16_t event_slot(const OB_OBJECT_BASE*, SystemEvent);
 // event may run now: while the application is suspended or halts, or an exception is on its way. The application's
 // message object gets the two parameters.
 std::optional<int32_t> FN_TriggerTokenEvent(ObThis*, OB_OBJECT_BASE*, SystemEvent, const Message&);
-// The same with arguments, which the event takes over.
+// Does the same with these arguments, which the event takes over.
 std::optional<int32_t> FN_TriggerTokenEvent(ObThis*, OB_OBJECT_BASE*, SystemEvent, std::vector<OBDATA> arguments,
                                             uint32_t wparam = 0, int32_t lparam = 0);
 bool FN_TriggerVtableEvent(ObThis*, OB_OBJECT_BASE*, uint16_t slot);  // an event without arguments; whether it ran
-// Any event with arguments; `take` may look at what the script returned.
+// Runs any event with arguments; `take` may look at what the script returned.
 bool FN_TriggerVtableEvent(ObThis*, OB_OBJECT_BASE*, uint16_t slot, CallArguments&,
                            const std::function<void(const OBDATA&)>& take = {});
 
-// Runs the object's script for the event, with the whole message in the message object. Without one, it runs that for
-// the event `other`, by which scripts get all messages that have no script of their own. Nothing unless the script has
-// used the message up: it has returned something else than 0, or set `processed`. `failed` tells that the script has
-// ended in an error.
+// Runs the object's script for the event, with the whole message in the message object. If the object has no such
+// script, its script for the event `other` runs, which gets all messages without a script of their own. The answer is
+// nothing unless the script has used the message up: it has returned something else than 0, or has set `processed`.
+// `failed` tells that the script has ended in an error.
 std::optional<int32_t> FN_RunMessageEvent(ObThis*, OB_OBJECT_BASE*, const Message&, SystemEvent,
                                           bool* failed = nullptr);
 
-// For tests that attack the window system: called on this thread as the last act of every event that runs through here.
+// For tests that attack the window system: the function is called on this thread at the end of every event that the
+// functions above run.
 using EventEpilogue = std::function<void(OB_OBJECT_BASE*, uint16_t slot)>;
 void set_event_epilogue(EventEpilogue);
 

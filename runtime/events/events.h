@@ -1,5 +1,5 @@
-// System events, such as kxm_mousemove: what happens to windows, controls and other built-in objects. A class can have
-// them run an event of its own. Each has a number and a name, in the table events.def.
+// System events, such as kxm_mousemove: what happens to windows, controls and other built-in objects. A class can let a
+// system event run an event of its own. Each system event has a number and a name, in the table events.def.
 #pragma once
 #include <cstdint>
 #include <span>

@@ -38,7 +38,7 @@ enum FileDialogFlag : uint32_t {
 using FileAnswer = std::optional<std::vector<std::u16string>>;
 FileAnswer FN_AskForFiles(ObThis*, const FileQuestion&);
 
-// Chooses in place of a person, for tests and programs that drive others. An empty function: nobody does.
+// Chooses in place of a person, for tests and programs that drive others. An empty function removes the responder.
 using FileResponder = std::function<FileAnswer(ObThis*, const FileQuestion&)>;
 void set_file_responder(FileResponder);
 

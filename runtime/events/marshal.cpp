@@ -16,8 +16,8 @@ namespace kx {
 namespace {
 
 // Where an argument comes from. `w` and `l` are the message's wparam and lparam, of which some arguments have only the
-// low or high half; `x` and `y` are the halves of lparam as a point, in units; `keys` are those that are down. `absent`
-// is what only a window knows: rectangles, something being dragged.
+// low or high half. `x` and `y` are the halves of lparam as a point, in units. `keys` are the keys that are down.
+// `absent` is what only a window knows: rectangles, something being dragged.
 enum Source : uint8_t { none, w, w_low, w_high, l, l_low, l_high, x, y, text, keys, absent };
 struct Argument {
   Source from = none;
@@ -77,7 +77,7 @@ constexpr Recipe recipes[] = {
     {47, {{w_low, type_integer}}},
 };
 
-constexpr uint8_t kind_limited_text = 24;  // wparam is its room, with the terminator
+constexpr uint8_t kind_limited_text = 24;  // wparam is the room for the text, with the terminator
 
 // Takes out of the message what the recipe says.
 OBDATA make_argument(ObThis* s, const Argument& a, uint32_t wparam, uint32_t lparam, size_t longest) {
@@ -106,8 +106,8 @@ OBDATA make_argument(ObThis* s, const Argument& a, uint32_t wparam, uint32_t lpa
   return make_node(word, flags_of_type(a.type), a.type);
 }
 
-// Null when only a live control knows the arguments. That can also be so for a single event of a kind: one that has
-// more of them than the recipe makes, such as the item on which something was dropped.
+// Null when only a live control knows the arguments. This can also be true of a single event whose kind has a recipe:
+// the event has more arguments than the recipe makes, such as the item on which something was dropped.
 const Recipe* find_recipe(uint16_t system_event) {
   const auto recipe = std::ranges::find(recipes, FN_SysEvtArgKind(system_event), &Recipe::kind);
   if (recipe == std::end(recipes)) return nullptr;
@@ -123,7 +123,7 @@ OBDATA empty_argument(ObThis* s, uint16_t type) {
   return node_empty(type);
 }
 
-// Nothing for the kinds of which a message tells enough.
+// Asks the window for the arguments. Nothing for events of which a message tells enough.
 std::optional<std::vector<OBDATA>> arguments_of_window(ObThis* s, OB_OBJECT_BASE* object, SystemEvent event,
                                                        const Message& m) {
   const uint8_t kind = FN_SysEvtArgKind(event);
@@ -140,7 +140,7 @@ void fit_event_arguments(ObThis* s, OB_OBJECT_BASE* object, SystemEvent event, u
   while (arguments.size() < declared.size()) arguments.add(empty_argument(s, declared[arguments.size()].type));
   const OB_RUNTIME_CLASS& type = *object->getClassInfo();
   const PrototypePlace script = ob_type_vtable_module_srch(s, {type.group, type.entry}, slot);
-  // A script that was compiled for an older version may know fewer.
+  // A script that was compiled for an older version may know fewer arguments.
   if (script) arguments.shorten(size_t(script.prototype->parameter_count()));
 }
 
@@ -152,7 +152,7 @@ MessageArguments::MessageArguments(ObThis* s, OB_OBJECT_BASE* object, const Mess
   }
   const Recipe* const recipe = find_recipe(event);
   if (!recipe) return;
-  if (recipe->kind == kind_limited_text) room_ = m.wparam;  // else there is no limit
+  if (recipe->kind == kind_limited_text) room_ = m.wparam;  // otherwise there is no limit
   for (const Argument& a : recipe->arguments) {
     if (a.from == none) break;
     const OBDATA value = make_argument(s, a, m.wparam, uint32_t(m.lparam), room_);
@@ -165,8 +165,8 @@ MessageArguments::MessageArguments(ObThis* s, OB_OBJECT_BASE* object, const Mess
   }
 }
 
-// A text that the script was to fill in goes back to the message, as long as its room allows; the last place is the
-// terminator's.
+// A text that the script was to fill in goes back to the message, as far as the message has room for it. The last place
+// is for the terminator.
 MessageArguments::~MessageArguments() {
   if (!buffer_ || buffer_->value.is_null() || !room_) return;
   auto* const text = handle_find<std::u16string>(HandleKind::text, text_);

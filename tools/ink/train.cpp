@@ -20,7 +20,7 @@ namespace {
 struct Counts {
   static constexpr size_t n = Model::letter_count;
   std::vector<double> sequences = std::vector<double>(n * n * n * n);
-  std::array<double, 25> kinds{};  // five kinds, each behind each
+  std::array<double, 25> kinds{};  // for each of the five kinds, how often each kind follows it
 
   void read(const std::string& path, double weight, bool running) {
     std::ifstream in(path);
@@ -28,13 +28,14 @@ struct Counts {
     for (std::string line; std::getline(in, line);) {
       const bool has_apostrophe = line.find('\'') != line.npos;
       if (line == "%") continue;                 // between two texts
-      if (has_apostrophe && !running) continue;  // the dictionary has each word with 's, too
+      if (has_apostrophe && !running) continue;  // the dictionary also has each word with 's
       count(line + ' ', weight, running);
     }
   }
 
  private:
-  // Letters have the numbers 1 to 26. All else is 0 and ends a word, beyond which no sequence reaches back.
+  // Letters have the numbers 1 to 26. Any other character is 0 and ends a word, and no sequence reaches back into the
+  // word before.
   void count(const std::string& line, double weight, bool running) {
     size_t first = 0;
     size_t second = 0;
@@ -54,7 +55,8 @@ struct Counts {
   }
 };
 
-// How often the letter comes behind those before it; rare sequences lean on the shorter ones.
+// The share of the sequence's last letter among all letters that come behind the same letters. For rare sequences,
+// `shorter` counts more, which is the share behind one letter less.
 double share(const std::vector<double>& counts, size_t sequence, double shorter, double trust) {
   double all = 0;
   for (size_t letter = 0; letter < Model::letter_count; letter++) {
@@ -63,7 +65,7 @@ double share(const std::vector<double>& counts, size_t sequence, double shorter,
   return (counts[sequence] + trust * shorter) / (all + trust);
 }
 
-// Words tell which sequences there are, running texts how often they come.
+// The dictionary tells which sequences there are, and running texts tell how often they come.
 void learn_language(Model& model) {
   constexpr size_t n = Model::letter_count;
   Counts counts;
@@ -93,17 +95,18 @@ void learn_language(Model& model) {
   for (size_t k = 0; k < 25; k++) {
     double all = 0;
     for (size_t next = 0; next < 5; next++) all += counts.kinds[k - k % 5 + next];
-    const double flat = k < 5 ? 0.2 : 0.01;  // behind a blank: notes begin more words with digits than prose does
+    // 0.2 behind a blank, since notes begin more words with digits than prose does.
+    const double flat = k < 5 ? 0.2 : 0.01;
     model.kinds[k] = float(std::log((1 - flat) * counts.kinds[k] / all + flat / 5));
   }
 }
 
 // ---- The shapes
 
-// Has the forms of all characters, and makes as many different samples of them as one wants.
+// Has the forms of all characters, and makes as many different samples of them as the caller wants.
 class Teacher {
  public:
-  // PATH [characters to leave out], on each line; a-z leaves out the small letters.
+  // `line` is PATH [CHARACTERS TO LEAVE OUT]; a-z leaves out the small letters.
   void add(const std::string& line) {
     const size_t gap = line.find(' ');
     std::string without;
@@ -138,7 +141,7 @@ class Teacher {
     size_t truth;
     Shape shape;
   };
-  // A character as some hand writes it or, as often as five characters come, something that is none.
+  // A character as some hand writes it. Five times as often as any one character comes ink that is no character.
   Sample next() {
     const float distortion = std::uniform_real_distribution<float>(0.2f, 1.6f)(random);
     const Hand hand(random, distortion);
@@ -146,7 +149,8 @@ class Teacher {
     Strokes ink;
     if (truth < no_character) ink = hand.shake(forms_[truth][any(forms_[truth].size())]->strokes, random);
     else ink = neighbours(hand);
-    // Shapes are scaled to one size. Two thirds of the samples stay small if they are, as dots do when notes are read.
+    // Shapes are scaled to one size. But in two thirds of the samples small ink stays small, as dots do when notes are
+    // read.
     const float smallest = any(3) ? 0.5f : 0.f;
     return {truth, shape_of(ink, smallest)};
   }
@@ -156,7 +160,7 @@ class Teacher {
  private:
   size_t any(size_t count) { return size_t(random() % count); }
 
-  // Two characters side by side, whole or in part, are none.
+  // Makes ink that is no character: two characters side by side, whole or in part.
   Strokes neighbours(const Hand& hand) {
     const std::vector<Glyph>& font = fonts_[any(fonts_.size())];
     const Glyph& left = font[any(font.size())];
@@ -175,7 +179,7 @@ class Teacher {
   std::array<std::vector<const Glyph*>, no_character> forms_;
 };
 
-// Steepest descent on one sample at a time. Inputs are mostly zero and cost nothing then.
+// Steepest descent on one sample at a time. Most inputs are zero, and cost no time.
 void learn(std::vector<Layer>& net, const Teacher::Sample& sample, float rate) {
   std::vector<std::vector<float>> x{{sample.shape.begin(), sample.shape.end()}};
   for (const Layer& layer : net) {
@@ -213,7 +217,7 @@ void learn(std::vector<Layer>& net, const Teacher::Sample& sample, float rate) {
   }
 }
 
-// Three layers with chance weights, from which learning begins.
+// Makes three layers with random weights, from which learning begins.
 void make_net(Model& model, std::mt19937& random) {
   int32_t in = std::tuple_size_v<Shape>;
   for (const int32_t out : {256, 128, int32_t(classes)}) {
@@ -249,7 +253,7 @@ int run(int count, char** words) {
     }
     learn(model.net, sample, 0.01f * float(1 - 0.98 * double(k) / double(samples)));
     if (k % 500000 == 0) {
-      std::fprintf(stderr, "%ld: %.1f %%\n", k, right / 100.);  // of the 10,000 that were judged
+      std::fprintf(stderr, "%ld: %.1f %%\n", k, right / 100.);  // percent of the 10,000 samples that were judged
       right = 0;
     }
   }

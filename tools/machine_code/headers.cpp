@@ -1,6 +1,6 @@
-// Puts a header and all headers of ours that it includes into one text, as C++ source that carries it: modules of
-// machine code are compiled with it on machines that have nothing of this source tree. What the text and the compiler's
-// options come to is the stamp by which a runtime knows its modules.
+// Puts a header and all headers of ours that it includes into one text, and writes C++ source that contains this text.
+// Modules of machine code are compiled with the text on machines that have nothing of this source tree. The stamp by
+// which a runtime knows its modules is computed from the text and the compiler's options.
 //
 //   kx_module_headers HEADER OPTIONS OUTPUT.cpp STAMP.cpp DEPFILE FOLDER ...
 #include <filesystem>
@@ -24,7 +24,8 @@ std::string find(const std::string& name) {
   throw std::runtime_error(name + ": no such header");
 }
 
-// Headers come once, others (lists to be read with a macro) each time.
+// Adds a file and the files that it includes. A header is added only once, any other file (a list to be read with a
+// macro) each time.
 void add(const std::string& name, std::string& text) {
   const std::string path = find(name);
   const bool again = !included.insert(path).second;
@@ -50,7 +51,7 @@ void write(const char* path, const std::string& text) {
   if (!(file << text).flush()) throw std::runtime_error(std::string(path) + ": can't be written");
 }
 
-// C++ compilers limit the length of a literal, so a long text has several.
+// C++ compilers limit the length of a literal, so a long text becomes several literals.
 std::string literal(const std::string& text) {
   std::string result;
   for (size_t at = 0; at < text.size(); at += 16000) result += "R\"---(" + text.substr(at, 16000) + ")---\"\n";

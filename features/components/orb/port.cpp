@@ -1,8 +1,8 @@
-// The port to which clients connect, in place of the ORB's own. The ORB's port gives each message a thread and as much
-// memory as the message claims to need, however slowly it arrives, so strangers could use up both. Here the port's one
-// thread gathers the message of a stranger until it is whole, and the message may neither be long nor take long.
-// Whoever has logged in, or names an object that only clients know, is a known client: the ORB reads his messages as
-// they come. All others are strangers.
+// The port to which clients connect. It replaces the ORB's own port, which gives each message a thread and as much
+// memory as the message claims to need, however slowly the message arrives. So strangers could use up both threads and
+// memory. A client is a stranger until he has logged in, or has named an object that only clients know. The thread of
+// this port gathers a stranger's message until it is whole, and the message may neither be long nor take long. The ORB
+// reads the messages of known clients as they come.
 #include "features/components/orb/internal.h"
 
 #include <netdb.h>
@@ -43,10 +43,10 @@ using Clock = std::chrono::steady_clock;
 constexpr size_t header_size = 12;                // of a message: GIOP, version, flags, kind, size
 constexpr size_t longest_of_stranger = 64 << 10;  // bytes behind the header
 constexpr size_t key_is_within = 1024;            // a message names its object within so many bytes from its start
-constexpr size_t most_strangers = 1000;           // who are silent; fewer when the process may open few files
+constexpr size_t most_strangers = 1000;           // may be silent at a time; fewer if the process may open few files
 constexpr size_t most_heard = 200;                // strangers whose messages have a thread
 constexpr std::chrono::seconds to_send{10};       // the time that a stranger has for his first message
-constexpr int patience = 60'000;  // milliseconds, with a client who neither sends on nor takes his answer
+constexpr int patience = 60'000;  // milliseconds to wait for a client who neither sends on nor takes his answer
 
 // A connection's socket, with or without TLS. Nothing here waits for the other side.
 class Socket {
@@ -63,7 +63,7 @@ class Socket {
   }
   int descriptor() const { return descriptor_.get(); }
 
-  // Both answer how many bytes have been read or written; 0: none at the moment, -1: the connection is over.
+  // read() and write() answer how many bytes they have moved; 0: none at the moment, -1: the connection is over.
   int read(void* to, size_t size) {
     if (tls_) return with_tls([&](SSL* tls) { return SSL_read(tls, to, int(size)); });
     return outcome(::recv(descriptor_.get(), to, size, MSG_DONTWAIT));
@@ -72,7 +72,8 @@ class Socket {
     if (tls_) return with_tls([&](SSL* tls) { return SSL_write(tls, from, int(size)); });
     return outcome(::send(descriptor_.get(), from, size, MSG_DONTWAIT | MSG_NOSIGNAL));
   }
-  // TLS takes more from the socket than was asked for. Whether some of that is left, which poll() can't know.
+  // Whether TLS has bytes that nobody has read yet. TLS takes more from the socket than was asked for, and poll()
+  // doesn't know of these bytes.
   bool has_more() {
     const std::lock_guard lock(mutex_);
     return tls_ && SSL_pending(tls_.get()) > 0;
@@ -97,7 +98,7 @@ class Socket {
  private:
   static int outcome(ssize_t moved) {
     if (moved > 0) return int(moved);
-    if (moved == 0) return -1;  // the other side has closed it
+    if (moved == 0) return -1;  // the other side has closed the connection
     const bool comes_later = errno == EAGAIN || errno == EINTR;
     return comes_later ? 0 : -1;
   }
@@ -124,7 +125,7 @@ std::string uri(const std::string& type, const sockaddr_storage& address, sockle
   ::getnameinfo(reinterpret_cast<const sockaddr*>(&address), size, host, sizeof host, port, sizeof port,
                 NI_NUMERICHOST | NI_NUMERICSERV);
   std::string_view plain = host;
-  constexpr std::string_view ipv4_in_ipv6 = "::ffff:";  // a client with IPv4 at a port for both
+  constexpr std::string_view ipv4_in_ipv6 = "::ffff:";  // an IPv4 client at a port for IPv4 and IPv6
   if (plain.starts_with(ipv4_in_ipv6)) plain.remove_prefix(ipv4_in_ipv6.size());
   const bool is_ipv6 = plain.find(':') != plain.npos;
   if (is_ipv6) return type + ":[" + std::string(plain) + "]:" + port;
@@ -133,14 +134,14 @@ std::string uri(const std::string& type, const sockaddr_storage& address, sockle
 
 class Port;
 
-// One client's connection. A stranger's message is gathered here, by the port's thread; then the ORB reads it.
+// One client's connection. The port's thread gathers a stranger's message here, and then the ORB reads it.
 class Connection final : public giopConnection {
  public:
   // `mine` and `peer`: the addresses of both sides, as uri() writes them.
   Connection(Port&, FileDescriptor, bool encrypted, std::string mine, std::string peer);
   ~Connection() override;
 
-  // ---- For the ORB, which has one thread at a time here
+  // ---- For the ORB, which uses a connection with one thread at a time
 
   int Send(void* from, size_t size, const omni_time_t& deadline) override {
     return move(POLLOUT, deadline, [&] { return socket_.write(from, size); });
@@ -157,13 +158,14 @@ class Connection final : public giopConnection {
     return certificate_.empty() ? nullptr : certificate_.c_str();
   }
   void setSelectable(int now, CORBA::Boolean data_in_buffer) override;
-  void clearSelectable() override {}  // nobody looks at a connection that has a thread
+  void clearSelectable() override {}  // the port doesn't watch a connection that has a thread
   CORBA::Boolean isSelectable() override { return true; }
   CORBA::Boolean Peek() override;
 
   // ---- For the port
 
-  // Reads what has arrived of a stranger's message, and tells how far that is. over: the connection has to end.
+  // Reads what has arrived of a stranger's message, and tells how far the message is. `over`: the connection has to
+  // end.
   enum Progress : uint8_t { unfinished, whole, over };
   Progress gather();
   int descriptor() const { return socket_.descriptor(); }
@@ -172,17 +174,18 @@ class Connection final : public giopConnection {
   // HOST:PORT of the client, whose address is giop:tcp:HOST:PORT.
   std::u16string who() const { return to_utf16(peer_.substr(peer_.find(':', std::strlen("giop:")) + 1)); }
 
-  // Where the client stands with the port, whose lock guards it. A stranger is silent until his message is whole, waits
-  // for a thread, and then is heard: the thread reads and answers the message. Who is leaving has been sent away.
+  // Where the client stands with the port, whose lock guards this. A stranger is silent until his message is whole,
+  // then waits for a thread, and then is heard: the thread reads and answers the message. A stranger who is leaving has
+  // been sent away.
   enum Standing : uint8_t { silent, leaving, waiting, heard, known };
   Standing standing = silent;
   Clock::time_point since = Clock::now();  // when a silent stranger became silent
-  bool has_been_heard = false;             // he has sent a whole message before
+  bool has_been_heard = false;             // the client has sent a whole message before
 
  private:
   template <class Move>
   int move(short event, const omni_time_t& deadline, Move&&);
-  size_t wanted() const;  // bytes of the message, as far as they are needed now; 0: a stranger may not send it
+  size_t wanted() const;  // how many bytes of the message are needed now; 0: a stranger may not send it
 
   Port& port_;
   Socket socket_;
@@ -190,7 +193,7 @@ class Connection final : public giopConnection {
   const std::string peer_;
   std::string certificate_;
   std::string gathered_;             // a stranger's message, until the ORB has read it
-  size_t taken_ = 0;                 // how many bytes of that the ORB has read
+  size_t taken_ = 0;                 // how many bytes of `gathered_` the ORB has read
   std::atomic<bool> known_ = false;  // the client is no stranger
   std::atomic<bool> over_ = false;   // the connection has been shut down
   bool begun_ = false;               // the ORB has called setSelectable() before
@@ -278,14 +281,13 @@ size_t Connection::wanted() const {
     size |= byte(8 + i) << 8 * place;
   }
   if (size <= longest_of_stranger && !more_follow) return header_size + size;
-  // A stranger may not send so much. But this may be a client who comes back and names one of his objects, so the
-  // message is read up to where it must have named it.
+  // A stranger may not send so much. But this may be a client who comes back and names one of his objects. So the
+  // message is read up to the place by which it must have named the object.
   const size_t start = std::min(header_size + size_t(size), key_is_within);
   return gathered_.size() < start ? start : 0;
 }
 
-// Takes what has arrived of a stranger's message. The room for it grows with what has come, not with what the message
-// claims.
+// The room for the message grows with the bytes that have arrived, not with the size that the message claims.
 Connection::Progress Connection::gather() try {
   constexpr size_t step = 4096;
   const MemoryEmergency none(false);  // the memory put by for emergencies isn't for strangers
@@ -309,8 +311,8 @@ Connection::Progress Connection::gather() try {
   return over;
 }
 
-// Reads or writes as soon as the socket lets us. Answers how many bytes; 0 when that has taken too long, -1 when the
-// connection is over.
+// Reads or writes as soon as the socket lets us. Answers how many bytes were moved; 0 when waiting has taken too long,
+// -1 when the connection is over.
 template <class Move>
 int Connection::move(short event, const omni_time_t& deadline, Move&& attempt) {
   for (;;) {
@@ -331,7 +333,7 @@ int Connection::move(short event, const omni_time_t& deadline, Move&& attempt) {
   }
 }
 
-// The ORB first gets what has been gathered. Of a stranger it gets no more than that: his message is whole.
+// The ORB first gets what has been gathered. From a stranger it gets nothing more, since his message is whole.
 int Connection::Recv(void* to, size_t size, const omni_time_t& deadline) {
   if (taken_ < gathered_.size()) {
     size = std::min(size, gathered_.size() - taken_);
@@ -346,9 +348,9 @@ int Connection::Recv(void* to, size_t size, const omni_time_t& deadline) {
   return move(POLLIN, deadline, [&] { return socket_.read(to, size); });
 }
 
-// The ORB asks for the next message to be watched for. It does so with `now` 1 in the beginning, with 0 or 1 before
-// each call, and with 2 when the thread has answered and leaves. Each connection has one thread at a time, which reads
-// everything that comes, so the port watches only when there is none.
+// The ORB calls this to have the port watch for the next message. `now` is 1 in the beginning, 0 or 1 before each call,
+// and 2 when the connection's thread has answered and leaves. Each connection has one thread at a time, which reads
+// everything that comes. So the port only watches connections that have no thread.
 void Connection::setSelectable(int now, CORBA::Boolean data_in_buffer) {
   orb_has_more_ |= data_in_buffer;
   const bool begins = !begun_;
@@ -361,7 +363,7 @@ void Connection::setSelectable(int now, CORBA::Boolean data_in_buffer) {
   port_.watch(*this, has_more);
 }
 
-// A thread that has answered a client stays for a moment, since he often goes on at once.
+// A thread that has answered a client stays for a moment, since the client often goes on at once.
 CORBA::Boolean Connection::Peek() {
   constexpr int moment = 50;  // milliseconds
   if (!known_) return false;
@@ -374,9 +376,9 @@ CORBA::Boolean Connection::Peek() {
 
 // ---- The port
 
-// The host that references name, by which clients reach this port. A port can listen at "all addresses of this
-// machine", but nobody can connect to that. Then it is one of these addresses, if possible one that other machines
-// reach. `asked` is the host for which the port was asked, and `host` the same without brackets.
+// The host by which clients reach this port, for references to objects. A port can listen at "all addresses of this
+// machine", but nobody can connect to that. In this case the answer is one of the machine's addresses, if possible one
+// that other machines reach. `asked` is the host that was asked for, and `host` is the same text without brackets.
 std::string reachable_host(std::string asked, std::string_view host) {
   if (host != "0.0.0.0" && host != "::") return asked;
   std::string reachable = std::move(asked);
@@ -405,7 +407,7 @@ CORBA::Boolean Port::Bind() {
   FileDescriptor socket(::socket(at->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   const int on = 1;
   ::setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-  ::setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);  // connections take it over
+  ::setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);  // the port's connections inherit this
   if (!socket || ::bind(socket.get(), at->ai_addr, at->ai_addrlen) != 0) return false;
   if (::listen(socket.get(), SOMAXCONN) != 0) return false;
 
@@ -440,9 +442,9 @@ CORBA::Boolean Port::publish(const orbServer::PublishSpecs& wanted, CORBA::Boole
   return true;
 }
 
-// The port's one thread is in here until somebody connects, and comes back at once. Meanwhile it looks after the
-// connections that there are: when one has a message to be read it calls `notify`, and the ORB gives that connection a
-// thread. Null when the port has been closed.
+// The port's one thread waits in this function until somebody connects, and then calls it again at once. While it
+// waits, it looks after the connections that there are. When one of them has a message to be read, it calls `notify`,
+// and the ORB gives that connection a thread of its own. Null when the port has been closed.
 giopConnection* Port::AcceptAndMonitor(giopConnection::notifyReadable_t notify, void* cookie) {
   thread_local const MemoryEmergency emergency;  // without this thread nobody is served
   notify_ = notify;
@@ -480,8 +482,8 @@ FileDescriptor Port::accept(sockaddr_storage& peer, socklen_t& size) {
   const bool lacks_memory = why == ENOBUFS || why == ENOMEM;
   if (!lacks_files && !lacks_memory) return connected;
   write_log_sparingly(u"Somebody can't connect: " + to_utf16(std::strerror(why)));
-  make_room(most_silent_);  // as if all places were wanted, so that somebody has to go
-  ::poll(nullptr, 0, 10);   // milliseconds: the ORB needs a moment to close his connection
+  make_room(most_silent_);  // asks for more room than there is, so that somebody has to go
+  ::poll(nullptr, 0, 10);   // milliseconds: the ORB needs a moment to close that connection
   errno = why;
   return connected;
 }
@@ -495,7 +497,7 @@ void Port::make_room(size_t for_strangers) {
   send_away(oldest, u" hasn't logged in, and makes room for others");
 }
 
-// Sends strangers away who have never sent a whole message in the time that they have. Looks at them once in a second.
+// Sends strangers away who have never sent a whole message in the time that they have. Does so only once in a second.
 void Port::end_late_ones() {
   const Clock::time_point now = Clock::now();
   if (now - looked_ < std::chrono::seconds(1)) return;
@@ -508,15 +510,15 @@ void Port::end_late_ones() {
   });
 }
 
-// Shuts a connection down. It is destroyed later, when the ORB gives it a thread that finds it closed.
+// Shuts a connection down. The connection is destroyed later, when the ORB gives it a thread that finds it closed.
 void Port::send_away(Connection& c, std::u16string_view why) {
   c.standing = Connection::leaving;
   write_log_sparingly(c.who().append(why), why);
   c.Shutdown();
 }
 
-// Something has arrived on the connection, or it has ended. Once a message is whole, the ORB gives the connection a
-// thread; also when it is over, since only a thread that finds it closed ends it.
+// Something has arrived on the connection, or the connection has ended. The ORB gives the connection a thread once a
+// message is whole. It also does so when the connection is over, since only a thread that finds it closed destroys it.
 void Port::notice(Connection& c) {
   if (!c.is_known() && c.gather() == Connection::unfinished) return watch(c);
   if (!hear(c)) return;
@@ -578,7 +580,8 @@ void Port::remove(Connection& c) {
 
 // ---- How the ORB finds the port, and whose call a thread handles
 
-// Addresses of this kind only ever name the port: giop:port:tcp:HOST:PORT. What it publishes are ordinary ones.
+// An address of this kind, giop:port:tcp:HOST:PORT, only tells the ORB to make the port. The addresses that the port
+// publishes are ordinary ones.
 struct PortMaker final : giopTransportImpl {
   PortMaker() : giopTransportImpl("giop:port") {}
   giopEndpoint* toEndpoint(const char* address) override {
@@ -599,7 +602,8 @@ CORBA::Boolean note_caller(omniInterceptors::serverReceiveRequest_T::info_T& inf
   return true;
 }
 
-// The ORB's own work needs little memory and must go on when others have used it up. Calls may not have the reserve.
+// The ORB's own work needs little memory and must go on when others have used up the memory. So its threads may use the
+// reserve, but the calls that they carry out may not.
 void run_thread(omniInterceptors::createThread_T::info_T& info) {
   const MemoryEmergency emergency;
   info.run();

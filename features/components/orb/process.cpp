@@ -9,18 +9,18 @@
 namespace kx::orb {
 namespace {
 
-std::mutex process_mutex;  // guards the next two
+std::mutex process_mutex;  // guards `running` and `stopped`
 CORBA::ORB_var running;    // nil before start() and after stop()
 bool stopped = false;
 
-// As it comes, omniORB 4.2.5 spins for ever after one odd message. With a pool of threads it doesn't, but then it
-// crashes now and then unless a connection has one thread at a time. A peer that stalls holds a thread, so the pool is
-// large. Names and values take turns; the message size is in bytes.
+// With its default settings, omniORB 4.2.5 spins for ever after one odd message. With a pool of threads it doesn't, but
+// then it crashes now and then unless a connection has one thread at a time. A peer that stalls holds a thread, so the
+// pool is large. The list has names and values in turn; the message size is in bytes.
 // clang-format off
 constexpr const char* settings[] = {
     "-ORBnativeCharCodeSet", "UTF-8", "-ORBgiopMaxMsgSize", "16777216", "-ORBthreadPerConnectionPolicy", "0",
     "-ORBmaxServerThreadPerConnection", "1", "-ORBmaxServerThreadPoolSize", "10000",
-    "-ORBresolveNamesForTransportRules", "0",  // certificates are compared with names
+    "-ORBresolveNamesForTransportRules", "0",  // certificates are compared with names, not with addresses
     "-ORBtraceLevel", "0"};                    // peers could fill the log
 // clang-format on
 
@@ -37,7 +37,7 @@ Ref own(CORBA::Object_ptr object) {
   return {object, [](CORBA::Object_ptr o) { CORBA::release(o); }};
 }
 
-// The caller's options come behind our settings, so that they count where both say something.
+// The caller's options come behind our settings. So they count where both set the same thing.
 bool start(std::vector<std::string> options) {
   const std::lock_guard lock(process_mutex);
   if (!CORBA::is_nil(running)) return true;
@@ -45,7 +45,7 @@ bool start(std::vector<std::string> options) {
   std::vector<std::string> words{"kx"};
   words.insert(words.end(), std::begin(settings), std::end(settings));
   words.insert(words.end(), options.begin(), options.end());
-  // The ORB wants them like the arguments of main().
+  // The ORB wants the words like the arguments of main().
   std::vector<char*> arguments;
   for (std::string& word : words) arguments.push_back(word.data());
   int count = int(arguments.size());
@@ -55,7 +55,7 @@ bool start(std::vector<std::string> options) {
     running = CORBA::ORB_init(count, arguments.data());
     watch_connections();
     watch_callers();
-    carry_numbers();  // of transactions, with each call
+    carry_numbers();  // sends the number of a transaction with each call
   } catch (const CORBA::Exception&) {
     return false;
   }
@@ -69,7 +69,7 @@ CORBA::ORB_ptr the_orb() {
   return running;
 }
 
-// Ending the ORB waits for calls, which may need the lock, so it is released before.
+// The lock is released before the ORB ends, since that waits for calls, which may need the lock.
 void stop() {
   CORBA::ORB_var orb;
   {

@@ -17,11 +17,11 @@
 namespace kx::orb {
 namespace {
 
-// The exception that a handler has put on its stream, so that the ORB sends it. What begins with an underscore is what
-// the ORB asks of any exception.
+// The exception that a handler has put on its stream, so that the ORB sends it. The members that begin with an
+// underscore are those that the ORB wants of any exception.
 struct Raised : CORBA::UserException {
   explicit Raised(Stream s) : stream(std::move(s)) {
-    pd_insertToAnyFn = nullptr;  // these two come with code made from interface descriptions
+    pd_insertToAnyFn = nullptr;  // only code made from interface descriptions has these two
     pd_insertToAnyFnNCP = nullptr;
   }
   void _raise() const override { throw *this; }
@@ -35,9 +35,9 @@ struct Raised : CORBA::UserException {
   Stream stream;
 };
 
-// The ORB lets through only exceptions that are on the operation's list. Here that has one place, into which a thread
-// puts what its handler has raised. The ORB reads the list after the Upcall below has been unwound, so it isn't part of
-// that.
+// The ORB only lets exceptions through that are on the operation's list. Here the list has one place, `may_raise`, into
+// which a thread puts the exception that its handler has raised. The ORB reads the list after the Upcall (below) has
+// ended, so the list isn't a part of the Upcall.
 thread_local std::string raised_id;
 thread_local const char* may_raise = "";
 
@@ -64,7 +64,7 @@ struct Upcall : omniCallDescriptor {
     } catch (const std::bad_alloc&) {
       s.fail(no_memory);
     }
-    free_spare_block();  // which scripts have left to this thread for further use
+    free_spare_block();  // a block that scripts have left to this thread for further use
     if (s.status == fine) return;
     if (s.status != user_exception) throw_system(s.status);
     raised_id = s.exception_id;
@@ -76,7 +76,7 @@ struct Upcall : omniCallDescriptor {
   const Caller caller;
 };
 
-// What the ORB knows of an object. A few operations, which every object has, it answers itself.
+// What the ORB knows of an object. The ORB itself answers a few operations that every object has.
 struct Servant : PortableServer::ServantBase {
   Servant(std::vector<std::string> ids, Handler h) : type_ids(std::move(ids)), handler(std::move(h)) {}
   const char* _mostDerivedRepoId() override { return type_ids.front().c_str(); }
@@ -173,10 +173,10 @@ void withdraw(const Ref& object) try {
     secrets.erase(CORBA::String_var(PortableServer::ObjectId_to_string(id)).in());
   }
   poa->deactivate_object(id);
-} catch (const CORBA::Exception&) {  // it isn't one of ours, or has gone already
+} catch (const CORBA::Exception&) {  // the object isn't one of ours, or has gone already
 }
 
-// The ORB has no function for this, so its own list of connections is read under its lock.
+// The ORB has no function that tells who is connected, so its own list of connections is read under its lock.
 std::set<std::string, std::less<>> connected() {
   std::set<std::string, std::less<>> all;
   omni::StrandList& list = omni::giopStrand::passive;  // the connections that others have opened: a ring

@@ -6,7 +6,7 @@
 
 namespace kx::orb {
 
-// Each status with the ORB's class of that exception.
+// Each status with the ORB's class for that exception.
 // clang-format off
 #define SYSTEM_EXCEPTIONS(X) \
   X(bad_context, BAD_CONTEXT) X(bad_inv_order, BAD_INV_ORDER) X(bad_param, BAD_PARAM) X(bad_operation, BAD_OPERATION) \
@@ -77,14 +77,14 @@ void decode(cdrStream& from, Octets& bytes) {
   from.get_octet_array(bytes.data(), int(size));
 }
 
-// How many bytes the ORB has received that nobody has read. Only classes derived from its stream learn where its buffer
-// ends.
+// How many bytes the ORB has received that nobody has read. Only classes that derive from the ORB's stream learn where
+// its buffer ends.
 struct Buffered : cdrStream {
   static size_t in(cdrStream& s) { return size_t((char*)(s.*&Buffered::pd_inb_end) - (char*)s.inPtr()); }
 };
 
-// A call as the ORB wants it: it asks for the arguments, and gives the results or an exception. Without a local
-// function the ORB encodes a call within the process like any other.
+// A call as the ORB wants it: the ORB asks the call for the arguments, and gives it the results or an exception. There
+// is no local function, so the ORB encodes a call within the process like any other.
 struct Call : omniCallDescriptor {
   Call(const std::string& operation, Stream& s, bool one_way)
       : omniCallDescriptor(/*local_function=*/nullptr, operation.c_str(), operation.size() + 1, one_way,
@@ -117,7 +117,7 @@ void StreamAccess::take(Stream& stream, cdrStream& from) {
   in.rewindPtrs();
   in.setByteSwapFlag(from.unmarshal_byte_swap() != omni::myByteOrder);
   in.TCS_C(from.TCS_C());  // the character set of its texts
-  size_t lead = 0;         // bytes in front of the copy that only keep its place
+  size_t lead = 0;         // bytes in front of the copy, for its distance from a multiple of 8
   for (bool first = true; from.checkInputOverrun(1, 1); first = false) {
     CORBA::Octet octet;
     try {
@@ -127,11 +127,11 @@ void StreamAccess::take(Stream& stream, cdrStream& from) {
       break;  // the last fragment was empty
     }
     if (first) {
-      lead = (phase() + 7) % 8;  // where this octet lay: one in front of what comes now
+      lead = (phase() + 7) % 8;  // where this octet lay: one byte before the next one
       while (in.bufSize() < lead) in.marshalOctet(0);
     }
     in.marshalOctet(octet);
-    if (in.bufSize() % 8 != phase()) throw CORBA::IMP_LIMIT();  // a fragment of GIOP 1.1, which pads each by itself
+    if (in.bufSize() % 8 != phase()) throw CORBA::IMP_LIMIT();  // GIOP 1.1 pads each fragment by itself
 
     // The rest of the piece is copied at once.
     const size_t size = Buffered::in(from);
@@ -180,7 +180,7 @@ void Stream::begin_user_exception(std::string id) {
 // What the called object or the ORB throws becomes a status.
 uint32_t invoke(const Ref& target, const std::string& operation, Stream& stream, bool one_way, uint32_t transaction) {
   stream.status = fine;
-  const CarriedNumber carried(transaction);  // goes along with the call
+  const CarriedNumber carried(transaction);  // the number goes along with the call
   try {
     if (!target || !target->_PR_getobj()) throw CORBA::INV_OBJREF();
     Call call(operation, stream, one_way);

@@ -22,13 +22,13 @@ struct Wrong {
 
 // Words are in lower case by now, so an ordinary letter is one that has a capital.
 bool is_letter(char16_t c) {
-  constexpr char16_t first_east_asian = 0x3040;  // from here on all count as letters, whatever the locale says
+  constexpr char16_t first_east_asian = 0x3040;  // all from this one on are letters, whatever the locale says
   if (to_upper(c) != c) return true;
   if (c < 0x80) return false;
   return c >= first_east_asian || std::iswalpha(c);
 }
 
-// A name of the script language that is no word of this grammar.
+// Whether the word is a name of the script language and no word of this grammar.
 bool is_name(std::u16string_view word) {
   constexpr std::u16string_view keywords[] = {u"class",   u"function", u"subroutine", u"event", u"end",
                                               u"ref",     u"readonly", u"to",         u"from",  u"globalfunctions",
@@ -56,9 +56,9 @@ std::vector<std::u16string> split(std::u16string_view line) {
   return tokens;
 }
 
-// Reads one description, which consists of sections. Each begins with "class", "forward" or "globalfunctions", and ends
-// with "end" and that word again. Messages say what was found and what was expected, in words that users' tools may
-// look for: none of them is ever changed, odd or misspelt as some are.
+// Reads one description, which consists of sections. Each section begins with "class", "forward" or "globalfunctions",
+// and ends with "end" and the same word. Messages say what was found and what was expected. Users' tools may look for
+// their words, so no message is ever changed, although some are odd or misspelt.
 class ObZorvParser {
  public:
   explicit ObZorvParser(Description& result) : result_(result) {}
@@ -131,8 +131,9 @@ class ObZorvParser {
     section_.clear();
   }
 
-  // "class NAME from PARENT", which begins a section, or stands in a "forward" section and only makes the class known.
-  // When a class has two sections, the later one holds. `line_end` is what a message calls the end of the line.
+  // Reads "class NAME from PARENT". This line begins a section, or stands in a "forward" section and only makes the
+  // class known. When a class has two sections, the later one counts. `line_end` is what a message calls the end of the
+  // line.
   void read_class(std::u16string_view line_end) {
     ObZorvClassDT type{.name = take_name(), .parent = {}, .routines = {}};
     require(u"from", u"<from>");
@@ -144,7 +145,7 @@ class ObZorvParser {
     else if (section_.empty()) all[class_] = type;  // no section is open yet, so this line begins one
   }
 
-  // "function long NAME (PARAMETERS)", and so on. An event also has a short form, "event NAME SYSTEM_EVENT".
+  // Reads "function long NAME (PARAMETERS)", and so on. An event also has a short form, "event NAME SYSTEM_EVENT".
   void read_routine() {
     const std::u16string kind = take_next();
     const bool global = section_ == u"globalfunctions";
@@ -159,7 +160,7 @@ class ObZorvParser {
     else described.result = take_name();
     described.name = take_name();
 
-    // Functions of a class may share a name, global functions and events not.
+    // Functions of a class may share a name, but global functions and events may not.
     std::vector<ObZorvRoutineDesc>& all = global ? result_.functions : result_.classes[class_].routines;
     const bool is_known = std::ranges::count(all, described.name, &ObZorvRoutineDesc::name) > 0;
     if (global && is_known) fail(u"Duplicate global function:%s in line:%d\n", described.name);
@@ -176,7 +177,7 @@ class ObZorvParser {
     all.push_back(std::move(described));
   }
 
-  // "()", or with a type and a name for each: "(ref long count, string names[])".
+  // Reads "()", or a list with a type and a name for each parameter: "(ref long count, string names[])".
   void read_parameters(std::vector<ObZorvParamDesc>& all) {
     require(u"<(>", u"<(>");
     if (take(u"<)>")) return;
@@ -192,7 +193,8 @@ class ObZorvParser {
     require(u"<)>", u"<,or)>");
   }
 
-  // Behind the opening bracket: "]", "5]", "0 to 9, 3]". A number alone is the upper bound, and the lower one is 1.
+  // Reads what comes behind the opening bracket: "]", "5]", "0 to 9, 3]". A number alone is the upper bound, and the
+  // lower one is 1.
   ArrayBounds read_bounds() {
     ArrayBounds array;
     if (take(u"<]>")) return array;
@@ -212,10 +214,10 @@ class ObZorvParser {
 
   Description& result_;
   std::u16string section_;              // the word that has begun the section; empty between two sections
-  size_t class_ = 0;                    // whose section it is: its place in `result_.classes`
+  size_t class_ = 0;                    // the class of the section: its place in `result_.classes`
   std::vector<std::u16string> tokens_;  // of the line
   size_t at_ = 0;                       // the token that comes next
-  int line_ = 0;                        // its number, from 1
+  int line_ = 0;                        // the line's number, from 1
 };
 
 }  // namespace

@@ -13,14 +13,14 @@ struct ObZorvParamDesc {
   std::u16string name;
   std::u16string type;
   Parameter::Mode mode = Parameter::by_value;
-  std::optional<ArrayBounds> bounds;  // of an array
+  std::optional<ArrayBounds> bounds;  // only arrays have them
 };
 
 struct ObZorvRoutineDesc {
   std::u16string name;
-  std::u16string result;  // its type; "void" for a subroutine
+  std::u16string result;  // the type of the result; "void" for a subroutine
   bool event = false;
-  std::u16string system_event;  // that runs the event, and gives it its parameters; empty: none
+  std::u16string system_event;  // runs this event, and gives it its parameters; empty: none
   std::vector<ObZorvParamDesc> parameters;
 };
 
@@ -31,9 +31,9 @@ struct ObZorvClassDT {
 };
 
 struct Description {
-  std::vector<ObZorvClassDT> classes;  // each once, in the order in which they are first named
+  std::vector<ObZorvClassDT> classes;  // each class once, in the order in which they are first named
   std::vector<ObZorvRoutineDesc> functions;
-  std::u16string error;  // what is wrong with the first line that is; empty: nothing
+  std::u16string error;  // what is wrong in the first line that has an error; empty: no error
 };
 
 Description parse_description(std::u16string_view text);

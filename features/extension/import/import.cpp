@@ -1,5 +1,5 @@
-// From a module's description to compiled objects of a library: one for each class and each global function. Their
-// routines have no code, but name the module.
+// Turns a module's description into compiled objects of a library: one for each class and each global function. The
+// routines of these objects have no code, but name the module.
 #include <glob.h>
 
 #include <algorithm>
@@ -48,7 +48,7 @@ class ObZorvImporter {
   ~ObZorvImporter() { ob_mgr_terminate(s_); }
   ObZorvImporter(const ObZorvImporter&) = delete;
 
-  // All classes first, since routines may name any of them.
+  // Declares all classes first, since routines may name any of them.
   void build(const Description& description) {
     std::vector<ClassPlace> classes;
     for (const ObZorvClassDT& type : description.classes)
@@ -62,15 +62,15 @@ class ObZorvImporter {
     }
   }
 
-  // The new objects get a later time than those in whose place they come, since scripts that were compiled before must
-  // be seen to be older. Times count in seconds, so the clock alone may not tell the two apart.
+  // The new objects get a later time than the old objects that they replace, since scripts that were compiled before
+  // must be seen to be older. Times count in seconds, so the clock alone may give old and new objects the same time.
   void save() {
     Library file(native_path(library_), Library::read_write);
     uint32_t now = uint32_t(std::time(nullptr));
     for (OB_GROUP_DATA* group : groups_) {
       const auto old = file.find(group->entry_name) ? ob_read_group_header(file, group->entry_name) : std::nullopt;
       if (old) now = std::max(now, old->compile_time + 1);
-      ob_make_face(*group);  // a hash of what the object declares; all have theirs before any notes those of the others
+      ob_make_face(*group);  // a hash of what the object declares; the loop below needs those of all objects
     }
     for (OB_GROUP_DATA* group : groups_) {
       group->edit_time = now;
@@ -84,15 +84,15 @@ class ObZorvImporter {
   }
 
  private:
-  // A new object with one class of the object's name, which descends from `parent`. Except for functions, it also has a
-  // variable of that name.
+  // Makes a new object with one class of the object's name, which descends from `parent`. An object that is no function
+  // also has a variable of that name.
   ClassPlace declare(const std::u16string& name, std::u16string_view parent, uint16_t kind) {
     OB_GROUP_DATA* const group = ob_new_group(s_, library_, ob_get_qualified_name(name, kind));
     if (!group) refuse(u"Too many objects: %s\n", name);
     groups_.push_back(group);
     const ClassPlace above = ob_find_class(s_, *group, parent);
     if (!above.is_object() || parent == name) refuse(u"Can not find parent class:%s\n", parent);
-    uint16_t id = no_class;  // and so it stays for the name of a built-in class or type, which is then refused
+    uint16_t id = no_class;  // stays so for the name of a built-in class or type, which is then refused
     const bool is_built_in = ob_is_a_system_class(s_, name) || ot_type_srch(name) != none;
     constexpr int ancestor_level = 0;  // a reference to an ancestor comes before all others
     if (!is_built_in) id = ob_class_declare(s_, *group, name, ob_get_local_class(s_, *group, above, ancestor_level));
@@ -119,9 +119,9 @@ class ObZorvImporter {
     return type;
   }
 
-  // Declares a function or event that the module carries out. The module knows it by its place in the description, so
-  // it must get the next prototype, and not share that of an equal one. The prototype's `module` is the number of the
-  // routine's symbol in the class.
+  // Declares a function or event that the module carries out. The module knows a routine by its place in the
+  // description. So each routine must get the next prototype, and may not share the prototype of an equal routine. The
+  // prototype's `module` is the number of the routine's symbol in the class.
   const OB_PROTOTYPE& declare_routine(const ClassPlace& type, const ObZorvRoutineDesc& routine) {
     PrototypeDeclaration declaration{
         .name = routine.name, .event = routine.event, .return_type = resolve(*type.group, routine.result)};
@@ -133,7 +133,7 @@ class ObZorvImporter {
       declaration.parameters.push_back({parameter.name, parameter_type, parameter.mode, parameter.bounds});
     }
     const size_t place = type.entry->prototypes.size();
-    const bool has_parameters = routine.system_event.empty();  // else an event has those of the system event
+    const bool has_parameters = routine.system_event.empty();  // otherwise the event has those of the system event
     uint16_t index = none;
     if (routine.event) index = ob_new_event(s_, type, declaration, routine.system_event, has_parameters);
     else index = ob_type_proto_decl(s_, type, declaration);
@@ -156,7 +156,7 @@ class ObZorvImporter {
     return ob_is_an_ancestor(s_, type, ob_find_class(s_, s_->typedef_group, system_class));
   }
 
-  // The routines that the module describes, and those that every class has.
+  // Declares the routines that the module describes, and those that every class has.
   void fill_class(const ClassPlace& type, const ObZorvClassDT& described) {
     // Controls begin in a size that can be seen.
     if (described.parent == u"userobject") {
@@ -174,7 +174,8 @@ class ObZorvImporter {
       const bool is_topmost = descends(type, ids::type::nonvisualobject) && !has_ancestor_with(type, event);
       if (is_topmost) type.entry->modules.entries[symbol].a |= symbol_runs_life_event;
     }
-    for (Routine& routine : type.entry->routines) ob_del_routine(routine);  // empties it: the code is the module's
+    // Empties the routine: the module has the code.
+    for (Routine& routine : type.entry->routines) ob_del_routine(routine);
     complete(type);
   }
 
@@ -186,11 +187,11 @@ class ObZorvImporter {
 
   ObThis* const s_;
   const std::u16string library_;
-  const std::u16string module_;         // the file, as the objects name it
+  const std::u16string module_;         // the module's file, as the objects name it
   std::vector<OB_GROUP_DATA*> groups_;  // the new objects
 };
 
-// Asks the module what it has. It is loaded only for that.
+// Asks the module for its description. The module is loaded only for that.
 std::u16string read_description(const fs::path& path) {
   std::string why;
   const auto module = open_module(to_utf16(fs::absolute(path).string()), &why);
@@ -206,7 +207,8 @@ std::u16string read_description(const fs::path& path) {
   return text;
 }
 
-// A module in or below the library's folder is named from there, so that the two can be moved together.
+// A module in or below the library's folder is named relative to that folder, so that module and library can be moved
+// together.
 std::u16string stored_name(const fs::path& module, const fs::path& library) {
   const fs::path whole = fs::absolute(module).lexically_normal();
   const fs::path near = whole.lexically_relative(library.parent_path());
@@ -234,7 +236,7 @@ bool import_module(const fs::path& module, const fs::path& library) {
   return false;
 }
 
-// A file of exactly that name comes first, also when the name has a * in it.
+// If there is a file of exactly that name, it is the only one, even if the name has a * in it.
 std::vector<std::string> matching_files(const std::string& pattern) {
   std::error_code ignored;
   if (fs::exists(pattern, ignored)) return {pattern};
@@ -275,7 +277,8 @@ int32_t ob_save_dll_to_kxd(int32_t count, const char16_t* const* words) {
   const fs::path library = fs::absolute(native_path(wide_text(words[library_word])), ignored).lexically_normal();
   const bool is_new = !keep || !fs::exists(library, ignored);
   if (!prepare_library(library, keep)) return 0;
-  // Each import makes a session, which takes the thread over. This gives the caller's back at the end.
+  // Each import makes a session, for which the thread then works. At the end, `binding` has the thread work for the
+  // caller's session again.
   const ThreadBinding binding(nullptr);
   bool any = false;
   for (const char16_t* pattern : std::span(words, size_t(count)).subspan(size_t(library_word) + 1)) {

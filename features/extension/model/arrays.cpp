@@ -25,7 +25,8 @@ class Bounds final : public Counted<KXIArrayBounds> {
   ArrayBound bound_;
 };
 
-// An array of the script language, in `node`. `s` is the runtime in which it lives, and null once that has ended.
+// An array of the script language, in `node`. `s` is the runtime in which the array lives, and null once the runtime
+// has ended.
 class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession {
  public:
   Array(const OBDATA& given, KXISession* session) : OfSession(session) {
@@ -51,7 +52,7 @@ class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession 
   }
   KXRESULT GetBoundsList(KXIArrayBoundsList** out) override {
     if (!s || CreateKXIArrayBoundsList(out) < 0) return nothing(out);
-    // The list holds what is appended, and ends it.
+    // The list holds the bounds that are appended, and ends them.
     for (const ArrayBound& bound : ob_get_array_info(*node.array)) (*out)->Append(new Bounds(bound));
     return 0;
   }

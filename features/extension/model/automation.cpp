@@ -1,5 +1,5 @@
-// What the object model takes from automation (features/ole). Most hosts need none of it, so that library isn't linked,
-// but looked up when something is wanted of it.
+// What the object model takes from automation (features/ole). Most hosts need no automation, so its library isn't
+// linked, but looked up when one of its functions is wanted.
 #include <dlfcn.h>
 
 #include "features/extension/model/model.h"
@@ -20,15 +20,15 @@ Function* entry(void* library, const char* name) {
 
 }  // namespace
 
-// For a host that has the library already, each start of a runtime counts as a KXROI_Init of its thread. That is all:
-// automation works on any thread without it.
+// If the host has loaded the library already, each start of a runtime counts as a KXROI_Init of its thread. Nothing
+// more is needed, since automation works on any thread without KXROI_Init.
 void enter_automation() {
   void* const library = dlopen(library_name, RTLD_NOW | RTLD_NOLOAD);  // null unless it is loaded already
   if (const auto init = entry<int32_t()>(library, "KXROI_Init")) init();
   if (library) dlclose(library);
 }
 
-// The rows of a result set as a recordset, which any program with automation can read.
+// Answers the rows of a result set as a recordset, which any program with automation can read.
 KXRESULT new_recordset(ObThis* s, OB_OBJECT_BASE* object, void** out) {
   *out = nullptr;
   if (!result_set_of(s, object)) return fail;

@@ -1,5 +1,5 @@
-// What reflection knows of classes, scripts and variables, for native code: a class here for each sort of definition,
-// which answers from the definition of features/inspect.
+// What reflection knows of classes, scripts and variables, for native code. There is a class here for each sort of
+// definition, which answers from the definition of features/inspect.
 #include "features/inspect/reflection/definitions.h"
 
 #include "features/extension/model/model.h"
@@ -16,7 +16,7 @@ using inspect::VariableDefinition;
 template <class Definition>
 using Shared = std::shared_ptr<Definition>;
 
-// The object for native code around a definition; null for none.
+// Each of these makes the object that native code gets for a definition. Without a definition, it answers null.
 KXRESULT wrap(Shared<TypeDefinition>, KXISession*, KXITypeDef**);
 KXRESULT wrap(Shared<ClassDefinition>, KXISession*, KXIClassDef**);
 KXRESULT wrap(Shared<ScriptDefinition>, KXISession*, KXIScriptDef**);
@@ -26,8 +26,8 @@ KXRESULT wrap(Shared<inspect::ArrayBoundsDefinition> bounds, KXISession*, KXIArr
   return new_bounds({bounds->lower, bounds->upper}, out);
 }
 
-// What the classes below have in common: a definition's face to native code, which is the interface `Main`. It keeps
-// its session, in which further definitions are sought.
+// What the classes below have in common: a definition's face to native code, which is the interface `Main`. The face
+// keeps its session, in which further definitions are sought.
 template <class Definition, class Main>
 class Face : public Counted<Main> {
  public:
@@ -234,12 +234,12 @@ KXRESULT look_up(Find find, KXISession* session, KXIString* name, Main** out) {
   ObThis* const s = runtime_of(session);
   const std::optional<std::u16string_view> text = text_of(name);
   if (!s || !text) return nothing(out);
-  const auto found = find(s, *text, /*libraries=*/{});  // the session's own
+  const auto found = find(s, *text, /*libraries=*/{});  // the session's own libraries
   if (!found) return nothing(out);
   return wrap(found, session, out);
 }
 
-// For callers without a session: the definition gets one of its own, which runs nothing.
+// For callers without a session: the definition gets a session of its own, which runs nothing.
 template <class Main>
 KXRESULT look_up_in(KXIString* libraries, KXIString* name, Main** out) {
   Held<KXISession> session;

@@ -1,5 +1,5 @@
-// Component generators turn an application's objects into components. Each comes in a shared library. Here is their
-// registry: a key for each, which names that library.
+// Component generators turn an application's objects into components. Each generator comes in a shared library. This
+// file has the registry of generators: a key for each generator, which names its library.
 #include "features/extension/model/model.h"
 #include "platform/library/modules.h"
 #include "platform/settings/settings.h"
@@ -8,7 +8,8 @@
 namespace kx::model {
 namespace {
 
-// The keys have the identifiers of generators for names, and values with the names that are used below.
+// Below this key, each generator has a key with its identifier as the name. The values of that key have the names that
+// are used below.
 constexpr char16_t all_keys[] = u"HKEY_LOCAL_MACHINE\\Software\\Heltrix\\Quarvelstone\\10.0\\CLSID";
 
 std::u16string id_text(const KXCLSID& id) { return guid_text(std::bit_cast<Guid>(id)); }
@@ -20,7 +21,7 @@ std::u16string value_of(const KXCLSID& id, std::u16string_view name) {
   return registry_text(*value);
 }
 
-// Null when the library can't be loaded, or has no such generator. Else the library stays loaded, since it has the
+// Null when the library can't be loaded, or has no such generator. Otherwise the library stays loaded, since it has the
 // generator's code.
 Held<KXIUnknown> load_generator(const KXCLSID& id, std::u16string_view library) {
   const std::shared_ptr<Module> module = library.empty() ? nullptr : load_module(library);

@@ -15,8 +15,8 @@ namespace {
 
 thread_local std::optional<std::u16string> error_info;  // the last error, until KXUtil_GetErrorInfo asks for it
 
-// As long as such an object lives, scripts may run for native code. It notes what they throw or signal, which then is
-// the failure of this one operation: the runtime goes on.
+// As long as a Running lives, scripts may run for native code. It notes the errors that these scripts throw or signal.
+// Such an error makes this one operation fail, but the runtime goes on.
 class Running {
  public:
   explicit Running(ObThis* s) : s_(s), binding_(s), outside_(s), outer_(innermost) { innermost = this; }
@@ -69,11 +69,11 @@ KXRESULT refuse(KXIException** out, std::u16string_view why) {
 struct Member {
   std::u16string name;
   int32_t id = 0;
-  bool readable = false;  // the field, and so are the next two
+  bool readable = false;  // this and the next two are about the field
   bool writable = false;
-  bool indirect = false;    // it has no place in the object, but two functions:
-  std::u16string get = {};  // the name of the one that reads it
-  std::u16string set = {};  // and of the one that writes it; empty: none does
+  bool indirect = false;    // the field has no place in the object, but two functions
+  std::u16string get = {};  // the name of the function that reads the field
+  std::u16string set = {};  // the name of the function that writes the field; empty: none does
   bool method = false;      // there are functions of this name
 };
 
@@ -83,9 +83,9 @@ struct Given {
   bool by_reference;
 };
 
-// A script's object for native code: a new one, or one that exists. That is copied if others hold it, unless it belongs
-// to another session or machine ("non-local"). OfSession has the script's object in `node`, and its runtime in `s`,
-// which is null when that has ended.
+// A script's object for native code: a new one, or one that exists. An existing object is copied if others hold it,
+// unless it belongs to another session or machine ("non-local"). OfSession has the script's object in `node`, and its
+// runtime in `s`, which is null when the runtime has ended.
 class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private OfSession {
  public:
   Instance(KXISession* session, std::u16string_view class_name) : OfSession(session) {
@@ -97,7 +97,8 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
     if (!object || object->session != s) throw std::invalid_argument("no object of this runtime");
     if (object->isNonLocal()) hold(object);
     else hold(ob_copy_rtinst(s, object));
-    if (auto rows = result_set_of(s, object)) attach_result_set(s, node.object, std::move(rows));  // a copy has none
+    // A copy has no rows yet.
+    if (auto rows = result_set_of(s, object)) attach_result_set(s, node.object, std::move(rows));
   }
   ~Instance() override {
     if (!s) return;
@@ -193,14 +194,14 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
   KXRESULT invoke(const Member&, KXIArgument* const*, int32_t count, KXIValue**, KXIException**, int32_t* wrong);
   KXRESULT run(std::u16string_view name, MemberAccess, std::span<const Given>, KXIValue**, KXIException**);
 
-  std::vector<Member> members_;  // listed when somebody first looks for one
+  std::vector<Member> members_;  // listed when somebody first looks for a member
   std::once_flag listed_;
   std::recursive_mutex calling_;  // one thread at a time; its scripts may call this object again
   uint32_t begun_ = 0;            // calls of BeginCall without their EndCall
 };
 
-// Lists the public members but those of built-in classes. The id of a field that has a place in the object is that
-// place, from 1. Indirect fields and functions get the numbers behind the last place.
+// Lists the public members, except those of built-in classes. If a field has a place in the object, its id is the
+// number of that place, from 1. Indirect fields and functions get the numbers behind the last place.
 void Instance::list_members() {
   int32_t last = int32_t(node.object->getNumFields());
   for (const FieldInfo& field : ob_get_type_field_info(s, type())) {
@@ -240,7 +241,7 @@ void Instance::list_members() {
   }
 }
 
-// An indirect field is got by a function of the class, any other is read where it lies.
+// An indirect field is read by a function of the class, any other field is read where it lies.
 KXRESULT Instance::get(const Member* member, KXIValue** out) {
   if (!member || !member->readable || !out) return nothing(out);
   *out = nullptr;
@@ -257,7 +258,7 @@ KXRESULT Instance::get(const Member* member, KXIValue** out) {
   return 0;
 }
 
-// An indirect field is set by a function of the class, any other is written where it lies.
+// An indirect field is set by a function of the class, any other field is written where it lies.
 KXRESULT Instance::set(const Member* member, KXIValue* value) {
   const Given given{.node = node_of(value, s), .by_reference = false};
   if (!member || !member->writable || !given.node) return fail;
@@ -302,13 +303,13 @@ KXRESULT Instance::invoke(const Member& member, KXIArgument* const* arguments, i
   return status;
 }
 
-// All arguments go as variables, from which the machine copies whatever isn't `ref`.
+// All arguments are passed as variables. The machine copies those whose parameter isn't `ref`.
 KXRESULT Instance::run(std::u16string_view name, MemberAccess access, std::span<const Given> given, KXIValue** result,
                        KXIException** why) {
   const std::lock_guard lock(calling_);
   Running running(s);
   constexpr std::u16string_view no_match = u"No matching method";
-  if (!alive()) return refuse(why, no_match);  // another thread's call may have destroyed it
+  if (!alive()) return refuse(why, no_match);  // another thread's call may have destroyed the object
   std::vector<CallArgument> described;
   for (const Given& argument : given) {
     CallArgument& type = described.emplace_back(ob_get_arg_type_info(s, *argument.node));

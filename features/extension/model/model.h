@@ -30,7 +30,7 @@ class Held {
   }
   T* operator->() const { return object_; }
   operator T*() const { return object_; }
-  // For functions that store an object here, with a reference that is counted already.
+  // For functions that store an object in this Held, with a reference that is counted already.
   T** out() {
     *this = Held();
     return &object_;
@@ -40,7 +40,7 @@ class Held {
   T* object_;
 };
 
-// Another interface of the object; null when it has none.
+// Another interface of the object; null when the object doesn't have that interface.
 template <class T>
 Held<T> query(KXIUnknown* object) {
   Held<T> face;
@@ -69,7 +69,7 @@ template <class T>
 KXRESULT nothing(T** out) {
   return share(out, nullptr, fail);
 }
-// A new object, with a reference for the caller. When its constructor throws, there is none.
+// Makes a new object, with a reference for the caller. When its constructor throws, the answer is null, as a failure.
 template <class Class, class T, class... Arguments>
 KXRESULT create(T** out, Arguments&&... arguments) {
   if (!out) return fail;
@@ -109,7 +109,7 @@ class Counted : public Main, public More... {
 
  protected:
   virtual ~Counted() = default;
-  virtual bool is_also(const KXIID&) const { return false; }  // a further name of the main interface
+  virtual bool is_also(const KXIID&) const { return false; }  // a further identifier of the main interface
 
  private:
   // Finds the interface `Face` of this object if it is the one that is asked for.
@@ -134,7 +134,7 @@ class KXIPtrList<KXIListOf<Item, id>> final : public Counted<KXIListOf<Item, id>
     items_.emplace_back(item);
     return 0;
   }
-  // When the item at the cursor goes, the cursor is at the next one, or at the first when that was the last.
+  // When the item at the cursor is removed, the cursor moves to the next item, or to the first one if there is no next.
   KXRESULT Remove(Item* item) override {
     const auto found = std::ranges::find_if(items_, [item](Item* one) { return one == item; });
     if (found == items_.end()) return fail;
@@ -148,7 +148,7 @@ class KXIPtrList<KXIListOf<Item, id>> final : public Counted<KXIListOf<Item, id>
   KXRESULT Count(int32_t* out) override { return answer(out, items_.size()); }
   KXRESULT First(Item** out) override { return go(0, out); }
   KXRESULT Next(Item** out) override { return go(cursor_ == nowhere ? nowhere : cursor_ + 1, out); }
-  KXRESULT Last(Item** out) override { return go(items_.size() - 1, out); }  // of an empty list: `nowhere`
+  KXRESULT Last(Item** out) override { return go(items_.size() - 1, out); }  // empty list: `nowhere`
   KXRESULT Prev(Item** out) override { return go(cursor_ == nowhere ? nowhere : cursor_ - 1, out); }
 
  private:
@@ -172,8 +172,8 @@ std::vector<Held<Item>> items_of(KXIListOf<Item, id>& list) {
 
 // ---- Objects that live in a runtime, as a session is called here. Native code may hold them for longer.
 
-// The base of objects that have a value of the script language. The runtime knows them all. When it ends, it takes
-// their values back, and leaves them with a null `s`: then all that they do fails.
+// The base of objects that have a value of the script language. The runtime knows all these objects. When the runtime
+// ends, it takes their values back and makes their `s` null: from then on, everything that they do fails.
 class InRuntime {
  public:
   InRuntime(const InRuntime&) = delete;
@@ -184,14 +184,14 @@ class InRuntime {
 
   void enter(ObThis*);
   void leave();
-  void take(const OBDATA&);  // a copy in place of the node
+  void take(const OBDATA&);  // copies a value into `node`
 
  protected:
   InRuntime() = default;
   ~InRuntime() { leave(); }
 };
 
-// A base of its own, so that the session is released after the node.
+// The session has a base class of its own, so that it is released after the node.
 struct SessionHolder {
   Held<KXISession> session;
 };
@@ -201,7 +201,8 @@ class OfSession : public SessionHolder, public InRuntime {
   explicit OfSession(KXISession*);  // throws when the session can't be started
 };
 
-// Native code has pointers to the machine's own data as types without members. These lead to the data, and back.
+// Native code has pointers to the machine's own data as types without members. These functions convert such pointers to
+// the machine's types, and back.
 inline ObThis* from(KXIRuntime* runtime) { return reinterpret_cast<ObThis*>(runtime); }
 inline OBDATA* from(KXINode* node) { return reinterpret_cast<OBDATA*>(node); }
 inline OB_OBJECT_BASE* from(KXIRuntimeInstance* object) { return reinterpret_cast<OB_OBJECT_BASE*>(object); }
@@ -218,7 +219,7 @@ ObThis* runtime_of(KXISession*);  // starts the session if need be; null when th
 uint16_t type_of_kind(int32_t kind);  // the type of the script language for KXI_LONG and so on; else type_void
 KXRESULT new_value(const OBDATA&, KXISession*, KXIValue**);
 KXRESULT new_array(const OBDATA&, KXISession*, KXIArray**);
-// The value in the object; null when that lives in another runtime.
+// The value in the object; null when the object lives in another runtime.
 OBDATA* node_of(KXIValue*, ObThis*);
 OBDATA* node_of(KXIArray*, ObThis*);
 // Assigns to a field or item as a script does, which may convert the value. False when the types don't fit.

@@ -1,5 +1,5 @@
-// Blobs, decimals, dates and times: small objects around the machine's own records. In those of dates the year is less
-// 1900, and months count from 0; native code gets and gives them so, too.
+// Blobs, decimals, dates and times: small objects around the machine's own records. In the record of a date, years
+// count from 1900, and months from 0. Native code gets and gives years and months in the same way.
 #include <cstring>
 #include <functional>
 
@@ -47,7 +47,7 @@ class Blob final : public Counted<KXIBlob, KXIBlobRuntime> {
   std::vector<uint8_t> block_;  // empty: the blob is null
 };
 
-// A copy of the record that a caller has at that address, which may lie anywhere; nothing for null.
+// A copy of the record that a caller has at that address, which needn't be aligned; nothing for null.
 template <class Record>
 std::optional<Record> record_at(const void* address) {
   if (!address) return {};
@@ -60,8 +60,8 @@ bool is_valid(const DateTime&) { return true; }  // an impossible date is put ri
 bool is_valid(const Decimal& number) { return dec_valid(number); }
 
 // What decimals, dates and times have in common: a record or null, which can be copied, compared and turned into a
-// blob. `Self` is the class that is built on this, `Main` its interface, and `Access` the one that hands out the
-// record.
+// blob. `Self` is the class that is built on this, `Main` is its interface, and `Access` is the interface that hands
+// out the record.
 template <class Self, class Record, class Main, class Access, class... More>
 class OfRecord : public Counted<Main, More..., Access> {
  public:
@@ -85,11 +85,11 @@ class OfRecord : public Counted<Main, More..., Access> {
     record_ = given;
     return 0;
   }
-  // These fail. A class below replaces one of the two at most.
+  // Both functions fail, unless a class below replaces them.
   KXRESULT ToText(KXIString** out) override { return nothing(out); }
   KXRESULT FromText(KXIString*) override { return fail; }
 
-  // A copy of another object's record, which needn't be of a class of ours; nothing when it is null.
+  // A copy of another object's record. That object needn't be of a class of ours. Nothing when the object is null.
   static std::optional<Record> record_of(Main* other) {
     const void* address = nullptr;
     const Held<Access> access = query<Access>(other);
@@ -177,8 +177,8 @@ class Date final : public OfRecord<Date, DateTime, KXIDate, KXIDateRuntime, KXID
   }
 };
 
-// The time of a day. Its interface contains the conversions into blobs and texts, which others have as further
-// interfaces. Whoever asks for those by their identifiers gets this one.
+// The time of a day. Its interface contains the conversions into blobs and texts, which the other classes have as
+// further interfaces. Whoever asks for these further interfaces by their identifiers gets the main one.
 class Time final : public OfRecord<Time, DateTime, KXITime, KXITimeRuntime> {
  public:
   using OfRecord::OfRecord;

@@ -1,5 +1,6 @@
 // Sessions, their contexts, and the tie between a runtime and the objects that live in it. Native code has a
-// KXISession, which starts its runtime, the machine's own session (`ObThis`), when something first needs it.
+// KXISession. The runtime is the machine's own session (`ObThis`), which the KXISession starts when something first
+// needs it.
 #include <unordered_set>
 
 #include "features/extension/model/model.h"
@@ -14,7 +15,7 @@
 namespace kx::model {
 namespace {
 
-// All objects of the model that live in one runtime. When it ends, they are left without a runtime.
+// All objects of the model that live in one runtime. When the runtime ends, these objects are left without one.
 struct Residents final : FeatureState {
   std::unordered_set<InRuntime*> all;
   // Tells the collector which objects the values refer to.
@@ -29,8 +30,9 @@ struct Residents final : FeatureState {
   }
 };
 
-// ---- Contexts: through them a script gets the services of its host, by name. A service is an object. Native code and
-// the runtime each have their own form of a context (KXIHostContext, HostContext), and need it in the other's.
+// ---- Contexts: through them a script gets the services of its host, by name. A service is an object. Native code has
+// one form of a context (KXIHostContext), and the runtime has another (HostContext). The first two classes turn each
+// form into the other.
 
 // The host's context, as the runtime wants it.
 struct ContextOfHost final : HostContext {
@@ -64,13 +66,13 @@ class ContextOfRuntime final : public Counted<KXIHostContext> {
 // The context of a runtime, for native code; null when it has none.
 Held<KXIHostContext> host_context_of(ObThis* s) {
   const std::shared_ptr<HostContext> inner = ob_get_session_icontext(s);
-  // One that native code has given is handed back as it was.
+  // A context that native code has given is handed back as it was.
   if (const auto* ours = dynamic_cast<const ContextOfHost*>(inner.get())) return ours->host;
   if (!inner) return {};
   return new ContextOfRuntime(inner);
 }
 
-// What native code gets of a session to ask the host for services itself.
+// What native code gets of a session so that it can ask the host for services itself.
 class Context final : public Counted<KXIContext, KXIContextRuntime> {
  public:
   explicit Context(KXIHostContext* host) : host_(host) {}
@@ -96,8 +98,8 @@ class Context final : public Counted<KXIContext, KXIContextRuntime> {
 
 // ---- Sessions
 
-// A runtime that this object makes and ends, or one that it was given and leaves alone. It is an InRuntime without a
-// value, and so learns when the runtime ends.
+// The runtime is one that this object makes and ends, or one that it was given and leaves alone. The object is an
+// InRuntime without a value, and so learns when the runtime ends.
 class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRuntime>, private InRuntime {
  public:
   Session(std::u16string_view application, std::u16string_view libraries, bool pcode, KXIUnknown* context)
@@ -121,7 +123,7 @@ class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRu
       if (end > at) libraries.push_back(libraries_.substr(at, end - at));
       at = end + 1;
     }
-    // A new session takes the thread over. This gives the caller's back at the end.
+    // The thread then works for the new session. At the end, `binding` has it work for the caller's session again.
     const ThreadBinding binding(nullptr);
     ObThis* const made =
         FN_RuntimeCreate({.application = application_, .libraries = libraries, .native_code = !pcode_});
@@ -139,7 +141,7 @@ class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRu
     const bool runs_script = s->engine.frame != s->engine.frames;
     if (runs_script) return fail;
     const ThreadBinding binding(s);
-    s->engine.call_level = 0;  // where it isn't, an EndCall was forgotten
+    s->engine.call_level = 0;  // if it isn't 0 already, an EndCall was forgotten
     FN_RuntimeDestroy(s);      // which makes `s` null, see Residents
     return 0;
   }
@@ -208,11 +210,12 @@ void InRuntime::leave() {
   s = nullptr;
 }
 
-// Copies the value, or that of the variable when it is a reference. An object is held from now on.
+// Copies the value or, if it is a reference, the value of the variable. An object in it is held from now on.
 void InRuntime::take(const OBDATA& given) {
   const OBDATA* const source = given.is_reference() ? ot_ref_place(s, *given.ref) : &given;
   if (!source) throw std::invalid_argument("no variable");
-  const KeptValue copy(s, ot_own_value(s, node_borrowed(*source)));  // before the old value goes, which may run scripts
+  // Made before the old value is freed, which may run scripts.
+  const KeptValue copy(s, ot_own_value(s, node_borrowed(*source)));
   ot_free_out_node(s, node);
   node = copy.value;
   node.flags &= uint16_t(~(flag_any | mode_mask));

@@ -31,8 +31,8 @@ class String final : public Counted<KXIString> {
     text_->insert(before, more);
     return 0;
   }
-  // `end` is the place behind the part's last character, and must be one of the text: the part never has the text's
-  // last character. Callers know it so.
+  // `end` is the place behind the part's last character, and there must be a character of the text at that place. So
+  // the part never has the text's last character. Callers rely on this.
   KXRESULT Substring(uint32_t start, uint32_t end, KXIString** out) override {
     if (start >= end || end >= length()) return fail;
     return answer_text(out, text_->substr(start, end - start));
@@ -55,7 +55,7 @@ class String final : public Counted<KXIString> {
 class Exception final : public Counted<KXIException> {
  public:
   explicit Exception(KXIString* message) : message_(message ? message : new String(std::nullopt)) {}
-  // A string that `out` leads to already is released, unlike in other operations.
+  // Unlike other operations, this releases the string to which `out` has led before.
   KXRESULT GetMessage(KXIString** out) override {
     KXIString* const old = out ? *out : nullptr;
     const KXRESULT result = share<KXIString>(out, message_);
@@ -114,7 +114,7 @@ KXRESULT KXUtil_CopyKXCLSID(KXCLSID* to, const KXCLSID& from) { return answer(to
 // There is only one failure.
 KXRESULT KXUtil_DescriptionFor(KXRESULT, KXIString** out) { return answer_text(out, u"KXRESULT_FAIL"); }
 
-// A list of files with semicolons between them, "a/x.kxl;b/y.kxl", as if all lay in that folder.
+// Answers the list of files ("a/x.kxl;b/y.kxl") as if all of them lay in `folder`.
 KXRESULT KXUtil_ReplaceLibraryPathsIn(KXIString* libraries, KXIString* folder, KXIString** out) {
   const auto list = text_of(libraries);
   if (!list || !folder) return nothing(out);  // which is a failure

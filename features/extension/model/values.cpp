@@ -23,7 +23,7 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   }
   KXRESULT SetNull(int32_t null) override {
     if (!s) return fail;
-    const bool has_no_array = node.is_array() && !node.array;  // so there is nothing but null that it could be
+    const bool has_no_array = node.is_array() && !node.array;  // such a value can only be null
     if (!null && has_no_array) return fail;
     if (node.is_object()) ob_clear_instance_ref(s, &node);
     node.flags &= uint16_t(~flag_null);
@@ -113,8 +113,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     return 0;
   }
 
-  // Only between values of one kind, except that a boolean also takes an integer. A value of the kind "any" takes
-  // nothing, and becomes null.
+  // Copies only between values of one kind, except that a boolean also takes an integer. A value of the kind "any"
+  // takes nothing, and becomes null.
   KXRESULT CopyFrom(KXIValue* other) override {
     const OBDATA* const given = node_of(other, s);
     const int32_t own_kind = kind();
@@ -131,7 +131,7 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     }
     if (kind_of(*given) != own_kind) return fail;
     take(*given);
-    return own_kind == KXI_DOUBLE;  // as SetDouble
+    return own_kind == KXI_DOUBLE;  // 1 is a success, as in SetDouble
   }
   KXRESULT GetSession(KXISession** out) override { return share<KXISession>(out, session); }
   KXRESULT Clone(KXIValue** out) override {
@@ -161,8 +161,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     if (node.is_null()) return answer(out, if_null);
     return answer(out, value);
   }
-  // Answers an object around a copy of the value's record: a decimal, a blob, a date or time. For a null value it has
-  // no record.
+  // Answers an object around a copy of the value's record: a decimal, a blob, a date or time. If the value is null, the
+  // object has no record.
   template <class Record, class Access, class Main>
   KXRESULT get_record(uint16_t type, KXRESULT (*make)(const Record*, Access**), Main** out) {
     alignas(16) static constexpr uint8_t zeros[16] = {};  // the record of a decimal 0, and of an empty blob
@@ -182,10 +182,10 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     if (!takes(value.type)) return fail;
     ot_free_out_node(s, node);
     node = value;
-    if (value.type == type_decimal) node.flags |= places_mask;  // with as many places as the number has
+    if (value.type == type_decimal) node.flags |= places_mask;  // with as many decimal places as the number has
     return 0;
   }
-  // A copy of the record that another object has: a blob, a decimal or a date.
+  // Takes a copy of the record that another object has: a blob, a decimal or a date.
   template <class Access>
   KXRESULT set_record(uint16_t type, KXIUnknown* object) {
     const auto access = query<Access>(object);
@@ -245,8 +245,8 @@ OBDATA* node_of(KXIValue* given, ObThis* s) {
   return &value->node;
 }
 
-// Simple types have to be the same, and an object's class may be a descendant. An array gets the bounds and the type of
-// its new place.
+// Simple types have to be the same. An object's class may descend from the target's class. An array gets the bounds and
+// the type of its new place.
 bool assign(ObThis* s, OBDATA& target, const OBDATA& value) {
   OBDATA copy = node_borrowed(value);
   const bool is_any_itself = target.type == type_any && !target.is_array();
@@ -257,7 +257,8 @@ bool assign(ObThis* s, OBDATA& target, const OBDATA& value) {
     return true;
   }
 
-  // A number becomes an enumerated value. Otherwise both have to be of one sort.
+  // A number becomes an enumerated value if the target is enumerated. Otherwise target and value have to be of one
+  // sort.
   const bool is_number = value.type == type_integer || value.type == type_long;
   const bool is_whole = is_number && !value.is_array();
   if (target.is_enumerated() && is_whole) copy = node_enumerated(uint16_t(value.u), target.type, target.group);

@@ -1,6 +1,7 @@
-// How scripts call extensions: native objects are made and destroyed with the script objects that stand for them, and
-// their methods and the modules' global functions are called. A module is the library of an extension. It gets the
-// arguments of a call as a CallInfo, in which it also leaves the result.
+// How scripts call extensions. A module is the library of an extension. It makes a native object for each script object
+// of its classes, and the native object is destroyed with the script object. Scripts call methods of native objects,
+// and global functions of modules. The module gets the arguments of a call as a CallInfo, in which it also leaves the
+// result.
 #include <cstring>
 
 #include "features/extension/modules/module.h"
@@ -58,7 +59,7 @@ CallInfo::CallInfo(Context& context, const ExtensionRoutine& routine)
       parameters_(routine.group->types.arguments.at(routine.prototype->parameters,
                                                     routine.prototype->parameter_count() * sizeof(Parameter))) {
   const uint16_t type = routine.prototype->return_type;
-  // For these numbers empty_value() answers the same, but costs a call.
+  // For these numbers, empty_value() would answer the same, but it costs a call.
   if (is_numeric(type) && type != type_decimal) list_.result.own = node_empty(type);
   else list_.result.own = empty_value(context.s, *routine.group, type);
   args = &list_;
@@ -66,7 +67,7 @@ CallInfo::CallInfo(Context& context, const ExtensionRoutine& routine)
   if (type >= first_class_type) resultClass = Context::handle(ob_find_class(context.s, routine.group, type));
 }
 
-// Adds the next argument. Those for which the routine declares no parameter keep their type.
+// Adds the next argument. If the routine declares no parameter for it, the argument keeps its type.
 bool CallInfo::add(const OBDATA& argument) {
   const int index = list_.GetCount();
   const bool declared = parameters_ && index < routine_.prototype->parameter_count();
@@ -113,7 +114,7 @@ bool CallInfo::add_converted(const OBDATA& argument, const Parameter& parameter,
     return false;
   }
 
-  // The caller's array is lent to a readonly parameter. All else that isn't a number gets a copy of its own.
+  // The caller's array is lent to a readonly parameter. Any other value that isn't a number is copied.
   const bool is_lent = value.readonly && node.is_array();
   if (!ot_type_loc(node) || is_lent) {
     value.own = node;
@@ -178,11 +179,11 @@ void run_event(ObThis* s, OB_RUNTIME_CLASS* type, const KeptValue& object, uint1
   if (!unused.is_object()) ot_free_out_node(s, unused);
 }
 
-// Each class runs its ancestor's `create` and `destroy`, but only one of them, the topmost, may run the scripts of
-// `constructor` and `destructor`. That one has a mark.
+// Each class runs its ancestor's `create` and `destroy`. But only the topmost of these classes may run the scripts of
+// `constructor` and `destructor`. Its symbols have a mark for that.
 bool runs_life_event(const ExtensionRoutine& routine) {
   const std::vector<LookupEntry>& symbols = routine.type->modules.entries;
-  const uint32_t symbol = routine.prototype->module;  // its entry in that table, by which the module knows the method
+  const uint32_t symbol = routine.prototype->module;  // its number in `symbols`, by which the module knows the method
   return symbol < symbols.size() && symbols[symbol].a & symbol_runs_life_event;
 }
 
@@ -210,16 +211,16 @@ void create_native(Context& context, const ExtensionRoutine& routine, OB_OBJECT_
   const bool has_owner = entry && entry->watcher.object;
   if (exists && has_owner) {
     entry->native = {made, &module};
-    object.underlying = Handles::number_of(token(self));  // by which context.native() finds it
+    object.underlying = Handles::number_of(token(self));  // context.native() finds the native object by this
   } else if (exists) {
     call.run([made] { made->Destroy(); });
   }
-  // A module may say by an exception why it makes no object.
+  // A module that makes no object may have thrown an exception that says why.
   const bool has_explained = exists || context.s->engine.pending_exception;
   if (!returned || !call.mistake.empty() || !has_explained) report(context, err_extension_creation, call, routine);
 }
 
-// Destroys a native object; one that is being called only when its last call has returned (end_call).
+// Destroys a native object. If it is being called, it is destroyed only when its last call has returned (end_call).
 void destroy_native(Context& context, const ExtensionRoutine& routine, NativeObject& native) {
   if (native.calls) {
     native.doomed = true;
@@ -231,8 +232,8 @@ void destroy_native(Context& context, const ExtensionRoutine& routine, NativeObj
   if (!returned) report(context, err_extension_destruction, call, routine);
 }
 
-// Runs `create` or `destroy`. Scripts of the instance can call its native object at any time, so that is made before
-// all of them run, and destroyed after them.
+// Runs `create` or `destroy`. Scripts of the instance can call its native object at any time. So the native object is
+// made before any of these scripts run, and destroyed after all of them.
 void run_life_event(Context& context, const ExtensionRoutine& routine, OB_OBJECT_BASE& object) {
   namespace event = ids::nonvisualobject::event;
   const KeptValue kept(context.s, &object);
@@ -252,7 +253,7 @@ void run_life_event(Context& context, const ExtensionRoutine& routine, OB_OBJECT
 
 // ---- Methods and functions
 
-// Calls a function of an extension: the native object has those of objects, the module has the global ones.
+// Calls a function of an extension: a method of the native object, or a global function of the module.
 bool call_routine(Context& context, const ExtensionRoutine& routine, OB_OBJECT_BASE* object, std::span<Slot> arguments,
                   Slot& result) {
   NativeObject* const native = object ? context.native(object) : nullptr;
@@ -287,7 +288,8 @@ bool call_routine(Context& context, const ExtensionRoutine& routine, OB_OBJECT_B
   return !context.s->engine.halt_flag();
 }
 
-// The event `create` of the nearest ancestor that belongs to an extension; none for a class without one.
+// The event `create` of the class itself or its nearest ancestor that belongs to an extension; empty when there is no
+// such class.
 PrototypePlace find_extension_create(ObThis* s, ClassPlace type) {
   while (type.is_object()) {
     const PrototypePlace create = ob_type_vtable_module_srch(s, type, create_slot);
@@ -314,11 +316,11 @@ extern "C" bool kx_call_extension(ObThis* s, const ExtensionRoutine& routine, OB
 using namespace kx;
 using namespace kx::extension;
 
-// Has the module of a visual class draw a picture of it, for which there is no object.
+// Has the module of a visual class draw a picture of the class, although there is no object.
 int32_t DrawZorvObject(KXSession* session, IKX_Canvas* canvas, intptr_t x, intptr_t y, intptr_t width, intptr_t height,
                        KXGroup* handle, uint16_t class_id, intptr_t name, intptr_t tag, intptr_t back_color,
                        intptr_t enabled, intptr_t visible, intptr_t border) {
-  if (!session || !session->GetSystemGroup()) return 0;  // it has ended
+  if (!session || !session->GetSystemGroup()) return 0;  // the session has ended
   Context& context = context_of(session);
   context.s->last_error = 0;
   OB_GROUP_DATA* const group = context.group(handle);

@@ -33,8 +33,8 @@ OBExtensionModuleRegistry& registry() {
   return all;
 }
 
-// Looks for the path that the class names, from the folder of the library that has the class; then for the file in that
-// folder; then wherever external functions are sought. Never in the current folder by accident.
+// Looks for the path that the class names, from the folder of the library that has the class. Looks then for the file
+// in that folder, and last wherever external functions are sought. The current folder is never searched by accident.
 std::shared_ptr<OBExtensionModule> find_module(ObThis* s, const OB_GROUP_DATA& group, std::u16string_view name) {
   namespace fs = std::filesystem;
   std::error_code ignored;
@@ -49,8 +49,9 @@ std::shared_ptr<OBExtensionModule> find_module(ObThis* s, const OB_GROUP_DATA& g
 
 }  // namespace
 
-// Looking for a name also finds those of the libraries that a module links, such as the runtime's own version. So the
-// first entry point that is found says which library is meant, and all others have to lie in it.
+// Looking for an entry point also finds functions of the libraries that a module links, such as the runtime's own
+// KXX_GetVersion. So the first entry point that is found says which library is meant, and all others have to lie in
+// that library.
 OBExtensionModule::OBExtensionModule(std::shared_ptr<Module> library) : library_(std::move(library)) {
   const auto bind = [this]<class Entry>(Entry*& entry, std::string_view name, bool may_be_first = true) {
     void* const address = library_->find(name);
@@ -66,7 +67,7 @@ OBExtensionModule::OBExtensionModule(std::shared_ptr<Module> library) : library_
   decltype(&KXX_GetVersion) version = nullptr;
   // The runtime has a function of this name, too, so it doesn't show which library is meant.
   bind(version, "KXX_GetVersion", /*may_be_first=*/false);
-  if (version) run_without_session([&] { wide = version() > 0xFFFF; });  // those for UTF-16 have a higher number
+  if (version) run_without_session([&] { wide = version() > 0xFFFF; });  // modules for UTF-16 have higher numbers
 }
 
 // The same file under two names is one module.
@@ -89,15 +90,15 @@ std::shared_ptr<OBExtensionModule> module_at(const void* address) {
   return found == registry().by_base.end() ? nullptr : found->second.lock();
 }
 
-// Finds the module among those that the session uses, or loads it. One that can't be loaded is tried again the next
-// time.
+// Finds the module among those that the session uses, or loads it. A module that can't be loaded is tried again the
+// next time.
 Context::ModuleInUse* module_of(Context& context, const ExtensionRoutine& routine) {
   const std::u16string_view name = routine.group->types.names.text(routine.prototype->library);
   if (context.s->restrictions) {
     rt_error(context.s, err_secured, prototype_name(*routine.group, *routine.prototype));
     return nullptr;
   }
-  context.groups.insert(context.s->group_table[routine.group->id].share);  // so it isn't unloaded under the call
+  context.groups.insert(context.s->group_table[routine.group->id].share);  // keeps the group loaded during the call
   const auto known = context.modules.find(name);
   if (known != context.modules.end()) return &known->second;
   std::shared_ptr<OBExtensionModule> module = find_module(context.s, *routine.group, name);
@@ -130,8 +131,7 @@ bool destroy_now(Context& context, NativeObject& native) {
   return NativeCall(context, last.module->wide, /*group=*/nullptr).run([&] { last.object->Destroy(); });
 }
 
-// Orphans are native objects whose script objects have gone without the event `destroy`. With `all`, the native objects
-// of living ones end as well.
+// Orphans are native objects whose script objects have gone without the event `destroy`.
 void destroy_orphans(Context& context, bool all) {
   for (const NativeObject& native : context.handles.take_orphans(all))
     NativeCall(context, native.module->wide, /*group=*/nullptr).run([&] { native.object->Destroy(); });

@@ -1,5 +1,5 @@
-// Extension modules: shared libraries with the entry points of kx/extension.h, and the calls that go to them. A module
-// makes a native object (IKX_Object) for each script object of its classes, which carries out the functions.
+// Extension modules: shared libraries with the entry points of kx/extension.h, and the calls that go to them. For each
+// script object of its classes, a module makes a native object (IKX_Object), which carries out the functions.
 #pragma once
 #include <functional>
 
@@ -34,7 +34,7 @@ class OBExtensionModule {
 // ---- module.cpp
 
 std::shared_ptr<OBExtensionModule> open_module(std::u16string_view path, std::string* why = nullptr);
-std::shared_ptr<OBExtensionModule> module_at(const void* address);  // null unless it lies in one that is open
+std::shared_ptr<OBExtensionModule> module_at(const void* address);  // null unless the address lies in an open module
 // The module that has the routine; null after an error.
 Context::ModuleInUse* module_of(Context&, const ExtensionRoutine&);
 // Tells a module that the session has begun, before its first object is made. False after an error, which mentions the
@@ -49,14 +49,15 @@ inline bool end_call(Context& context, NativeObject& native) {
 }
 // Destroys the native objects whose script objects have gone; with `all`, every native object of the session.
 void destroy_orphans(Context&, bool all);
-void leave_modules(Context&);  // tells them that the session ends
+void leave_modules(Context&);  // tells all modules that the session ends
 
-// For foreign code that gets no session. False after a fault or an exception.
+// Runs foreign code that gets no session. False after a fault or an exception.
 bool run_without_session(const std::function<void()>&);
 
 // ---- methods.cpp
 
-// A call has failed: an exception of the class kxxruntimeerror, which tells where and why, becomes the pending one.
+// Reports that a call has failed: an exception of the class kxxruntimeerror, which tells where and why, becomes the
+// pending exception.
 void report(ObThis*, ErrorNumber failure, const NativeCall&, std::u16string_view module, std::u16string_view type,
             std::u16string_view routine);
 
@@ -69,8 +70,8 @@ class CallInfo : public KXCallInfo {
   CallInfo& operator=(const CallInfo&) = delete;
 
   bool add(const OBDATA& argument);       // false after a runtime error
-  bool is_complete();                     // no argument lacks; false after a runtime error
-  void take_result(OT_EXPR_STACK_SLOT&);  // an object in it is held by nobody yet
+  bool is_complete();                     // no argument is missing; false after a runtime error
+  void take_result(OT_EXPR_STACK_SLOT&);  // nobody holds an object in the result yet
 
  private:
   bool add_converted(const OBDATA& argument, const Parameter&, bool declared);  // declared: there is a parameter for it
@@ -90,6 +91,6 @@ void discard_proxies(Context&);
 
 // ---- vm.cpp
 
-void end_host_session(Context&);  // that CreateSession or RunApplication has made
+void end_host_session(Context&);  // ends one that CreateSession or RunApplication has made
 
 }  // namespace kx::extension

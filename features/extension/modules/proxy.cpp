@@ -1,6 +1,6 @@
-// Proxies: script objects of any class whose functions and events are carried out by an extension. Each call goes to
-// its marshaler (IKX_Marshaler), with the function's name and the arguments: an object that may send them on to another
-// process or machine.
+// Proxies: script objects of any class whose functions and events are carried out by an extension. Each call of a proxy
+// goes to its marshaler (IKX_Marshaler), an object of the extension. The marshaler gets the function's name and the
+// arguments, and may send them on to another process or machine.
 #include "features/extension/modules/module.h"
 #include "features/extension/session/places.h"
 #include "runtime/classes/info.h"
@@ -14,8 +14,8 @@
 namespace kx::extension {
 namespace {
 
-// An extension's marshaler. All copies of a proxy share it, and so does a call that is in progress; the last of them
-// destroys it.
+// An extension's marshaler. All copies of a proxy share it, and so does a call that is in progress. It is destroyed
+// when none of them needs it any more.
 struct Marshaler {
   Context& context;
   IKX_Marshaler* const native;
@@ -42,7 +42,7 @@ bool can_travel(ObThis* s, const OBDATA& argument) {
 
 }  // namespace
 
-// A proxy. When it has ended, its memory stays with the session, and is used for the next one.
+// A proxy. When it has ended, its memory stays with the session, and is used for the next proxy.
 class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
  public:
   explicit OB_OBJECT_PROXY(Context& context) : OB_OBJECT_BASE(context.s), context_(context) {}
@@ -61,7 +61,7 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
     value = fields[field];
     return call_done;
   }
-  // Fields are as the class declares them. Only calls go to the marshaler.
+  // Fields keep the values that the class declares, so nothing can be stored. Only calls go to the marshaler.
   int32_t setField(uint32_t, const OBDATA& value) override {
     drop(context_, value);
     return call_failed;
@@ -80,7 +80,7 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
   CallResult invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t slot, uint32_t count, OBDATA* arguments) override {
     OBDATA result;
     const CallResult status = finish(call(slot, {arguments, count}, result, /*posted=*/true), {arguments, count});
-    // Nobody wants the result. drop() leaves objects alone.
+    // Nobody wants the result. drop() doesn't end an object, so ob_let_go() does.
     if (result.is_object() && result.object) ob_let_go(session, result.object);
     else drop(context_, result);
     return status;
@@ -102,7 +102,7 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
     rt_error(session, error);
     return call_failed;
   }
-  // Whoever is called frees the arguments, whatever has become of the call.
+  // The called object frees the arguments, whatever has become of the call.
   CallResult finish(CallResult status, std::span<OBDATA> arguments) {
     free_arguments(session, arguments);
     return status;
@@ -110,10 +110,10 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
 
   Context& context_;
   OB_RUNTIME_CLASS* class_ = nullptr;
-  std::shared_ptr<OB_GROUP_DATA> group_;  // keeps the class, whatever becomes of the library list
+  std::shared_ptr<OB_GROUP_DATA> group_;  // keeps the class in memory, whatever becomes of the library list
 };
 
-// Makes a proxy for a class. Its fields have their first values, and never get others.
+// Makes a proxy for a class. The proxy's fields have their first values, and never get others.
 OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& context, OB_RUNTIME_CLASS& type) {
   const TraceScope debugged(context.s->debug_trace, debug_object_lists, u"OB_OBJECT_PROXY::create");
   if (context.spare_proxies.empty()) {
@@ -123,10 +123,10 @@ OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& context, OB_RUNTIME_CLASS& typ
   OB_OBJECT_PROXY* const proxy = context.spare_proxies.back();
   context.spare_proxies.pop_back();
   proxy->live = true;
-  proxy->stacked = true;  // has the engine look for it among the script's temporaries before it is ended
+  proxy->stacked = true;  // so the engine searches the script's temporaries for the proxy before ending it
   proxy->class_ = &type;
   proxy->group_ = context.s->group_table[type.group->id].share;
-  if (proxy->group_) ob_lock_group_readwrite(context.s, type.group->id);  // or the collector would unload it
+  if (proxy->group_) ob_lock_group_readwrite(context.s, type.group->id);  // the collector would unload it
   const TraceSpan traced(Activity::create, *proxy);
   proxy->fields.assign(type.image(), type.image() + type.field_count());
   for (OBDATA& field : proxy->fields) ot_copy_data_node(context.s, field);
@@ -138,7 +138,7 @@ OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& context, OB_RUNTIME_CLASS& typ
   return proxy;
 }
 
-// Ends only the proxy. The marshaler decides what becomes of the object behind it.
+// Ends only the proxy. The marshaler decides what becomes of the object for which the proxy stands.
 int32_t OB_OBJECT_PROXY::destroy(bool) {
   if (!live) return call_failed;
   live = false;
@@ -154,19 +154,20 @@ int32_t OB_OBJECT_PROXY::destroy(bool) {
   return call_done;
 }
 
-// Has the marshaler carry out a function or event. It gets the name, or the alias if the class declares one.
+// Has the marshaler carry out a function or event. The marshaler gets the routine's name, or its alias if the class
+// declares one.
 CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBDATA& result, bool posted) {
   ObThis* const s = session;
   result = node_null(type_any);
   const PrototypePlace method = ob_type_vtable_module_srch(s, {class_->group, class_->entry}, slot);
   if (!method) return refuse(err_bad_routine);
-  // Built-in functions run in this session. Posted ones go to the marshaler, as all posted calls do.
+  // Built-in functions run in this session. But posted calls all go to the marshaler.
   if (method.owner.is_system() && !posted) {
     const CallResult status = class_->invokeStatic(s, this, slot, arguments, result);
     return rt_report_call(s, status, err_bad_routine);
   }
 
-  // The call may end this proxy, which lets go of both.
+  // The call may end this proxy, which then lets go of its group and its marshaler. So both are also held here.
   const std::shared_ptr<OB_GROUP_DATA> keep = group_;
   const std::shared_ptr<Marshaler> target = marshaler;
   const ExtensionRoutine routine{method.owner.group, method.owner.entry, method.prototype};
@@ -174,36 +175,36 @@ CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBD
   for (const OBDATA& argument : arguments) {
     if (!can_travel(s, argument)) return refuse(err_not_nonvisual);
     if (posted && argument.is_reference()) return refuse(err_reference_posted);
-    if (!info.add(argument)) return call_failed;  // it has raised an error
+    if (!info.add(argument)) return call_failed;  // add() has raised an error
   }
-  if (!info.is_complete()) return call_failed;  // an argument is missing, which is an error now
+  if (!info.is_complete()) return call_failed;  // an argument is missing; an error has been raised
 
   const std::u16string_view own_name = prototype_name(*routine.group, *routine.prototype);
   const std::u16string_view type = class_->name;
   const uint32_t alias = routine.prototype->alias;
   const std::u16string_view called_name = alias == no_offset ? own_name : routine.group->types.names.text(alias);
-  // Without a marshaler nobody is called, and all that comes of this is the report.
+  // Without a marshaler nothing is called, and the call is reported as failed.
   NativeCall call(context_, /*wide=*/!target || target->module->wide, routine.group);
   const ModuleText name(called_name, call.wide);
   KXObject* const self = context_.handle(this);
   int32_t status = KXR_INVOKE_FAILED;
   if (target) call.run([&] { status = target->native->Invoke(call.session(), self, name, &info); });
   if (status || !call.mistake.empty()) report(s, err_extension_method, call, /*module=*/{}, type, own_name);
-  // The extension's references end before the result is taken out of `info`: after that nobody holds an object in it,
-  // and the last reference would end the object.
+  // The extension's references end before the result is taken out of `info`. Once the result is taken out, nobody holds
+  // an object in it, so the end of the last reference would end the object.
   call.release();
   Slot value;
   info.take_result(value);
   if (value.node.type != type_void) result = take_result(s, value);
-  return call_done;  // also after a failure, which is the pending exception now
+  return call_done;  // also after a failure, for which an exception is pending
 }
 
-// Makes a proxy. The collector doesn't end proxies, so those that nobody ever came to hold are ended here, whenever the
-// number of proxies has doubled: then it is a power of two.
+// Makes a proxy. The collector doesn't end proxies. So proxies that nobody ever came to hold are ended here, whenever
+// the number of proxies has doubled, which makes it a power of two.
 OB_OBJECT_BASE* new_proxy(Context& context, const ClassPlace& type) {
   const bool has_doubled = context.spare_proxies.empty() && std::has_single_bit(context.proxies.size());
   if (has_doubled) {
-    // By number, since a destructor may add further proxies.
+    // The loop goes by number, since a destructor may add further proxies.
     for (size_t i = 0; i < context.proxies.size(); ++i) ob_let_go(context.s, context.proxies[i].get());
   }
   OB_RUNTIME_CLASS* const runtime = type ? ob_get_runtime_class(context.s, type.group, type.id()) : nullptr;
@@ -215,7 +216,7 @@ void set_marshaler(Context& context, OB_OBJECT_BASE* object, IKX_Marshaler* nati
   auto* const proxy = dynamic_cast<OB_OBJECT_PROXY*>(object);
   if (object && !proxy) return context.refuse(u"it has taken another object for a proxy");
   if (!proxy || !native || native == marshaler_of(proxy)) return;
-  // The module keeps the marshaler's code loaded, and knows its text mode. A marshaler without one is ignored.
+  // The module keeps the marshaler's code loaded, and knows its text mode. A marshaler without a module is ignored.
   std::shared_ptr<OBExtensionModule> module = module_at(native->GetModuleHandle());
   if (module) proxy->marshaler.reset(new Marshaler{context, native, std::move(module)});
 }
@@ -231,7 +232,7 @@ void mark_proxies(Context& context) {
     for (const OBDATA& field : proxy->fields) ob_mark_value_references(context.s, field);
 }
 
-// Goes by number, as new_proxy() does.
+// The loop goes by number, as in new_proxy().
 void discard_proxies(Context& context) {
   for (size_t i = 0; i < context.proxies.size(); ++i) context.proxies[i]->destroy(/*even_on_failure=*/true);
 }

@@ -42,7 +42,7 @@ template <class Char>
 int32_t run_application(const Char* application, const Char* const* names, uint16_t count, const Char* command_line,
                         KXSessionOf<Char>** made) {
   if (create_session(application, names, count, made) != KXR_OK) return KXR_NO_RUNTIME;
-  Context& context = context_of(reinterpret_cast<IKX_Session*>(*made));  // it knows both kinds of sessions
+  Context& context = context_of(reinterpret_cast<IKX_Session*>(*made));  // context_of() takes both kinds of sessions
   OB_OBJECT_BASE* const object = FN_GetApplicationObInst(context.s);
   const ClassPlace type = ob_get_obinst_class_hndl(object);
   constexpr KXId open = ids::application::event::open;
@@ -59,7 +59,7 @@ int32_t run_application(const Char* application, const Char* const* names, uint1
   return KXR_OK;
 }
 
-// Each function once for multibyte texts and once for UTF-16.
+// Has each function twice: for multibyte texts and for UTF-16.
 struct CKX_VM final : IKX_VM {
   int32_t CreateSessionAnsi(const char* application, const char* const* libraries, uint16_t count,
                             IKX_SessionAnsi** made) override {

@@ -34,7 +34,7 @@ const ScriptArray* array_of(Context& context, KXArray* handle) {
   return place.node->array;
 }
 
-// A head and the bounds of each dimension, in one block that the extension gives back.
+// Describes the array in one block, which the extension gives back: a head, and the bounds of each dimension.
 KXArrayInfo* array_info(Context& context, KXArray* handle) {
   const ScriptArray* const array = array_of(context, handle);
   if (!array) return nullptr;

@@ -10,8 +10,8 @@ namespace kx::extension {
 namespace {
 
 // Lives as long as one call into scripts. At the end of an outermost call, Context::settle() collects garbage. But if
-// the call leaves an exception, the host gets to see that first. If it hasn't cleared the exception by its next call,
-// nobody handles it: then settle() runs the event systemerror, or ends the application.
+// the call leaves an exception, the host gets to see the exception first. If the host hasn't cleared it by the next
+// call, nobody handles it: then settle() runs the event systemerror, or ends the application.
 class Level {
  public:
   explicit Level(Context& context) : context_(context), binding_(context.s) {
@@ -28,7 +28,7 @@ class Level {
   const ThreadBinding binding_;
 };
 
-// How many parameters have a declared type: all, but for an open list (`...`) at the end, which takes any further
+// How many parameters have a declared type: all except an open list (`...`) at the end, which takes any further
 // arguments.
 size_t fixed_parameters(const PrototypePlace& method) {
   const int count = method.prototype->parameter_count();
@@ -60,8 +60,8 @@ int32_t check_arguments(const PrototypePlace& method, std::span<Value* const> va
   return KXR_OK;
 }
 
-// The arguments for the machine. The first `fixed` ones have a declared parameter, and go as variables, from which the
-// machine copies whatever isn't `ref`.
+// The arguments for the machine. The first `fixed` arguments have a declared parameter. They are passed as variables,
+// and the machine copies those whose parameter isn't `ref`.
 CallArguments arguments_of(ObThis* s, std::span<Value* const> values, size_t fixed) {
   CallArguments arguments(s);
   for (size_t i = 0; i < values.size(); ++i) {
@@ -96,7 +96,7 @@ void keep_result(Context& context, ValueList& list, OBDATA result) {
 
 }  // namespace
 
-// A list with an argument for each parameter, into which the extension writes its values before it calls.
+// Makes a list with an argument for each parameter. The extension writes its values into the list before it calls.
 int32_t init_call(Context& context, KXClass* handle, KXId id, KXCallInfo* info) {
   const ClassPlace type = context.type(handle);
   if (!type || !info) return KXR_INVALID_ARGUMENT;
@@ -126,7 +126,7 @@ void free_call(Context& context, KXCallInfo* info) {
   context.end_list(*list);
 }
 
-// Adds an argument behind the declared ones. With `null` it is null, but has the type of the value.
+// Adds an argument behind the declared ones. With `null`, the argument is null, but has the type of the value.
 int32_t add_argument(Context& context, KXCallInfo* info, std::optional<OBDATA> value, bool null) {
   ValueList* const list = context.list(info);
   if (!value) return KXR_INVALID_ARGUMENT;
@@ -183,8 +183,8 @@ void set_exception(Context& context, OB_OBJECT_BASE* exception) {
   context.s->engine.pending_exception = exception;
 }
 
-// Runs one request that waits for the session, such as a posted call; false when there was none. For a host that works
-// by itself this also serves the session's windows, since no other loop does.
+// Runs one request that waits for the session, such as a posted call; false when there was none. If a host calls this
+// while no extension is being called, this also serves the session's windows, since no other loop does.
 bool process_message(Context& context) {
   ObThis* const s = context.s;
   const bool pump = context.of_host && !context.call();

@@ -1,5 +1,5 @@
-// How long values live. Those of a frame end together: each call of an extension has one, and may push further ones. A
-// reference keeps an object until its call or the session ends.
+// How long values live. Each call of an extension has a frame, and may push further frames. The values of a frame end
+// together. A reference keeps an object until its call or the session ends.
 #include "features/extension/session/context.h"
 
 #include <cxxabi.h>
@@ -46,10 +46,10 @@ void Context::run_ends(ObThis*) {
 
 // ---- Values
 
-// Values that have ended are used again, the oldest first: an extension that has kept one for too long is refused until
-// then, and gets an error in place of another's value.
+// Value objects that have ended are used again, the oldest first. Until then, an extension that has kept one for too
+// long is refused: it gets an error, and not the value of somebody else.
 Value& Context::new_value(Value::Owner owner) {
-  constexpr size_t resting = 32;  // so many have to wait before one is used again
+  constexpr size_t resting = 32;  // so many wait before the oldest is used again
   Value* value;
   if (spare_values_.size() > resting) {
     value = spare_values_.front();
@@ -69,7 +69,7 @@ void Context::end_value(Value& value) {
   spare_values_.push_back(&value);
 }
 
-// A value object of the innermost frame, which takes the value.
+// Puts the value into a new value object of the innermost frame.
 Value& Context::give_to_frame(OBDATA node) {
   Value& value = new_value(Value::frame);
   value.take(node);
@@ -124,7 +124,7 @@ void Context::give_back(const void* block) {
 void Context::end_framed(size_t first) {
   while (framed_.size() > first) {
     Value& last = *framed_.back();
-    framed_.pop_back();  // first, since a destructor may run now and call an extension, which has values of its own
+    framed_.pop_back();  // before a destructor runs: it may call an extension, which has values of its own
     end_value(last);
   }
 }
@@ -136,11 +136,11 @@ int32_t Context::push_frame() {
   return int32_t(rt_nesting_level(s));
 }
 
-// Ends the values of the innermost frame, and outside of all calls also what they leave: garbage, and exceptions that
-// nobody handles.
+// Ends the values of the innermost frame. Outside of all calls, garbage is then collected, and exceptions that nobody
+// handles are dealt with.
 void Context::pop_frame() {
-  // A call can end only frames that it has pushed. With none left it is in its first frame, whose values end all the
-  // same.
+  // A call can end only frames that it has pushed. If none of them is left, the call is in its first frame, which
+  // stays, but the values of that frame end.
   const size_t of_others = call_ ? call_->first_frame_ : 0;
   if (frames_.size() == of_others) return renew_frame();
   const ThreadBinding binding(s);  // destructors may run, for which the thread has to work for this session
@@ -164,7 +164,7 @@ void Context::settle() {
 
 // ---- References
 
-// Local references are those of the call, or of the host while it works by itself.
+// Local references are those of the call or, outside of all calls, those of the host.
 References& Context::references(bool global) {
   if (global) return global_;
   if (!call_) return of_host_;
@@ -215,7 +215,7 @@ NativeCall::~NativeCall() {
   context_.call_ = outer_;
 }
 
-// Also called before the call's end, and then once more by the destructor.
+// This may be called before the call's end. The destructor then calls it once more.
 void NativeCall::release() {
   if (context_.framed_.size() > first_framed_) context_.end_framed(first_framed_);
   if (references_) context_.release(*references_);
@@ -242,7 +242,7 @@ bool NativeCall::guarded(void (*foreign)(void*), void* argument) {
     throw;  // the thread is being cancelled
   } catch (const std::exception& e) {
     if (mistake.empty()) mistake = to_utf16(e.what());
-  } catch (...) {  // has no text
+  } catch (...) {  // such an exception has no text
   }
   s->engine.call_level = level;
   if (context_.frames_.size() > first_frame_) context_.frames_.resize(first_frame_);

@@ -21,12 +21,13 @@ size_t TextEditor::stepped(size_t position, int direction, bool as_seen) const {
   }
   if (index == 0) return position;
   const Paragraph& before = paragraphs_[index - 1];
-  const bool is_same_line = before.end() == position;  // a long one, which was cut into pieces
+  const bool is_same_line = before.end() == position;  // a long line, which was cut into pieces
   if (!is_same_line) return before.end();
   return before.start + layout(index - 1)->next_character(before.size, -1);
 }
 
-// The start of the next word or, for -1, of the word before. A password has no words to give away.
+// The start of the next word or, for -1, of the word before. A password is all one word, so that nobody learns where
+// its words begin.
 size_t TextEditor::word_step(size_t position, int direction) const {
   if (options_.password) return direction < 0 ? 0 : text_.size();
   const size_t index = paragraph_of(position);
@@ -73,9 +74,10 @@ std::optional<size_t> TextEditor::destination(Key key) {
       const bool page = key.code == key_page_up || key.code == key_page_down;
       const bool back = key.code == key_up || key.code == key_page_up;
       int32_t lines = 1;
-      if (page) lines = std::max(options_.view.height / metrics_.height - 1, 1);  // one line of the old page stays
+      // One line of the old page stays in view.
+      if (page) lines = std::max(options_.view.height / metrics_.height - 1, 1);
       const int32_t by = back ? -lines : lines;
-      if (!column_) column_ = caret_x();  // the caret comes back to it after shorter lines
+      if (!column_) column_ = caret_x();  // after shorter lines, the caret comes back to this column
       if (page) scroll_lines(by);
       return position_in(moved(line_at(caret_), by), *column_);
     }
@@ -106,7 +108,7 @@ bool TextEditor::key(Key key) {
 void TextEditor::erase(int direction, bool word) {
   Change change{.replaced = selection()};
   if (change.replaced.empty()) {
-    size_t other = 0;  // the far end of what goes
+    size_t other = 0;  // the far end of what is erased
     if (word) {
       other = word_step(caret_, direction);
     } else {
@@ -118,7 +120,8 @@ void TextEditor::erase(int direction, bool word) {
   enter(std::move(change), /*joins=*/false);
 }
 
-// Enters a character that a person has typed. Those beyond 0xFFFF arrive in two halves, and wait for the second one.
+// Enters a character that a person has typed. A character beyond 0xFFFF arrives in two halves: the first half is kept
+// until the second one comes.
 void TextEditor::type(char16_t unit) {
   const char16_t first_half = first_half_;
   first_half_ = begins_pair(unit) ? unit : 0;
@@ -146,8 +149,8 @@ void TextEditor::compose(std::u16string_view text, size_t caret) {
   reveal_caret();
 }
 
-// A press puts the caret there; with Shift, or while the mouse moves, the selection grows instead. After a double click
-// it grows by whole words, to both sides of the one that was clicked.
+// A press puts the caret where the mouse is. With Shift, or while the mouse moves, the selection grows instead. After a
+// double click it grows by whole words, to both sides of the word that was clicked.
 void TextEditor::mouse(const Mouse& mouse) {
   const size_t position = position_at(mouse.at);
   if (mouse.action == Mouse::double_click) held_word_ = word_at(position);

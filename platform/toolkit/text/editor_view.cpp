@@ -10,8 +10,9 @@ namespace {
 // Each time that so many layouts have been made, those that nobody uses any more are dropped.
 constexpr size_t layouts_between_drops = 400;
 
-// Control characters are shown as blanks, and all characters of a password as dots. Their number stays, so that
-// positions hold: of a character in two halves, the second becomes an invisible mark that joins the first one's dot.
+// Control characters are shown as blanks, and all characters of a password as dots. The number of characters stays the
+// same, so that positions hold. If a character has two halves, the second one becomes an invisible mark that joins the
+// dot of the first one.
 void disguise(std::u16string& text, bool password) {
   for (char16_t& c : text) {
     const bool is_control = c < u' ' && c != u'\t';
@@ -35,7 +36,7 @@ void TextEditor::guess_size(const Paragraph& paragraph) const {
   if (options_.wrap) paragraph.lines += paragraph.width / std::max(options_.view.width, narrowest_view);
 }
 
-// The text as it is to be seen, with all that the options say of it.
+// Makes the layout of a text as it is to be seen, with all that the options say of it.
 TextEditor::Layout TextEditor::shape(std::u16string text) const {
   disguise(text, options_.password);
   draw::TextStyle style;
@@ -48,7 +49,8 @@ TextEditor::Layout TextEditor::shape(std::u16string text) const {
   return std::make_shared<draw::TextLayout>(text, options_.font, style);
 }
 
-// A paragraph's layout, made when somebody first asks for it. Of a long text, only those used lately are kept.
+// A paragraph's layout, which is made when somebody first asks for it. Of a long text, only the layouts that were used
+// lately are kept.
 TextEditor::Layout TextEditor::layout(size_t index) const {
   const Paragraph& paragraph = paragraphs_[index];
   if (paragraph.layout) return paragraph.layout;
@@ -101,7 +103,7 @@ TextEditor::Line TextEditor::line_at(size_t position) const {
   return {index, layout(index)->line_of(std::min(position, paragraph.end()) - paragraph.start)};
 }
 
-// The line so many further down, or up; at most the last or the first one.
+// The line that lies so many lines further down or, for negative numbers, up. It is at most the last or the first one.
 TextEditor::Line TextEditor::moved(Line line, int64_t by) const {
   int64_t index = int64_t(line.index) + by;
   while (index < 0 && line.paragraph > 0) {
@@ -138,7 +140,7 @@ Range TextEditor::line_around(size_t position) const {
   return {paragraph.start + starts[line.index], end};
 }
 
-// Where the caret can stand in that line, as near as possible to x.
+// The position in that line that is nearest to x, and where the caret can stand.
 size_t TextEditor::position_in(Line line, int32_t x) const {
   const Layout shaped = layout(line.paragraph);
   const auto lines = shaped->lines();
@@ -171,7 +173,7 @@ size_t TextEditor::position_at(Point at) const {
 
 // ---- Scrolling
 
-// With which line the view must begin so that this one is the last whole line in it.
+// The line with which the view must begin so that `line` is the last whole line in it.
 TextEditor::Line TextEditor::top_for_bottom(Line line) const {
   const auto height = [&](Line l) { return layout(l.paragraph)->lines()[l.index].bounds.height; };
   int32_t used = height(line);
@@ -184,7 +186,7 @@ TextEditor::Line TextEditor::top_for_bottom(Line line) const {
   return line;
 }
 
-// Scrolls back where the view would have room below the last line while others are hidden above it.
+// Scrolls back if the view has room below the last line while other lines are hidden above the view.
 void TextEditor::keep_top_in_text() {
   if (top_ == Line()) return;
   top_.index = std::min(top_.index, lines_in(top_.paragraph) - 1);
@@ -202,15 +204,15 @@ void TextEditor::scroll_lines(int64_t by) {
 
 // How much there is to scroll, and where the view stands. Paragraphs that were never laid out count with their guesses.
 TextEditor::Extent TextEditor::extent() const {
-  // What is in the view is never guessed, so whether one can scroll further down is certain. A view that begins with
-  // the very last line can't, even if that line is higher than the view.
+  // The lines in the view are never guessed, so it is certain whether one can scroll further down. A view that begins
+  // with the very last line can't be scrolled down, even if that line is higher than the view.
   const Row last = rows().back();
   const bool reaches_beyond = last.corner.y + last.layout->size().height > options_.view.height;
   const Line last_line{last.paragraph, last.layout->lines().size() - 1};
   const bool more_of_last = reaches_beyond && top_ != last_line;
   const bool more_below = last.paragraph + 1 < paragraphs_.size() || more_of_last;
 
-  Extent extent{.first_line = int32_t(top_.index),  // the lines of the paragraphs before come to it below
+  Extent extent{.first_line = int32_t(top_.index),  // the loop below adds the lines of the paragraphs before
                 .page = std::max(options_.view.height / metrics_.height, 1),
                 .left = left_};
   const Paragraph* const top = &paragraphs_[top_.paragraph];
@@ -227,7 +229,8 @@ TextEditor::Extent TextEditor::extent() const {
   return extent;
 }
 
-// By the numbers of extent(), most of which are guessed. The end, and lines near the view, are found exactly.
+// `number` is one of the numbers that extent() gives, most of which are guessed. But the end, and lines near the view,
+// are found exactly.
 void TextEditor::scroll_to_line(int32_t number) {
   const Extent now = extent();
   if (number > 0 && number >= now.lines - now.page) {
@@ -254,8 +257,8 @@ int32_t TextEditor::caret_x() const {
   return indent(*shaped) + shaped->caret_at(own).x;
 }
 
-// Scrolls until the caret is seen, as little as is needed. Only when it goes out at the left, it comes back a quarter
-// of the view's width from the edge, so that one sees what lies before it.
+// Scrolls as little as is needed to see the caret. But if the caret has left the view at the left, it comes back a
+// quarter of the view's width from the edge, so that one sees the text before it.
 void TextEditor::reveal_caret() {
   if (options_.view.width <= 0) return;
   const Line line = line_at(caret_);
@@ -270,13 +273,13 @@ void TextEditor::reveal_caret() {
   if (x < left_) left_ = std::max(x - width / 4, 0);
   if (x >= left_ + width) left_ = x - width + 1;
   if (options_.multiline || !composition_.empty()) return;
-  const int32_t furthest = std::max(layout(0)->size().width + 1 - width, 0);  // no room is left behind one line
+  const int32_t furthest = std::max(layout(0)->size().width + 1 - width, 0);  // a single line has no room behind it
   left_ = std::min(left_, furthest);
 }
 
 // ---- Painting
 
-// The paragraphs in the view, with what an input method composes at the caret.
+// The paragraphs in the view, with the text that an input method composes at the caret.
 std::vector<TextEditor::Row> TextEditor::rows() const {
   std::vector<Row> rows;
   Range selected = selection();
@@ -290,7 +293,7 @@ std::vector<TextEditor::Row> TextEditor::rows() const {
     const bool view_is_full = !rows.empty() && y >= options_.view.height;
     if (view_is_full) break;
     const Paragraph& paragraph = paragraphs_[i];
-    const auto inside = [&](size_t at) {  // in this paragraph; its size + 1 is behind the end of the line
+    const auto inside = [&](size_t at) {  // the position in this paragraph; size + 1 is behind the end of the line
       return std::clamp(at, paragraph.start, paragraph.end() + 1) - paragraph.start;
     };
     Layout shaped = layout(i);
@@ -312,7 +315,7 @@ std::vector<TextEditor::Row> TextEditor::rows() const {
   return rows;
 }
 
-// Where the caret is in the view, also while it lies within what is being composed.
+// Where the caret is in the view, also while it lies within a text that is being composed.
 Rect TextEditor::caret() const {
   const size_t index = paragraph_of(caret_);
   const size_t position = std::min(caret_, paragraphs_[index].end()) - paragraphs_[index].start;
@@ -340,7 +343,7 @@ std::vector<Rect> TextEditor::covering(Range range) const {
   return all;
 }
 
-// A rectangle for each unit of the range; empty where the view doesn't show it.
+// A rectangle for each unit of the range. It is empty if the view doesn't show the unit.
 std::vector<Rect> TextEditor::places(Range range) const {
   std::vector<Rect> all(range.size());
   const Rect view{0, 0, options_.view.width, options_.view.height};
@@ -349,7 +352,8 @@ std::vector<Rect> TextEditor::places(Range range) const {
     for (const draw::TextLine& line : row.layout->lines()) {
       const Rect bounds = line.bounds.moved(row.corner);
       if (!bounds.intersects(view)) continue;
-      // Only what the view shows of a long line: finding a place takes as long as the line is.
+      // Of a long line, only the part in the view is looked at: finding a place takes the longer, the longer the line
+      // is.
       const auto [from, to] = std::minmax({row.layout->position_at({-row.corner.x, line.bounds.y}),
                                            row.layout->position_at({view.width - row.corner.x, line.bounds.y})});
       for (size_t at = std::max(from, line.start); at < std::min(to + 1, line.end); ++at) {
@@ -371,7 +375,8 @@ void TextEditor::paint(Canvas& canvas, const Colors& colors) const {
   }
 }
 
-// The text, a line under what is being composed, and over it the selection with its part of the text in another colour.
+// Paints the text and a line under the part that is being composed. Over these comes the selection, with its part of
+// the text in another colour.
 void TextEditor::paint_row(Canvas& canvas, const Row& row, const Colors& colors) const {
   const Paragraph& paragraph = paragraphs_[row.paragraph];
   const bool shows_selection = !row.selected.empty() && colors.selection.alpha > 0;
@@ -398,7 +403,7 @@ void TextEditor::paint_row(Canvas& canvas, const Row& row, const Colors& colors)
   canvas.text(*row.layout, row.corner, colors.selected_text);
 }
 
-// What looks different since the last call, and so has to be painted again.
+// The part of the view that looks different since the last call, and so has to be painted again.
 Rect TextEditor::take_damage() {
   constexpr int32_t overhang = 2;  // pixels by which accents and tails may reach beyond their line
   std::vector<Row> now = rows();

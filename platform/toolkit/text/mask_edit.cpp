@@ -22,7 +22,7 @@ std::u16string with_blanks(std::u16string text) {
 
 MaskEdit::MaskEdit() : mask_(EditMask::compile(MaskType::string, u"")) {}
 
-// The value is taken over, not the signs around it.
+// The new mask takes over the value, but not the signs around it.
 void MaskEdit::set_mask(std::shared_ptr<const EditMask> mask) {
   const std::u16string kept = value().value_or(text_);
   const bool was_modified = modified();
@@ -41,9 +41,10 @@ void MaskEdit::set_spin(bool on, int32_t increment, std::u16string_view limits) 
 
 // ---- The text
 
-// By a program: the mask shows as much of it as it can.
+// A program sets the text: the mask shows as much of it as it can.
 void MaskEdit::on_text(std::u16string_view text) {
-  // The mask takes the century of a short year from this text. The one that is shown may have lost the century already.
+  // The mask takes the century of a short year from this text. The text that is shown may have lost the century
+  // already.
   if (text != text_) before_ = text;
   typed_.reset();
   show_text(mask_->show(text));
@@ -61,16 +62,16 @@ std::u16string MaskEdit::part(Range r) const {
   return text_.substr(r.start, r.size());
 }
 
-// Asks the mask what becomes of a change, and turns it into one of the whole text. The limit and letter case of edits
-// hold for what the mask makes.
+// Asks the mask what becomes of a change, and turns it into a change of the whole text. The limit and letter case of
+// edits also hold for the text that the mask makes.
 bool MaskEdit::admit(Change& change) {
   const std::u16string& shown = editor_.text();
   const Range selected = change.replaced;
   const bool is_key = !change.erases && change.text.size() == 1;
-  bool follows_last_key = false;  // with nothing changed in between
+  bool follows_last_key = false;  // nothing has changed since the last key
   if (typed_ && selected.empty()) follows_last_key = typed_->caret == selected.start && typed_->shown == shown;
 
-  // What is to be shown next. Nothing: the mask doesn't take it here.
+  // The text to be shown next. Nothing if the mask doesn't take the change.
   std::optional<EditMask::Text> next;
   if (change.erases) next = mask_->erase(shown, editor_.caret_position(), change.erases);
   else if (change.text.size() > 1) next = mask_->paste(shown, selected.start, selected.end, change.text);
@@ -87,7 +88,7 @@ bool MaskEdit::admit(Change& change) {
   if (next->open && stays) return false;
   change = {.replaced = {0, shown.size()}, .text = next->shown, .caret = next->caret};
 
-  // The limit only keeps the text from growing: one that was too long before can still be changed.
+  // The limit only keeps the text from growing: a text that was too long before can still be changed.
   const bool fits = Edit::admit(change) && change.text.size() == next->shown.size();
   if (!fits) {
     if (next->shown.size() > shown.size()) return false;
@@ -106,7 +107,7 @@ void MaskEdit::on_character(char16_t c) {
   point_key_ = false;
   Edit::on_character(is_point ? EditMask::point_key : c);
   const bool was_filled = full_;
-  full_ = false;  // if a script types a key while this one is told, only one of them tells `filled`
+  full_ = false;  // reset first: a script that hears of `filled` may type a key itself
   if (was_filled && auto_skip_) tell(filled);
 }
 
@@ -117,7 +118,7 @@ void MaskEdit::enter() {
   select_all();
 }
 
-// Steps the part of the value in which the caret is, or was before all was selected.
+// Steps the part of the value in which the caret is, or in which it was before all was selected.
 void MaskEdit::spin(int direction) {
   if (read_only()) return;
   const bool all_selected = editor_.selection().size() == editor_.text().size();
@@ -128,7 +129,7 @@ void MaskEdit::spin(int direction) {
   settle();
 }
 
-// The room of both arrows, at the side where lines end; empty when there are none.
+// The room of both arrows, at the side where lines end; empty when there are no arrows.
 Rect MaskEdit::arrows() const {
   const int32_t width = spins_ ? look::arrow_width : 0;
   Rect room = client();
@@ -148,7 +149,7 @@ bool MaskEdit::on_key(Key key) {
   if (moves_or_erases) typed_.reset();
   const bool up_or_down = key == Key{key_up} || key == Key{key_down};
   if (!spins_ || !up_or_down) return Edit::on_key(key);
-  // The owner of the edit is asked first, by a copy of its function, since that may be replaced meanwhile.
+  // The owner of the edit is asked first. The function `takes_key` is copied, since it may be replaced while it runs.
   const std::function<bool(Key)> takes = takes_key;
   const bool taken = takes && takes(key);
   const int direction = key.code == key_up ? 1 : -1;
@@ -183,7 +184,7 @@ void MaskEdit::on_mouse(const Mouse& mouse) {
   }
 }
 
-// Only with the focus, so that scrolling a window changes no values.
+// The wheel steps the value only while the edit has the focus, so that scrolling a window changes no values.
 bool MaskEdit::on_wheel(Axis axis, const Mouse& mouse) {
   if (!spins_ || !focused()) return false;
   if (axis != Axis::vertical || !mouse.notches) return false;
@@ -231,8 +232,8 @@ Cursor MaskEdit::cursor_at(Point at) const {
 void MaskEdit::describe(Accessible& self) const {
   if (spins_) self.role = "spin button";
   Edit::describe(self);
-  // Screen readers say the new text of a field with arrows only when its number has changed. A date or a name has none,
-  // so the count of changes stands for it.
+  // Screen readers say the new text of a field with arrows only when its number has changed. A date or a name has no
+  // number, so the count of changes stands for it.
   if (!spins_) return;
   const std::u16string shown = value().value_or(text_);
   if (is_number(shown)) self.number = parse_double(shown);

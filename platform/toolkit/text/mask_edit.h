@@ -1,5 +1,5 @@
-// An edit of one line that takes only what its mask allows, perhaps with two arrows that step through the values.
-// The mask says what each key does (EditMask). The editor's text is the one shown, with the mask's own signs.
+// An edit of one line that takes only what its mask allows. It can have two arrows that step through the values. The
+// mask says what each key does (EditMask). The editor's text is the text that is shown, with the mask's own signs.
 #pragma once
 #include "platform/format/mask.h"
 #include "platform/toolkit/text/edit.h"
@@ -12,14 +12,15 @@ class MaskEdit : public Edit {
   void set_mask(std::shared_ptr<const EditMask>);   // never null. The value stays as far as the new mask can show it
   void set_auto_skip(bool on) { auto_skip_ = on; }  // tells `filled` when the last place has been typed
   void set_spin(bool on, int32_t increment = 1, std::u16string_view limits = {});  // the arrows; see EditMask::Spin
-  void assign(std::u16string_view text) { on_text(text); }                         // set_text without its message
+  void assign(std::u16string_view text) { on_text(text); }  // as set_text, but without its message
 
-  // As shown, with blanks in vacant places; empty while nothing is entered.
+  // The text as it is shown, but with blanks in vacant places; empty while nothing is entered.
   const std::u16string& text() const override { return text_; }
-  // Without the mask's own signs; nothing when what is entered is no value, like the 30th of February.
+  // The text without the mask's own signs. Nothing when the entered text is no value, like the 30th of February.
   std::optional<std::u16string> value() const { return mask_->value(editor_.text(), before_); }
   std::u16string part(Range) const override;
-  // A person comes from another field: typing replaces the value, and the arrows step the part where the caret was.
+  // To be called when a person comes from another field: typing then replaces the value, and the arrows step the part
+  // where the caret was.
   void enter();
   void spin(int direction);  // 1: to the next value, -1: to the previous one
   void describe(Accessible&) const override;
@@ -45,8 +46,8 @@ class MaskEdit : public Edit {
   std::shared_ptr<const EditMask> mask_;
   std::u16string text_;  // what text() answers
   std::u16string limits_;
-  std::u16string before_;                // what a program has set last: tells the century of a short year
-  std::optional<EditMask::Text> typed_;  // what came of the last key, if nothing else has happened since
+  std::u16string before_;                // the text that a program has set last: tells the century of a short year
+  std::optional<EditMask::Text> typed_;  // the result of the last key, if nothing else has happened since
   size_t left_at_ = 0;                   // where the caret was before `enter`
   int32_t increment_ = 1;
   int held_arrow_ = 0;  // the direction of the arrow that is pressed; 0: none

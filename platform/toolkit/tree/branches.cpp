@@ -1,5 +1,5 @@
-// Keeps the search trees of siblings balanced and their counts of rows right. The `rows` of a node are those of its
-// item and of all siblings below it in the search tree, with what is open in them.
+// Keeps the search trees of siblings balanced and their counts of rows right. The `rows` of a node are the rows of its
+// item and of all siblings below it in the search tree, with all that is open within these.
 #include "platform/toolkit/tree/branches.h"
 
 namespace kx::ui {
@@ -26,7 +26,7 @@ Item Branches::outermost(Item top, bool side) const {
   return top;
 }
 
-// The nearest node below the item on that side, else the first one above it that lies there.
+// The nearest node below the item on that side. If there is none, the first node above the item that lies on that side.
 Item Branches::beside(Item item, bool side) const {
   const Item below = nodes_[item].side[side];
   if (below) return outermost(below, !side);
@@ -61,7 +61,8 @@ Item Branches::following(Item item, Item within, bool descend) const {
 
 // ---- Rows
 
-// Counts the item, the siblings before it with all that is open in them, and then likewise its parent.
+// Counts the item and the siblings before it, with all that is open in them. Does the same for the parent, and so on up
+// to the top level.
 int32_t Branches::row_of(Item item) const {
   int32_t row = -1;  // rows count from 0, and the item itself is counted, too
   for (; item; item = parent(item)) {
@@ -70,14 +71,15 @@ int32_t Branches::row_of(Item item) const {
     Item at = item;
     while (const Item above = nodes_[at].above) {
       const bool lies_before = nodes_[above].side[right] == at;
-      if (lies_before) row += nodes_[above].rows - nodes_[at].rows;  // with what lies before that
+      if (lies_before) row += nodes_[above].rows - nodes_[at].rows;  // `above` and what lies before it
       at = above;
     }
   }
   return row;
 }
 
-// Down from the top of the tree: before the item, the item itself, within it, or behind it.
+// Goes down from the top of the search tree. At each node, the row is before the item, the item itself, within it, or
+// behind it.
 Item Branches::at_row(int32_t row) const {
   if (row < 0 || row >= rows()) return none;
   Item at = nodes_[none].children;  // `none` is the parent of the top level
@@ -98,7 +100,7 @@ Item Branches::at_row(int32_t row) const {
   }
 }
 
-// The item has so many rows more, and so has everything above it, up to an item that is closed.
+// Adds `count` rows to the item and to everything above it, up to an item that is closed.
 void Branches::add_rows(Item from, int32_t count) {
   Item at = from;
   while (at) {
@@ -118,7 +120,7 @@ void Branches::set_open(Item item, bool open) {
 
 // ---- Changing
 
-// The member by which the node above, or else the parent, refers to this item.
+// The member by which the node above refers to this item or, if there is none, the member of the parent.
 Item& Branches::link_to(Item item) {
   const Node& node = nodes_[item];
   if (!node.above) return nodes_[node.parent].children;
@@ -144,16 +146,16 @@ void Branches::lift(Item item) {
   node.rows = all;
 }
 
-// Puts the item into the search tree of its siblings: at first below a neighbour, from where it is lifted to the height
-// of its rank.
+// Puts the item into the search tree of its siblings: at first below a neighbour, and from there it is lifted to the
+// height of its rank.
 void Branches::link(Item item, Item after) {
   Node& node = nodes_[item];
   node.side[left] = none;
   node.side[right] = none;
   node.rows = 0;
 
-  // Siblings that are to come right behind the item, if there are any below `after`: then it goes before the first of
-  // them. Else it goes right behind `after`. Without either it is the only child.
+  // The siblings below `after` that come behind it. If there are any, the item goes before the first of them. Otherwise
+  // the item goes right behind `after`. If there is no `after` either, the item is the only child.
   Item& children = nodes_[node.parent].children;
   const Item behind = after ? nodes_[after].side[right] : children;
   if (behind) {
@@ -184,7 +186,7 @@ Item Branches::add(Item parent, Item after) {
 
 void Branches::remove(Item item) {
   const Item* const side = nodes_[item].side;
-  // What lies below the item is lifted over it, the higher rank first, until nothing is left there.
+  // The nodes below the item are lifted over it, the one with the higher rank first, until none is left there.
   while (side[left] || side[right]) {
     Item higher = side[left] ? side[left] : side[right];
     if (side[left] && side[right] && rank(side[right]) > rank(side[left])) higher = side[right];
@@ -196,7 +198,8 @@ void Branches::remove(Item item) {
   free_.push_back(item);
 }
 
-// The parent is closed meanwhile, or every child would be added to the rows above, which have counted them all already.
+// The parent is closed meanwhile. Otherwise every child would be added to the rows above, which have counted all
+// children already.
 void Branches::reorder(Item parent, const std::vector<Item>& all_children) {
   const bool open = is_open(parent);
   nodes_[parent].open = false;

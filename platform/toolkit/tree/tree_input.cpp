@@ -44,8 +44,8 @@ class TreeView::LabelEdit final : public Edit {
   std::weak_ptr<TreeView> tree_;
 };
 
-// Opens an edit over the label. False: that is refused, or the item can't be seen. Scripts may end the item meanwhile,
-// which is why there is a mark: it tells whether this very item is still alive.
+// Opens an edit over the label. False when the parent refuses it, or when the item can't be seen. Scripts may end the
+// item meanwhile, so a mark tells whether this very item is still alive.
 bool TreeView::edit_label(Item item) {
   if (!style_.editable || !branches_.has(item)) return false;
   const Mark marked = mark(item);
@@ -75,7 +75,8 @@ bool TreeView::edit_label(Item item) {
   return true;
 }
 
-// The edit grows with its text, as far as there is room. Computed as if rows began at the left, and then mirrored.
+// The edit grows with its text, as far as there is room. Its place is computed as if rows began at the left, and then
+// mirrored.
 void TreeView::place_edit() {
   // In pixels
   constexpr int32_t spare = 24;  // for the next letters
@@ -89,9 +90,10 @@ void TreeView::place_edit() {
   edit_->set_bounds(mirrored(r));
 }
 
-// Without `accept` the item keeps its label. The parent hears of the end either way, and may refuse a new label.
+// Without `accept` the item keeps its label. The parent hears of the end in both cases, and may refuse a new label.
 void TreeView::end_edit(bool accept) {
-  const Ref<LabelEdit> edit = std::exchange(edit_, nullptr);  // at once: losing the focus, the edit calls this again
+  // Done first, since the edit calls this function again when it loses the focus.
+  const Ref<LabelEdit> edit = std::exchange(edit_, nullptr);
   if (!edit) return;
   const Ref<Widget> keep = ref();
   const Mark marked = edited_;
@@ -122,7 +124,8 @@ void TreeView::on_scroll(Axis, int32_t) {
   place_edit();
 }
 
-// No second click has followed the one on the selected label, so it was meant to rename the item.
+// The timer tells that no second click has followed the one on the selected label. So that click was meant to rename
+// the item.
 void TreeView::on_timer(uint32_t timer) {
   stop_timer(timer);
   if (!alive(to_rename_) || to_rename_.item != current_) return;
@@ -131,7 +134,8 @@ void TreeView::on_timer(uint32_t timer) {
 
 // ---- The mouse
 
-// The item that a press at this point selects: the picture and the label count, or with `full_row` the whole row.
+// The item that a press at this point selects. The press must be on the picture or the label or, with `full_row`,
+// anywhere in the row.
 TreeView::Item TreeView::item_hit(Point p) const {
   const Item item = item_at(p);
   if (!item) return none;
@@ -155,12 +159,12 @@ void TreeView::toggle(Item item) {
     return;
   }
   if (!expand(item) || !alive(marked)) return;
-  // As much as possible of what has come out is to be seen.
+  // Scrolls so that as many of the item's children as possible are seen.
   scroll_into_view(branches_.last(item));
   scroll_into_view(item);
 }
 
-// From one state picture to the next, and after the last to the first. Without pictures there are two states.
+// Goes from one state picture to the next, and after the last one to the first. Without pictures there are two states.
 void TreeView::next_state(Item item) {
   constexpr size_t most_states = 15;
   size_t count = 2;
@@ -170,11 +174,11 @@ void TreeView::next_state(Item item) {
   invalidate(client());
 }
 
-// A press on a button or a check box acts at once. One on an item waits: it may become a click or a drag.
+// A press on a button or a check box acts at once. A press on an item waits: it may become a click or a drag.
 void TreeView::press(const Mouse& mouse) {
   const bool left = mouse.button == Mouse::left;
   const bool twice = mouse.action == Mouse::double_click;
-  const bool had_focus = !just_focused_;  // already before this press
+  const bool had_focus = !just_focused_;  // the tree had the focus before this press
   stop_timer(rename_timer);
   if (!left) focus();  // a press of the left button has given the focus already
   const Mark under = mark(item_at(mouse.at));
@@ -197,7 +201,7 @@ void TreeView::press(const Mouse& mouse) {
   }
   const bool on_current = hit.item && hit.item == current_;
   const bool renames = left && had_focus && on_current && r.label.contains(mouse.at);
-  if (ended()) return;  // by a script that has heard of the focus
+  if (ended()) return;  // a script that has heard of the focus may have ended the tree
   press_ = {.button = mouse.button, .at = mouse.at, .on = hit, .renames = renames};
   capture_mouse();
   invalidate(client());
@@ -223,7 +227,7 @@ void TreeView::release(const Mouse& mouse) {
   start_timer(rename_timer, rename_delay);
 }
 
-// The pointer has moved or left: another item may look like a link, and the one that is held may be dragged.
+// The pointer has moved or left: another item may now look like a link, and the item that is held may be dragged.
 void TreeView::follow(const Mouse& mouse) {
   const bool moves = mouse.action == Mouse::move;
   Item under = none;
@@ -233,7 +237,7 @@ void TreeView::follow(const Mouse& mouse) {
     invalidate(client());
   }
 
-  // An item that is pulled far enough is dragged, which is the parent's to do.
+  // An item that is pulled far enough is dragged. The parent carries out the drag.
   if (!press_ || !moves) return;
   if (!style_.draggable || !alive(press_->on)) return;
   const Point way = mouse.at - press_->at;
@@ -272,7 +276,7 @@ void TreeView::on_invoke(uint16_t part) {
 
 // ---- Keys
 
-// Up and down through the rows. With Ctrl the tree scrolls, and the selection stays.
+// Keys that go up and down through the rows. With Ctrl the tree scrolls, and the selection stays.
 bool TreeView::move_by_key(Key key) {
   const int32_t position = scroll(Axis::vertical).position;
   const int32_t page = std::max(page_rows() - 1, 1);  // one row of the old page stays in sight

@@ -10,8 +10,8 @@ namespace {
 
 using Item = TreeView::Item;
 
-// A merge sort, which ends whatever the comparison answers; a script's may contradict itself. Items that are in order
-// already cost one comparison each.
+// A merge sort, which ends whatever the comparison answers: the comparison of a script may contradict itself. Items
+// that are in order already cost one comparison each.
 template <class Precedes>
 void merge_sort(std::span<Item> items, const Precedes& precedes) {
   if (items.size() < 2) return;
@@ -46,8 +46,8 @@ int32_t TreeView::tell(Code code, Item item, Item other, std::optional<std::u16s
   return notify(notice);
 }
 
-// Carries out a change of the rows. What a person looks at stays where it is when rows come or go above it, but at the
-// very top, new first rows are seen.
+// Carries out a change of the rows. When rows come or go above the view, the rows in the view stay where they are. But
+// if the tree stands at its very top, new first rows are seen.
 template <class Change>
 void TreeView::keeping_top(const Change& change) {
   Mark first;
@@ -75,7 +75,7 @@ Item TreeView::insert(Item parent, Where where, Content content, Item after) {
     if (!is_sibling) return none;
   }
 
-  // Finds the sibling `after` which the item goes. In a sorted place, the children are taken to be in that order.
+  // Finds the sibling `after` which the item goes. For a sorted place, the children are taken to be in that order.
   Order order = Order::any;
   if (where == Where::ascending) order = Order::ascending;
   if (where == Where::descending) order = Order::descending;
@@ -111,7 +111,7 @@ void TreeView::set_content(Item item, Content content) {
 
 void TreeView::set_open(Item item, bool open) {
   if (open == branches_.is_open(item)) return;
-  if (!open) widest_ = 0;  // the widest row may be among those that go, so measuring begins anew
+  if (!open) widest_ = 0;  // the widest row may be going, so measuring begins anew
   keeping_top([&] { branches_.set_open(item, open); });
 }
 
@@ -144,8 +144,8 @@ void TreeView::erase(Item item) {
   if (forget) forget(item);  // whoever made the tree may keep something for the item
 }
 
-// Removes an item with all below it, children before their parents. Each is still there when its notice is sent.
-// Scripts can put no more items into those that are about to go, or this might never end.
+// Removes an item with all items below it, children before their parents. Each item is still there when its notice is
+// sent. Scripts can put no more items into those that are about to go: otherwise this might never end.
 void TreeView::remove_branch(Mark branch) {
   Mark at = branch;
   while (alive(branch)) {
@@ -178,7 +178,8 @@ bool TreeView::remove(Item item) {
     return true;
   }
   if (!branches_.has(item)) return false;
-  // Who is selected afterwards: the next item, else the previous one, else the parent. The loop ends with the best.
+  // The item that is selected afterwards: the next one, or else the previous one, or else the parent. The loop ends
+  // with the best of them.
   Mark heir;
   if (current_ && branches_.contains(item, current_)) {
     for (const Item near : {branches_.parent(item), branches_.previous(item), branches_.next(item)})
@@ -191,7 +192,7 @@ bool TreeView::remove(Item item) {
 
 // ---- Sorting
 
-// By the labels, in any letter case.
+// Sorts by the labels, whatever their letter case.
 void TreeView::sort(Item parent, Order order) {
   if (order == Order::any || entries_[parent].order == order) return;
   std::vector<Item> items = branches_.children(parent);
@@ -218,12 +219,13 @@ void TreeView::sort(Item parent, const std::function<bool(Item, Item)>& precedes
 
 // ---- Opening and closing
 
-// Opens an item. The first time, a script may put children into it; each time, one may refuse. True: the item is open.
+// Opens an item. The first time, a script may put children into the item; each time, a script may refuse. True: the
+// item is open.
 bool TreeView::expand(Item item) {
   if (!branches_.has(item)) return false;
   if (branches_.is_open(item)) return true;
   if (!content(item).has_children && !branches_.first(item)) return false;
-  // A script that fills the item may select what it has put in, which leads here again.
+  // A script that fills the item may select one of the new children, which calls this function again.
   if (entries_[item].opening) return true;
   const Mark marked = mark(item);
   entries_[item].opening = true;
@@ -239,7 +241,7 @@ bool TreeView::expand(Item item) {
   return true;
 }
 
-// Opens an item and all below it, also what scripts put in as the items open.
+// Opens an item and all items below it, also those that scripts put in meanwhile.
 void TreeView::expand_all(Item branch) {
   const Mark whole = mark(branch);
   for (Item item = branch; item; item = branches_.following(item, branch, branches_.is_open(item))) {
@@ -249,8 +251,8 @@ void TreeView::expand_all(Item branch) {
   }
 }
 
-// Closes an item. With `may_refuse`, the notice `collapsing` is sent before, and may be refused; else it only tells of
-// what has happened. The label that is being edited may go out of sight, so the editing ends first.
+// Closes an item. With `may_refuse`, the notice `collapsing` is sent before, and may be refused. Otherwise it only
+// tells of what has happened. The label that is being edited may go out of sight, so the editing ends first.
 bool TreeView::collapse(Item item, bool may_refuse) {
   if (!branches_.has(item) || !branches_.is_open(item)) return false;
   const Mark marked = mark(item);
@@ -264,7 +266,7 @@ bool TreeView::collapse(Item item, bool may_refuse) {
   if (!may_refuse) tell(collapsing, item);
   if (alive(marked)) tell(collapsed, item);
   if (!alive(marked) || current_ == item) return true;
-  // What was selected within can't be seen any more.
+  // An item that was selected within the closed one can't be seen any more.
   if (branches_.contains(item, current_) && !branches_.is_open(item)) select(item);
   return true;
 }
@@ -313,7 +315,8 @@ void TreeView::close_others(Mark old, Item now) {
   }
 }
 
-// Scripts may run as the editing of a label ends, as they are asked, and as items open. Each of them may end the item.
+// Scripts may run when the editing of a label ends, when they are asked whether they refuse, and when items open. Each
+// of these scripts may end the item.
 bool TreeView::select(Item item) {
   if (item && !branches_.has(item)) return false;
   if (item == current_ && (!item || content(item).selected)) {

@@ -1,6 +1,6 @@
 // A tree's rows: their measures, their look, and what a screen reader hears of them. The horizontal scroll bar reaches
 // as far as the widest row that has been seen (`widest_`), since measuring all labels would take as long as painting
-// them.
+// them all.
 #include "platform/toolkit/tree/tree_view.h"
 
 namespace kx::ui {
@@ -59,8 +59,8 @@ void TreeView::set_overlay(int32_t overlay, int32_t picture) {
 
 // ---- Measures
 
-// Measures again what depends on the font, the pictures and the direction. When the direction changes, the rows begin
-// at the other side, and the tree stays scrolled equally far away from there.
+// Measures again everything that depends on the font, the pictures and the direction. When the direction changes, the
+// rows begin at the other side, and the tree stays scrolled equally far away from that side.
 void TreeView::restyled() {
   constexpr int32_t lowest_row = 17;
   if (measured_font_ != font()) {
@@ -79,7 +79,7 @@ void TreeView::restyled() {
   refresh();
 }
 
-// After any change of the rows.
+// To be called after any change of the rows.
 void TreeView::refresh() {
   const int32_t position = scroll(Axis::vertical).position;
   set_scroll(Axis::vertical, {.total = branches_.rows(), .page = page_rows(), .position = position});
@@ -138,7 +138,8 @@ int32_t TreeView::column_x(int32_t level) const {
   return beside_tree + columns * indent_ - shift();
 }
 
-// From where the row begins: the button, the state or check box, the picture and the label, as far as there are any.
+// Lays out the parts of a row from where the row begins: the button, the state or check box, the picture and the label,
+// as far as there are any.
 TreeView::Row TreeView::row(Item item, int32_t number) const {
   const Content& shown = content(item);
   const int32_t y = std::clamp(number - scroll(Axis::vertical).position, -1000, 100'000) * row_height_;
@@ -166,7 +167,7 @@ TreeView::Item TreeView::item_at(Point p) const {
 
 // ---- The look
 
-// While an item is pressed it looks selected in place of the one that is.
+// While an item is pressed, it looks selected in place of the item that is.
 bool TreeView::looks_selected(Item item) const {
   if (press_ && alive(press_->on)) {
     if (item == press_->on.item) return true;
@@ -199,7 +200,7 @@ void TreeView::paint_pictures(Canvas& canvas, Item item, const Row& r) const {
   if (shown.overlay) draw(pictures_, overlays_[shown.overlay & 15], r.picture);
 }
 
-// The mark of the selection, the lines, the button, the pictures and the label.
+// Paints the mark of the selection, the lines, the button, the pictures and the label.
 void TreeView::paint_row(Canvas& canvas, Item item, const Row& r) const {
   const Content& shown = content(item);
   const bool target = shown.drop_highlighted;
@@ -236,7 +237,7 @@ void TreeView::paint_row(Canvas& canvas, Item item, const Row& r) const {
                {.align = draw::Align::center, .right_to_left = style_.reads_right_to_left});
 }
 
-// Only the rows within the damage.
+// Paints only the rows within the damage.
 void TreeView::paint(Canvas& canvas) {
   const Rect area = canvas.clip();
   if (!enabled()) canvas.fill(area, look::field_back(look::disabled, back_color()));
@@ -275,7 +276,7 @@ std::u16string TreeView::tip_at(Point p) const {
   return u"";
 }
 
-// Parts are the rows of the page, from 1.
+// The parts are the rows in the view, counted from 1.
 void TreeView::describe(Accessible& self) const {
   self.role = "tree";
   const int32_t first = scroll(Axis::vertical).position;
@@ -296,8 +297,8 @@ void TreeView::describe(Accessible& self) const {
   };
   for (int32_t i = 0; i < page_rows() && first + i < branches_.rows(); ++i)
     self.parts.push_back(describe_row(first + i));
-  // Adds the rows that are scrolled away, unless they are too many. Then only the items around the first visible one
-  // are added, or nobody could tell how deep that lies.
+  // Adds the rows that are scrolled away, unless they are too many. In that case only the items around the first
+  // visible item are added: otherwise nobody could tell how deep that item lies.
   describe_unseen(self, branches_.rows(), describe_row);
   if (!self.unseen.empty() || self.parts.empty()) return;
   for (Item above = branches_.parent(branches_.at_row(first)); above; above = branches_.parent(above)) {

@@ -19,7 +19,7 @@ class TreeView : public Widget {
   using Item = Branches::Item;
   static constexpr Item none = Branches::none;
 
-  // In notices `item` is the item, or the key; those that end in -ing may be refused, and so may clicks.
+  // The codes of notices. `item` is the item, or the key. Notices that end in -ing may be refused, and so may clicks.
   enum Code {
     clicked = notice_code::clicked,
     double_clicked = notice_code::double_clicked,
@@ -29,13 +29,13 @@ class TreeView : public Widget {
     got_focus = notice_code::got_focus,
     lost_focus = notice_code::lost_focus,
     key_pressed = -412,
-    selecting = -450,  // other_item: the old one
+    selecting = -450,  // other_item: the item selected so far
     selected = -451,
     expanding = -454,
     expanded = -455,
     drag_begun = -456,
     right_drag_begun = -457,
-    deleted = -458,  // it is still there
+    deleted = -458,  // the item is still there
     editing = -459,
     edit_ending = -460,  // text: the new label, unless it was cancelled
     populate = -470,     // before the first `expanding`
@@ -56,7 +56,7 @@ class TreeView : public Widget {
     bool cut = false;               // looks pale until it is pasted
     bool drop_highlighted = false;  // something may be dropped on it
     bool expanded_once = false;
-    bool has_children = false;  // also before a script has put them in, when `populate` tells it to
+    bool has_children = false;  // also true while `populate` has yet to have a script add them
   };
 
   struct Style {
@@ -89,7 +89,7 @@ class TreeView : public Widget {
   int32_t indent() const { return indent_; }
   void set_pictures(Pictures);
   void set_state_pictures(Pictures);
-  void set_overlay(int32_t overlay, int32_t picture);  // 1 to 15: the number by which `Content` names it
+  void set_overlay(int32_t overlay, int32_t picture);  // overlay: 1 to 15, the number by which `Content` names it
 
   // ---- Items
   const Branches& branches() const { return branches_; }
@@ -97,17 +97,17 @@ class TreeView : public Widget {
   void set_content(Item, Content);
   void set_open(Item, bool);                                    // tells nobody
   Item insert(Item parent, Where, Content, Item after = none);  // none: there is no such place
-  bool remove(Item);                                            // none: all
-  std::function<void(Item)> forget;                             // an item has gone; it must run no script
+  bool remove(Item);                                            // none: removes all
+  std::function<void(Item)> forget;                             // called when an item has gone; it must run no script
 
-  void sort(Item parent, Order);  // costs nothing while they are in that order
+  void sort(Item parent, Order);  // costs nothing while the children are in that order
   // The comparison may run scripts; nothing is moved when they have changed the children meanwhile.
   void sort(Item parent, const std::function<bool(Item, Item)>& precedes);
 
   // ---- What a person does
   bool expand(Item);
   void expand_all(Item);
-  // With `may_refuse`, whoever gets the notice `collapsing` can refuse; else both notices come afterwards.
+  // With `may_refuse`, the receiver of the notice `collapsing` can refuse. Otherwise both notices come afterwards.
   bool collapse(Item, bool may_refuse);
   bool select(Item);  // `none` selects nothing. Opens the items around it, and scrolls to it
   Item current() const { return current_; }
@@ -146,8 +146,8 @@ class TreeView : public Widget {
   // What the tree keeps of an item, besides its place in `branches_`.
   struct Entry {
     Content content;
-    uint32_t birth = 0;         // the same for no two items, while numbers are used again
-    Order order = Order::any;   // in which its children are known to be
+    uint32_t birth = 0;         // differs for any two items, although numbers are used again
+    Order order = Order::any;   // the order in which its children are known to be
     bool doomed = false;        // it is being removed, and takes no more children
     bool told_deleted = false;  // the notice `deleted` has been sent
     bool opening = false;       // `expand` is at work on it
@@ -171,7 +171,7 @@ class TreeView : public Widget {
     Mouse::Button button;
     Point at;
     Mark on;
-    bool renames;  // it is on the label of the selected item, which is edited if this was a single click
+    bool renames;  // on the selected label, which is edited after a single click
   };
 
   // ---- tree_items.cpp
@@ -181,7 +181,7 @@ class TreeView : public Widget {
   template <class Change>
   void keeping_top(const Change&);
   void remove_branch(Mark);
-  void erase(Item);   // one without children, and without a notice
+  void erase(Item);   // removes an item without children, and sends no notice
   void reveal(Item);  // opens the items around it
   void scroll_into_view(Item);
   void scroll_to_current();
@@ -202,7 +202,7 @@ class TreeView : public Widget {
   void paint_pictures(Canvas&, Item, const Row&) const;
 
   // ---- tree_input.cpp
-  Item item_hit(Point) const;  // that a press there selects: not beside its picture and label, unless rows are full
+  Item item_hit(Point) const;  // the item that a press there selects
   void press(const Mouse&);
   void release(const Mouse&);
   void follow(const Mouse&);
@@ -227,13 +227,13 @@ class TreeView : public Widget {
   int32_t indent_ = 16;
   int32_t row_height_ = 19;
   int32_t widest_ = 0;  // pixels: the widest of the rows that have been seen
-  Font measured_font_;  // in which that was measured
+  Font measured_font_;  // the font in which `widest_` was measured
   bool was_right_to_left_ = false;
 
   std::optional<Press> press_;
-  Mark to_rename_;       // its label is edited unless a second click follows soon
+  Mark to_rename_;       // the item whose label is edited unless a second click follows soon
   Ref<LabelEdit> edit_;  // null while no label is edited
-  Mark edited_;          // whose label that is
+  Mark edited_;          // the item whose label is edited
   TypeAhead type_ahead_;
   bool told_focus_ = false;    // what the parent knows: the tree, or the edit in it, has the focus
   bool just_focused_ = false;  // the focus has just come, perhaps by the press that is handled next

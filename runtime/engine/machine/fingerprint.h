@@ -1,4 +1,4 @@
-// A hash wide enough to stand for what it was made of.
+// A hash that is wide enough to stand for the bytes from which it was made.
 #pragma once
 #include <compare>
 #include <cstddef>

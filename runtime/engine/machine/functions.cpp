@@ -1,5 +1,5 @@
-// The instructions as functions of the runtime, for generated code: all of those that are too long to stand in it, and
-// the long halves of the others. They read their operands from the decoded instruction.
+// The instructions as functions of the runtime, for generated code: all instructions that are too long to stand in
+// generated code, and the long halves of the others. These functions read their operands from the decoded instruction.
 #include "runtime/engine/instructions.h"
 #include "runtime/engine/machine/module.h"
 
@@ -8,10 +8,11 @@ namespace {
 
 KX_INLINE uintptr_t stack_address() { return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)); }
 
-// Where a call leads that wasn't plain: into the called routine's function if it has one, and back when the call is
-// over already. `next` lies behind the call, `to` is where the loop would go on. All functions here answer like a
-// GeneratedFunction (code.h): where the loop is to go on, or has_returned if generated code can do so itself. Once the
-// thread's stack is down at `floor`, further calls are left to the loop.
+// To be called after a call that wasn't plain. If the called routine has a generated function, this runs it; if the
+// call is over already, the caller just goes on. `next` lies behind the call, and `to` is where the loop would go on.
+// All functions in this file answer like a GeneratedFunction (code.h): with the instruction where the loop is to go on,
+// or with has_returned if generated code can go on itself. Once the thread's stack is down at `floor`, further calls
+// are left to the loop.
 const Ins* enter(ObThis* s, Frame* frame, const Ins* next, const Ins* to, uintptr_t floor) {
   Frame* const inner = s->engine.frame;
   if (inner == frame) return to == next ? has_returned : to;
@@ -22,7 +23,8 @@ const Ins* enter(ObThis* s, Frame* frame, const Ins* next, const Ins* to, uintpt
   return called->generated(s, inner, inner->base, to, /*entry=*/0, floor);
 }
 
-// The instruction's call, as the interpreter makes it. A function apart, so that plain calls have no registers to save.
+// Makes the instruction's call as the interpreter does. This is a function of its own, so that plain calls have no
+// registers to save.
 [[gnu::noinline]] const Ins* slow_call(ObThis* s, Frame* frame, const Ins* ip, uint32_t words, uint32_t live,
                                        uintptr_t floor) {
   frame->ip = ip;
@@ -32,9 +34,9 @@ const Ins* enter(ObThis* s, Frame* frame, const Ins* next, const Ins* to, uintpt
   return enter(s, frame, ip + words, to, floor);
 }
 
-// What the words of instructions.inc mean in a function; its first lines explain them. To go on behind the instruction
-// is to return has_returned; `look_up` finds where to go on after a failure or an interruption. `words` is the length
-// of the instruction, `live` how many slots of the frame are in use before it.
+// What the words of instructions.inc mean in a function; the first lines of that file explain them. To go on behind the
+// instruction, a function returns has_returned. `look_up` finds where to go on after a failure or an interruption.
+// `words` is the length of the instruction, and `live` is how many slots of the frame are in use before it.
 // clang-format off
 #define PARAMETERS [[maybe_unused]] ObThis *s, [[maybe_unused]] EngineState &e, [[maybe_unused]] Frame *frame,        \
                    [[maybe_unused]] Slot *base, [[maybe_unused]] const Ins *ip, [[maybe_unused]] const uint32_t words, \
@@ -89,7 +91,7 @@ INS(EXIT) { return ip; }     // generated code never has these three
 INS(MACHINE) { return ip; }
 INS(HOOK) { return ip; }
 
-// With names, since profiles of programs as machine code show them.
+// Each function has a name, since profiles of programs in machine code show these names.
 #define X(name)                                                                                    \
   const Ins* run_##name(ObThis* s, Frame* frame, const Ins* at, uint32_t live, uintptr_t floor) {  \
     return do_##name(s, s->engine, frame, frame->base, at, words_of(ins_##name), live, floor);     \

@@ -1,6 +1,6 @@
-// What generated source is written with: the bodies of the loop's instructions as inline functions, which get their
-// operands as constants. Everything that this file includes goes to the machines where modules are compiled, and a
-// change in any of it makes older modules useless; so it includes nothing that it can do without.
+// The words with which generated source is written: the bodies of the loop's instructions as inline functions, which
+// get their operands as constants. Everything that this file includes goes to the machines where modules are compiled,
+// and a change in any of it makes older modules useless. So this file includes nothing that it can do without.
 #pragma once
 #define KX_GENERATED
 #include "runtime/engine/instructions.h"
@@ -12,10 +12,10 @@ namespace {
 // What a body knows as `ip`. Operands, such as `ip->a`, come from `known`, and so are constants for the C++ compiler.
 struct Here {
   const Ins* at;                // the decoded instruction
-  Ins known;                    // the same with its operands alone
+  Ins known;                    // the same instruction, with its operands alone
   uint32_t live;                // how many slots of the frame are in use
   uintptr_t floor;              // how far down the thread's stack may grow
-  const Ins** to;               // a body that answers `called` or `stop` writes here where that leads
+  const Ins** to;               // a body that answers `called` or `stop` stores here where to go on
   bool (*release)(Slot* base);  // release_simply for this routine
   KX_INLINE const Ins* operator->() const { return &known; }
   KX_INLINE operator const Ins*() const { return at; }
@@ -25,10 +25,10 @@ struct Here {
 enum Way {
   next,      // the next instruction follows
   jump,      // go to the instruction that this one names
-  called,    // a call has been made: go where it has led
-  stop,      // leave the generated code; the loop goes on there, or wherever something that has happened leads
+  called,    // a call has been made: go on where `to` says
+  stop,      // leave the generated code; the loop goes on where `to` says
   function,  // do the instruction again from its beginning, by calling the runtime's function for it
-  loop,      // the same, but the loop goes on with the instructions behind it
+  loop,      // as `function`, but then the loop goes on with the instructions behind this one
   look       // see to what wants attention, then jump
 };
 
@@ -63,7 +63,7 @@ KX_ALL_INS(X)   // for AS
     if (failed || interrupted(e)) [[unlikely]] return *ip.to = generated_stop(s, ip.at + (words), failed), stop; \
     return next;                                                                                               \
   } while (0)
-#define RARELY(words, call) return loop   // so that nothing leads back into the short way
+#define RARELY(words, call) return loop   // leaves generated code, so that no path leads back into the usual case
 #define FOLLOW(call) return SYNC(), *ip.to = after_return(s, frame, call), called
 #define PROCEED(call) return function
 #define CALL_BY(call) return function
@@ -87,11 +87,11 @@ KX_ALL_INS(X)   // for AS
 // DO is an instruction whose body stands in the routine, and BRANCH one that can also jump. For CALL and CALL_BRANCH the
 // runtime's function does the work. The routine ends with a RETURN or LAST. Instruction 12 has the label i12.
 //
-// A routine, and the runtime's function for an instruction, answers where the loop goes on. `has_returned` means that it
-// needn't: generated code goes on behind the call or instruction.
+// A routine answers where the loop goes on, and so does the runtime's function for an instruction. `has_returned` means
+// that the loop isn't needed: generated code goes on behind the call or instruction.
 
-// What release_simply does for one variable. False: more is needed, and the runtime's function releases the variables.
-// Those that were released here are empty by then, so it passes them over.
+// Does for one variable what release_simply does for all. False when more is needed: then the runtime's function
+// releases the variables. It passes over those that were released here, since they are empty by then.
 KX_INLINE bool release_variable(Slot* base, uint16_t slot, uint16_t type) {
   OBDATA& n = base[slot].node;
   if (!n.u || (type == unknown_type && !ot_type_loc(n))) return true;
@@ -114,7 +114,8 @@ KX_INLINE bool release_variable(Slot* base, uint16_t slot, uint16_t type) {
   const Ins* name(ObThis* s, Frame* frame, Slot* base, const Ins* code, uint32_t entry, uintptr_t floor)
 #define RELEASED_BY(name) constexpr auto release = release_##name;
 #define ENTRY(at) if (entry == at) goto i##at;
-// A call begins with the first values of the variables, VARIABLE and COPIED. The loop enters at one of the instructions.
+// A call first gives the variables their first values, by VARIABLE and COPIED. But if the loop enters the function, it
+// does so at one of the instructions.
 #define ENTRIES(others)                                                                                        \
   if (entry != from_call) [[unlikely]] {                                                                       \
     others                                                                                                     \

@@ -1,7 +1,7 @@
 // Scripts as machine code. A module is a shared library with generated functions, each of which does what the p-code of
-// one routine says. Here routines find their functions, and runs pass from the interpreter's loop into such a function
-// and back. Where a function here answers an instruction, the loop goes on there; `has_returned` stands for "behind the
-// call, as usual".
+// one routine says. In this file routines find their functions, and runs pass from the interpreter's loop into such a
+// function and back. If a function of this file answers an instruction, the loop goes on at that instruction. The
+// answer `has_returned` means that generated code goes on behind the call, as usual.
 #include <map>
 #include <mutex>
 
@@ -20,7 +20,7 @@ struct Known {
   std::map<Fingerprint, GeneratedFunction> functions;
 };
 Known& known() {
-  static Known* const all = new Known;  // threads may still decode while the process ends
+  static Known* const all = new Known;  // never destroyed: threads may still decode while the process ends
   return *all;
 }
 
@@ -58,8 +58,9 @@ void bind_generated(DecodedRoutine& routine) {
 // ---- Running
 
 // Runs the routine of the session's frame from the instruction `at` on. Generated functions call each other on the
-// thread's stack. When `room` is used up, all of them return, and the loop goes on in the innermost routine, which
-// leads back here, with an empty stack. Nothing is lost, since the interpreter's frames have all that the callers need.
+// thread's stack. When `room` is used up, all of them return, and the loop goes on in the innermost routine. From there
+// it calls this function again, which then begins with an empty stack. Nothing is lost, since the interpreter's frames
+// have all that the callers need.
 const Ins* run_generated(ObThis* s, const Ins* at) {
   constexpr uintptr_t room = 32 << 10;  // bytes
   Frame* const frame = s->engine.frame;
@@ -71,8 +72,8 @@ const Ins* run_generated(ObThis* s, const Ins* at) {
   return frame[-1].ip;
 }
 
-// For a generated function that calls a routine without one, or has no room left: makes the routine's frame, behind
-// that of the caller, and answers its first instruction.
+// For a generated function that calls a routine without such a function, or that has no room left on the stack. Makes
+// the routine's frame, behind that of the caller, and answers the routine's first instruction.
 const Ins* enter_in_loop(ObThis* s, Frame* caller, const CallTarget& target, Slot* slot0) {
   Slot* variable = slot0 + 1 + target.parameters;
   const DecodedRoutine& routine = *target.routine;
@@ -86,20 +87,20 @@ const Ins* enter_in_loop(ObThis* s, Frame* caller, const CallTarget& target, Slo
 // For generated code: releases what a text, blob, decimal or date has outside of its node.
 void free_payload(OBDATA& n) { ot_free_val_ptr(n); }
 
-// Runs an instruction that generated code does only in part, such as a division, without the error for a zero. The
-// loop goes on behind it. `live` is the number of the frame's slots in use.
+// Runs an instruction that generated code does only in part: for example, generated code divides, but raises no error
+// for a zero. The loop goes on behind the instruction. `live` is the number of the frame's slots in use.
 const Ins* generated_rest(ObThis* s, Frame* frame, const Ins* at, uint32_t live, InsCode code) {
-  const Ins* const to = instruction_functions[code](s, frame, at, live, /*floor=*/0);  // only calls need one
+  const Ins* const to = instruction_functions[code](s, frame, at, live, /*floor=*/0);  // only calls need a floor
   if (to != has_returned) return to;
   s->engine.frame = frame;
   return at + words_of(code);
 }
 
-// After an instruction that has failed, or during which something has happened that the session must look at, such as
-// an exception.
+// To be called after an instruction that has failed, or during which something has happened that the session must look
+// at, such as an exception.
 const Ins* generated_stop(ObThis* s, const Ins* next, bool failed) { return look_up(s, next, failed); }
 
-// The same before a jump back to `next`, so that a loop can be stopped.
+// Does the same as generated_stop before a jump back to `next`, so that a loop can be stopped.
 const Ins* generated_attention(ObThis* s, Frame* frame, const Ins* next) {
   frame->ip = next;
   s->engine.frame = frame;

@@ -1,15 +1,15 @@
-// Machine code made from decoded code. A generated function works on the interpreter's own frames, so either can go on
-// where the other has stopped, and a routine that has none is interpreted. A module is a shared library with such
-// functions. docs/inside/machine-code.md tells the rest.
+// Machine code made from decoded code. A generated function works on the interpreter's own frames. So the function and
+// the interpreter can each go on where the other has stopped, and a routine without such a function is interpreted. A
+// module is a shared library with generated functions. docs/inside/machine-code.md tells the rest.
 #pragma once
 #include "runtime/engine/code.h"
 #include "runtime/engine/machine/fingerprint.h"
 
 namespace kx {
 
-// A row of the table `kx_generated`, which a module exports; the last one is empty. The function may be run for every
-// routine whose decoded code, without what belongs to the process, has that fingerprint: whatever module or version of
-// a library it comes from.
+// A row of the table `kx_generated`, which a module exports; the last row is empty. The function may be run for every
+// routine whose decoded code, without what belongs to the process, has that fingerprint. It doesn't matter from which
+// module or version of a library the routine comes.
 struct GeneratedRoutine {
   Fingerprint fingerprint;
   GeneratedFunction function;
@@ -23,16 +23,17 @@ inline const Ins* after_return(const ObThis* s, const Frame* frame, const Ins* t
   return s->engine.frame == frame - 1 && to == frame[-1].ip ? has_returned : to;
 }
 
-// A generated function is told at which instruction it begins. With this in place of a number it is being called, and
-// first gives its variables their first values.
+// A generated function is told at which instruction it begins. If it gets this value in place of the instruction's
+// number, it is being called, and first gives its variables their first values.
 constexpr uint32_t from_call = ~uint32_t(0);
-// A call of a routine without a function, or when the thread's stack is low.
+// For a call of a routine without a generated function, or when the thread's stack is low.
 const Ins* enter_in_loop(ObThis*, Frame* caller, const CallTarget&, Slot* slot0);
 
-void free_payload(OBDATA&);  // of a text, blob, decimal or date
+void free_payload(OBDATA&);  // frees what a text, blob, decimal or date has outside of its node
 
-// What instructions do that don't stand in the generated code itself, by InsCode. Those that compare and convert
-// numbers always stand there. `live` slots of the frame are in use, and the thread's stack may grow down to `floor`.
+// The functions, by InsCode, for instructions that don't stand in the generated code itself. Instructions that compare
+// or convert numbers always stand there. `live` slots of the frame are in use, and the thread's stack may grow down to
+// `floor`.
 using InstructionFunction = const Ins* (*)(ObThis*, Frame*, const Ins* at, uint32_t live, uintptr_t floor);
 extern const InstructionFunction instruction_functions[];
 // Runs one instruction in full; from there on the loop goes on with the routine. Never answers `has_returned`.

@@ -1,8 +1,9 @@
-// The instructions of a routine as its generated function depends on them. Every process finds the function by a
-// fingerprint of these, so nothing that differs between processes may be in it.
+// The instructions of a routine, as far as its generated function depends on them. Every process finds the function by
+// a fingerprint of these instructions, so nothing that differs between processes may be in the fingerprint.
 //
-// A new instruction may need a case in three places here. Where it is missing in `open_operands`, other processes don't
-// find functions with this instruction; in `jump_of`, they are slower; in `is_looked_at`, they are wrong.
+// A new instruction may need a case in three functions of this file. If the case is missing in `open_operands`, other
+// processes don't find generated functions with this instruction. If it is missing in `jump_of`, such functions are
+// slower, and if it is missing in `is_looked_at`, they are wrong.
 #include "runtime/engine/machine/steps.h"
 
 #include <algorithm>
@@ -14,8 +15,8 @@
 namespace kx {
 namespace {
 
-// The code of an instruction; of a pair (KX_PAIRS), that of the first. Generated code has no pairs, since a C++
-// compiler joins instructions by itself.
+// The code of an instruction; for a pair (KX_PAIRS), the code of its first instruction. Generated code has no pairs,
+// since a C++ compiler joins instructions by itself.
 InsCode code_of(const Ins& ins) {
   static const auto codes = [] {
     std::unordered_map<const void*, InsCode> all;
@@ -55,7 +56,7 @@ std::optional<int32_t> jump_of(InsCode code, const Ins& ins) {
 }
 
 // In decoded code, the instruction MACHINE takes the place of one at which a generated function can begin. It must not
-// replace these, since functions in slow.cpp and calls/from_scripts.cpp look whether one of them stands there.
+// replace the following instructions, since functions in slow.cpp and calls/from_scripts.cpp look for them.
 bool is_looked_at(InsCode code) {
   switch (code) {
     case ins_CALL:
@@ -75,7 +76,7 @@ bool is_looked_at(InsCode code) {
 
 }  // namespace
 
-// The instructions, with zeros for what belongs to the process.
+// The instructions, with zeros for operands that belong to the process.
 static std::vector<MachineStep> steps_of(const DecodedCode& decoded) {
   std::vector<MachineStep> steps;
   for (uint32_t at = 0; at < decoded.code.size(); ++at) {
@@ -102,8 +103,8 @@ static std::vector<MachineStep> steps_of(const DecodedCode& decoded) {
 RoutineParts::RoutineParts(const DecodedRoutine& routine)
     : steps(steps_of(routine.lean)), parameters(routine.parameters) {
   const std::vector<OBDATA>& all = routine.frame.initial;
-  // Processes number groups differently, and have other addresses. A first value with either of them can't stand in the
-  // function, which copies it from the routine.
+  // Processes number groups differently, and have different addresses. So a first value with a group's number or an
+  // address can't stand in the function, which copies such a value from the routine.
   for (size_t i = parameters; i < all.size(); ++i) {
     const OBDATA& first = all[i];
     const bool has_address = first.u && !is_word(known_type(first));
@@ -134,7 +135,7 @@ Fingerprint RoutineParts::fingerprint() const {
 // back.
 std::set<uint32_t> entries_of(const std::vector<MachineStep>& steps) {
   std::set<uint32_t> entries;
-  // The next instruction from there on that MACHINE may replace.
+  // Adds the next instruction, from `at` on, that MACHINE may replace.
   const auto add = [&](uint32_t at) {
     auto step = std::ranges::lower_bound(steps, at, {}, &MachineStep::at);
     while (step != steps.end() && is_looked_at(step->code)) ++step;

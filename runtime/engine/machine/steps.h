@@ -24,7 +24,8 @@ struct MachineStep {
 
 // All that the function of a routine depends on. Routines with equal parts can share one.
 struct RoutineParts {
-  // The first value of a variable, as two words. One that differs between processes is copied from the routine instead.
+  // The first value of a variable, as two words. A value that differs between processes is copied from the routine
+  // instead.
   struct Variable {
     bool copied;
     uint64_t word;
@@ -36,8 +37,8 @@ struct RoutineParts {
   };
   std::vector<MachineStep> steps;
   uint16_t parameters;
-  std::vector<Variable> variables;  // the first values of those behind the parameters
-  std::vector<Released> released;   // what may own or hold something when the routine ends
+  std::vector<Variable> variables;  // the first values of the variables behind the parameters
+  std::vector<Released> released;   // variables that may own or hold something when the routine ends
 
   explicit RoutineParts(const DecodedRoutine&);  // before its code is changed to lead to the function
   Fingerprint fingerprint() const;

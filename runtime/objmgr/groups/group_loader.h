@@ -1,12 +1,12 @@
 // What the sessions with one library list share: the open libraries, a number for each group, and one copy of each
 // group that is in use. A group is a compiled object with all its classes, and an entry of a library.
 //
-// A running application keeps the libraries as they were when its first session began: whatever is written to them
-// meanwhile is seen by later sessions, with a loader of their own. A session that develops has its loader alone and
-// sees every change.
+// A running application keeps the libraries as they were when its first session began. What is written to them after
+// that is seen only by sessions that start later, and these have another loader. A session that edits or builds has a
+// loader of its own and sees every change.
 //
-// Locks: the list of loaders, then a loader's own lock, held while a group is read and completed. Nobody takes the lock
-// of a session while holding one of them.
+// Locks are taken in this order: the one of the list of loaders, then that of a loader, which is held while a group is
+// read and completed. Nobody takes the lock of a session while holding one of these.
 #pragma once
 #include <memory>
 #include <mutex>
@@ -37,19 +37,20 @@ struct FileState {
 // A library of a loader. Its file is opened when a group is first sought there.
 struct GroupLibrary {
   explicit GroupLibrary(std::u16string path);
-  const Library* open();                        // null when it can't be read
-  bool is_pending() const { return !opened_; }  // after open(): there was no file descriptor left, so it is tried again
-  bool changed() const;                         // whether the file has, since it was opened
-  void refresh();                               // if it has changed, it will be opened anew
+  const Library* open();  // null when it can't be read
+  // After open(): no file descriptor was free, so the next open() tries again.
+  bool is_pending() const { return !opened_; }
+  bool changed() const;  // whether the file has changed since it was opened
+  void refresh();        // a file that has changed will be opened anew
 
-  const std::u16string path;  // as the first session has it
+  const std::u16string path;  // as the first session has spelled it
   std::string file_path;      // absolute: scripts can change the working directory
   std::unordered_map<std::u16string, uint16_t, NameHash, NameEqual> numbers;  // of its groups, by entry name
 
  private:
   std::unique_ptr<Library> file_;
-  FileState state_;      // when it was opened
-  bool opened_ = false;  // or found to be unreadable
+  FileState state_;      // of the file when it was opened
+  bool opened_ = false;  // also true for a file that can't be read
 };
 
 // What a loader knows of a group by its number.
@@ -59,41 +60,42 @@ struct GroupInfo {
   std::weak_ptr<OB_GROUP_DATA> data;  // for all sessions, as long as one of them uses it
 };
 
-// The libraries and groups that sessions share. Whoever uses one holds its `mutex`.
+// The libraries and groups that sessions share. Whoever uses a loader holds its `mutex`.
 class GroupLoader {
  public:
   using Names = std::vector<std::u16string>;
-  // The loader that sessions with such a list share, made for the first of them. `libraries` begins with the one that
-  // has the built-in classes. Routines are decoded for all sessions of a loader, so those that run machine code have
-  // loaders of their own.
+  // The loader that sessions with this library list share; it is made for the first of them. `libraries` begins with
+  // the library of the built-in classes. Routines are decoded for all sessions of a loader, so sessions that run
+  // machine code have loaders of their own.
   static std::shared_ptr<GroupLoader> getLoader(const Names& libraries, bool machine_code);
   GroupLoader(const Names& libraries, bool common, bool machine_code = false);
 
-  GroupLibrary& library(std::u16string_view path);  // takes it in when it's new
+  GroupLibrary& library(std::u16string_view path);  // adds a library that the loader doesn't know yet
   GroupLibrary* findLibrary(std::u16string_view path);
   uint16_t find(const GroupLibrary&, std::u16string_view entry) const;  // the group's number; no_group when it has none
-  uint16_t number(GroupLibrary&, std::u16string_view entry);  // gives it one if need be; no_group: there are too many
-  void take_over(GroupLoader& old);                           // its libraries and numbers, without the groups
-  // Others may use the group from now on. It is complete, and so are those that its classes descend from.
+  uint16_t number(GroupLibrary&, std::u16string_view entry);  // gives the group a number if need be; no_group: too many
+  void take_over(GroupLoader& old);                           // takes its libraries and numbers, but not its groups
+  // Other sessions may use the group from now on. The group is complete, and so are those that its classes descend
+  // from.
   void publish(const std::shared_ptr<OB_GROUP_DATA>&);
   GroupInfo* info(uint16_t group);  // null when no group has that number
-  void refresh();                   // libraries may have changed; without effect on a common one
+  void refresh();                   // looks for changed libraries; a common loader keeps what it has
 
   std::recursive_mutex mutex;
 
  private:
   bool serves(const Names& libraries);
   const Names names_;
-  const bool common_;  // other sessions can have it, too
+  const bool common_;  // other sessions can use this loader, too
   const bool machine_code_;
   std::vector<std::unique_ptr<GroupLibrary>> libraries_;
   std::vector<GroupInfo> groups_;  // by number
-  // Groups whose classes descend from each other would keep each other in memory for ever. When the last loader that
-  // knows them ends, what stands here parts them.
+  // Groups whose classes descend from each other would keep each other in memory for ever. An element of this list
+  // parts such groups when the last loader that has the element ends.
   std::vector<std::shared_ptr<void>> rings_;
 };
 
-// The group itself, then all in which its classes have ancestors.
+// The group itself, then all groups in which its classes have ancestors.
 std::vector<std::shared_ptr<OB_GROUP_DATA>> with_ancestors(const std::shared_ptr<OB_GROUP_DATA>&);
 
 // One library of a session's list.
@@ -104,7 +106,7 @@ struct LibraryNode {
   GroupLibrary* library;  // of the session's loader
 };
 
-// What lies beside a compiled object in its library: its source, and the binary part of that, if it has one.
+// What lies beside a compiled object in its library: its source and, for some objects, the binary part of the source.
 struct Belongings {
   std::u16string source;
   std::vector<uint8_t> binary;
@@ -118,33 +120,42 @@ struct LibraryList {
   FacesMet faces;  // which versions of classes the session's groups, also earlier ones, were compiled against
   std::unordered_map<uint16_t, Belongings> belongings;  // of groups that are copies, until they are saved
   class Completion* completion = nullptr;  // at work on the groups that have just been read; see complete.cpp
-  std::vector<uint16_t> arrived;           // groups that have just come, and are still without variables
+  std::vector<uint16_t> arrived;           // groups that have just been loaded, and are still without variables
   std::vector<uint16_t> fresh;             // groups whose variables still lack the objects they begin with
   int loading = 0;                         // loads in progress, one within the other
   std::u16string appl_library;             // where the application lies, which has the global variables
   std::u16string appl_entry;
 
   // What linking knows and finds.
-  size_t program_groups = 0;  // so many groups, from 0 on, have the numbers that the running program gives them
-  bool linking = false;       // while ob_link_project runs: names that are missing raise no errors
+  size_t program_groups = 0;                       // the running program has given numbers to so many groups, from 0 on
+  bool linking = false;                            // while ob_link_project runs: names that are missing raise no errors
   std::vector<std::u16string> separate_libraries;  // will stand beside the program that is built
 };
+
+// ---- liblist.cpp
 
 // The session's list and loader, made with the built-in classes alone when it has none.
 LibraryList& library_list(ObThis*);
 // The library's node in the session's list, added at its end when it isn't there.
 LibraryNode& library_node(ObThis*, std::u16string_view path);
+
+// ---- groups.cpp
+
 GroupSlot& group_slot(ObThis*, uint16_t group);
 
-// Also true while the library is pending: a search must not go on to a namesake in a later one.
+// Whether the library has the entry. Also true while no file descriptor is free to open the library: a search must not
+// go on to an entry of the same name in a later library.
 bool has_entry(ObThis*, GroupLibrary&, std::u16string_view entry);
 // A group in the making, which only this session has; null when there is none for that entry.
 OB_GROUP_DATA* find_own_group(ObThis*, const GroupLibrary&, std::u16string_view entry);
 // The group of an entry, loaded if need be; null when it can't be had.
 OB_GROUP_DATA* open_entry(ObThis*, GroupLibrary&, std::u16string_view entry);
+
+// ---- complete.cpp
+
 // Gives a group that has just been read, and lies in the session's slot, what its classes need of their ancestors:
-// slots, fields and first values. False, and the slot is empty, when the group can't be used. A group that is read for
-// the sake of another is complete when that one is.
+// slots, fields and first values. False, and the slot is empty, when the group can't be used. A group that is read only
+// because another group needs it is completed together with that other group.
 bool ob_group_complete(ObThis*, OB_GROUP_DATA&);
 
 }  // namespace kx

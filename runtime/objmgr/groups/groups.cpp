@@ -65,13 +65,14 @@ void make_variables(ObThis* s, OB_GROUP_DATA& group) {
   if (s->running && !is_application) s->liblist->fresh.push_back(group.id);
 }
 
-// Notes a group whose last steps are to come in settle().
+// Notes a group for which settle() still has to do the last steps.
 void arrive(ObThis* s, uint16_t group) {
   if (!std::ranges::count(s->liblist->arrived, group)) s->liblist->arrived.push_back(group);
 }
 
-// Publishes a group, so that other sessions can use it, too. That is only possible if each of its ancestors is the one
-// that they have, or will have: this session may have some in the making, or from before a change.
+// Publishes a group, so that other sessions can use it, too. This is only possible if the other sessions have, or will
+// get, the same groups for its ancestors. This session may have different ones, which it is making itself or has kept
+// from before a change.
 void offer(ObThis* s, const std::shared_ptr<OB_GROUP_DATA>& group) {
   GroupLoader& loader = *s->group_loader;
   const LibraryList& list = *s->liblist;
@@ -97,8 +98,8 @@ void settle(ObThis* s) {
   }
 }
 
-// Takes the group, and all from which its classes descend, as another session has loaded them. False when there are
-// none, or this session can't use them, since it has begun with another version of one.
+// Takes the group as another session has loaded it, with all groups from which its classes descend. False when no
+// session has loaded the group, or when this session already has another version of one of these groups.
 bool take_loaded(ObThis* s, const GroupInfo& info) {
   const std::shared_ptr<OB_GROUP_DATA> loaded = info.data.lock();
   if (!loaded) return false;
@@ -172,7 +173,7 @@ bool has_entry(ObThis* s, GroupLibrary& library, std::u16string_view entry) {
   std::lock_guard lock(s->group_loader->mutex);
   const Library* file = library.open();
   if (file) return file->find(entry) != nullptr;
-  return library.is_pending();  // for want of a file descriptor, and will be tried again: it may have the entry
+  return library.is_pending();  // no file descriptor was free: the library may have the entry
 }
 
 OB_GROUP_DATA* find_own_group(ObThis* s, const GroupLibrary& library, std::u16string_view entry) {
@@ -183,7 +184,7 @@ OB_GROUP_DATA* find_own_group(ObThis* s, const GroupLibrary& library, std::u16st
   return making.contains(group) ? s->group_table[group].data : nullptr;
 }
 
-// Null when the library can't be opened or lacks the entry; `last_error` tells which.
+// If the library can't be opened or lacks the entry, `last_error` says which.
 OB_GROUP_DATA* open_entry(ObThis* s, GroupLibrary& library, std::u16string_view entry) {
   const Loading loading(s);
   uint16_t group = s->group_loader->find(library, entry);
@@ -243,7 +244,6 @@ std::u16string ob_get_group_lib(ObThis* s, uint16_t group) {
   return info ? info->library->path : std::u16string();
 }
 
-// Reads another entry of the group's library; empty when there is none.
 std::vector<uint8_t> ob_read_beside(ObThis* s, uint16_t group, std::u16string_view entry) {
   if (!s->group_loader) return {};
   std::lock_guard lock(s->group_loader->mutex);
@@ -376,7 +376,7 @@ void ob_replace_group(ObThis* s, uint16_t group, std::shared_ptr<OB_GROUP_DATA> 
   put_in_slot(s, data, name);
   s->liblist->making.insert(group);
   const auto is_complete = [](const auto& type) { return type->runtime != nullptr; };
-  const bool lacks_all = std::ranges::none_of(data->types.classes, is_complete);  // as a group that was just read
+  const bool lacks_all = std::ranges::none_of(data->types.classes, is_complete);  // like a group that was just read
   if (lacks_all) ob_group_complete(s, *data);
   arrive(s, group);
   settle(s);

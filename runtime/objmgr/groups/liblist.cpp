@@ -39,7 +39,7 @@ bool stays(ObThis* s, uint16_t id, const Names& names) {
 }
 
 // Drops the groups that can't stay, with their objects. Group 0 always stays: it has the built-in classes. Answers
-// whether any other group does.
+// whether any other group stays.
 bool drop_other_groups(ObThis* s, const Names& names) {
   std::vector<uint16_t> leaving;
   for (uint32_t id = uint32_t(s->group_table.size()); id-- > 1;)
@@ -53,15 +53,15 @@ bool drop_other_groups(ObThis* s, const Names& names) {
   return std::ranges::any_of(ob_get_groups(s), [](uint16_t id) { return id != 0; });
 }
 
-// Takes the session's groups over into its new loader. Every number keeps its meaning, since values and waiting calls
-// may still have it.
+// Takes the session's groups over into its new loader. Every group keeps its number, since values and waiting calls may
+// still contain that number.
 void move_groups(ObThis* s, GroupLoader& loader) {
   loader.take_over(*s->group_loader);
   for (const uint16_t id : ob_get_groups(s)) {
     GroupSlot& slot = s->group_table[id];
     const bool only_here = s->liblist->making.contains(id);  // a group that no other session has
     if (!only_here) loader.info(id)->data = slot.share;
-    slot.globals.clear();  // what they stand for is sought along the new list
+    slot.globals.clear();  // the group's references are resolved again, along the new list
   }
   forget_links(s);
 }
@@ -80,7 +80,7 @@ LibraryList& library_list(ObThis* s) {
   return *s->liblist;
 }
 
-// A library that isn't on the list gets a node of the kind `found`: groups come from there, but nobody has listed it.
+// A library that isn't on the list gets a node of the kind `found`.
 LibraryNode& library_node(ObThis* s, std::u16string_view path) {
   std::vector<LibraryNode>& nodes = library_list(s).nodes;
   const auto known = std::ranges::find_if(nodes, [&](const LibraryNode& node) { return same_name(node.path, path); });

@@ -1,5 +1,5 @@
-// From what a group refers to by name to where that is: while an application runs, while one is built, and in programs
-// that carry their libraries at their end.
+// Finds what a group refers to by name, while an application runs and while one is built. Also opens programs that
+// carry their libraries at their end.
 #include <algorithm>
 #include <filesystem>
 
@@ -45,18 +45,18 @@ bool ob_report_unusable_group(ObThis* s, std::u16string_view name) {
   return true;
 }
 
-// After nothing was found for a reference. Answers whether the work goes on: a build does, and tells later what is
-// missing, but a run gets an error.
+// To be called when nothing was found for a reference. Answers whether the work goes on: a running application gets an
+// error, but a build goes on and tells later what is missing.
 static bool ob_link_report_unresolved(ObThis* s, std::u16string_view name) {
   if (s->engine.halt_flag()) return false;
   if (!s->running || (s->liblist && s->liblist->linking)) return true;
-  // If something is known to be wrong with the object, that is the error, and not that its name leads nowhere.
+  // An object that is there but can't be loaded has an error of its own, which says why.
   if (!ob_report_unusable_group(s, name)) rt_error(s, err_unresolved, name);
   return false;
 }
 
-// Looks the name up again, and notes in the reference where its declaration is now: the group and the index (`b`), and
-// for a type its system class, for a function its class (`a`).
+// Looks the name up again, and notes in the reference where its declaration is now: `group` is the group, and `b` the
+// index in that group. For a function, `a` is the class that has it.
 bool ob_resolve_indirect_ref(ObThis* s, const OB_GROUP_DATA& group, GlobalSymbol& reference) {
   const std::u16string name(group.constants.text(reference.name));
   GlobalDeclaration found;
@@ -83,8 +83,8 @@ bool ob_resolve_indirect_ref(ObThis* s, const OB_GROUP_DATA& group, GlobalSymbol
 
 namespace {
 
-// Finds what a group refers to, and what the groups to which that leads refer to, and so on. A build can have more
-// groups than fit into memory at once, so each goes when its references are known.
+// Finds what a group refers to, then what the groups found in this way refer to, and so on. A build can have more
+// groups than fit into memory at once, so a group is removed from memory when its references are known.
 class GroupLinker {
  public:
   explicit GroupLinker(ObThis* s) : s_(s) {}
@@ -113,7 +113,7 @@ class GroupLinker {
   }
 
   ObThis* const s_;
-  std::vector<uint16_t> waiting_;  // groups still to be linked; some may be already
+  std::vector<uint16_t> waiting_;  // groups to be linked; some of them may be linked already
 };
 
 // Resolves the references of one group, and notes the groups to which they lead.
@@ -128,7 +128,7 @@ bool GroupLinker::link_one(uint16_t group) {
     if (!symbol.is_resolved()) continue;
     waiting_.push_back(symbol.group);
     if (!is_separate(symbol.group)) continue;
-    // The program won't have that group, so the run has to look for the name again.
+    // The program that is built won't have that group, so it has to look for the name again when it runs.
     symbol.flags &= uint16_t(~resolution_bits);
     symbol.group = no_group;
   }
@@ -160,7 +160,7 @@ bool ob_link_project(ObThis* s, uint16_t application) {
   s->last_error = group_read;
   const OB_GROUP_DATA* group = ob_group_data_srch(s, application);
   bool linked = group;
-  if (group && s->mode == SessionMode::building) {  // else references are resolved when the run gets there
+  if (group && s->mode == SessionMode::building) {  // otherwise references are resolved when the run gets to them
     linked = ob_link_group_refs(s, application);
   } else if (group) {
     list.appl_library = ob_get_group_lib(s, application);
@@ -180,10 +180,10 @@ struct ProgramTable {
   std::u16string application;
   std::vector<std::u16string> libraries;
   std::vector<std::u16string> groups;
-  std::u16string module;  // from another entry: the file beside the program that has machine code for its objects
+  std::u16string module;  // the file beside the program that has machine code for the program's objects
 };
 
-// A text ends with a zero. A list of texts begins with their number.
+// A text ends with a zero. A list of texts begins with the count of its texts.
 std::u16string read_text(ByteReader& in) {
   std::u16string text;
   while (const char16_t c = in.get<char16_t>()) text += c;
@@ -211,14 +211,15 @@ std::optional<ProgramTable> ob_read_exe_table(std::u16string_view path) {
     }
     return table;
   } catch (const LibraryError&) {
-    return {};  // no library, or none with that entry
+    return {};  // the file is no library, or lacks the entry
   } catch (const Damaged&) {
     return {};
   }
 }
 
-// References within the program are numbers of groups: their places in the table. So each group gets that number. Those
-// of the built-in classes have names with a '_' in front, and lie in the system library, the first of every list.
+// References within the program name a group by its index in the program's table. So each group gets its index as its
+// number. The groups of built-in classes have names with a '_' in front, and lie in the system library, the first of
+// every list.
 bool number_groups(ObThis* s, std::u16string_view program, const std::vector<std::u16string>& names) {
   GroupLoader& loader = *s->group_loader;
   std::lock_guard lock(loader.mutex);
@@ -250,7 +251,7 @@ OB_CLASS_HNDL find_application(ObThis* s, std::u16string_view program, const std
 
 }  // namespace
 
-// Gives the session a library list of the program and, behind it, these libraries.
+// Gives the session a library list that begins with the program and goes on with `libraries`.
 static bool open_libraries(ObThis* s, std::u16string_view program, const ProgramTable& table,
                            std::vector<std::u16string> libraries) {
   libraries.insert(libraries.begin(), std::u16string(program));
@@ -265,7 +266,8 @@ bool ob_open_program(ObThis* s, std::u16string_view path, const std::vector<std:
 
 bool ob_is_program_group(const ObThis* s, uint16_t group) { return s->liblist && group < s->liblist->program_groups; }
 
-// Where a library of the program is. Libraries are delivered beside the program; they may also lie where it is started.
+// The path of a library that the program uses. Libraries are delivered beside the program, but may also lie in the
+// directory in which the program is started.
 static std::u16string delivered_library(std::u16string_view program, const std::u16string& name) {
   const std::u16string beside = std::u16string(program.substr(0, program.rfind(u'/') + 1)) + name;
   return std::filesystem::exists(native_path(beside)) ? beside : name;

@@ -1,4 +1,4 @@
-// Programs that carry their libraries at their end, as whoever builds them sees them. To run one, ob_init_executable
+// Programs that carry their libraries at their end, for those who build them. To run such a program, ob_init_executable
 // opens it (loader.h).
 #pragma once
 #include <string>
@@ -9,10 +9,11 @@
 
 namespace kx {
 
-// The entry with the name of the file beside a program that has machine code for its objects.
+// The program's entry that names a file beside the program: that file has machine code for the program's objects.
 constexpr std::u16string_view program_module_entry = u"ob.so";
 
-// Gives the session the objects of a program and these libraries, without anything that would run them.
+// Gives the session the compiled objects of a program and of these libraries, but prepares nothing to run them. The
+// function is in link.cpp.
 bool ob_open_program(ObThis*, std::u16string_view path, const std::vector<std::u16string>& libraries);
 
 }  // namespace kx

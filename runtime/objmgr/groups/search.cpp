@@ -1,6 +1,6 @@
-// Finds what the objects of an application declare for each other: types, global variables and global functions. They
-// are named like the library entry of their object, so only entries of that name are loaded. Only the application's own
-// group may declare things with other names.
+// Finds what the objects of an application declare for each other: types, global variables and global functions. Each
+// of these has the name of the library entry that declares it, so a search only loads entries with the name that is
+// sought. Only the application's own group may declare things with other names.
 #include <algorithm>
 
 #include "runtime/classes/classes.h"
@@ -11,15 +11,15 @@
 namespace kx {
 namespace {
 
-// The kinds of entries that are looked at; those with ".xxy" are proxies. Applications and data objects are found by
-// other ways.
+// The kinds of entries that a search looks at; those with ".xxy" are proxies. Applications and data objects are found
+// in other ways.
 constexpr std::u16string_view searched[] = {u".fun", u".grp", u".men", u".str", u".udo", u".win", u".xxy"};
 
 // One search for a name, and what it has found.
 class Search {
  public:
   Search(ObThis* s, std::u16string_view name, GlobalSymbol::Kind kind) : s_(s), name_(name), kind_(kind) {
-    s->last_error = group_read;  // none so far
+    s->last_error = group_read;  // no error so far
   }
   // Whether the search is over: the name was found, or the group that has it can't be loaded.
   bool in_node(const LibraryNode& node);
@@ -32,7 +32,8 @@ class Search {
   bool in_application(const LibraryNode& node);
   bool in_groups_made_here(const LibraryNode& node);
   bool in_entries(const LibraryNode& node);
-  // The kinds of entries that can declare what is sought. Global functions only have the first, ".fun".
+  // The kinds of entries that can declare what is sought. Global functions are only in entries of the first kind,
+  // ".fun".
   std::span<const std::u16string_view> extensions() const {
     const bool only_functions = kind_ == GlobalSymbol::function;
     return std::span(searched).first(only_functions ? 1 : std::size(searched));
@@ -99,7 +100,8 @@ bool Search::in_list() {
   // No iterator: loading a group can add its library to the list.
   for (size_t i = 0; i < s_->liblist->nodes.size(); ++i) {
     const LibraryNode node = s_->liblist->nodes[i];
-    const bool is_listed = node.kind != LibraryNode::found;  // else only a group came from there
+    // Otherwise a group came from that library, but nobody has listed it.
+    const bool is_listed = node.kind != LibraryNode::found;
     if (is_listed && in_node(node)) return true;
   }
   return false;
@@ -107,7 +109,8 @@ bool Search::in_list() {
 
 GlobalDeclaration Search::result() const {
   if (!found_) return {};
-  // Of a symbol, `b` is the number of the class, variable or function, and `a` of a function the class that has it.
+  // The `b` of a symbol is the number of the class, variable or function. The `a` of a function is the class that has
+  // it.
   const uint16_t class_of_function = kind_ == GlobalSymbol::function ? found_->a : no_class;
   return {group_->id, class_of_function, found_->b};
 }

@@ -26,7 +26,8 @@
 namespace kx {
 namespace {
 
-// Whether a field begins with a value of its own instead of a bit copy of the image.
+// Whether a new object needs a value of its own in this field, since a bit copy of the class's first value isn't
+// enough.
 bool needs_own_value(const OBDATA& field) {
   if (field.is_array() || is_any_constant(field)) return true;
   const bool is_structure = field.is_object() && field.flags & flag_autoinstantiate;
@@ -44,7 +45,7 @@ bool has_script(const OB_CLASS_ENTRY& entry, uint16_t slot) {
   return slot < entry.vtable.size() && entry.vtable[slot].routine != no_entry;
 }
 
-// Whether no script and no list of the runtime's hears of an instance that begins or ends.
+// Whether an instance can begin and end without telling a script or changing a list of the runtime.
 bool is_silent(const SessionClass& type) {
   const OB_CLASS_ENTRY& entry = *type.shared->entry;
   for (const OB_RUNTIME_CLASS* c = type.shared; c; c = c->parent)
@@ -86,7 +87,7 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
   }
   OB_RUNTIME_CLASS* shared = ob_get_runtime_class(s, group, class_id);
   if (!shared) return nullptr;
-  // The number may stand for a class of another group, which the session knows already.
+  // `class_id` may stand for a class of another group, and the session may know that class already.
   const size_t index = class_index(shared->id);
   if (const auto& known = s->group_table[shared->group->id].classes; index < known.size() && known[index])
     return known[index].get();
@@ -111,15 +112,15 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
   return &type;
 }
 
-// Memory for further objects of the class, which join the list of free ones.
+// Adds memory for further objects of the class. These objects join the class's list of free ones.
 void add_slab(ObThis* s, SessionClass& type) {
-  if (type.slabs.size() > 4) ob_consider_ring_search(s);  // objects that only refer to each other may have the memory
+  if (type.slabs.size() > 4) ob_consider_ring_search(s);  // objects that only refer to each other may fill the memory
   const size_t size = sizeof(OB_OBJECT_LOCAL) + type.shared->field_count() * sizeof(OBDATA);
   type.instance_size = uint32_t(size);
   const uint32_t count = slab_instances(type.slabs.size());
   std::byte* slab = type.slabs.emplace_back(new std::byte[size * count]).get();
-  take_pages(slab, size * count);  // all at once, which is quicker than one by one
-  // From the last to the first, so that the list of free ones begins with the first.
+  take_pages(slab, size * count);  // all pages at once, which is quicker than one by one
+  // This goes from the last object to the first, so that the list of free ones begins with the first.
   for (uint32_t i = count; i-- > 0;) {
     auto* o = new (slab + i * size) OB_OBJECT_LOCAL(s);
     o->type = &type;
@@ -129,7 +130,7 @@ void add_slab(ObThis* s, SessionClass& type) {
   }
 }
 
-// The pointer is only looked at when it leads to the beginning of an instance's memory.
+// `object` may be any address, so it is only followed when it leads to the beginning of an instance's memory.
 bool ob_instance_exists(const ObThis* s, const OB_OBJECT_BASE* object) {
   const uintptr_t address = reinterpret_cast<uintptr_t>(object);
   const auto is_in = [&](const SessionClass& type) {
@@ -151,7 +152,7 @@ bool ob_instance_exists(const ObThis* s, const OB_OBJECT_BASE* object) {
 
 // Scripts make objects of the same few classes all the time, so the last ones are remembered by their handles.
 OB_OBJECT_BASE* ob_create_object(ObThis* s, OB_CLASS_HNDL type) {
-  const bool complete = handle_group(type) != no_group;  // else it depends on the group whose script runs
+  const bool complete = handle_group(type) != no_group;  // otherwise the class depends on the group whose script runs
   const size_t own_place = handle_class(type) + size_t(handle_group(type));  // most groups have one class
   auto& known = s->engine.calls->classes[own_place % s->engine.calls->classes.size()];
   if (complete && known.second && known.first == type) return ob_create_object(s, *known.second);
@@ -162,14 +163,14 @@ OB_OBJECT_BASE* ob_create_object(ObThis* s, OB_CLASS_HNDL type) {
   return ob_create_object(s, *found);
 }
 
-// The class that a script of `from` means: its own or an inherited version of an inner object, else any of that name.
+// The class that a script of `from` means by the name: that of an inner object which `from` declares or inherits, or
+// else any class of that name.
 static ClassPlace ot_find_new_class(ObThis* s, const ClassPlace& from, std::u16string_view name) {
   if (const ClassPlace inner = ob_type_reference_inherited(s, from, name)) return inner;
   if (from) return ob_find_class(s, *from.group, name);
   return ob_find_class(s, name);
 }
 
-// Raises an error when there is no such class, or when it is that of a structure.
 static SessionClass* find_class_to_create(ObThis* s, OB_OBJECT_BASE* near, std::u16string_view class_name) {
   const ClassPlace place = ot_find_new_class(s, ob_get_obinst_class_hndl(near), to_lower(class_name));
   if (!place.is_object()) {
@@ -183,8 +184,8 @@ static SessionClass* find_class_to_create(ObThis* s, OB_OBJECT_BASE* near, std::
   return ob_session_class(s, place.group, place.id());
 }
 
-// CREATE USING: the class is known only by its name. What the name has led to is remembered, but not while groups are
-// being written, when any name may come to mean something else.
+// The class to which a name has led is remembered for the next call. This isn't done while the session is making
+// groups, since any name may then come to mean something else.
 OB_OBJECT_BASE* ob_create_object_using(ObThis* s, OB_OBJECT_BASE* near, std::u16string_view class_name) {
   const SessionClass* from = near ? near->type : nullptr;
   const bool lasting = from != &foreign_class && s->liblist && s->liblist->making.empty();
@@ -193,10 +194,10 @@ OB_OBJECT_BASE* ob_create_object_using(ObThis* s, OB_OBJECT_BASE* near, std::u16
   known.resize(named_classes);
   if (const NamedClass& k = known[place]; lasting && k.type && k.near == from && same_spelling(k.name, class_name))
     return ob_create_object(s, *k.type);
-  const std::u16string name(class_name);  // loading a class can run scripts, which change what has the text
+  const std::u16string name(class_name);  // a copy: loading a class can run scripts, which may change the original text
   SessionClass* const type = find_class_to_create(s, near, name);
   if (!type) return nullptr;
-  known.resize(named_classes);  // all may have been forgotten meanwhile
+  known.resize(named_classes);  // the list may have been emptied meanwhile
   if (lasting) known[place] = {from, name, type};
   return ob_create_object(s, *type);
 }
@@ -213,8 +214,8 @@ void copy_array(ObThis* s, OBDATA& field) {
   for (uint32_t i = 0; i < field.array->count; ++i) ot_init_var_node(s, *field.array->at(i));
 }
 
-// Fields that begin with more than a bit copy of the class's first values. False after an error: a structure that has
-// itself as a field can't be made.
+// Fills the fields for which a bit copy of the class's first values isn't enough. False after an error: for example, a
+// structure that has itself as a field can't be made.
 bool init_fields(ObThis* s, OB_OBJECT_LOCAL* o) {
   const OB_RUNTIME_CLASS& type = *o->type->shared;
   // The classes whose fields are being made, one within the other.
@@ -239,7 +240,7 @@ bool init_fields(ObThis* s, OB_OBJECT_LOCAL* o) {
 
 void set_parent(OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
   o->parent = node_object(parent, no_class, no_group);
-  // When the parent ends, this place is emptied; but it doesn't keep the parent alive.
+  // When the parent ends, `o->parent` is emptied, but it doesn't keep the parent alive.
   if (parent) parent->addHolder(&o->parent, /*counted=*/false, /*inside=*/true);
 }
 
@@ -258,7 +259,8 @@ void set_menu_owner(ObThis* s, OB_OBJECT_LOCAL* menu) {
     ot_assign_lvalue_obinst(s, menu->fields()[ids::menu::parentwindow], owner);
 }
 
-// Runs the script with which an object begins or ends. A pending exception would end that at once, so it waits.
+// Runs the script with which an object begins or ends. A pending exception would end that script at once, so the
+// exception is set aside until the script has run.
 int32_t run_life_event(OB_OBJECT_LOCAL* o, uint16_t slot) {
   EngineState& e = o->session->engine;
   OB_OBJECT_BASE* const waiting = std::exchange(e.pending_exception, nullptr);
@@ -273,7 +275,8 @@ int32_t run_life_event(OB_OBJECT_LOCAL* o, uint16_t slot) {
   return status;
 }
 
-// Everything beyond the copied first values. False when the object couldn't be made and is gone.
+// Does all that a new object needs after its first values have been copied. False when the object couldn't be made and
+// is gone.
 bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
   const SessionClass& type = *o->type;
   if (!parent && type.shared->entry->header.enclosing != no_class) parent = ob_current_instance(s);
@@ -289,7 +292,7 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
 
   const KeptValue kept(s, o);
   const int32_t status = run_life_event(o, ids::fluxobject::event::create);
-  if (!kept.value.object) {  // it has destroyed itself
+  if (!kept.value.object) {  // the object has destroyed itself
     if (!s->engine.pending_exception) rt_error(s, err_no_instance);
     return false;
   }
@@ -297,7 +300,7 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
     o->destroy(/*even_on_failure=*/true);
     return false;
   }
-  o->no_destructor = s->engine.pending_exception;  // the constructor has thrown it, so it wasn't completed
+  o->no_destructor = s->engine.pending_exception;  // the constructor has thrown it, so the object isn't complete
   return true;
 }
 
@@ -305,15 +308,15 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
 
 OB_OBJECT_BASE* ob_create_object(ObThis* s, SessionClass& type, OB_OBJECT_BASE* parent) {
   OB_OBJECT_LOCAL* o = take_instance(s, type);
-  o->stacked = true;  // the caller's slot isn't among its holders, so the stack is searched before it may end
+  o->stacked = true;  // the caller's slot isn't a listed holder, so the stack is searched before the object may end
   if (type.light) return o;
   const TraceSpan traced(Activity::create, *o);
   if (traces_objects(s) && is_light(type)) return o;
-  need_ring_search(s);  // only that finds objects which refer to each other, and this may become one
-  ++o->holder_count;    // or it might end before the caller has it: its own scripts may let go of it
+  need_ring_search(s);  // the new object may become part of a ring, which only a search finds
+  ++o->holder_count;    // otherwise its own scripts might end it before the caller has it
   bool made;
   {
-    const RtLevelGuard outside(s);  // when it ends, garbage may be collected
+    const RtLevelGuard outside(s);  // when this guard ends, garbage may be collected
     made = complete(s, o, parent);
   }
   if (!made) return nullptr;
@@ -333,7 +336,8 @@ OB_OBJECT_BASE* ob_copy_rtinst(ObThis*, OB_OBJECT_BASE* object) {
   return object;
 }
 
-// Structures can lie in each other as deep as a script likes: the inner ones wait in a list for their fields.
+// Structures can lie in each other as deep as a script likes. So the copies of inner structures wait in a list until
+// their fields are filled, instead of being filled by calls within each other.
 OB_OBJECT_BASE* OB_OBJECT_LOCAL::copy() {
   if (type->flat && !parent.object) {
     OB_OBJECT_LOCAL* const made = take_blank_instance(session, *type);
@@ -353,8 +357,8 @@ OB_OBJECT_BASE* OB_OBJECT_LOCAL::copy() {
     return made;
   }
 
-  // The copy that was asked for fills them all. Copying a field leads back here for a structure in it, which then only
-  // joins the list.
+  // The outermost call fills all copies. When it copies a field that has a structure, this function is called again,
+  // and that call only adds the structure to the list.
   struct Outermost {
     Unfilled inner;
     Outermost() { outer = &inner; }
@@ -384,7 +388,7 @@ void OB_OBJECT_LOCAL::release_fields() {
 
 namespace {
 
-// The inner objects end while their scripts can still reach their parent, the last one that was made first.
+// Ends the inner objects while their scripts can still reach their parent. The object that was made last ends first.
 void destroy_inner_objects(OB_OBJECT_LOCAL& outer) {
   uint32_t slot = outer.getNumFields();
   for (const OB_RUNTIME_CLASS* c = outer.type->shared; c && class_kind(c->id) == ClassKind::group; c = c->parent) {
@@ -392,7 +396,7 @@ void destroy_inner_objects(OB_OBJECT_LOCAL& outer) {
     for (auto field = declared.rbegin(); field != declared.rend() && slot; ++field) {
       if (!field->in_use() || field->a & field_no_slot) continue;  // a constant, for example
       const OBDATA& value = outer.fields()[--slot];
-      const bool is_variable = field->node.flags & flag_variable;  // else it is there for an inner object
+      const bool is_variable = field->node.flags & flag_variable;  // otherwise it is the field of an inner object
       if (is_variable || !value.is_object() || !value.object) continue;
       if (value.object->getParent() == &outer) value.object->destroy(/*even_on_failure=*/true);
     }
@@ -401,24 +405,24 @@ void destroy_inner_objects(OB_OBJECT_LOCAL& outer) {
 
 }  // namespace
 
-// The destructor comes first, then the inner objects. After that nobody refers to the object any more, and its fields
-// and memory can go. `even_on_failure` only matters to objects elsewhere.
+// The destructor runs first, then the inner objects end. After that no place refers to the object any more, and its
+// fields and memory are released. `even_on_failure` only matters to objects of other sessions and machines.
 int32_t OB_OBJECT_LOCAL::destroy(bool /*even_on_failure*/) {
   if (!live) return call_failed;
   ObThis* const s = session;
   int32_t status = call_done;
   const auto is_unheld = [this] { return !holder_count && !stacked && !holders; };
-  const bool was_unheld = is_unheld();  // its destructor may change that
+  const bool was_unheld = is_unheld();  // the destructor may give the object a holder
   {
     const RtLevelGuard outside(s);
     const TraceSpan traced(Activity::destroy, *this);
     live = false;
     if (!no_destructor && has_script(*type->shared->entry, ids::fluxobject::event::destroy)) {
-      const RunsAllTheSame runs(s);  // also while the application ends
+      const RunsAllTheSame runs(s);  // destructors run even while the application ends
       status = run_life_event(this, ids::fluxobject::event::destroy);
     }
-    if (holders) destroy_inner_objects(*this);          // they are among the holders
-    if (!was_unheld || !is_unheld()) releaseHolders();  // which searches the whole stack
+    if (holders) destroy_inner_objects(*this);          // inner objects are among the holders
+    if (!was_unheld || !is_unheld()) releaseHolders();  // this may search the whole stack
     if (s->call.curr_rtinst == this) s->call.curr_rtinst = nullptr;
     if (parent.object) ob_clear_instance_ref_no_del(s, &parent);
     release_fields();
@@ -427,13 +431,15 @@ int32_t OB_OBJECT_LOCAL::destroy(bool /*even_on_failure*/) {
   return status;
 }
 
-// Destructors may make new objects, so it takes several rounds. From the fourth on, no destructor runs any more.
+// Destructors may make new objects, so this takes several rounds. From the fourth round on, no destructor runs any
+// more.
 void ob_destroy_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
   constexpr int patience = 3;
   if (group >= s->group_table.size()) return;
-  const bool collecting = std::exchange(s->objects.gc_running, true);  // or the group might go with its last object
+  // Otherwise the group might be dropped with its last object.
+  const bool collecting = std::exchange(s->objects.gc_running, true);
   std::vector<OB_OBJECT_LOCAL*> all;
-  bool is_short = false;  // then some are left for another time, when these have made room
+  bool is_short = false;  // the list had no room for some objects, which wait for the next round
   int round = 0;
   while (round == 0 || !all.empty()) {
     all.clear();
@@ -443,11 +449,11 @@ void ob_destroy_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
     for (OB_OBJECT_LOCAL* o : all) {
       if (o->live && (!run_scripts || round >= patience)) {
         o->no_destructor = true;
-        o->releaseHolders();  // or it would take its inner objects along, with their scripts
+        o->releaseHolders();  // otherwise its inner objects would end with it and run their scripts
       }
       o->destroy(/*even_on_failure=*/true);
     }
-    if (!is_short) ++round;  // only a round for all objects counts
+    if (!is_short) ++round;  // a round counts only if the list had room for all objects
   }
   s->objects.gc_running = collecting;
   ob_discard_proxies(s, group);
@@ -486,8 +492,8 @@ int32_t OB_OBJECT_LOCAL::setField(uint32_t field, const OBDATA& value) {
 
 OBDATA* OB_OBJECT_LOCAL::getFieldRef(uint32_t field) { return field < getNumFields() ? &fields()[field] : nullptr; }
 
-// ---- Calls. One that fails without a word of its own becomes a runtime error. Afterwards the object may be gone, and
-// its class with it.
+// ---- Calls. A call that fails without an error of its own becomes a runtime error. After a call, the object may be
+// gone, and its class with it.
 
 CallResult OB_OBJECT_LOCAL::invokeStatic(OB_RUNTIME_CLASS* from, uint16_t slot, uint32_t count, OBDATA* arguments,
                                          OBDATA& result) {

@@ -1,5 +1,6 @@
 // Objects and the places that hold them, such as variables and fields: creating objects, holding them, letting go of
-// them. An object lists these places, but only counts the slots of the value stack that hold it.
+// them. An object lists these places, but only counts the slots of the value stack that hold it. The functions are in
+// instances.cpp, holders.cpp and structures.cpp.
 #pragma once
 #ifdef __SANITIZE_ADDRESS__
 #include <sanitizer/asan_interface.h>
@@ -13,35 +14,36 @@ namespace kx {
 // A new instance of a class, held by nobody yet; null after an error or when its constructor failed.
 OB_OBJECT_BASE* ob_create_object(ObThis*, OB_CLASS_HNDL type);
 OB_OBJECT_BASE* ob_create_object(ObThis*, SessionClass&, OB_OBJECT_BASE* parent = nullptr);
-// By name, as CREATE USING does it: of the class that scripts of `near` mean by the name. Raises an error when there is
-// no such class, or when it is a structure.
+// Creates an object of the class that scripts of `near` mean by the name, as CREATE USING does. Raises an error when
+// there is no such class, or when it is a structure.
 OB_OBJECT_BASE* ob_create_object_using(ObThis*, OB_OBJECT_BASE* near, std::u16string_view class_name);
 
-// For a control that is opened into a window or tab at run time: what `parent` means in its scripts.
+// Sets what `parent` means in the scripts of a control that is opened into a window or tab at run time.
 void ob_set_parent_obinst(OB_OBJECT_BASE* control, OB_OBJECT_BASE* parent);
 
 // From now on, the place holds the object that it already refers to.
 void ob_insert_instance_ref(ObThis*, OBDATA* place);
-// Puts the object into a place that lies in no script value, and which holds it from now on.
+// Puts the object into a place that lies in no script value. From now on, the place holds the object.
 void ob_insert_outside_ref(ObThis*, OBDATA* place, OB_OBJECT_BASE*);
 // Empties the place. An object that has lost its last holder dies at once, unless a running script still refers to it.
 void ob_clear_instance_ref(ObThis*, OBDATA* place);
 void ob_clear_instance_ref_no_del(ObThis*, OBDATA* place);  // the same, but the object lives on without a holder
-// Ends the object if nobody holds it. For values on their way, which never held their object themselves.
+// Ends the object if nobody holds it. This is for values that were passed on without ever holding their object.
 void ob_let_go(ObThis*, OB_OBJECT_BASE*);
-// Whether running code refers to the object, which is enough to keep it although that is no holder.
+// Whether running code refers to the object. That keeps the object alive, although running code is no listed holder.
 bool ob_rtinst_in_use(ObThis*, const OB_OBJECT_BASE*);
 
-// ---- Constructors and destructors run in the middle of other work, and may do anything: two guards against that
+// ---- Two guards for native code, since constructors and destructors run in the middle of other work and may do
+// anything
 
-// A value in the hands of native code that nothing holds yet. Its object counts as in use as long as this exists. If a
-// script destroys the object all the same, `value` refers to none any more.
+// A value that native code works with and that nothing holds yet. Its object counts as in use as long as the KeptValue
+// exists. If a script destroys the object all the same, `value` no longer refers to an object.
 class KeptValue {
  public:
   KeptValue(ObThis* s, const OBDATA& value) : value(value), all_(s->objects.results) {
     all_.push_back(&this->value);
-    // destroy() empties the values that refer to an object. It leaves that out for one with neither holders nor this
-    // mark.
+    // destroy() empties all values that refer to an object. It doesn't look for such values if the object has no
+    // holders and isn't marked as `stacked`.
     if (value.is_object() && value.object) value.object->stacked = true;
   }
   KeptValue(ObThis* s, OB_OBJECT_BASE* object) : KeptValue(s, node_object(object, no_class, no_group)) {}
@@ -54,8 +56,8 @@ class KeptValue {
   std::vector<OBDATA*>& all_;
 };
 
-// A field or item into which something is to be stored. Its object or array may end before that, and the place with it:
-// then exists() is false.
+// A field or item into which something is to be stored. The object or array that has the field or item may end before
+// that: then exists() is false.
 class WatchedPlace {
  public:
   WatchedPlace(ObThis*, const OBDATA& place);
@@ -72,18 +74,18 @@ class WatchedPlace {
 
  private:
   mutable const OBDATA* place_;
-  WatchedPlace*& innermost_;  // the session's: where its list of them begins
+  WatchedPlace*& innermost_;  // where the session's list of WatchedPlaces begins
   WatchedPlace* const outer_;
 };
 
-// Structures and the like, which are copied where other objects are shared.
+// Whether the object is a structure or the like. These are copied where other objects are shared.
 inline bool ob_is_rtinst_autoinstantiate(const OB_OBJECT_BASE& object) { return object.type->structure; }
 
 // What an assignment by value stores: a copy when others hold the object, else the object itself.
 OB_OBJECT_BASE* ob_copy_rtinst(ObThis*, OB_OBJECT_BASE*);
 
-// Gives the structure that a place has already the fields of another. False when it has none of that class, or when
-// somebody would notice that it isn't a new one; nothing has changed then.
+// Copies the fields of `source` into a structure that a place has already. False, without any change, when `structure`
+// is null or has another class, or when somebody would notice that it isn't a new structure.
 bool ob_fill_structure(ObThis*, OB_OBJECT_BASE* structure, OB_OBJECT_BASE& source);
 // Copies the fields of an instance whose class is `flat`: they are numbers, texts and the like.
 void ob_copy_flat_fields(ObThis*, OBDATA* to, const OBDATA* from, uint32_t count);
@@ -114,10 +116,10 @@ void each_instance(const SessionClass& type, Visit&& visit) {
   }
 }
 
-// For pointers that come from outside: whether it is a live instance of the session's.
+// Whether a pointer that comes from outside leads to a live instance of the session.
 bool ob_instance_exists(const ObThis*, const OB_OBJECT_BASE*);
 
-// The address sanitizer reports whoever still looks at the fields of an object that is gone.
+// Tells the address sanitizer whether code may look at the fields of the object. It may not when the object is gone.
 inline void allow_fields(OB_OBJECT_LOCAL* o, bool allowed) {
 #ifdef __SANITIZE_ADDRESS__
   const size_t size = o->type->instance_size - sizeof *o;
@@ -145,7 +147,7 @@ inline OB_OBJECT_LOCAL* take_blank_instance(ObThis* s, SessionClass& type) {
   return o;
 }
 
-// A new object with its class's first values and nothing else; enough for light classes.
+// A new object with its class's first values and nothing else. For light classes, that is all an object needs.
 inline OB_OBJECT_LOCAL* take_instance(ObThis* s, SessionClass& type) {
   OB_OBJECT_LOCAL* o = take_blank_instance(s, type);
   const OBDATA* image = type.shared->image();
@@ -159,7 +161,7 @@ inline OB_OBJECT_LOCAL* take_instance(ObThis* s, SessionClass& type) {
   return o;
 }
 
-// Puts an instance back on the free list. Its fields own nothing and nobody refers to it any more.
+// Puts an instance back on the free list. Before that, its fields must have been released, and nobody may refer to it.
 inline void recycle_instance(OB_OBJECT_LOCAL* o) {
   SessionClass& type = *o->type;
   allow_fields(o, /*allowed=*/false);

@@ -1,5 +1,5 @@
-// Copies of structures. They are assigned all the time, in sorts above all, so a structure that is there already is
-// filled instead of being replaced, as long as nobody can tell the difference.
+// Copies structures. Scripts assign structures all the time, in sorts above all. So a structure that the place has
+// already is filled instead of being replaced, as long as nobody can tell the difference.
 #include <cstring>
 
 #include "runtime/objmgr/objects/objects.h"
@@ -26,7 +26,8 @@ uint32_t kind_of(const OBDATA& n) {
 // Copies a value for another field. A text is shared.
 inline OBDATA own_copy(ObThis* s, OBDATA from) {
   if (!from.u || !held_by_pointer(from.type)) return from;
-  // What is borrowed is a first value, which belongs to the class. But a borrowed decimal can also lie in a stack slot.
+  // A borrowed value is a first value, which belongs to the class, so it needs no copy. Only a borrowed decimal can
+  // also lie in a stack slot.
   if (from.mark == mark_borrowed && from.type != type_decimal) return from;
   if (from.type == type_string) {
     from.p = s->lvalue_subpool->share(from.p);
@@ -36,9 +37,9 @@ inline OBDATA own_copy(ObThis* s, OBDATA from) {
   return ot_own_value(s, from);
 }
 
-// Whether the first structure can get the fields of the second one without anybody noticing: no object may end by that,
-// and the structure mustn't be lent to a read-only parameter, which has to stay as it was. `let_go` counts the objects
-// that would lose a holder, since several fields may hold the same one.
+// Whether `to` can get the fields of `from` without anybody noticing. No object may end by that, and `to` mustn't be
+// lent to a read-only parameter, which has to stay as it was. `let_go` counts the objects that would lose a holder,
+// since several fields may hold the same object.
 bool is_replaceable(const OB_OBJECT_BASE* to, const OB_OBJECT_BASE* from, int32_t& let_go) {
   if (!to || !from || to->type != from->type) return false;
   if (!to->type->silent || to->holder_count > 1) return false;
@@ -60,7 +61,8 @@ bool is_replaceable(const OB_OBJECT_BASE* to, const OB_OBJECT_BASE* from, int32_
   return true;
 }
 
-// Sorts spend much of their time here, so the plain fields come first: equal ones, then those that own nothing.
+// Sorts spend much of their time here, so the simple cases are tested first: equal fields, then fields that own
+// nothing.
 void replace_fields(ObThis* s, OB_OBJECT_LOCAL& to, const OB_OBJECT_LOCAL& from) {
   OBDATA* field = to.fields();
   const OBDATA* value = from.fields();

@@ -1,5 +1,6 @@
 // The loop of a session's thread: it carries out one request or one window message at a time, and collects garbage
-// between them. Then sessions that wait for each other, and those that have a thread of their own.
+// between them. Below it are the functions for waiting for another session, and for sessions with a thread of their
+// own.
 #include <algorithm>
 #include <cstdio>
 #include <map>
@@ -27,7 +28,7 @@ ObDispatchHandler* ob_set_windows_dispatch_handler(ObThis* s, ObDispatchHandler*
 
 namespace {
 
-// Whether a person has done something. A move of the mouse to where it was already is none: desktops repeat the last
+// Whether a person has done something. A mouse message without a new position doesn't count: desktops repeat the last
 // move when windows change under a mouse that lies still.
 bool is_activity(const Message& m) {
   thread_local std::pair<uint32_t, int32_t> last_move;
@@ -39,7 +40,7 @@ bool is_activity(const Message& m) {
   return has_moved;
 }
 
-// Windows are open, but no person, timer, other session, peer or host can ever make anything happen.
+// Whether windows are open, but no person, timer, other session, peer or host can ever make anything happen.
 bool is_stranded(ObThis* s) {
   if (!any_window_open(s) || s->app_info->windows->has_user()) return false;
   if (MessageQueue::of_thread()->has_timers()) return false;
@@ -84,7 +85,7 @@ void FN_DispatchHandler::beforeWait() {
 
 namespace {
 
-// An exception must not get out of a request on the session's own thread: it would take the thread along.
+// An exception must not get out of a request on the session's own thread: it would end the thread.
 int32_t run_request(ObThis* s, ObRequest& request) {
   if (!s->on_own_thread) return request.execute(s);
   try {
@@ -99,7 +100,7 @@ int32_t run_request(ObThis* s, ObRequest& request) {
   }
 }
 
-// Runs a request whose sender waits. The sender's id makes the queue let the sender's own calls in meanwhile.
+// Runs a request whose sender waits. Meanwhile the queue has the sender's id, and so lets in the sender's own calls.
 int32_t run_for_sender(ObThis* s, ObRequest& request) {
   ObRequestQueue& queue = *s->request_queue;
   const RequestId outer = queue.getId();
@@ -119,14 +120,15 @@ void end_when_done(ObThis* s) {
   if (s->engine.halt_flag()) s->request_queue->cancelAll();
 }
 
-// What a turn of the loop has come to.
+// The result of one turn of the loop.
 struct Pass {
   int32_t result = queue_done;
   bool more = true;   // there may be something to do at once
   bool exit = false;  // the thread was asked to quit: only requests that wait already are done
 };
 
-// A step of the session's work, for those who watch whether it gets on. What runs within one counts as a part of it.
+// Marks a step of the session's work, so that others can see whether the session gets on. Work that runs within a step
+// is a part of that step.
 class Step {
  public:
   explicit Step(ObThis* s) : session_(rt_nesting_level(s) ? nullptr : s->links->session_object) {
@@ -147,7 +149,7 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
   Pass pass;
   pass.exit = exit;
   if (const RequestPtr request = queue.nextRequest(mode)) {
-    const TimerWork work(/*is_timer=*/false);  // also if a timer's script waits meanwhile
+    const TimerWork work(/*is_timer=*/false);  // the request isn't a timer's work, even if a timer's script is waiting
     pass.result = request->isSync() ? run_for_sender(s, *request) : run_request(s, *request);
     if (s->debug_trace.on(debug_requests))
       s->debug_trace.write(debug_requests, u"Queue(%08X) ExecutedRequest: (%08X) result(%08X)", uint32_t(uintptr_t(s)),
@@ -219,24 +221,23 @@ int32_t ob_run_dispatch_loop(ObThis* s, bool local_only, bool exit_on_idle) {
 
 namespace {
 
-// Threads that sleep until another one answers. When each of them waits for the next one in a ring, nobody ever
-// answers.
+// Threads that sleep until another thread answers. If the threads of a ring wait for each other, nobody ever answers.
 class Sleepers {
  public:
-  // The calling thread is about to sleep until the thread `from` answers. Follows the threads that wait for each other
-  // from here on; if they lead back to this one, one of them has to go on.
+  // To be called when the calling thread is about to sleep until the thread `from` answers. Follows the chain of
+  // threads that wait for each other. If the chain leads back to the calling thread, one of its threads has to go on.
   void add(ObRequestQueue& queue, pthread_t from) {
     std::lock_guard lock(mutex_);
     Sleeper& own = all_[::pthread_self()];
     own = {&queue, from};
     const Sleeper* sleeper = &own;
-    const Sleeper* loser = nullptr;  // the first one whose request hasn't been begun
-    const Sleeper* asked = nullptr;  // the one that the loser waits for
+    const Sleeper* loser = nullptr;  // the first thread whose request hasn't been begun
+    const Sleeper* asked = nullptr;  // the thread that the loser waits for
     for (size_t steps = 0; steps < all_.size(); ++steps) {
       const auto found = all_.find(sleeper->from);
       if (found == all_.end() || !sleeper->queue->isStuck()) return;  // an answer can still come
       const Sleeper* const awaited = &found->second;
-      // Whoever carries out a request has its sender's id.
+      // A thread that carries out a request has the id of the request's sender.
       const bool has_begun = awaited->queue->getId() == sleeper->queue->getId();
       if (!loser && !has_begun) {
         loser = sleeper;
@@ -246,8 +247,8 @@ class Sleepers {
       const bool is_ring = sleeper == &own;
       if (!is_ring) continue;
 
-      // Of two threads one can run the other's call while it waits: a worker, say, tells its listener something while
-      // the listener's session is calling the worker.
+      // If only two threads wait for each other, one of them can run the other's call while it waits. For example, a
+      // worker tells its listener something while the listener's session is calling the worker.
       const bool are_two = steps == 1;
       if (are_two && loser && asked->queue->countAsNested(loser->queue->getId())) return;
       const Sleeper* const woken = loser ? loser : &own;
@@ -265,7 +266,7 @@ class Sleepers {
     ObRequestQueue* queue;
     pthread_t from;
   };
-  std::mutex mutex_;  // taken before that of a queue
+  std::mutex mutex_;  // locked before the mutex of a queue
   std::map<pthread_t, Sleeper> all_;
 };
 
@@ -322,7 +323,7 @@ struct SessionThread {
 };
 std::mutex threads_guard;
 std::vector<SessionThread>& session_threads() {
-  static auto* const all = new std::vector<SessionThread>;  // at exit nobody waits for them
+  static auto* const all = new std::vector<SessionThread>;  // never destroyed, so at exit nobody waits for the threads
   return *all;
 }
 

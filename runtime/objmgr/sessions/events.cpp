@@ -1,7 +1,7 @@
 // The script functions triggerevent and postevent, which run an event of an object now or later.
 //
-// Most scripts only name the event and pass nothing along. If that event is a plain script, it is a KnownEvent: found
-// once (find_known_event), it is called without being looked up again. All others go the usual way, as a request.
+// Most scripts only name the event and pass nothing along. If that event is a plain script, find_known_event remembers
+// it as a KnownEvent, which later calls run without looking it up again. Any other event is looked up for each call.
 #include "runtime/objmgr/sessions/events.h"
 
 #include "runtime/classes/classes.h"
@@ -53,7 +53,7 @@ class FN_EventRequest final : public ObRequest {
     long_argument = int32_t(handle_create(HandleKind::text, &text_));  // a long can't hold an address
   }
 
-  // The same event for another object. Its slot there is still to be found.
+  // The same event for another object. The event's slot in the class of that object is still to be found.
   std::shared_ptr<FN_EventRequest> copy_for(OB_OBJECT_BASE* target) const {
     const auto copy = std::make_shared<FN_EventRequest>(session_, target);
     copy->has_arguments = has_arguments;
@@ -89,8 +89,8 @@ class FN_EventRequest final : public ObRequest {
     return rtRoutineExec(session_, {.instance = object}, slot, arguments.list, {.is_event = true}).status;
   }
 
-  // The event's name, if it is a KnownEvent. That itself can't be kept until the event runs: only so many are known at
-  // a time, and others may have taken its place by then.
+  // The event's name, if it is a KnownEvent. The KnownEvent itself can't be kept until the event runs: only so many are
+  // remembered at a time, and another event may have taken its place by then.
   std::u16string known_as;
   uint16_t slot = no_slot;
   uint16_t system_event = no_system_event;
@@ -127,7 +127,8 @@ class FN_EventRequest final : public ObRequest {
 PrototypePlace find_event(ObThis* s, OB_OBJECT_BASE* object, const OBDATA& event) {
   if (event.type == type_string) return event_named(s, object, text_of(event));
 
-  // A value of the enumeration `trigevent` stands for an event of the built-in class behind the object's.
+  // A value of the enumeration `trigevent` stands for an event of the built-in class from which the object's class
+  // descends.
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
   if (!type) return {};
   const ClassPlace place = ob_find_class(s, type->handle());
@@ -149,10 +150,11 @@ bool fnResolveEventId(ObThis* s, FN_EventRequest& request, OB_OBJECT_BASE* objec
 // What triggerevent answers.
 OBDATA event_outcome(bool ran) { return node_integer(ran ? 1 : -1); }
 
-// What the arguments of the native have come to: a request, a null argument, or an event that the object hasn't got.
+// What the arguments of triggerevent or postevent have led to: a request, a null argument, or an event that the object
+// hasn't got.
 enum class Built { request, null, unknown };
 
-// Reads the arguments of the native: an event, a number, and a number or text.
+// Reads the arguments of triggerevent or postevent: an event, a number, and a number or text.
 Built fnBuildEventRequest(ObThis* s, uint32_t count, std::shared_ptr<FN_EventRequest>& request) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const OBDATA* event = ot_get_next_evaled_arg(s);
@@ -172,7 +174,7 @@ Built fnBuildEventRequest(ObThis* s, uint32_t count, std::shared_ptr<FN_EventReq
   return fnResolveEventId(s, *request, object, *event) ? Built::request : Built::unknown;
 }
 
-// A request for each page of a tab control that has the event. Nothing when an argument is null.
+// One request for each page that has the event, of a tab control's pages. Nothing when an argument is null.
 std::optional<std::vector<std::shared_ptr<FN_EventRequest>>> requests_for_pages(ObThis* s, uint32_t count) {
   OB_OBJECT_BASE* const tab = ot_get_curr_obinst_expr(s);
   std::shared_ptr<FN_EventRequest> request;
@@ -190,7 +192,7 @@ std::optional<std::vector<std::shared_ptr<FN_EventRequest>>> requests_for_pages(
 
 }  // namespace
 
-// The event is posted to each page of the tab. The answer tells whether the last one could be queued.
+// The event is posted to each page of the tab. The answer tells whether the event of the last page could be queued.
 int32_t fnTCTabPostEvent(ObThis* s, uint32_t count) {
   const auto requests = requests_for_pages(s, count);
   if (!requests) {
@@ -224,12 +226,12 @@ RequestPtr event_request(OB_OBJECT_BASE* object, const OBDATA& event) {
   return fnResolveEventId(object->session, *request, object, event) ? request : nullptr;
 }
 
-// The event that a call names, if it passes nothing along and the event is a KnownEvent; or null. `name` is as the
-// script writes it.
+// The event that a call names, if the call passes nothing along and the event is a KnownEvent; otherwise null. `name`
+// gets the event's name as the script writes it.
 static const KnownEvent* named_event(ObThis* s, uint32_t count, std::u16string_view& name) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const OBDATA* event = count == 1 ? ot_get_next_evaled_arg(s) : nullptr;
-  s->call.arguments.next = 0;  // whoever takes the usual way reads the arguments from the first one
+  s->call.arguments.next = 0;  // fnBuildEventRequest reads the arguments again from the first one
   if (!object || !event) return nullptr;
   if (FN_RtSuspended(s)) return nullptr;
   if (event->is_null() || event->type != type_string) return nullptr;
@@ -237,7 +239,6 @@ static const KnownEvent* named_event(ObThis* s, uint32_t count, std::u16string_v
   return find_known_event(s, *object, name);
 }
 
-// The event waits in the queue. The answer tells whether it could be put there.
 int32_t fnPostEvent(ObThis* s, uint32_t count) {
   std::shared_ptr<FN_EventRequest> request;
   Built built = Built::request;
@@ -268,7 +269,7 @@ static bool runs_events(const ObThis* s) {
   }
 }
 
-// For the interpreter, which calls such an event like a function, without fnTriggerEvent.
+// The interpreter calls the event that this answers like a function, without fnTriggerEvent.
 const KnownEvent* event_to_call(ObThis* s, OB_OBJECT_BASE& object, const OBDATA& name) {
   if (name.type != type_string || name.is_null()) return nullptr;
   if (name.is_array() || name.is_reference()) return nullptr;

@@ -14,7 +14,7 @@
 namespace kx {
 namespace {
 
-constexpr size_t most_helpers = 10;  // that are listed here, to be ended together; the host has to end any others
+constexpr size_t most_helpers = 10;  // so many are listed, to be ended together; the host has to end any others
 constexpr uint32_t plugin_restrictions = ~no_printing;  // nothing is allowed but printing
 constexpr CallOptions as_event{.is_event = true};
 
@@ -30,7 +30,7 @@ std::vector<Helper>& helpers() {
   return *all;
 }
 
-// Brings the helper's window to the top. Null when none of that name has a window.
+// Brings the window of the helper with that name to the top. Null when no helper of that name has a window.
 ObThis* raise_running_helper(std::u16string_view name) {
   const std::lock_guard lock(helpers_guard);
   for (const Helper& helper : helpers()) {
@@ -60,12 +60,13 @@ bool open_plugin_window(const PluginOptions& options, Plugin& plugin) {
 
 ObThis* FN_RunHelperApp(const RuntimeOptions& options, std::u16string_view command_line) {
   if (ObThis* running = raise_running_helper(options.application)) return running;
-  // The thread goes on working for the runtime for which it works now, though each new one takes it for itself.
+  // FN_RuntimeCreate makes the calling thread work for the new runtime. Afterwards the thread works again for the
+  // runtime for which it works now.
   const ThreadBinding keep(rt_get_current_this());
   ObThis* const s = FN_RuntimeCreate(options);
   if (!s) return nullptr;
   s->app_info->commandLine = command_line;
-  s->owner_thread = 0;  // the new thread takes it
+  s->owner_thread = 0;  // the new thread becomes the owner
   ob_add_request(s, create_posted_call_info(s, {.instance = FN_GetApplicationObInst(s)}, ids::application::event::open,
                                             {s, {node_string(s, command_line)}}, as_event));
   std::unique_lock lock(helpers_guard);
@@ -83,11 +84,10 @@ ObThis* FN_RunHelperApp(const RuntimeOptions& options, std::u16string_view comma
 void FN_TerminateHelperApps() {
   std::unique_lock lock(helpers_guard);
   const std::vector<Helper> ending = std::exchange(helpers(), {});
-  lock.unlock();  // the helpers that are waited for may want it
+  lock.unlock();  // `ending` waits for the helpers' threads, which may want the lock
   for (const Helper& helper : ending) ob_deactivate_session(helper.runtime, /*destroy=*/true);
 }
 
-// A native for scripts that try out helpers.
 int32_t rt_debug_export(ObThis* s, uint32_t) {
   const std::u16string libraries[] = {u"beep.kxl"};
   FN_RunHelperApp({.application = u"beep", .libraries = libraries, .native_code = s->native_mode});
@@ -117,7 +117,7 @@ PluginStatus FN_PluginStart(const PluginOptions& options, Plugin& plugin) {
   return plugin_started;
 }
 
-// The window goes first, then the object, then the application with its event `close`.
+// The window ends first, then the object, then the application with its event `close`.
 void FN_PluginStop(Plugin& plugin) {
   ObThis* const s = plugin.runtime;
   ObThis* const host = rt_get_current_this();
@@ -125,13 +125,14 @@ void FN_PluginStop(Plugin& plugin) {
   const uint32_t window = plugin.window;
   plugin.window = 0;
   if (window) desktop_services(s)->close_window(window);
-  ob_run_dispatch_loop(s, /*local_only=*/false, /*exit_on_idle=*/true);  // what is still posted
+  ob_run_dispatch_loop(s, /*local_only=*/false, /*exit_on_idle=*/true);  // runs what is still posted
   if (plugin.object.object) plugin.object.object->destroy(/*even_on_failure=*/true);
   if (OB_OBJECT_BASE* application = FN_GetApplicationObInst(s)) {
     rtRoutineExec(s, {.instance = application}, ids::application::event::close, {}, as_event);
     FN_RuntimeDestroy(std::exchange(plugin.runtime, nullptr));
   }
-  // The thread works again for whom it did before. If that was the plug-in, its runtime may be null by now.
+  // The thread works again for the runtime for which it worked before. If that was the plug-in's runtime, it may be
+  // null by now.
   rt_add_task(host == s ? plugin.runtime : host);
 }
 

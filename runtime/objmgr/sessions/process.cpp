@@ -1,6 +1,7 @@
-// Sessions side by side. Others know a session by its ObSession, through which any thread can give it requests. An
-// object that others use has a number there, its stamp, and they hold an ObExport of it. The ObProcessMgr starts the
-// further sessions of an application, and ends them with it.
+// How sessions work side by side. Other sessions know a session by its ObSession, through which any thread can give it
+// requests. An object that other sessions use has a number in its own session, the stamp, and the other sessions hold
+// an ObExport of the object. The ObProcessMgr starts the further sessions of an application, and ends them with the
+// application.
 #include "runtime/objmgr/sessions/process.h"
 
 #include <algorithm>
@@ -51,7 +52,8 @@ ClassPlace TypeReference::find(ObThis* s) const {
   return ob_find_class(s, name);
 }
 
-// ---- A session for the others. `session_` is null from detach() on; the session's own thread uses `own_`, which stays
+// ---- A session as others see it. `session_` is null from detach() on; the session's own thread uses `own_`, which
+// stays
 
 ObExport::ObExport(std::shared_ptr<ObSession> home, uint32_t stamp, OB_OBJECT_BASE& object)
     : home(std::move(home)), stamp(stamp), type(object.session, object.getClassInfo()->handle()) {}
@@ -91,20 +93,18 @@ void ObSession::shutdown() {
   if (session_) session_->request_queue->close();
 }
 
-// From now on the session can't give itself new work, but still gets that of others.
+// The session still gets the work that others give it.
 void ObSession::refuseLocalPosts() {
   std::lock_guard lock(mutex_);
   if (session_) session_->request_queue->refuseLocalPosts();
 }
 
-// A connection is lost, so calls that have gone over it get no answer any more.
 void ObSession::abortWaits(const void* link) {
   std::lock_guard lock(mutex_);
   if (session_) session_->request_queue->abortWaits(link);
 }
 
-// Called again and again while the application ends. If the session is still in the same step as the last time, the
-// script that runs there is halted. False if it goes on even then: it hangs in a call outside of scripts.
+// If the session is still in the same step as at the last call, the script that runs in that step is halted.
 bool ObSession::hurry() {
   const std::lock_guard lock(mutex_);
   hurried_ = true;
@@ -125,7 +125,7 @@ void ob_halt_call(ObThis* s) {
   s->request_queue->abortWaits();
 }
 
-// A step that hurry() has halted is over, so the session goes on.
+// If hurry() has halted the script of this step, the session goes on now that the step is over.
 void ObSession::endStep() {
   ++steps_;
   if (!hurried_) return;
@@ -136,7 +136,6 @@ void ObSession::endStep() {
   FN_RtSuspend(own_, false);
 }
 
-// The session is no longer there for others.
 void ObSession::detach() {
   std::lock_guard lock(mutex_);
   session_ = nullptr;
@@ -156,11 +155,11 @@ SessionLinks::~SessionLinks() {
   if (session_object) session_object->ended_ = true;
 }
 
-// ---- Its objects
+// ---- The session's objects that others use
 
 std::shared_ptr<ObExport> ObSession::getObjectWrapper(OB_OBJECT_BASE& object) {
   uint32_t& stamp = stamps_[&object];
-  if (findObject(stamp) != &object) {  // it is new, perhaps in the place of one that was destroyed
+  if (findObject(stamp) != &object) {  // the object is new, perhaps at the address of one that was destroyed
     do {
       ++last_stamp_;
     } while (last_stamp_ == 0 || wrappers_.contains(last_stamp_));
@@ -182,7 +181,8 @@ OB_OBJECT_BASE* ObSession::findObject(uint32_t stamp) const {
 }
 
 // Nobody outside holds the object with this stamp any more, so the session is asked to release it. A session may not
-// look at its queue for a long time, so there is only one request for all objects that become unused until then.
+// look at its queue for a long time, so one request serves all objects that become unused before the session carries it
+// out.
 void ObSession::unused(uint32_t stamp) {
   {
     std::lock_guard lock(mutex_);
@@ -208,12 +208,14 @@ void ObSession::releaseUnused() {
   }
   for (const uint32_t stamp : stamps) {
     const auto found = wrappers_.find(stamp);
-    const bool is_unused = found != wrappers_.end() && found->second.shared.expired();  // nobody has got it anew
+    // Nobody has got the object again.
+    const bool is_unused = found != wrappers_.end() && found->second.shared.expired();
     if (is_unused) release(stamp);
   }
 }
 
-// Lets go of an object that others had. Its entries are removed first, since its destructor may export other objects.
+// Lets go of an object that others had. The object's entries are removed first, since its destructor may export other
+// objects.
 void ObSession::release(uint32_t stamp) {
   const auto wrapper = wrappers_.extract(stamp);
   const auto known = stamps_.find(wrapper.mapped().address);
@@ -225,21 +227,21 @@ void ObSession::releaseAll() {
   while (!wrappers_.empty()) release(wrappers_.begin()->first);
 }
 
-// Some sessions are started to make an object for others. This is that object; null if making it has failed.
+// Some sessions are started to make an object for others. `object` is that object; null if making it has failed.
 void ObSession::startedFor(const ObExport* object) {
   started_for_ = object ? object->stamp : 0;
   awaited_ = false;
   updateLive();
 }
 
-// Finds out whether what the session was started for still exists: then it is live.
+// A session that was started for an object is live as long as that object exists, and one that was started for somebody
+// outside is always live. But a session that is halted isn't live.
 void ObSession::updateLive() {
   if (purpose_ == own_run) return;
   const bool wanted = purpose_ == outside || findObject(started_for_);
   live_ = wanted && !own_->engine.halt_flag();
 }
 
-// Whether the session has nothing more to exist for, so that its thread can end.
 bool ObSession::isDone() const {
   if (purpose_ == own_run || awaited_) return false;
   if (rt_nesting_level(own_)) return false;
@@ -255,7 +257,8 @@ ObProcessMgr& ob_get_process_mgr(ObThis* s) { return ob_root_session(s)->links->
 ObProcessMgr::Application ObProcessMgr::application_of(ObThis* s, OB_CLASS_HNDL type) {
   Application app{std::u16string(ob_class_name(s, type)), s->module_path, ob_get_liblist(s), ob_common_loader(s),
                   s->native_mode};
-  if (!app.name.empty()) app.libraries.push_back(ob_get_group_lib(s, handle_group(type)));  // it needn't be listed
+  // The library of the application needn't be listed.
+  if (!app.name.empty()) app.libraries.push_back(ob_get_group_lib(s, handle_group(type)));
   return app;
 }
 
@@ -267,8 +270,8 @@ void ObProcessMgr::attachMainSession(ObThis* s, OB_CLASS_HNDL application) {
 
 namespace {
 
-// Makes a runtime, in which the scripts of global objects run at once. They can't make further ones: each of those
-// would run the same scripts, and so on for ever.
+// Makes a runtime, in which the scripts of global objects run at once. These scripts can't make further runtimes: each
+// further runtime would run the same scripts, and so on for ever.
 ObThis* create_runtime(const RuntimeOptions& options) {
   thread_local bool creating = false;
   if (creating) return nullptr;
@@ -286,7 +289,7 @@ ObThis* create_runtime(const RuntimeOptions& options) {
 }  // namespace
 
 std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker, ObSession::Purpose purpose) {
-  std::vector<Running> ended;  // joined without the lock
+  std::vector<Running> ended;  // their threads are joined without the lock
   std::unique_lock lock(mutex_);
   const std::optional<Application> main = main_;
   lock.unlock();
@@ -296,7 +299,8 @@ std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker, ObSession:
   if (!s) return nullptr;
   s->plugin = asker->plugin;
   s->delete_on_exit = true;
-  // Scripts that ran as the runtime was made may have made the session known, but as one of this thread.
+  // Scripts that ran while the runtime was made may have given the session an ObSession already, with this thread as
+  // the session's owner.
   if (const std::shared_ptr<ObSession> early = s->links->session_object) {
     early->detach();
     early->releaseAll();
@@ -326,7 +330,7 @@ std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker, ObSession:
 
 namespace {
 
-// Waits until each session has done what is in its queue; true if nobody was given more meanwhile.
+// Waits until each session has done what is in its queue. True if no session was given more work meanwhile.
 bool catch_up(const std::vector<ObSession*>& sessions) {
   const auto added = [&] {
     uint64_t sum = 0;
@@ -370,7 +374,7 @@ void ObProcessMgr::shutdown() {
   constexpr int most_rounds = 100;  // sessions may give each other work for ever
   std::vector<Running> running;
   {
-    decltype(shared_) shared;  // dropped without the lock
+    decltype(shared_) shared;  // destroyed after the lock is released
     std::lock_guard lock(mutex_);
     closing_ = true;  // from now on there are no new sessions and shared objects
     shared.swap(shared_);
@@ -397,13 +401,13 @@ void ob_register_main_session(ObThis* s, OB_CLASS_HNDL application) {
   if (!s->parent) s->links->manager.attachMainSession(s, application);
 }
 
-// Ends the sessions that belong to this one. Before it begins to wait for them it leaves all others, so that none of
-// them waits for it.
+// Ends the sessions that belong to this session. Before this session begins to wait for them, it parts from all other
+// sessions, so that none of them waits for it.
 void ob_destroy_process_mgr(ObThis* s) {
   tell_features(s, &FeatureState::leaves_others);
   s->links->manager.beginEnding();  // calls to this session fail from now on
   const std::shared_ptr<ObSession> session = s->links->session_object;
-  if (s->request_queue->isClosed()) ob_discard_proxies(s, no_group);  // no answer would get in
+  if (s->request_queue->isClosed()) ob_discard_proxies(s, no_group);  // a closed queue would let no answer in
   if (session) {
     session->releaseAll();
     session->detach();
@@ -416,8 +420,8 @@ void ob_destroy_process_mgr(ObThis* s) {
   if (!s->request_queue->isClosed()) s->links->session_object.reset();  // another run may follow
 }
 
-// ---- Shared objects by name. An object that is taken out is declared in front of the lock, so that it is let go of
-// afterwards: its session hears of that.
+// ---- Shared objects by name. The variable for a removed object is declared before the lock, so that the object is let
+// go of after the lock is released: letting go sends a request to the object's session.
 
 std::shared_ptr<ObExport> ObProcessMgr::findShared(std::u16string_view name) {
   decltype(shared_)::node_type dead;
@@ -444,7 +448,7 @@ bool ObProcessMgr::removeShared(std::u16string_view name) {
   return !removed.empty();
 }
 
-// Objects whose sessions have ended are forgotten on the way. `dead` destroys them after the lock is free.
+// This also forgets the objects whose sessions have ended. `dead` lets go of them after the lock is released.
 std::vector<std::pair<std::u16string, std::u16string>> ObProcessMgr::listShared() {
   std::vector<std::pair<std::u16string, std::u16string>> names;
   decltype(shared_) dead;
