@@ -106,7 +106,7 @@ class Component final : public std::enable_shared_from_this<Component> {
   void InitOCX();
   void BuildOCXEventMap(ITypeInfo&);
   // The slot of the script's event of that name, which takes what the component's event gives, or so many arguments.
-  uint16_t event_taking(std::u16string_view name, const FUNCDESC&) const;
+  uint16_t event_taking(std::u16string_view name, const FUNCDESC&, const TLIBATTR&) const;
   uint16_t event_named(std::u16string_view name, size_t arguments) const;
   HRESULT error_event(DISPPARAMS*);  // the component reports a failure
   void unadvise(const IID&, uint32_t& cookie);
