@@ -22,7 +22,7 @@ enum Member : DISPID { value_member, maximum_member, half_member, fail_member };
 enum Event : DISPID { changing_event = 1, click_event, context_event };
 constexpr std::u16string_view names[] = {u"value", u"maximum", u"half", u"fail"};
 
-constexpr ELEMDESC changing_parameters[] = {{u"value", {VT_I4}, PARAMFLAG_FIN}, {u"refuse", {VT_PTR, VT_BOOL}, PARAMFLAG_FOUT}};
+constexpr ELEMDESC changing_parameters[] = {{u"value", {VT_I4}, PARAMFLAG_FIN}, {u"refuse", {VT_PTR, VT_USERDEFINED, 3}, PARAMFLAG_FOUT}};
 constexpr ELEMDESC click_parameters[] = {{u"value", {VT_I4}, PARAMFLAG_FIN}};
 constexpr ELEMDESC context_parameters[] = {{u"xpos", {VT_I4}, PARAMFLAG_FIN}, {u"ypos", {VT_I4}, PARAMFLAG_FIN}};
 constexpr ELEMDESC half_parameters[] = {{u"half", {VT_PTR, VT_I4}, PARAMFLAG_FOUT}};
@@ -39,8 +39,9 @@ constexpr IMPLDESC parts[] = {{0, IMPLTYPEFLAG_FDEFAULT}, {1, IMPLTYPEFLAG_FDEFA
 constexpr TYPEATTR types[] = {
     {u"IGauge", u"", {}, TKIND_DISPATCH, 0, 2, functions, 2, properties, 0, nullptr, {}},
     {u"GaugeEvents", u"", events_id, TKIND_DISPATCH, 0, 3, events, 0, nullptr, 0, nullptr, {}},
-    {u"Gauge", u"A bar that shows a value", gauge_id, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 2, parts, {}}};
-constexpr TLIBATTR tables{u"Gauges", u"", {}, 1, 0, 0, 3, types, nullptr, 0};
+    {u"Gauge", u"A bar that shows a value", gauge_id, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 2, parts, {}},
+    {u"Refusal", u"Whether a change is refused", {}, TKIND_ALIAS, 0, 0, nullptr, 0, nullptr, 0, nullptr, {VT_BOOL}}};
+constexpr TLIBATTR tables{u"Gauges", u"", {}, 1, 0, 0, 4, types, nullptr, 0};
 // clang-format on
 
 // The description of one of the types above.

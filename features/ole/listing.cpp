@@ -130,10 +130,9 @@ std::u16string KXROI_ConvertIfKeyWord(const std::u16string& name) {
   return std::u16string(message_text(prefix)) + name;
 }
 
-// The type with which a script would declare a parameter.
-std::u16string_view script_type(const TLIBATTR& library, TYPEDESC type) {
-  const TYPEATTR* const named = named_type(library, type);
-  switch (type.vt == VT_PTR ? type.inner : type.vt) {
+// The type with which a script would declare a parameter of that type.
+std::u16string_view script_type(VARTYPE type) {
+  switch (type) {
     case VT_I2: return u"int";
     case VT_I4:
     case VT_INT:
@@ -151,7 +150,6 @@ std::u16string_view script_type(const TLIBATTR& library, TYPEDESC type) {
     case VT_I8: return u"longlong";
     case VT_DISPATCH:
     case VT_UNKNOWN: return u"oleobject";
-    case VT_USERDEFINED: return named && named->typekind == TKIND_ENUM ? u"long" : u"oleobject";
     default: return u"any";
   }
 }
@@ -161,10 +159,10 @@ std::u16string KXOLE_DeclareTypeInfoEvent(const TLIBATTR& library, const FUNCDES
   std::u16string line = u"event " + KXROI_ConvertIfKeyWord(event.name) + u"(";
   for (uint32_t i = 0; i < event.cParams; ++i) {
     const ELEMDESC& parameter = event.rgParams[i];
-    const bool is_reference = parameter.tdesc.vt == VT_PTR || parameter.tdesc.vt & VT_BYREF;
+    const ParameterType type = parameter_type(library, parameter.tdesc);
     if (i > 0) line += u", ";
-    if (is_reference) line += u"ref ";
-    line.append(script_type(library, parameter.tdesc)).append(u" ");
+    if (type.is_reference) line += u"ref ";
+    line.append(script_type(type.type)).append(u" ");
     if (*parameter.name) line += KXROI_ConvertIfKeyWord(parameter.name);
     else line += format_text(u"a%i", i + 1);
   }
@@ -214,6 +212,20 @@ bool ask_for_description(const CLSID& id, Ref<ITypeLib>& library, Ref<ITypeInfo>
 }
 
 }  // namespace
+
+ParameterType parameter_type(const TLIBATTR& library, TYPEDESC given) {
+  const TYPEATTR* named = named_type(library, given);
+  const bool is_pointer = given.vt == VT_PTR;
+  const bool is_reference = is_pointer || given.vt & VT_BYREF;
+  if (is_pointer) {
+    given.vt = given.inner;
+    named = named_type(library, given);
+  }
+  auto type = VARTYPE(given.vt & ~VT_BYREF);
+  if (type == VT_USERDEFINED) type = named && named->typekind == TKIND_ENUM ? VT_I4 : VT_DISPATCH;
+  return {type, is_reference};
+}
+
 }  // namespace kx::ole
 
 // The description comes from the registered type library, or from the component itself.

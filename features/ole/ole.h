@@ -47,6 +47,14 @@ CallOutcome call_by_name(ObThis*, OB_OBJECT_BASE*, bool event, std::u16string_vi
 uint16_t KXOLE_VarTypeToType(VARTYPE);       // 0: scripts have no such type
 VARTYPE KXOLE_TypeToVarType(uint16_t type);  // VT_NULL: components have none
 
+// What a parameter that a type library describes is for scripts, behind aliases and a pointer. An enumeration counts as
+// VT_I4, other types of the library as VT_DISPATCH.
+struct ParameterType {
+  VARTYPE type;
+  bool is_reference;
+};
+ParameterType parameter_type(const TLIBATTR&, TYPEDESC);
+
 // An oleobject becomes the component behind it, and a result set a recordset. An object of any other class becomes
 // null, unless `wrap` has the server make a component for it.
 std::optional<Variant> KXOLE_ObDataToVariant(ObThis*, const OBDATA&, bool wrap = false);

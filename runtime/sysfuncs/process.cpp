@@ -243,7 +243,7 @@ int32_t fnYield(ObThis* s, uint32_t) {
     has_worked = true;
     if (message.message == WM_QUIT) {
       rt_error(s, err_closed_in_yield);
-      queue.post_quit(/*exit_code=*/0);
+      queue.post_quit(int32_t(message.wparam));
       break;
     }
     dispatch_message(message);

@@ -197,6 +197,16 @@ function string try_file ()
    end try
    return "allowed"
 end function
+-- n_patient.sru --
+global type n_patient from nonvisualobject
+end type
+event constructor
+   try
+      yield()
+   catch (runtimeerror e)
+      messagebox("", e.text)
+   end try
+end event
 -- n_shown.sru --
 global type n_shown from nonvisualobject
 end type
@@ -227,6 +237,14 @@ end event
   FN_PluginStop(plugin);
   EXPECT_EQ(seen, "open  69\nlater 69\nclose\n");
   EXPECT_EQ(FN_PluginStart({{.application = u"nothing", .libraries = libraries}}, plugin), plugin_no_runtime);
+
+  // Its script lets the host's loop run, and there comes upon a request to quit, which is the host's.
+  queue.post_quit(/*exit_code=*/7);
+  seen.clear();
+  EXPECT_EQ(FN_PluginStart({demo, u"", u"n_patient"}, plugin), plugin_started);
+  EXPECT_EQ(seen, "open  69\nlater 69\nWindow close occurred while processing yield function\n");
+  EXPECT_EQ(queue.take_quit(), 7);
+  FN_PluginStop(plugin);
 }
 
 }  // namespace

@@ -440,6 +440,9 @@ def endless_scripts():
         server.await_lines("web runs")
         boss = Peer(server.port)
         numbers["web"] = boss.login("boss")[0] - 1
+        name = f"Connection:{numbers['bob']}".encode("utf-16-be")
+        endless = struct.pack(">I", len(name) // 2) + name             # a text without its end names nobody
+        refused(lambda: boss.ask(STOP_CONNECT, text(QUEUE) + endless), "E21")
         for who in "ann", "web":
             boss.ask(STOP_CONNECT, text(QUEUE) + text(f"Connection:{numbers[who]}") + b"\0")
         server.await_lines("ann has gone", "eve has gone")             # who has left without a word

@@ -88,7 +88,9 @@ SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in)
     const size_t colon = client.find(u':');
     const std::u16string id = colon == client.npos ? u"" : client.substr(colon + 1);
     std::shared_ptr<SMI_CONNECTION> stopped;
-    if (is_number(id)) stopped = connection_.listener->findConnection(uint32_t(parse_longlong(id)));
+    // A damaged request names nobody, even if a number can be made out.
+    const bool names_client = !in.failed() && is_number(id);
+    if (names_client) stopped = connection_.listener->findConnection(uint32_t(parse_longlong(id)));
     if (stopped) stopped->forceDisconnect(requester);
     else error = smi_error(smi_no_such_connection, client);
   }

@@ -90,18 +90,15 @@ uint16_t Component::event_named(std::u16string_view name, size_t arguments) cons
 }
 
 // The search is done with a null value of the right type for each argument.
-uint16_t Component::event_taking(std::u16string_view name, const FUNCDESC& event) const {
+uint16_t Component::event_taking(std::u16string_view name, const FUNCDESC& event, const TLIBATTR& library) const {
   CallArguments arguments(s_);
   for (const ELEMDESC& parameter : std::span(event.rgParams, event.cParams)) {
-    const TYPEDESC& given = parameter.tdesc;
-    auto kind = VARTYPE((given.vt == VT_PTR ? given.inner : given.vt) & ~VT_BYREF);
-    if (kind == VT_USERDEFINED) kind = VT_I4;  // an enumeration
-    uint16_t type = KXOLE_VarTypeToType(kind);
+    const ParameterType given = parameter_type(library, parameter.tdesc);
+    uint16_t type = KXOLE_VarTypeToType(given.type);
     if (!type) type = type_any;
     OBDATA value = node_null(type);
     if (type == ids::type::oleobject) value.group = s_->typedef_group_id;  // that of the built-in classes
-    const bool reference = given.vt == VT_PTR || given.vt & VT_BYREF;
-    if (reference) arguments.add_variable(value);
+    if (given.is_reference) arguments.add_variable(value);
     else arguments.add(value);
   }
   return rtRoutineSearch(s_, {site()->script(), {}}, name, arguments, /*is_event=*/true);
@@ -111,9 +108,13 @@ uint16_t Component::event_taking(std::u16string_view name, const FUNCDESC& event
 void Component::BuildOCXEventMap(ITypeInfo& events) {
   const TYPEATTR& about = *events.GetTypeAttr();
   if (!site() || !site()->script()) return;
+  Ref<ITypeLib> containing;
+  events.GetContainingTypeLib(containing.out());
+  const TLIBATTR* const library = containing ? containing->GetLibAttr() : nullptr;
+  if (!library) return;
   for (const FUNCDESC& event : std::span(about.rgFuncs, about.cFuncs)) {
-    uint16_t slot = event_taking(event.name, event);
-    if (slot == no_slot) slot = event_taking(std::u16string(clash_prefix) + event.name, event);
+    uint16_t slot = event_taking(event.name, event, *library);
+    if (slot == no_slot) slot = event_taking(std::u16string(clash_prefix) + event.name, event, *library);
     if (slot == no_slot) continue;
     std::optional<RT_ROUTINE_INFO> routine = rtRoutineInfo(s_, {site()->script(), {}}, slot);
     if (routine) events_.push_back({event.memid, slot, std::move(*routine)});

@@ -50,7 +50,7 @@ class DropDown : public Edit {
   const std::u16string& text() const override;
   int32_t chosen() const { return list().current(); }
   bool choose(int32_t index);  // tells nobody. False: there is no such item, so none is chosen and the field is empty
-  void list_changed();         // to be called when items or pictures have come or gone
+  void list_changed();         // to be called when items have gone, or pictures have come or gone
 
   bool is_open() const { return popup_ != nullptr; }
   void open();
