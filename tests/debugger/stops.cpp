@@ -131,6 +131,9 @@ TEST_F(Debugger, Steps) {
             (Stops{"open 9", "twice 3", "open 9", "open 10", "open 11", "'42'", "left"}));
   EXPECT_EQ(run({{u"twice", 5, 6}}, {over, over}), (Stops{"twice 5", "open 9", "open 10", "'42'"}));
   EXPECT_EQ(run({{u"open", 8}}, {over, over, over}), (Stops{"open 8", "open 9", "open 10", "open 11", "'42'"}));
+  // The next line has a breakpoint whose condition doesn't hold.
+  EXPECT_EQ(run({{u"open", 9}, {u"open", 10, 0, u"sum = 1"}}, {over, over}),
+            (Stops{"open 9", "open 10", "open 11", "'42'"}));
   at_first_stop = [](ObThis* s) { rt_set_run_to_line(s, 10); };
   EXPECT_EQ(run({{u"open", 8}}, {DebugAnswer::run_to_line}), (Stops{"open 8", "open 10", "'42'"}));
 }

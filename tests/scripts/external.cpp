@@ -5,6 +5,8 @@
 
 #include <sys/resource.h>
 
+#include "platform/date/date.h"
+
 extern "C" {
 
 #pragma pack(push, 1)
@@ -25,6 +27,12 @@ int32_t change_record(Record* r) {
   std::memcpy(r->code, "wxyz", 4);
   r->items[0] = 100;
   return before;
+}
+
+// A date, two moments, and a time that is missing.
+void move_days(kx::DateTime* const* days) {
+  days[0]->year += 1;
+  if (!days[3]) days[2]->hour += 1;
 }
 
 int32_t double_all(int32_t* items, int32_t count) {

@@ -137,8 +137,12 @@ bool Retrieval::read() {
     rows_->tell({Change::inserted, row, 1});
     if (store_.raise(kxm_zqnretrieverow, {node_long(row)})) break;
   }
+  if (store_.stopped()) {
+    undo();
+    return false;
+  }
   rows_->tell({Change::rows});
-  return !store_.stopped();
+  return true;
 }
 
 // After a failure no row stays: a part of them would be taken for all.

@@ -443,7 +443,14 @@ bool ForeignCall::unpack(OBDATA& place, PackedReader& in, bool item) {
     }
     case type_date:
     case type_time:
-    case type_datetime: in.take<const void*>(); return true;  // only dates that are arguments themselves come back
+    case type_datetime: {
+      // The function can change the record that it was given. Another address in its place is ignored.
+      const void* const address = in.take<const void*>();
+      if (!buffers_.size(address)) return true;
+      DateTime date;
+      std::memcpy(&date, address, sizeof date);  // every buffer has room for it
+      return set(node_date(s_, date, place.type));
+    }
     default: return true;
   }
 }

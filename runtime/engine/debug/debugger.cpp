@@ -383,7 +383,7 @@ class LineHook {
     const int byte = at_.pc * 2;  // lines begin at a byte of the p-code, instructions at a word
     const auto after = std::ranges::upper_bound(lines, byte, {}, &OB_PCODE_BLK::Line::pc);
     line_ = after == lines.begin() ? 0 : std::prev(after)->line;
-    next_line_ = after == lines.end() ? 0 : after->line;
+    on_last_line_ = after == lines.end();
   }
 
   // False when the debugger ends the run.
@@ -404,26 +404,14 @@ class LineHook {
   }
 
  private:
-  // Changes the kind of step if this instruction ends the current one. Stepping over the last line of a routine leads
-  // out of it, and leaving a routine ends at the next line of its caller. If the next line has a breakpoint, the
-  // breakpoint will stop the script.
+  // Changes the step if this instruction ends what it can do. Stepping over the last line of a routine leads out of it,
+  // and leaving a routine ends at the next line of its caller.
   void look_ahead() {
     Step& step = debugger_.step;
     const bool steps_here = debugger_.stepping_level >= level_;  // the step began at this level, or further in
-    if (step == Step::over && is_call(opcode_)) {
-      const bool last_line = !next_line_;
-      if (last_line && steps_here) step = Step::out;
-      if (!last_line && has_break_at(next_line_)) step = Step::none;
-    } else if (step == Step::out && opcode_ == SM_RETURN && steps_here) {
-      step = Step::into;
-    }
-  }
-
-  bool has_break_at(uint32_t line) const {
-    return std::ranges::any_of(debugger_.breakpoints, [&](const std::unique_ptr<RT_BREAK>& known) {
-      const bool same_class = known->type == routine_.class_id && known->group == routine_.group->id;
-      return same_class && known->routine == routine_.index && known->line == line;
-    });
+    if (!steps_here) return;
+    if (step == Step::over && is_call(opcode_) && on_last_line_) step = Step::out;
+    else if (step == Step::out && opcode_ == SM_RETURN) step = Step::into;
   }
 
   // Stops if there is a reason: a watched value has changed, a breakpoint, or the end of a step. False when the
@@ -500,9 +488,9 @@ class LineHook {
   const DecodedRoutine& routine_;
   const At at_;
   const uint16_t opcode_;
-  const uint32_t level_;    // see routine_level
-  uint32_t line_ = 0;       // 0: in front of the first line
-  uint32_t next_line_ = 0;  // 0: this is the last one
+  const uint32_t level_;  // see routine_level
+  uint32_t line_ = 0;     // 0: in front of the first line
+  bool on_last_line_ = false;
 };
 
 // Writes the instruction into the debug trace, or only the instruction's line if the line has changed. `pc` is the word

@@ -13,7 +13,7 @@ constexpr int32_t form_margin = 12;
 constexpr int32_t band_margin = 8;    // above all bands but the one of the rows, and in a form also below them
 constexpr int32_t small_gap = 3;      // above and below lines, and buttons and pictures in a grid
 constexpr int32_t button_margin = 6;  // in front of buttons and pictures in a grid
-constexpr int32_t graph_margin = 16;  // above graphs and cross tables
+constexpr int32_t graph_margin = 16;  // above graphs and cross tables, but not in a band's first line
 constexpr int32_t choice_gap = 12;    // behind each radio button
 constexpr Size button_size{75, 23};
 constexpr Size graph_size{400, 250};
@@ -228,7 +228,7 @@ void Placer::place(Item item) {
   }
   int32_t gap = 0;  // above the item and, except for drawings, below it
   if (block.kind == Kind::line || spaced) gap = small_gap;
-  if (drawing && y_ > band_margin) gap = graph_margin;  // none at the top, except in a form
+  if (drawing && line_ > 0) gap = graph_margin;
   item.bounds.y = y_ + gap;
   if (get_.given(block, u"y")) item.bounds.y = get_.pixels(block, u"y");
   item.line = line_;
