@@ -1,5 +1,5 @@
-// The buttons of a definition. A button can have the keys, as the current item has them otherwise: what is typed goes
-// to it. Meanwhile there is no editor, and the current item stays what it was.
+// The buttons of a definition. Usually the current item has the keys: what is typed goes to it. A button can have them
+// instead. Meanwhile there is no editor, and the current item stays what it was.
 #include "features/ravelin/views/control/viewer.h"
 
 namespace kx::ravelin {
@@ -26,7 +26,8 @@ void Viewer::focus_button(Band Layout::*band, const Item& item, int32_t row) {
   const Rect box = item.bounds;
   if (!store->accept_text() || !shows(store)) return;
   if (band == &Layout::detail && !move_to(row, store->current_column())) return;
-  if (band == &Layout::totals && !scene_.by_rows) scroll_down({ui::ScrollCode::last, 0});  // they stand below all rows
+  // The totals stand below all rows.
+  if (band == &Layout::totals && !scene_.by_rows) scroll_down({ui::ScrollCode::last, 0});
   // Scrolls across, just as far as it takes to see the button.
   int32_t& left = panes_[active_pane_].left;
   left = std::min(std::max(left, box.right() - pane_area(active_pane_).width), box.x);

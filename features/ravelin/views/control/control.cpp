@@ -164,8 +164,8 @@ int32_t with_editor(ObThis* s, const Body& body) {
 int32_t counted(size_t number) { return int32_t(std::min<size_t>(number, INT16_MAX)); }
 ui::Range selection(const Edit& edit) { return edit.editor().selection(); }
 
-// Clears, copies, cuts or pastes. With `processing=document` the control shows a document, which does so when it gets
-// the message. Else `body` does it in the editor, unless that is read-only.
+// Clears, copies, cuts or pastes. If the control shows a document (`processing=document`), the document gets the
+// message and does the work. Otherwise `body` does it in the editor, unless the editor is read-only.
 template <class Body>
 int32_t send_for_editing(ObThis* s, uint32_t message, const Body& body) {
   return method<int16_t>(s, [&](Viewer& viewer) -> int32_t {

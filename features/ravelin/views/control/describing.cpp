@@ -98,7 +98,7 @@ void Viewer::describe(ui::Accessible& self) const {
       const auto column = std::ranges::find(columns, piece.field);
       const bool is_placed = piece.cell && column != columns.end() && (line.place || piece.caption);
       if (is_placed) about.place = int32_t(column - columns.begin()) + 1;
-      if (scene_.locked) about.description.clear();  // the row is read as a whole, and none of its cells is the current
+      if (scene_.locked) about.description.clear();  // the row is read as a whole, without a current cell
       if (piece.editor == Editor::radio) {
         const bool has_focus = std::exchange(about.focused, false);
         for (const Option& option : piece.options)

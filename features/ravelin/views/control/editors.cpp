@@ -23,15 +23,15 @@ class ItemList final : public ui::DropDown {
   void paint(Canvas&) override {}
 };
 
-// The text of an editor as the store gets it. One that is no value of its mask goes there as it is shown, and is
-// refused.
+// The text of an editor as the store gets it. A text that is no value of the editor's mask goes to the store as it is
+// shown, and is refused.
 std::u16string text_of(const ui::Edit& edit) {
   const auto* const masked = dynamic_cast<const ui::MaskEdit*>(&edit);
   if (!masked) return edit.text();
   return masked->value().value_or(masked->text());
 }
 
-// Whether the column would lose decimals of the number, since its mask takes more of them than it keeps.
+// Whether the column would lose decimals of the number, since its mask takes more decimals than the column keeps.
 bool is_rounded(Text number, const Field& field) {
   if (field.type != type_decimal) return false;
   ItemType exact = field;
@@ -125,7 +125,7 @@ const Item* Viewer::item_to_edit() const {
   return layout->item_of(*layout->definition->field(store_->current_column() - 1).block);
 }
 
-// Brings the editor to the current item and, if the viewer has the focus, hands it on.
+// Brings the editor to the current item and, if the viewer has the focus, hands the focus on to the editor.
 void Viewer::follow_with_editor() {
   const StorePtr store = store_;
   const LayoutPtr layout = scene_.layout;  // holds the item
@@ -324,7 +324,7 @@ Viewer::Choices Viewer::choices() {
   return all;
 }
 
-// A chosen value is accepted at once. What is refused can't be mended by typing, so it doesn't stay.
+// A chosen value is accepted at once. A refused value can't be corrected by typing, so it is dropped.
 void Viewer::choose(const Value& value) {
   const StorePtr store = store_;
   if (!shows(store) || !store->can_be_typed_in(store->current_row(), store->current_column())) return;
@@ -333,8 +333,8 @@ void Viewer::choose(const Value& value) {
   if (store->pending_text() == text) store->drop_pending_text();
 }
 
-// Chooses by the index among all choices. The chosen row of a lookup becomes the current one there, so that the event
-// `itemchanged` can read its other columns.
+// Chooses by the index among all choices. The chosen row of a lookup becomes the current row of the lookup's store, so
+// that the event `itemchanged` can read its other columns.
 void Viewer::choose_from(const Choices& all, size_t index) {
   const StorePtr store = store_;
   if (!shows(store)) return;
@@ -443,7 +443,7 @@ bool Viewer::key_for_choice(ui::Key key) {
     choose(/*value=*/{});
     return true;
   }
-  if (editor != Editor::radio) {  // but a list or a lookup
+  if (editor != Editor::radio) {  // so it is a list or a lookup
     const bool opens = key == ui::Key{ui::key_f4} || key == ui::Key{ui::key_down, {.alt = true}};
     if (!opens && (!space || type_ahead().under_way())) return false;
     open_list();

@@ -88,7 +88,7 @@ bool Viewer::move_to(int32_t row, int column, Reveal how) {
 
 // ---- Moves
 
-// To the band's next stop, or its first one if `from` is none of them. False: there is no further one.
+// Goes to the band's next stop, or to its first one if `from` is no stop. False: there is no further stop.
 bool Viewer::go_to_stop(Band Layout::*band, int32_t row, bool backward, const Item* from) {
   const LayoutPtr layout = scene_.layout;
   if (!layout || (band == &Layout::detail && !row)) return false;
@@ -103,7 +103,7 @@ bool Viewer::go_to_stop(Band Layout::*band, int32_t row, bool backward, const It
   return true;
 }
 
-// To the next button above or below the rows.
+// Goes to the next button above the rows or, with `below`, to the next one below them.
 bool Viewer::go_to_outer_button(bool below, bool backward) {
   std::vector<Band Layout::*> bands{&Layout::header};  // as members, since a script can replace the layout
   if (below) bands = {&Layout::totals, &Layout::footer};
@@ -116,7 +116,8 @@ bool Viewer::go_to_outer_button(bool below, bool backward) {
   return false;
 }
 
-// The focus comes by Tab: to the first stop, or the last one. Its text is selected, as after every Tab.
+// The focus comes by Tab, and goes to the first stop or, backwards, to the last one. Its text is selected, as after
+// every Tab.
 void Viewer::enter(bool backward) {
   leave_button();
   if (store_ && !store_->pending_text()) {
@@ -129,8 +130,8 @@ void Viewer::enter(bool backward) {
   go_to_outer_button(/*below=*/!backward, backward);
 }
 
-// Through the header's buttons, the rows, and the buttons below them. A grid goes on in the next row. At the end, the
-// event may add a row or send the focus elsewhere.
+// Tab leads through the header's buttons, the rows, and the buttons below the rows. In a grid it goes on in the next
+// row. At the end, the event may add a row or send the focus elsewhere.
 void Viewer::tab(bool backward) {
   const StorePtr store = store_;
   const LayoutPtr layout = scene_.layout;
@@ -146,7 +147,7 @@ void Viewer::tab(bool backward) {
 
   if (!from && store->current_column())
     from = layout->item_of(*store->definition().field(store->current_column() - 1).block);
-  if (outside && !before_rows) rows_left = 0;  // they have been passed
+  if (outside && !before_rows) rows_left = 0;  // the rows have been passed
   for (int32_t row = current; rows_left > 0 && store->row_id(row); row += backward ? -1 : 1) {
     if (go_to_stop(&Layout::detail, row, backward, row == current ? from : nullptr)) return;
     --rows_left;
@@ -160,8 +161,8 @@ void Viewer::tab(bool backward) {
   if (record && has_focus() && store->current_row() == current) FN_TabFrom(*record, backward);
 }
 
-// To the next row, or the one above with a direction of -1. In a form, through the items of the row first. With
-// `extend`, the selection of rows is drawn along, as Shift does.
+// Goes to the next row or, with a direction of -1, to the one above. In a form it first goes through the items of the
+// row. With `extend`, the selection is extended to the new row, as with Shift.
 void Viewer::move_down(int direction, bool extend) {
   const StorePtr store = store_;
   const int32_t row = store->current_row();
@@ -186,13 +187,13 @@ void Viewer::move_down(int direction, bool extend) {
   }
   // Beyond the last row there may be totals to see, and the event may add a row.
   if (!store->accept_text() || !shows(store)) return;
-  // A bar that goes from row to row (by_rows) has no further one.
+  // A bar that goes from row to row (by_rows) has no further row.
   if (!scene_.by_rows) scroll_down({direction > 0 ? ui::ScrollCode::line_on : ui::ScrollCode::line_back});
   raise(direction > 0 ? kxm_zqntabdownout : kxm_zqntabupout);
 }
 
-// To the column beside the current one; where there are none to go to, the window scrolls. False: the key is the
-// editor's or the window's.
+// Goes to the column beside the current one. If there are no columns to go to, the window scrolls. False: the key is
+// the editor's or the window's.
 bool Viewer::move_across(int direction) {
   const StorePtr store = store_;
   std::vector<int> columns;
@@ -211,7 +212,7 @@ bool Viewer::move_across(int direction) {
   return true;
 }
 
-// To the first or last row, else to the first or last column of the current row.
+// Goes to the first or last row or, without `of_rows`, to the first or last column of the current row.
 void Viewer::move_to_edge(bool last, bool of_rows) {
   const StorePtr store = store_;
   refresh();
@@ -279,7 +280,7 @@ bool Viewer::take_mnemonic(char16_t letter) {
 
 // ---- Rows on the clipboard
 
-// The text in quotes; those within it are doubled.
+// The text in quotes. Quotes within the text are doubled.
 static std::u16string in_quotes(Text text) {
   std::u16string quoted = u"\"";
   for (const char16_t c : text) {
@@ -305,8 +306,8 @@ static std::u16string exact_cell(const Value& value, uint16_t type) {
   return needs_quotes ? in_quotes(text) : text;
 }
 
-// The selected rows, else the current one, as they are shown; for grids also the values, of which a format may show
-// less.
+// Copies the selected rows, or else the current one, as they are shown. Grids also get the values, of which a format
+// may show less.
 void Viewer::copy_rows() {
   const StorePtr store = store_;
   const LayoutPtr layout = scene_.layout;
@@ -354,7 +355,7 @@ bool Viewer::paste_rows() {
   const std::u16string names = fields.substr(0, fields.find(u'\r'));
   const bool one_column = names.find(u'\t') == names.npos;
   const bool one_row = rows->find('\n') + 1 >= rows->size();
-  if (one_column && one_row) return false;  // a single value is one for the editor
+  if (one_column && one_row) return false;  // a single value is pasted into the editor
 
   const std::u16string between_tabs = u'\t' + names + u'\t';
   const auto is_among = [&](const Field& field) {
@@ -377,7 +378,7 @@ bool Viewer::paste_rows() {
 // ---- Keys
 
 // Whether the key moves the caret or writes, so that the viewer has to leave it to the editor. An arrow leaves a text
-// at its ends, and one that is selected whole and hasn't been touched.
+// at its ends. It also leaves a text that is selected as a whole and hasn't been changed.
 bool Viewer::editor_wants(Key key) const {
   if (!editor_) return false;
   const ui::TextEditor& text = editor_->editor();

@@ -12,13 +12,13 @@ using ui::Mouse;
 
 // In pixels
 constexpr int32_t reach = 3;       // how far beside the edge of a column the pointer still grips it
-constexpr int32_t foot_reach = 2;  // the same above and below the foot of a row
+constexpr int32_t foot_reach = 2;  // how far above or below the foot of a row it grips that
 constexpr int32_t least_size = 8;  // of a column or row that is dragged small
 
 constexpr uint32_t scroll_timer = 1;
 constexpr uint32_t scroll_interval = 50;  // milliseconds
 
-// A length in the definition's units as it stands there, with two decimals.
+// A length in the units of the definition, with two decimals, as it stands in the definition.
 std::u16string in_units(const Definition& definition, int32_t pixels) {
   return double_text(std::round(pixels / definition.pixels_per_unit() * 100) / 100);
 }
@@ -179,7 +179,8 @@ void Viewer::work_item(const Found& found, const Mouse& mouse, bool was_current)
                 .lparam = pack_words(within.x, within.y)});
 }
 
-// Where users may select rows: the row alone, with Shift all from the anchor on, and with Control one more or less.
+// Selects rows, where the definition lets people do so: the row alone, with Shift all from the anchor on, and with
+// Control one row more or less.
 void Viewer::select_rows(int32_t row, ui::Modifiers with) {
   const StorePtr store = store_;
   if (!shows(store) || !store->row_id(row)) return;

@@ -40,7 +40,7 @@ std::vector<Stripe> stripes_from(Mark top, Composer& composer, const Viewport& p
                                  Store& store) {
   const Layout& layout = composer.layout();
   std::vector<Stripe> stripes;
-  int32_t bottom = -top.offset;  // of the last one; the first may begin above the window
+  int32_t bottom = -top.offset;  // of the last stripe; the first one may begin above the window
   for (Spot spot = top.spot; spot < port.end() && bottom < room && !store.stopped();
        spot = composer.flow().next(spot)) {
     if (!composer.height(spot)) continue;
@@ -157,7 +157,8 @@ void Viewer::add_strips(GridScene& scene, const Stripe& stripe, int32_t y, Rect 
 
 // ---- Finding
 
-// The piece that has the keys: a button, or the current item. In sight in both panes, it is that of the active one.
+// The piece that has the keys: a button, or the current item. If it is in sight in both panes, the one in the active
+// pane is meant.
 std::pair<const Strip*, const Piece*> Viewer::current_piece() const {
   const Item* const button = focused_button();
   const auto has_keys = [&](const Strip& strip, const Piece& piece) {

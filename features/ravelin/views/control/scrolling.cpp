@@ -30,7 +30,8 @@ class PaneBar final : public ui::Widget {
 
 // ---- Panes
 
-// The second pane takes over how far the only one was scrolled, and the other way round.
+// A new second pane takes over how far the only one was scrolled. When the second pane goes, the first one takes that
+// over.
 void Viewer::set_split(bool on) {
   const int last_pane = on ? 1 : 0;
   if (on != split_) {
@@ -183,7 +184,7 @@ void Viewer::tell_of_scrolling() {
   }
 }
 
-// `position` is that of the bar, whose start is at the right for who reads from the right.
+// `position` is that of the bar, whose start is at the right for those who read from the right.
 void Viewer::scroll_across(int pane, int32_t position) {
   Widget& bar = panes_[pane].bar ? *panes_[pane].bar : *this;
   if (right_to_left()) position = bar.scroll(Axis::horizontal).last() - position;
@@ -276,7 +277,7 @@ int32_t Viewer::turn_page(int direction) {
   return store->current_row();
 }
 
-// `row` is needed only to go to that row; one that doesn't exist means the first or the last.
+// `row` is needed only to go to that row; a row that doesn't exist means the first or the last one.
 int32_t Viewer::scroll(Scroll how, int32_t row) {
   const StorePtr store = store_;
   const Ref<Widget> keep = ref();

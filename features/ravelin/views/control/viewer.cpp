@@ -25,7 +25,8 @@ std::u16string with_row(Text name, int32_t row) { return name.empty() ? u"" : fo
 
 }  // namespace
 
-// What the pointer is on, by the name that its block in the definition has. A column without one goes by its number.
+// What the pointer is on, by the name that its block in the definition has. A column without a name is called by its
+// number.
 std::u16string Found::name() const {
   if (!block) return {};
   if (block->name().empty() && field >= 0) return format_text(u"#%d", field + 1);
@@ -49,8 +50,8 @@ void Viewer::on_end() {
 
 // ---- Changes
 
-// However often this is called, the scene is composed once, when the message arrives. Should the window be painted
-// before that, paint() sees to it.
+// However often this is called, the scene is composed once, when the message arrives. If the window is painted before
+// that, paint() brings the scene up to date.
 void Viewer::make_stale() {
   stale_ = true;
   if (composing_ || ended() || posted_) return;
@@ -141,7 +142,7 @@ struct Viewer::LookupWatch final : Listener {
   bool moved = false;       // another row has become the current one since then
 };
 
-// Listens to the store behind each lookup. A modify can give a column another one.
+// Listens to the store behind each lookup. A modify can give a column another lookup.
 void Viewer::watch_lookups() {
   for (int column = 1; store_ && column <= store_->definition().column_count(); ++column) {
     const StorePtr child = store_->child(column);
@@ -262,7 +263,7 @@ int32_t Viewer::raise_at(SystemEvent event, const Found& found, std::vector<OBDA
   return answer;
 }
 
-// The box has the first title that the application knows.
+// The message box has the first of these titles that the application has.
 void Viewer::complain(Text message) {
   if (!store_) return;
   ObThis* const s = store_->session;

@@ -138,7 +138,7 @@ class Viewer final : public ui::Window, public View {
     Found target;
     Point from;
     Point to;
-    // By so many pixels that it was no mere click.
+    // Whether the pointer has moved so far that this is no mere click.
     bool moved() const { return std::abs(to.x - from.x) + std::abs(to.y - from.y) > 3; }
   };
   // Panes show the same rows, and scroll sideways each by itself.
@@ -152,7 +152,7 @@ class Viewer final : public ui::Window, public View {
   struct ButtonPlace {
     Band Layout::*band = nullptr;  // null: the keys are the current item's
     std::u16string name;
-    ptrdiff_t index = 0;  // among the band's items, for one without a name
+    ptrdiff_t index = 0;  // among the band's items, for a button without a name
   };
   struct LookupWatch;  // hears of changes in the rows of a lookup: viewer.cpp
   class Relay;         // gets an editor's messages first: editors.cpp
@@ -291,7 +291,7 @@ class Viewer final : public ui::Window, public View {
     int32_t row_id = 0;
     int column = 0;
     LayoutPtr layout;
-    std::u16string text;         // which it was given, or which was typed since
+    std::u16string text;         // the text that the editor was given, or that was typed since
     std::optional<Kept> before;  // what the item held when somebody began to type, until a person accepts the text
   } edited_;
   bool loading_ = false;      // the editor and the store are being brought in line, so neither needs to tell the other
@@ -302,7 +302,7 @@ class Viewer final : public ui::Window, public View {
 
   ButtonPlace button_;
   Drag drag_;
-  int32_t clicked_row_ = 0;  // by the last press, for scripts
+  int32_t clicked_row_ = 0;  // where the last press was, for scripts
   int clicked_column_ = 0;
   int32_t anchor_id_ = 0;                  // the row from which Shift selects
   Indicator indicator_ = Indicator::none;  // how the current row is marked

@@ -23,7 +23,7 @@ Viewport::Viewport(Composer& composer, int32_t height, int32_t only_row)
 
 bool Viewport::is_tall(Spot spot) { return spot < end_ && composer_.height(spot) > std::min(tall, height_); }
 
-// Up or down from a mark through the heights of the bands, as far as there are any.
+// Goes so many pixels down from a mark, or up if they are negative, as far as there are bands.
 Mark Viewport::moved(Mark at, int32_t pixels) {
   at.offset += pixels;
   while (at.offset < 0 && at.spot > first_) {
@@ -39,7 +39,8 @@ Mark Viewport::moved(Mark at, int32_t pixels) {
   return {end_};
 }
 
-// To the edge of the band that the mark lies in: the lower one with a direction of 1, else the upper one.
+// Moves a mark to the edge of the band in which it lies, unless that is tall: to the lower edge with a direction of 1,
+// else to the upper one.
 Mark Viewport::snapped(Mark at, int direction) {
   if (!at.offset || is_tall(at.spot)) return at;
   if (direction <= 0) return {at.spot};

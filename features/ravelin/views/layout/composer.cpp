@@ -1,5 +1,5 @@
-// From the items of a band to the pieces of a stripe, which is the band for one row: their values, what their formulas
-// say, and what grows.
+// Makes the pieces of a stripe from the items of a band. A stripe is the band for one row, with the values of the row,
+// what the formulas say for it, and what grows.
 #include "features/ravelin/views/layout/composer.h"
 
 #include <cairo.h>
@@ -29,7 +29,7 @@ bool draw_component(const db::Bytes& bytes, Canvas& canvas, Rect box) {
   return draw && draw(bytes, canvas, box);
 }
 
-// Half a number is another number, so one that is too wide is written smaller, or isn't shown at all.
+// Half a number is another number, so a number that is too wide is written smaller, or isn't shown at all.
 void fit_number(Piece& piece) {
   constexpr float least_part = .6F;  // of the usual height of letters
   const int32_t room = piece.inner().width;
@@ -74,7 +74,7 @@ void widen_total(Piece& total, std::span<const Piece> pieces) {
   total.box.width += more;
 }
 
-// Breaks a text into lines. One that can't grow is cut short at the foot of its box.
+// Breaks a text into lines. A text that can't grow is cut short at the foot of its box.
 void wrap(Piece& piece, bool grows) {
   const int32_t room = std::max(piece.inner().width, 1);
   if (surely_fits(piece.text, piece.look.font, room)) return;
@@ -99,7 +99,7 @@ bool is_total(const Piece& piece) {
 // What lies below pieces that have grown keeps its distance from the lowest of them; the cells beside them grow along.
 // Answers what the band gains.
 int32_t push_down(std::vector<Piece>& pieces) {
-  // By the bottom that pieces had before they grew: the lowest that any of them has now.
+  // For each bottom that pieces had before they grew: the lowest bottom that any of these pieces has now.
   std::map<int32_t, int32_t> bottoms;
   // How far something moves down that was at `y`: as far as the last bottom above it.
   const auto shift_at = [&](int32_t y) {
@@ -208,7 +208,7 @@ void Composer::set_look(Piece& piece, const Item& item, const Attributes& get) c
   const bool of_number = item.field >= 0 && is_number(item);
   piece.number = of_number && !item.caption;
   piece.right_to_left = right_to_left_;
-  // For who reads from the right, left and right change places; numbers and their headings stay.
+  // For those who read from the right, left and right change places; numbers and their headings stay.
   const bool is_heading = item.caption && item.cell;
   const bool keeps_side = piece.number || (of_number && is_heading);
   if (!right_to_left_ || keeps_side) return;
@@ -370,7 +370,7 @@ void Composer::add_drawing(Piece& piece, const Band& band, int32_t row) {
 // On the screen a cross table is as wide as its figures need, and the window scrolls. A page or the table's own `width`
 // breaks it into blocks.
 void Composer::add_table(Piece& piece, const Band& band, int32_t row) {
-  if (store_.hold_definition() != layout_->definition) return;  // a global function has changed it
+  if (store_.hold_definition() != layout_->definition) return;  // a global function has changed the definition
   const Block& block = *piece.block;
   const bool paper = medium_ == Medium::paper;
   const bool has_width = block.find(u"width") || block.formula(u"width");

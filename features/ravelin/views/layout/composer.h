@@ -69,7 +69,7 @@ class Composer {
   const std::unique_ptr<ui::look::OnPaper> on_paper_;  // the first member, since the others take their colours by it
   Stripe make(const Band&, int32_t row, bool measuring);
   std::optional<int32_t> own_height(const Band&, int32_t row) const;  // that a script or a person has given the row
-  bool is_number(const Item&) const;                                  // of a column or formula
+  bool is_number(const Item&) const;                                  // whether the column or formula has numbers
   void stretch(Piece&) const;
   void set_look(Piece&, const Item&, const Attributes&) const;
   void fill(Piece&, const Item&, const Band&, Place);  // a Place is the row, for expressions

@@ -31,8 +31,6 @@ std::vector<Rect> whole_parts(const Stripe& stripe) {
 
 }  // namespace
 
-// Answers where a page ends that shows the band from `from` on: at `limit`, or higher up if that would cut a line or a
-// picture. Answers `from` if nothing fits. `page` is the height of a whole page.
 int32_t cut_between_lines(const Stripe& stripe, int32_t from, int32_t limit, int32_t page) {
   const std::vector<Rect> whole = whole_parts(stripe);
   // The limit moves up to the top of whatever it would cut, until it cuts nothing.
@@ -78,7 +76,6 @@ int32_t beginning_of(const Stripe& stripe, int32_t page) {
   return std::min(end, stripe.height);
 }
 
-// What a page repeats at its top when it goes on within the band: the headings of cross tables.
 Stripe repeated_at(const Stripe& stripe, int32_t offset) {
   Stripe repeated{stripe.band, stripe.row};
   for (const Piece& piece : stripe.pieces) {

@@ -58,7 +58,6 @@ bool Flow::begins_page(Spot spot) const {
   return false;
 }
 
-// The first and the last row.
 std::pair<int32_t, int32_t> Flow::rows_of(const Band& of, int32_t row) const {
   if (!of.level) return {1, rows_};
   const std::vector<int32_t>& starts = *starts_[size_t(of.level - 1)];
@@ -76,7 +75,7 @@ Spot Flow::spot_of(const Band& of, int32_t row) const {
   return {last_row, totals_step() - of.level};
 }
 
-// Counted rather than added up: so many details, and for each level so many headers and footers of groups.
+// The bands above are counted, not visited: so many details, and for each level so many headers and footers of groups.
 int64_t Flow::distance(Spot spot) const {
   if (spot.row > rows_) spot = {rows_, totals_step() + 1};
   int64_t sum = int64_t(std::max(spot.row - 1, 0)) * layout_.detail.height;

@@ -29,7 +29,7 @@ class Flow {
   Spot end() const { return {rows_ + 1}; }
   Spot first_of(int32_t row) const { return first_from({row}); }
   Spot detail_of(int32_t row) const { return {row, levels_}; }  // behind a header for each level
-  Spot first_from(Spot) const;                                  // the first one from there on that exists
+  Spot first_from(Spot) const;                                  // the first band from this spot on that exists
   Spot next(Spot spot) const { return first_from({spot.row, spot.step + 1}); }
   Spot prior(Spot) const;  // not before the first
 
@@ -38,9 +38,11 @@ class Flow {
   bool belong_together(Spot spot, Spot next) const {
     return next != end() && (spot.step < levels_ || next.step > levels_);
   }
-  bool begins_page(Spot) const;                                         // it is the first of a group with `ownpage`
-  Spot spot_of(const Band&, int32_t row) const;                         // where that band stands for the row
-  std::pair<int32_t, int32_t> rows_of(const Band&, int32_t row) const;  // of its group; else all
+  // Whether it is the first band of a group with `ownpage`.
+  bool begins_page(Spot) const;
+  Spot spot_of(const Band&, int32_t row) const;  // where that band stands for the row
+  // The first and last row of the band's group; for a band of no group, those of all rows.
+  std::pair<int32_t, int32_t> rows_of(const Band&, int32_t row) const;
 
   // Heights in pixels from the start, as if no band grew.
   int64_t distance(Spot) const;
@@ -53,7 +55,7 @@ class Flow {
 
   const Layout& layout_;
   const int32_t rows_;
-  const int levels_;                                                 // how many there are
+  const int levels_;                                                 // how many levels there are
   std::vector<std::shared_ptr<const std::vector<int32_t>>> starts_;  // the first rows of the groups, by level - 1
 };
 

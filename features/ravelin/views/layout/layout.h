@@ -36,7 +36,7 @@ struct Role {
   bool cell = false;     // it stands between the rules of a grid
   bool sum = false;      // it stands under a column, below the rows
 
-  int column() const {  // from 1; 0: it is none
+  int column() const {  // from 1; 0: it is no column
     const bool is_column = block && block->kind == Kind::column;
     return is_column ? field + 1 : 0;
   }
@@ -64,7 +64,7 @@ struct Band {
   int32_t height = 0;
   Color color = draw::transparent;
   bool grows = false;    // its height depends on the row
-  bool reflows = false;  // so do the places of its items
+  bool reflows = false;  // the places of its items depend on the row, too
 };
 
 // The attributes of blocks: as they are set, or with their formulas for one row.
@@ -97,7 +97,7 @@ class Layout {
 
   ObThis* const session;
   const DefinitionPtr definition;
-  const bool form;  // else it is a grid
+  const bool form;  // false: it is a grid
   Font font;
   Color ground;  // what lies behind everything
   Band header;
@@ -105,7 +105,7 @@ class Layout {
   Band footer;
   Band totals;
   std::vector<Band> group_headers;  // the outermost first
-  std::vector<Band> group_footers;  // the same
+  std::vector<Band> group_footers;  // the outermost first
   int32_t width = 0;
   int32_t headings = 0;  // the height of a grid's labels, at the foot of the header
 

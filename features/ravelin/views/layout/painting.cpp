@@ -157,7 +157,7 @@ void Painter::paint_content(const Piece& piece) {
   if (!piece.text.empty() && &piece != manner_.edited) paint_text(piece);
 }
 
-// A line that belongs to another page is left out, not just clipped: who searches the file would find it twice.
+// A line that belongs to another page is left out, not just clipped, or a search in the file would find it twice.
 void Painter::paint_text(const Piece& piece) {
   const Rect inner = piece.inner();
   const Font& font = piece.look.font;
