@@ -100,10 +100,10 @@ struct Window {
   WindowSpec spec;  // as the application knows it: what it has asked for, or has been told since
   AccessTree access;
   GtkWidget* const top;          // GTK's window
-  GtkWidget* const canvas;       // what we paint, the whole content of that
+  GtkWidget* const canvas;       // the whole content of `top`, which we paint
   GtkIMContext* const input;     // the input method
   std::string* typed = nullptr;  // where the input method's text goes while it looks at a key; null at other times
-  bool had_keyboard = false;     // at any time: whether the desktop has ever given it to this window
+  bool had_keyboard = false;     // whether the desktop has ever given the keyboard to this window
   // The window that gets the keys of this one; 0: whichever window has the application's focus. Set once the
   // application has closed this window, which still has the keyboard for a moment.
   std::optional<WindowId> heir;
