@@ -62,8 +62,8 @@ gboolean on_motion(GtkWidget* canvas, GdkDragContext* context, int x, int y, gui
   return true;  // the session answers in its turn
 }
 
-// GTK announces each drop as a departure first, and Wayland lets one follow. So a departure is only reported a little
-// later, if nothing else has come by then.
+// GTK announces each drop as a departure first, and on Wayland a departure also follows the drop. So a departure is
+// only reported a little later, if nothing else has come by then.
 void on_leave(GtkWidget*, GdkDragContext*, guint, Window* w) {
   if (dropped) return;
   post([step = ++steps, client = w->client, id = w->id] {

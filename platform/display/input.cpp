@@ -17,7 +17,7 @@ struct {
 } held_key;
 
 GdkEvent* press = nullptr;  // the press of the button that is held; null when none is
-WindowId pressed_window{};  // where that was
+WindowId pressed_window{};  // the window where the button was pressed
 guint swallowed = 0;  // buttons that GDK still reports as held, as in its modifiers: nobody told it that they came up
 
 // The values of the enumeration `keycode` for keys that are neither letters, digits nor function keys.

@@ -1,6 +1,4 @@
-// By a receipt the program that something was dragged to says that it has it all, so that the first program may delete
-// its own. The first program adds a form to what is dragged: a secret, and the name of a socket that waits for it. The
-// second one sends the secret back.
+// The socket of a receipt, and how the secret comes back through it.
 #include "platform/display/receipt.h"
 
 #include <sys/socket.h>

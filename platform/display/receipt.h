@@ -1,7 +1,7 @@
-// When something is moved from one program of ours to another, the first deletes its own once the second has it. By a
-// receipt the second says so. The desktop's own ways don't do: they can't tell who has taken only the text from who has
-// taken all, and on Wayland GTK also hears a wish to delete when KDE's desktop merely reads whatever is dragged across
-// it. Without a receipt nothing is lost, only copied.
+// When something is moved from one program of ours to another, the first program deletes its own copy once the second
+// one has everything. With a receipt, the second program says so. The desktop's own ways don't suffice: they can't tell
+// a program that has taken only the text from one that has taken all. And on Wayland, GTK also hears a wish to delete
+// when KDE's desktop merely reads whatever is dragged across it. Without a receipt nothing is lost, only copied.
 #pragma once
 #include <string>
 #include <string_view>

@@ -104,7 +104,7 @@ void ask_to_end(bool logout, std::function<void(bool agreed)> tell) {
 void take_farewell(const ClientRef& client, Display::Farewell answer) {
   if (!question || !std::ranges::count(question->silent, client)) return;
   question->heard = true;
-  if (answer == Display::Farewell::asking) return;  // its windows, whose scripts may take long
+  if (answer == Display::Farewell::asking) return;  // the client asks its windows, whose scripts may take long
   std::erase(question->silent, client);
   if (answer == Display::Farewell::refused) question->refused = true;
   settle_question();

@@ -62,7 +62,7 @@ void set_property(const char* name, const char* type, std::vector<std::string> v
   SmcSetProperties(manager, /*count=*/1, all);
 }
 
-// The protocol wants to know how to start the program again, also from one that asks not to be.
+// The protocol wants to know how to start the program again, also from a program that asks not to be started again.
 void introduce() {
   const std::string program = g_get_prgname();
   const char never = SmRestartNever;

@@ -43,7 +43,7 @@ Theme read_theme() {
   gtk_style_context_set_path(style, path);
   gtk_widget_path_free(path);
 
-  // Themes give their colours these names, for their own use. `usual` is for a theme that doesn't.
+  // Themes give their colours these names, for their own use. `usual` is for a theme without such names.
   const auto color = [&](const char* color_name, Color usual) {
     GdkRGBA found;
     if (!gtk_style_context_lookup_color(style, color_name, &found)) return usual;

@@ -303,9 +303,9 @@ void end_leaving_after(guint milliseconds) {
   leaving_timer = g_timeout_add(milliseconds, waited, nullptr);
 }
 
-// Closes a window that has the keyboard. It stays until another one has got that: in between, the keyboard would be
-// nobody's, and what people type on would be lost. On a slow desktop several may wait: a second window opens and closes
-// before it is shown, while the first still has the keyboard.
+// Closes a window that has the keyboard. The window stays until another one has got the keyboard. Otherwise nobody
+// would have it in between, and what people type meanwhile would be lost. On a slow desktop several windows may wait: a
+// second one opens and closes before it is shown, while the first still has the keyboard.
 void let_go(std::unique_ptr<Window> window) {
   leaving.push_back(std::move(window));
   for (const auto& w : leaving) w->heir = 0;  // who gets its keys; 0: whichever window has the application's focus
@@ -451,8 +451,8 @@ void resize_windows() {
   }
 }
 
-// Closes a window. On X11, one that has the keyboard waits for another to take that. A window for which we have just
-// asked for the keyboard may be getting it right now, and counts, too.
+// Closes a window. On X11, a window with the keyboard waits until another one has taken that. A window for which we
+// have just asked for the keyboard may be getting it right now, and counts, too.
 void hide_window(WindowId id) {
   std::unique_ptr<Window> closing = take_window(id);
   if (closing && !closing->is_popup() && is_on_x11()) {

@@ -7,8 +7,8 @@
 namespace kx::draw {
 namespace {
 
-// The farthest coordinate that is drawn. Cairo's wrap at 2^23 device pixels, and a surface has up to 8 of those to a
-// pixel.
+// The farthest coordinate that is drawn. Cairo's coordinates wrap at 2^23 device pixels, and a surface has up to 8
+// device pixels to a pixel.
 constexpr int32_t reach = 1 << 20;
 
 // The part of a rectangle that Cairo can draw.

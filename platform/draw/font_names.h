@@ -5,6 +5,8 @@
 
 namespace kx::draw {
 
+// ---- fonts.cpp
+
 Font read_font(std::u16string_view description, Font base);  // what the description leaves out is as in `base`
 
 }  // namespace kx::draw

@@ -182,7 +182,6 @@ FontMetrics metrics(const Font& font) {
   return measured;
 }
 
-// Reads a description such as "Arial Bold 12"; what it doesn't say stays as in `font`.
 Font read_font(std::u16string_view description, Font font) {
   PangoFontDescription* const read = pango_font_description_from_string(to_utf8(description).c_str());
   if (const char* const families = pango_font_description_get_family(read)) {

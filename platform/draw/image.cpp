@@ -90,7 +90,6 @@ ImageRef scalable_image(Size size, std::function<Bitmap(Size)> render) {
       std::unique_ptr<Image::Pixels>(new Image::Pixels{.size = size, .render = std::move(render)}));
 }
 
-// Whatever the bitmap's size, `paint` draws in a square of `side`.
 Bitmap painted(Size size, int32_t side, const std::function<void(Canvas&)>& paint) {
   Bitmap bitmap(size);
   CairoSurface surface = view_of(bitmap);

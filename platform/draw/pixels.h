@@ -47,14 +47,16 @@ struct Image::Pixels {
 
   const uint64_t serial = next_serial();  // no other image of this process has it
 
-  // The best that there is for showing it on so many device pixels.
+  // The best bitmap for showing the image on so many device pixels.
   std::shared_ptr<const Bitmap> bitmap(size_t frame, Size wanted);
   static uint64_t next_serial();
 };
 
+// ---- image.cpp
+
 ImageRef image_of(std::vector<Bitmap> frames, uint32_t plays = 0, Point hot_spot = {});  // null without frames
 ImageRef scalable_image(Size, std::function<Bitmap(Size)>);  // drawn for each size in which it is shown
-// A bitmap of so many pixels. Its painter works in the coordinates of a square of `side`, whatever their number.
+// A bitmap of this size. Whatever the size is, the painter draws in a square of `side`.
 Bitmap painted(Size, int32_t side, const std::function<void(Canvas&)>&);
 
 }  // namespace kx::draw

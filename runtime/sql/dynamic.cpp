@@ -136,7 +136,7 @@ void open_dynamic(const SqlSource& source, const Compiled& cursor, OB_OBJECT_BAS
 }
 
 int32_t open_with_values(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& variable, bool procedure) {
-  const Compiled cursor(s, variable);  // what the compiled script says of it
+  const Compiled cursor(s, variable);  // what the compiled script says of the cursor
   if (!cursor) return damaged(s);
   const SqlSource source = staged_transaction(s, staging);
   if (source.transaction) open_dynamic(source, cursor, staging, Inputs(in), procedure);
@@ -255,11 +255,11 @@ namespace {
 
 // The area whose function runs, and the number of the item that is asked for.
 struct Asked {
-  OB_OBJECT_BASE* area;  // null: so is the function's answer
+  OB_OBJECT_BASE* area;  // null: the function's answer is null, too
   int32_t index;
 };
 Asked asked(ObThis* s) {
-  bool null;  // whether the argument is
+  bool null;  // whether the argument is null
   const int32_t index = ot_get_intarg(s, null);
   return {null ? nullptr : ot_get_curr_obinst_expr(s), index};
 }

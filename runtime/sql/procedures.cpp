@@ -19,7 +19,7 @@ bool can_pass(uint16_t type) {
 struct Call {
   std::vector<db::Argument> arguments;
   std::vector<OutputVariable> places;       // one for each argument, without a variable for what only goes in
-  std::forward_list<std::u16string> texts;  // those that the arguments refer to, as far as scripts don't have them
+  std::forward_list<std::u16string> texts;  // texts that the arguments refer to, and that scripts don't have
 };
 
 // Whether an array can be an argument.

@@ -67,7 +67,7 @@ int32_t rtdb_fetchwithdesc(ObThis*, uint32_t statement, OB_OBJECT_BASE* staging,
 // The connection behind a transaction object; null, with the reason in its status fields, when it isn't connected.
 // The connection lasts until the object is disconnected.
 db::Connection* rtdb_connection(ObThis*, OB_OBJECT_BASE* transaction);
-// Whoever keeps a connection, or results on it, while scripts run.
+// An object that keeps a connection, or results on it, while scripts run.
 class ConnectionUser {
  public:
   virtual void connection_ends() = 0;  // the connection still exists; no script may run in here

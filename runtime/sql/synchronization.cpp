@@ -84,7 +84,7 @@ bool Client::start(const std::string& program, std::vector<std::string> words, s
 }
 
 // Nothing while the client runs. When waitpid has told its end, the system may give its number to another process, so
-// it is forgotten under the same lock.
+// the number is forgotten under the same lock.
 std::optional<int32_t> Client::exit_code() {
   const std::lock_guard lock(clients().mutex);
   int status = 0;

@@ -148,8 +148,8 @@ int32_t end_transaction(ObThis* s, OB_OBJECT_BASE* object, const db::Outcome& (d
   return script_goes_on;
 }
 
-// For what scripts also do with an object that they haven't connected yet, or never will: that goes wrong, but the
-// session doesn't count as one that lacks a connection.
+// For operations that scripts also try with an object which isn't connected yet, or never will be. Such an operation
+// fails, but the session doesn't count as one that lacks a connection.
 Transaction* find_or_refuse(ObThis* s, OB_OBJECT_BASE* object) {
   if (Transaction* t = find(s, object)) return t;
   // The object isn't connected. In a session below the first one, the reason may be that the pool is full.
@@ -252,7 +252,7 @@ bool rtdb_end_work(ObThis* s, bool keep) {
 void rtdb_begin_work(ObThis* s) {
   state(s).committed = false;
   for (Transaction& t : state(s).transactions) {
-    // Whether it has committed and whether its server was short of room: a connection that was asked forgets that.
+    // A connection that is asked forgets whether it has committed, and whether its server was short of room.
     t.connection->take_committed();
     t.connection->take_shortage();
   }

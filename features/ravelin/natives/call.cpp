@@ -13,7 +13,7 @@ int Call::column(const OBDATA& given) {
   if (number) return number;
   null = true;
   store->fail(u"there is no column or formula '%s'", text_of(given));
-  rt_error(session, err_row_or_column);  // a number isn't checked here
+  rt_error(session, err_row_or_column);  // only names are checked in this function, not numbers
   return 0;
 }
 

@@ -32,8 +32,8 @@ class Call : public Arguments {
   Buffer buffer() { return Buffer(std::min<uint16_t>(choice(), 255)); }  // 255 is no buffer
   StorePtr other_store();  // of an object that is an argument; a null object is a runtime error
 
-  // Gives the object this store in place of its own. If the store is null, the object and its present store keep
-  // `error`, for scripts that call `describe`.
+  // Gives the object the store that is passed, in place of its own. If the passed store is null, the object and its own
+  // store keep `error`, for scripts that call `describe`.
   bool install(const StorePtr&, const std::u16string& error);
 
   int32_t integer_result(int32_t number) { return answer(node_integer(int16_t(std::min(number, int32_t(INT16_MAX))))); }

@@ -14,7 +14,7 @@ using namespace ravelin;
 
 namespace {
 
-constexpr int32_t no_text_form = -5;  // answered for null, and for a text that is none of ours
+constexpr int32_t no_text_form = -5;  // answered for null, and for a text that isn't the text form of a blob
 
 // Gives the blob to the variable. A variable for texts gets it in a form that is text.
 void hand_out(ObThis* s, RefPackage* variable, const Bytes& bytes) {

@@ -77,7 +77,7 @@ class Access {
   const Target target_;
 };
 
-// Whether the path is the beginning of one that names something: then it gives a zqobject.
+// Whether the path is the beginning of a path that names something. Such a beginning gives a zqobject.
 bool Access::leads_on() const {
   if (!target_.block) return false;
   const Kind kind = target_.block->kind;

@@ -11,15 +11,15 @@ using namespace ravelin;
 
 namespace {
 
-// Counting is what loops do most. So there is no Call here, which would hold the store; no script runs that could end
-// it.
+// Counting is what loops do most. So this function makes no Call, which would hold the store. No script runs that could
+// end the store.
 int32_t count_rows(ObThis* s, Buffer buffer) {
   const Store* const store = find_store(s, ot_get_curr_obinst_expr(s));
   ot_set_return_val(s, node_long(store ? store->rows().count(buffer) : 0));
   return 1;
 }
 
-// (first row, last row, buffer, other store, the row there in front of which they go, buffer there)
+// (first row, last row, buffer, other store, the row of that store in front of which they go, buffer of that store)
 int32_t FN_ZQRowsCopyMove(ObThis* s, uint32_t count, bool move) {
   Call call(s, count);
   const int32_t first = call.whole();

@@ -42,7 +42,7 @@ Column::Column(uint16_t type) : type_(type), width_(width_of_cells(type)) {}
 void Column::reserve(RowSlot slots) {
   while (chunks_.size() * chunk_cells < slots) {
     filled_.resize((chunks_.size() + 1) * chunk_cells / 64);  // a bit for each cell
-    marked_.resize(filled_.size());                           // the same; rows mark the items that have changed
+    marked_.resize(filled_.size());  // a second bit for each cell; rows mark the items that have changed
     chunks_.emplace_back(new std::byte[chunk_cells * width_]);
   }
 }

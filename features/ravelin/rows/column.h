@@ -104,7 +104,7 @@ class Column {
   uint32_t width_;  // of a cell, in bytes
   std::vector<std::unique_ptr<std::byte[]>> chunks_;
   std::vector<uint64_t> filled_;  // a bit for each cell
-  std::vector<uint64_t> marked_;  // the same
+  std::vector<uint64_t> marked_;  // a second bit for each cell
   Arena arena_;
   size_t dead_bytes_ = 0;  // of the arena: replaced texts and blobs
   size_t most_dead_ = 1;   // with so many, tidy() looks whether it is worth while to remove them

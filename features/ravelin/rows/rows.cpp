@@ -72,7 +72,7 @@ int32_t Rows::row_of_id(Buffer buffer, int32_t wanted) {
 void Rows::note_search(KeyColumns columns, int32_t looked_at) {
   Searched* known = searched(columns);
   if (!known) {
-    constexpr size_t most = 16;  // each costs time when an item changes; those still in use are soon here again
+    constexpr size_t most = 16;  // each index costs time when an item changes; indexes still in use are soon made again
     if (searched_.size() == most) searched_.clear();
     searched_.push_back({columns, KeyIndex(buffers_[size_t(Buffer::primary)])});
     known = &searched_.back();
@@ -105,7 +105,7 @@ void Rows::change_indexes(const ChangeOne& change) try {
     if (known.indexed) change(known);
   }
 } catch (const std::bad_alloc&) {
-  searched_.clear();  // they can be made again
+  searched_.clear();  // the indexes can be made again
 }
 
 // An index has the first `indexed` rows. If the new ones lie behind these, keys() adds them when it is next called.
@@ -293,9 +293,9 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
   if (same(before, value)) return;
   if (journal) journal->push_back({slot, column, before});
   if (!exchange.authors.empty()) exchange.authors[{id(slot), column}] = 0;
-  // Noted, so that a null that another store has had all along isn't taken for this one.
+  // This is noted, so that a null which another store has had all along isn't taken for this null.
   if (is_null(value) && exchange.is_shared(id(slot))) exchange.emptied.emplace(id(slot), column);
-  columns_[size_t(column)].set(slot, value);  // first, since marking moves originals, and the value may be one
+  columns_[size_t(column)].set(slot, value);  // before marking, which moves originals: the value may be an original
   if (!searched_.empty()) change_in_indexes(slot, column, before, row);
   mark_changed(slot, column, before);
   if (!holds_) columns_[size_t(column)].tidy();

@@ -124,7 +124,7 @@ class SlotList {
   }
   // Rows are about to lie at this index, and get marks between those of their neighbours.
   void mark_between(size_t index, std::span<const RowSlot> slots) {
-    if (marks_.empty()) return;  // nobody has asked for one yet
+    if (marks_.empty()) return;  // nobody has asked for a mark yet
     uint64_t last_mark = index ? marks_[(*this)[index - 1]] : 0;
     uint64_t step = spacing;
     if (index < size()) {
@@ -143,7 +143,7 @@ class SlotList {
   std::vector<RowSlot> slots_;                            // with the gap
   size_t gap_ = 0;                                        // where it begins
   size_t gap_size_ = 0;
-  std::vector<uint64_t> marks_;  // by slot; empty until somebody asks
+  std::vector<uint64_t> marks_;  // by slot; empty until somebody asks for a mark
   ptrdiff_t shift_of_last_ = 0;  // how far the last row has moved since all were marked
   size_t largest_shift_ = 0;     // how far any row can have moved since then
 };

@@ -31,7 +31,7 @@ bool describe(db::Connection& connection, Text statement, std::vector<db::Column
   if (!connection.describe(text, columns).ok()) return false;
   db::Token first;
   db::Tokens(text).next(first);
-  const auto untyped = [](const db::Column& column) { return column.type_name.empty(); };  // as calculated ones are
+  const auto untyped = [](const db::Column& column) { return column.type_name.empty(); };  // as calculated columns are
   db::StatementPtr result;
   if (first.is(u"select") && std::ranges::any_of(columns, untyped)) connection.execute(text, nulls, &result);
   if (!result) return true;
@@ -89,7 +89,7 @@ std::vector<std::u16string> writable_key(db::Connection& connection, Text statem
     };
     if (std::ranges::none_of(columns, is_part)) return {};
   }
-  // The owner is named only where the table isn't found without.
+  // The owner is named only where the table isn't found without the owner.
   const std::optional<db::TableName> plain = connection.find_table({first->table});
   const bool is_found_plainly = plain && (plain->owner.empty() || plain->owner == first->owner);
   table = first->table;

@@ -121,8 +121,8 @@ void Retrieval::add_row(std::span<const Value> values) {
   rows_->append_quietly(Buffer::primary, slot);
 }
 
-// Takes one row after the other. A script that is told of each may end it there, or cancel from elsewhere; the rows so
-// far then stay. False after an error of the database or an exception in a script.
+// Takes one row after the other. A script that is told of each row may end the retrieval, and any script may cancel it.
+// The rows that have come by then stay. False after an error of the database or an exception in a script.
 bool Retrieval::read() {
   rows_->clear();
   emptied_ = true;
@@ -187,7 +187,7 @@ int32_t Store::retrieve(std::vector<Argument> arguments) {
   return stopped() ? -1 : rows;
 }
 
-// A store that works on another's rows won't retrieve by itself, so its lookups must come now.
+// A store that works on the rows of another store won't retrieve by itself, so its lookups are retrieved now.
 void Store::use_link(std::shared_ptr<Link> wanted) {
   link = std::move(wanted);
   if (rows_->users.front() != this) retrieve_lookups();
@@ -200,7 +200,7 @@ void Store::retrieve_lookups() {
     const StorePtr inner = child(column);
     if (!inner || inner->row_count() || inner->rows_->count(Buffer::filtered)) continue;
     const std::shared_ptr<Link> own = std::exchange(inner->link, link);
-    const int32_t rows = inner->retrieve({});  // fails, as it should, when it has arguments
+    const int32_t rows = inner->retrieve({});  // fails, as it should, when the child's statement has arguments
     inner->link = own;
     if (rows > 0) tell({Change::rows});
   }

@@ -111,7 +111,7 @@ int32_t UserObject::procedure(const Message& m) {
     case WM_VSCROLL:
       if (!m.lparam) return FN_WindowScroll(*this, m);  // from its own bar, not from a control
       break;
-    case WM_KEYDOWN:  // mostly one that a control has passed on
+    case WM_KEYDOWN:  // mostly a key that a control has passed on
       if (widget->focused()) break;
       if (send_to_parent(*this, m)) return 1;
       dispatch(m);

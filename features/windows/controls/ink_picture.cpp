@@ -16,14 +16,14 @@ namespace {
 
 namespace f = ids::inkpicture;  // the fields
 using ui::InkPad;
-using File = std::vector<uint8_t>;  // the bytes of one
+using File = std::vector<uint8_t>;  // the bytes of a file
 
 constexpr int32_t got_focus = 504;  // the code of the notice; losing the focus has the code that buttons have
 
 // The event for a new size gets the control's corners in pixels, as scripts measure all that concerns ink.
 class InkPictureRecord : public InkRecord {
  public:
-  std::u16string ink_file;  // the last one that was loaded or saved
+  std::u16string ink_file;  // the file that was last loaded or saved
 
   int32_t procedure(const Message& m) override {
     const int32_t answer = InkRecord::procedure(m);

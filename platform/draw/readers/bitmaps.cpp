@@ -189,7 +189,7 @@ ImageRef read_bmp(Bytes file, Budget& budget) {
   uint32_t offset = header.u32();
   DibFormat format(header);
   pixels.take(offset ? offset : file.size() - header.rest().size());
-  Input again = pixels;  // stays in front of them
+  Input again = pixels;  // stays in front of the pixels
   std::vector<Bitmap> frames;
   frames.push_back(read_dib(format, pixels, budget));
   if (format.masks[3] && is_invisible(frames[0])) {  // some programs declare alpha and leave it 0

@@ -81,6 +81,8 @@ struct DibFormat {
   std::vector<uint32_t> palette = std::vector<uint32_t>(256, opaque);
 };
 
+// ---- The readers (bitmaps.cpp, gif.cpp, avi.cpp, pointers.cpp, decode.cpp)
+
 ImageRef read_bmp(Bytes, Budget&);
 ImageRef read_icon(Bytes, Budget&);  // and cursors
 ImageRef read_gif(Bytes, Budget&);

@@ -32,7 +32,7 @@ struct ObExport {
   ObExport(const ObExport&) = delete;
 
   const std::shared_ptr<ObSession> home;
-  const uint32_t stamp;  // names the object there
+  const uint32_t stamp;  // names the object in its session
   const TypeReference type;
 };
 
@@ -52,7 +52,7 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
 
   int32_t addRequest(const RequestPtr&);  // below 0: the session doesn't take it
   bool isClosed();
-  pthread_t thread();                 // that runs the session
+  pthread_t thread();                 // the thread that runs the session
   void shutdown();                    // no new requests; the session's thread ends after the present ones
   void refuseLocalPosts();            // the session can't queue new work for itself any more
   void abortWaits(const void* link);  // a link is lost: its calls get queue_aborted
@@ -74,7 +74,7 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   void updateLive();                 // finds out what isLive() answers from now on
   void releaseUnused();              // lets go of objects that others don't hold any more
   void releaseAll();                 // lets go of all objects, also those that others hold
-  bool isDone() const;               // it has nothing more to exist for
+  bool isDone() const;               // the session has nothing more to exist for
   void detach();                     // the session is no longer there for others
 
  private:
@@ -100,7 +100,7 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   const Purpose purpose_;
   bool awaited_;  // the object for which the session was started is still to be made
   uint32_t last_stamp_ = 0;
-  uint32_t started_for_ = 0;  // stamp of that object
+  uint32_t started_for_ = 0;  // the stamp of the object for which the session was started
   std::atomic<bool> live_;
   std::atomic<bool> ended_{false};
   std::atomic<bool> hurried_{false};  // hurry() was called, so endStep() has to look whether it was halted
@@ -158,7 +158,7 @@ class ObProcessMgr {
   std::mutex mutex_;
   std::optional<Application> main_;
   std::vector<Running> sessions_;
-  std::vector<std::shared_ptr<ObSession>> last_;  // of a run that is ending
+  std::vector<std::shared_ptr<ObSession>> last_;  // the sessions of a run that is ending
   std::map<std::u16string, Shared, NameLess> shared_;
   bool closing_ = false;             // shutdown() is at work: there are no new sessions and shared objects
   std::atomic<bool> ending_{false};  // see isEnding()
@@ -175,7 +175,7 @@ struct SessionLinks {
   ~SessionLinks();
   std::shared_ptr<ObSession> session_object;
   std::shared_ptr<struct Proxies> proxies;  // runtime/distrib
-  ObProcessMgr manager;                     // in use in a session without a parent
+  ObProcessMgr manager;                     // only used in a session without a parent
 };
 
 }  // namespace kx

@@ -49,7 +49,7 @@ class ObRequestQueue {
     friend ObRequestQueue;
     Event event_{/*automatic=*/true};
     FileDescriptor interrupt_;            // for a thread that waits for a receiver
-    std::atomic<bool> receiving_{false};  // the thread does so now
+    std::atomic<bool> receiving_{false};  // the thread waits for a receiver now
   };
 
   explicit ObRequestQueue(ObThis*);

@@ -216,7 +216,7 @@ bool FN_CreateApplicationObject(ObThis* s, OB_CLASS_HNDL type) {
     if (app.restart) forget_last_start(s);
     s->engine.set_halt_flag(false);  // else an error that a destructor has left would go without a word
   }
-  ob_mgr_restart(s);  // whatever the end of the old one has left
+  ob_mgr_restart(s);  // clears what the end of the old application has left
   app.active = true;
   OB_OBJECT_BASE* application;
   {
@@ -358,7 +358,7 @@ int32_t exit_value(const ObThis* s, int32_t value) {
   return value;
 }
 
-// An error otherwise comes to light when the outermost script ends, but none runs yet.
+// An error otherwise comes to light when the outermost script ends, but no script runs yet.
 void tell_why_not_loaded(ObThis* s, std::u16string_view application) {
   if (ob_report_unusable_group(s, application)) rt_handle_uncaught_exception(s);
 }
@@ -439,7 +439,7 @@ bool open_alone(ObThis* s, std::u16string_view window_class) {
     constexpr int32_t opened = 1;
     if (desktop->open_window(s, window, /*parent=*/0) == opened) return true;
   }
-  if (kept.value.object) window->destroy(/*even_on_failure=*/true);  // else its own scripts have
+  if (kept.value.object) window->destroy(/*even_on_failure=*/true);  // else its scripts have destroyed the window
   return false;
 }
 
