@@ -13,7 +13,7 @@ struct Modifiers {
   bool operator==(const Modifiers&) const = default;
 };
 
-// The values of the enumeration keycode. Letters and digits are their capitals: 'A', '7'.
+// The values of the enumeration keycode. The code of a letter or digit is its character, such as 'A' or '7'.
 // clang-format off
 enum KeyCode : uint8_t {
   key_left_button = 1, key_right_button, key_middle_button = 4, key_back = 8, key_tab, key_enter = 13,
@@ -33,19 +33,21 @@ struct Key {
 };
 
 struct Mouse {
-  // A double click is down, up, double_click, up. `cancel`: the widget has lost the mouse that it had captured.
+  // A double click consists of down, up, double_click and up. `cancel` tells a widget that it has lost the captured
+  // mouse.
   enum Action : uint8_t { move, down, up, double_click, wheel, leave, cancel } action = move;
-  enum Button : uint8_t { none, left, right, middle } button = none;  // of a move: one that is held
+  enum Button : uint8_t { none, left, right, middle } button = none;  // for a move, a button that is held
   Point at;                                                           // in the widget's client area, in pixels
   Modifiers with;
-  int32_t notches = 0;  // of the wheel, upwards
+  int32_t notches = 0;  // how far the wheel was turned up
 
   bool presses(Button which = left) const { return (action == down || action == double_click) && button == which; }
   bool releases(Button which = left) const { return action == up && button == which; }
-  bool lets_go() const { return releases() || action == cancel; }  // a press of the left button ends, either way
+  bool lets_go() const { return releases() || action == cancel; }  // a press of the left button has ended
 };
 
-// A cursor of the desktop's by its CSS name, or a picture. With neither, a widget has the cursor of its parent.
+// The shape of the pointer, as the CSS name of a desktop cursor or as a picture. Without either, a widget has the
+// cursor of its parent.
 struct Cursor {
   std::string name;
   std::shared_ptr<const draw::Image> image;

@@ -1,4 +1,4 @@
-// The area of a frame in which its sheets lie: which of them is active, and where each one is.
+// The area of a frame with its sheets. This file decides which sheet is active, and places the sheets.
 #include "platform/toolkit/frames/mdi_client.h"
 
 #include <algorithm>
@@ -10,7 +10,8 @@ namespace kx::ui {
 namespace {
 
 using State = Window::State;
-constexpr int32_t cascade_offset = Window::caption_height + 4;  // pixels: the caption of the sheet behind can be read
+// Pixels; keeps the caption of the sheet behind readable.
+constexpr int32_t cascade_offset = Window::caption_height + 4;
 
 bool can_take_over(const Window& sheet) { return sheet.visible() && sheet.enabled() && !sheet.ending(); }
 uint32_t handle_of(const Ref<Window>& sheet) { return sheet ? sheet->handle() : 0; }
@@ -22,7 +23,7 @@ MdiClient::MdiClient() {
   set_border(Border::lowered);
 }
 
-// The border is only empty room, in which no sheet is painted.
+// The border is only an empty strip around the sheets.
 void MdiClient::paint_frame(Canvas& canvas) { canvas.fill({0, 0, bounds().width, bounds().height}, back_color()); }
 
 // The keys that close or change sheets must be seen before the control with the focus gets them.
@@ -56,7 +57,7 @@ Ref<Window> MdiClient::sheet_named(uint32_t handle) const {
 
 bool MdiClient::frame_is_active() const { return parent() && parent()->top_level() == desktop().active(); }
 
-// Each message may run a script that activates yet another sheet, which then has the last word.
+// Each message may run a script that activates yet another sheet. In that case the sheet of the script stays active.
 void MdiClient::change_active(const Ref<Window>& next) {
   const Ref<Widget> keep = ref();
   const Ref<Window> old = active();
@@ -67,7 +68,7 @@ void MdiClient::change_active(const Ref<Window>& next) {
   const auto overtaken = [&] { return active() != next; };
   active_ = next;
 
-  // The old sheet hears of it, and the new one comes to the top, maximized if the old one was.
+  // The old sheet gets its messages. Then the new sheet comes to the top, and is maximized if the old one was.
   if (old && old->caption_active()) old->send(WM_NCACTIVATE, 0, int32_t(to));
   if (old) old->send(WM_MDIACTIVATE, from, int32_t(to));
   if (next && !overtaken()) {
@@ -76,12 +77,12 @@ void MdiClient::change_active(const Ref<Window>& next) {
   }
   const bool gives_way = maximized && old != active();
   if (gives_way && !old->ending() && old->state() == State::maximized)
-    old->enter_state(State::normal, old->normal_bounds());  // set_state would make it active again
+    old->enter_state(State::normal, old->normal_bounds());  // set_state would activate the old sheet again
   const bool next_is_maximized = next && next->state() == State::maximized;
   if (maximized || next_is_maximized) refresh_frame();
   if (!next) return;
 
-  // The new sheet hears of it, and gets the focus.
+  // The new sheet gets its messages and the focus.
   if (frame_is_active() && !overtaken() && !next->caption_active()) next->send(WM_NCACTIVATE, 1, int32_t(from));
   const Ref<Widget> focus = desktop().focus();
   const bool holds_focus = focus && next->contains(*focus);
@@ -90,14 +91,14 @@ void MdiClient::change_active(const Ref<Window>& next) {
   fit_bars();
 }
 
-// A sheet that can't be worked can't be active.
+// A disabled sheet can't become active.
 void MdiClient::activate(Window& sheet) {
   if (ended() || sheet.parent().get() != this) return;
   if (sheet.ending() || !sheet.enabled()) return;
   change_active(std::static_pointer_cast<Window>(sheet.ref()));
 }
 
-// On the way forwards, the active sheet goes behind all others, so that each of them has its turn.
+// When going forwards, the active sheet is placed behind all others, so that each sheet has its turn.
 void MdiClient::activate_next(bool backward) {
   const Ref<Window> old = active();
   std::vector<Ref<Window>> others = sheets();
@@ -108,7 +109,7 @@ void MdiClient::activate_next(bool backward) {
   activate(*others.front());
 }
 
-// The sheet is hidden or ends, so the next one becomes active.
+// Called when a sheet is hidden or ends. If that was the active sheet, the next one becomes active.
 void MdiClient::withdraw(Widget& sheet) {
   if (active().get() == &sheet) {
     const std::vector<Ref<Window>> all = sheets();
@@ -119,15 +120,15 @@ void MdiClient::withdraw(Widget& sheet) {
   fit_bars();
 }
 
-// A sheet that is restored or maximized becomes active. When the active one is minimized, the next that isn't follows
-// it.
+// A sheet that is restored or maximized becomes active. When the active sheet is minimized, the next sheet that isn't
+// minimized becomes active.
 void MdiClient::changed_state(Window& sheet) {
   if (sheet.state() != State::minimized) {
     activate(sheet);
     const Ref<Widget> focus = desktop().focus();
-    const bool no_control_has_focus = focus && focus->contains(sheet);  // but the sheet itself or a widget around it
+    const bool no_control_has_focus = focus && focus->contains(sheet);  // the sheet or a widget around it may have it
     if (active().get() == &sheet && no_control_has_focus) {
-      // The sheet's WM_SETFOCUS is what gives the focus back to a control.
+      // On WM_SETFOCUS, the sheet gives the focus back to one of its controls.
       if (focus.get() == &sheet) sheet.send(WM_SETFOCUS);
       else sheet.focus();
     }
@@ -148,30 +149,30 @@ void MdiClient::frame_activated(bool on) {
 }
 
 // The frame's caption and menu bar also show the title and the buttons of a maximized sheet. Setting the same menu bar
-// again brings both up to date.
+// again updates the caption and the bar.
 void MdiClient::refresh_frame() {
   const Ref<Window> frame = std::dynamic_pointer_cast<Window>(parent());
   if (frame && !frame->ending()) frame->set_menu_bar(frame->menu_bar());
 }
 
-// The client has the focus only while there is no sheet that could take it.
+// The client passes the focus to the active sheet, unless that is minimized.
 void MdiClient::on_focus(bool gained) {
   if (!gained) return;
   const Ref<Window> sheet = active();
   if (sheet && sheet->state() != State::minimized) sheet->focus();
 }
 
-// With no sheet to type in, the keys are the frame's.
+// While no sheet has the focus, keys go to the frame.
 bool MdiClient::on_key(Key key) {
   const bool is_system_key = key.with.alt || key.code == key_f10;
   const uint32_t message = is_system_key ? WM_SYSKEYDOWN : WM_KEYDOWN;
-  constexpr int32_t once = 1;  // how often the key was pressed
+  constexpr int32_t once = 1;  // the number of presses
   if (parent()) parent()->send(message, key.code, once);
   return true;
 }
 
-// The keys that work the active sheet from anywhere in the frame. Ctrl+Tab isn't one: a tab control has the first claim
-// on that.
+// Handles the keys that close or change the active sheet, wherever in the frame the focus is. Ctrl+Tab isn't handled
+// here, since a tab control may need it.
 bool MdiClient::take_key(Widget& target, const Message& m) {
   const Modifiers with = desktop().modifiers();
   const Ref<Window> sheet = active();
@@ -188,7 +189,7 @@ bool MdiClient::take_key(Widget& target, const Message& m) {
 
 // ---- Arranging
 
-// The steps of the cascade take up to a third of the room, and the sheets have the rest.
+// The steps of the cascade take up to a third of the room, and each sheet is as large as the rest.
 Rect MdiClient::cascade_place(int32_t step) const {
   const Rect room = shrunk(bounds(), frame_insets());
   const int32_t steps = std::min(room.width, room.height) / (3 * cascade_offset);
@@ -214,7 +215,7 @@ std::vector<Ref<Window>> MdiClient::sheets_to_arrange() {
 
 void MdiClient::cascade() {
   std::vector<Ref<Window>> all = sheets_to_arrange();
-  std::ranges::reverse(all);  // from the bottom, so that each covers the one before
+  std::ranges::reverse(all);  // starts with the lowest, so that each sheet covers the one before
   cascade_step_ = 0;
   for (const Ref<Window>& sheet : all) {
     Rect place = next_place();
@@ -225,13 +226,13 @@ void MdiClient::cascade() {
   fit_bars();
 }
 
-// Up to three sheets lie side by side, or one above the other, and more in a grid. Where they don't come out even, the
-// last columns have one more.
+// Up to three sheets lie side by side or one above the other, and more sheets lie in a grid. If the columns can't have
+// equal numbers of sheets, the last columns have one more.
 void MdiClient::tile(bool horizontal) {
   const std::vector<Ref<Window>> all = sheets_to_arrange();
   const auto count = int32_t(all.size());
   if (!count) return;
-  Rect room = client();  // above the minimized sheets
+  Rect room = client();  // ends above the minimized sheets
   for (const Ref<Window>& sheet : sheets())
     if (sheet->state() == State::minimized) room.height = std::clamp(sheet->bounds().y, 0, room.height);
   const auto root = int32_t(std::sqrt(count));
@@ -250,7 +251,7 @@ void MdiClient::tile(bool horizontal) {
   fit_bars();
 }
 
-// Each sheet fills the whole room.
+// Each sheet fills the whole client area.
 void MdiClient::layer() {
   sheets_to_arrange();
   for (const Ref<Window>& sheet : sheets())
@@ -258,7 +259,7 @@ void MdiClient::layer() {
   fit_bars();
 }
 
-// Lines up the minimized sheets, in rows from the foot upwards, in the order in which they lie there.
+// Lines up the minimized sheets in rows, beginning at the bottom. The sheets keep their order.
 void MdiClient::arrange_icons() {
   std::vector<Ref<Window>> icons = sheets();
   std::erase_if(icons, [](const Ref<Window>& sheet) { return sheet->state() != State::minimized; });
@@ -273,7 +274,7 @@ void MdiClient::arrange_icons() {
   }
 }
 
-// Sheets that have filled the client area go on doing so.
+// Sheets that filled the old client area also fill the new one.
 void MdiClient::fill(Rect room) {
   const Rect before = client();
   set_bounds(room);
@@ -293,7 +294,7 @@ void MdiClient::restyled() {
 
 // ---- Scrolling
 
-// Lets people scroll as far as the sheets reach, also to the left and upwards.
+// Sets the scroll bars so that people can reach all sheets, also those at the left or above the client area.
 void MdiClient::fit_bars() {
   const bool never_scrolls = bar(Axis::horizontal) == Bar::never && bar(Axis::vertical) == Bar::never;
   if (ended() || never_scrolls) return;
@@ -305,7 +306,7 @@ void MdiClient::fit_bars() {
   const bool maximized = top && top->state() == State::maximized;
   for (const Ref<Window>& sheet : sheets())
     if (sheet->visible() && !maximized) used = used.united(sheet->bounds());
-  for (int pass = 0; pass < 2; ++pass) {  // one bar may call for the other
+  for (int pass = 0; pass < 2; ++pass) {  // one bar takes room, so the other may be needed too
     const Rect all = room.united(used);
     Rect next = shrunk(bounds(), frame_insets());
     if (all.width > room.width && bar(Axis::horizontal) != Bar::never) next.cut_bottom(Scroller::thickness);
@@ -316,7 +317,7 @@ void MdiClient::fit_bars() {
   const Rect all = room.united(used);
   const Rect before = client();
   scrolled_ = {-all.x, -all.y};
-  fitting_ = true;  // a bar that comes or goes calls `restyled`, which mustn't come back here
+  fitting_ = true;  // a new or hidden bar calls `restyled`, which mustn't call this again
   constexpr int32_t line = Scroller::thickness;
   set_scroll(Axis::horizontal, {.total = all.width, .page = room.width, .position = scrolled_.x, .line = line});
   set_scroll(Axis::vertical, {.total = all.height, .page = room.height, .position = scrolled_.y, .line = line});
@@ -324,7 +325,7 @@ void MdiClient::fit_bars() {
   if (maximized && client() != before) top->set_bounds(top->bounds_when(State::maximized));
 }
 
-// Scrolling moves the sheets themselves, since their bounds count from the corner of what is seen.
+// Scrolling moves the sheets themselves, since their bounds count from the corner of the client area.
 void MdiClient::on_scroll(Axis axis, int32_t position) {
   int32_t& scrolled = axis == Axis::horizontal ? scrolled_.x : scrolled_.y;
   const int32_t way = scrolled - position;
@@ -333,7 +334,7 @@ void MdiClient::on_scroll(Axis axis, int32_t position) {
   else move_children(0, way);
 }
 
-// ---- What scripts can send
+// ---- Messages that scripts can send
 
 int32_t MdiClient::on_other(const Message& m) {
   const Ref<Window> sheet = sheet_named(m.wparam);
@@ -358,7 +359,7 @@ int32_t MdiClient::on_other(const Message& m) {
     case WM_HSCROLL:
     case WM_VSCROLL:
       Widget::on_other(m);
-      if (scroll_request(m).code == ScrollCode::end) fit_bars();  // the ranges shrink to where sheets lie now
+      if (scroll_request(m).code == ScrollCode::end) fit_bars();  // the scroll ranges may be smaller now
       return 0;
     default: return Widget::on_other(m);
   }

@@ -1,38 +1,39 @@
 // The area in which a frame (a window for several documents) has its sheets (the documents' windows). One sheet is
-// active: it hears of that by WM_NCACTIVATE and WM_MDIACTIVATE (wparam: the sheet before, lparam: the one now).
+// active. When this changes, the old and the new sheet get WM_NCACTIVATE and WM_MDIACTIVATE. The latter has the old
+// sheet in wparam and the new one in lparam.
 #pragma once
 #include "platform/toolkit/frames/window.h"
 
 namespace kx::ui {
 
-// The sheets are its children, and the frame is its parent.
+// The sheets are children of this widget, and the frame is its parent.
 class MdiClient : public Widget {
  public:
   MdiClient();
 
-  std::vector<Ref<Window>> sheets() const;         // from the top, without those that are ending
+  std::vector<Ref<Window>> sheets() const;         // the topmost first, without sheets that are ending
   std::vector<Ref<Window>> sheets_by_age() const;  // the oldest first, for a menu's list
   Ref<Window> active() const { return active_.lock(); }
   void activate(Window&);  // while the active sheet is maximized, the next one is too
   void activate_next(bool backward);
-  Rect next_place();  // for a new sheet: a step down the cascade
+  Rect next_place();  // the place for a new sheet, one step down the cascade
 
-  // Each of these leaves disabled sheets alone, restores a maximized one, and lines up those that are minimized.
+  // These functions don't move disabled sheets. They restore a maximized sheet, and line up the minimized ones.
   void cascade();
-  void tile(bool horizontal);  // true: up to three sheets lie one above the other; false: side by side
-  void layer();                // each fills the client area
+  void tile(bool horizontal);  // if true, up to three sheets lie one above the other, else side by side
+  void layer();                // each sheet fills the client area
   void arrange_icons();        // only lines up the minimized sheets
 
-  void fill(Rect room);  // takes these bounds. Sheets that have filled the client area go on doing so
+  void fill(Rect room);  // sets the bounds; sheets that filled the client area still do
 
-  // From sheets and the frame
-  void withdraw(Widget& sheet);  // it is hidden or ends
+  // Sheets and the frame call these functions.
+  void withdraw(Widget& sheet);  // called when a sheet is hidden or ends
   void changed_state(Window& sheet);
   void frame_activated(bool);
-  void refresh_frame();  // after a change of what a maximized sheet shows there
-  void fit_bars();       // to the sheets that reach beyond the client area
+  void refresh_frame();  // called when the title or buttons of a maximized sheet change
+  void fit_bars();       // sets the scroll bars so that all sheets can be reached
 
-  // With the role "desktop frame", screen readers took each sheet for an application of the desktop.
+  // With the role "desktop frame", screen readers would take each sheet for an application of the desktop.
   void describe(Accessible& about) const override { about.role = "layered pane"; }
 
  protected:
@@ -55,9 +56,9 @@ class MdiClient : public Widget {
 
   std::weak_ptr<Window> active_;
   Ref<void> keys_;            // the watcher that calls take_key
-  int32_t cascade_step_ = 0;  // where the next new sheet is placed
+  int32_t cascade_step_ = 0;  // the step of the cascade for the next new sheet
   Point scrolled_;            // the positions of the scroll bars
-  bool fitting_ = false;      // fit_bars sets the ranges
+  bool fitting_ = false;      // true while fit_bars sets the ranges
 };
 
 }  // namespace kx::ui

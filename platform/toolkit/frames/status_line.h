@@ -1,4 +1,4 @@
-// The line of text at the foot of a frame. The mouse goes through it to the frame.
+// The line of text at the foot of a frame. Mouse messages over this line go to the frame.
 #pragma once
 #include "platform/toolkit/widget.h"
 
@@ -17,7 +17,7 @@ class StatusLine final : public Widget {
 
  private:
   void paint(Canvas& canvas) override {
-    const bool mirrored = parent() && parent()->right_to_left();  // as the frame is
+    const bool mirrored = parent() && parent()->right_to_left();  // follows the frame
     look::status_line(canvas, client());
     canvas.label(text(), client().inset(7, 0), font(), text_color(),
                  {.align = look::start_align(mirrored), .ellipsis = true, .right_to_left = mirrored});

@@ -1,4 +1,4 @@
-// A window's measures, its menu bar, its three states and its system commands.
+// A window's measures, menu bar, states (normal, minimized, maximized) and system commands.
 #include "platform/toolkit/frames/window.h"
 
 #include "platform/toolkit/core/inside.h"
@@ -10,7 +10,7 @@ namespace {
 constexpr int32_t client_edge_width = 2;  // pixels
 constexpr int32_t minimized_width = 160;
 
-// The first free place along the foot of the parent, row above row.
+// The first free place for a minimized window at the bottom of its parent. Further rows lie above the first.
 Rect place_for_icon(const Window& window) {
   const Insets around = window.frame().insets();
   const Size size{minimized_width, std::max(around.top + around.bottom, Window::caption_height)};
@@ -37,8 +37,8 @@ uint64_t Window::next_serial_number() {
   return ++count;
 }
 
-// ---- Measures. Frame::insets() are edge and caption; frame_insets() have the menu bar and a sunken edge in addition,
-// and Widget::insets() the scroll bars, too.
+// ---- Measures. Frame::insets() has the edge and the caption. frame_insets() also has the menu bar and a sunken edge.
+// Widget::insets() has the scroll bars in addition.
 
 Insets Frame::insets() const {
   constexpr int32_t widths[] = {0, 1, 3, 4};  // in pixels, for each kind of edge
@@ -62,13 +62,14 @@ Insets Window::frame_insets() const {
   return {all.left + edge, all.top + menu_height() + edge, all.right + edge, all.bottom + edge};
 }
 
-// The bar's height counts among the insets, and its place is told from the client area: hence the two steps.
+// Places the menu bar. Its height is a part of the insets, and its place counts from the client area, which lies within
+// the insets. So the height must be set before the place.
 void Window::restyled() {
   const Ref<MenuStrip> bar = menu_bar_;
   if (!bar) return;
   Rect row = shrunk({0, 0, bounds().width, bounds().height}, frame_.insets());
   if (maximized_sheet()) {
-    // The sheet's buttons stand in the same row, at the end.
+    // The sheet's buttons stand at the end of the same row.
     for (const CaptionButton& button : caption_buttons())
       if (button.bounds.y >= row.y) row.width = std::clamp(button.bounds.x - row.x, 0, row.width);
   }
@@ -78,9 +79,9 @@ void Window::restyled() {
   bar->set_bounds(row.moved(-around.left, -around.top));
 }
 
-// A maximized child fills its parent with its client area, so with another frame it needs other bounds.
+// The client area of a maximized child fills the parent, so another frame needs other bounds.
 void Window::frame_changed() {
-  if (ended()) return reframe();  // perhaps still in its constructor, without a Ref
+  if (ended()) return reframe();  // the constructor may call this, when there is no Ref yet
   const Ref<Widget> keep = ref();
   reframe();
   if (state_ == State::maximized && parent()) set_bounds(bounds_when(state_));
@@ -94,7 +95,7 @@ void Window::set_frame(const Frame& frame) {
   if (client() != before) Inside::send_size(*this);
 }
 
-// The bar takes its height from the client area, which tells all in the window that it has another size.
+// The bar takes its height from the client area. If that gets another size, the window is told by WM_SIZE.
 void Window::set_menu_bar(Ref<MenuStrip> bar) {
   const Rect before = client();
   if (bar != menu_bar_) {
@@ -120,7 +121,7 @@ void Window::set_icon(Ref<const draw::Image> icon) {
   Inside::damage_frame(*this);
 }
 
-// Only windows of the desktop have layers.
+// Only a top-level window can lie above all others.
 void Window::set_topmost(bool on) {
   if (on == topmost_) return;
   topmost_ = on;
@@ -136,7 +137,7 @@ void Window::on_text(std::u16string_view title) {
   if (client && state_ == State::maximized) client->refresh_frame();
 }
 
-// A maximized sheet has no caption of its own, so the frame's shows both.
+// A maximized sheet has no caption of its own, so the frame's caption shows both titles.
 std::u16string Window::title() const {
   const Ref<Window> sheet = maximized_sheet();
   if (!sheet || sheet->text().empty()) return text();
@@ -160,7 +161,7 @@ Ref<MdiClient> Window::mdi_client() const {
 
 Ref<MdiClient> Window::client_around() const { return std::dynamic_pointer_cast<MdiClient>(parent()); }
 
-// The frame's own caption and menu bar show the title and the buttons of such a sheet.
+// The caption and the menu bar of the frame show the title and the buttons of a maximized sheet.
 Ref<Window> Window::maximized_sheet() const {
   const Ref<MdiClient> client = mdi_client();
   if (!client) return nullptr;
@@ -169,7 +170,7 @@ Ref<Window> Window::maximized_sheet() const {
   return sheet;
 }
 
-// A sheet becomes the active one. A frame hands the focus on to its sheets.
+// A sheet that gets the focus becomes the active one. A frame passes the focus to its sheets.
 void Window::on_focus(bool gained) {
   if (!gained) return;
   const Ref<MdiClient> around = client_around();
@@ -180,20 +181,21 @@ void Window::on_focus(bool gained) {
 
 // ---- States
 
-// A maximized window covers all the room. Its edges lie beyond; so does the caption of a sheet, which the frame shows.
+// A maximized window covers all the room, and its edges lie outside of that. The caption of a maximized sheet also lies
+// outside, since the frame shows its title.
 Rect Window::bounds_when(State state) const {
   if (state == State::normal) return normal_bounds();
   const Insets around = frame_.insets();
   const Insets edges{around.left, around.bottom, around.right, around.bottom};  // without the caption above
   if (!parent()) {
-    if (state == State::minimized) return bounds();  // the desktop hides the window where it is
+    if (state == State::minimized) return bounds();  // the desktop hides the window without moving it
     return grown(desktop().work_area(bounds()), edges);
   }
   if (state == State::minimized) return place_for_icon(*this);
   return grown(parent()->client(), client_around() ? around : edges);
 }
 
-// The state counts before the bounds do, since whoever hears of the new size asks for it.
+// The state is set before the bounds, since scripts that are told of the new size ask for the state.
 void Window::enter_state(State state, Rect place) {
   const Ref<Widget> keep = ended() ? nullptr : ref();  // null in its constructor
   if (state_ == State::normal) normal_bounds_ = bounds();
@@ -202,8 +204,8 @@ void Window::enter_state(State state, Rect place) {
   state_ = state;
   const Ref<MdiClient> client = client_around();
   if (client && concerns_frame) client->refresh_frame();
-  if (state_ == state) Inside::place(*this, place, /*new_state=*/true);  // unless a script has chosen yet another state
-  // The display restores what it activates, and may not have heard yet that the window was to be the active one.
+  if (state_ == state) Inside::place(*this, place, /*new_state=*/true);  // a script may have set yet another state
+  // The display restores a window that it activates. If this window still waits to be activated, that is dropped.
   uint32_t& to_activate = Desktop::State::of_thread().to_activate;
   if (state_ == State::minimized && to_activate == handle()) to_activate = 0;
 }
@@ -214,7 +216,7 @@ void Window::set_state(State state) {
   enter_state(state, bounds_when(state));
   if (!visible() || state_ != state) return;
 
-  // Another window may become the active one, or get the focus.
+  // Now another window may become active or get the focus.
   if (const Ref<MdiClient> client = client_around()) return client->changed_state(*this);
   if (parent()) {
     const Ref<Widget> focused = desktop().focus();
@@ -234,10 +236,10 @@ void Window::set_normal_bounds(Rect place) {
 
 namespace {
 
-// Goes with a system command that only asks the window's scripts for leave, since the desktop has already given the
-// window its new state. The answer is yes if the command reaches system_command(): no script has kept it to itself.
+// This attachment marks a system command that only asks the window's scripts for permission. The answer is yes if the
+// command reaches system_command(), since a script that refuses doesn't pass the command on.
 struct PermissionQuestion : Attachment {
-  mutable bool allowed = false;  // mutable, since messages have their attachments as const
+  mutable bool allowed = false;  // mutable, since attachments of messages are const
 };
 
 }  // namespace
@@ -246,17 +248,17 @@ bool Window::agrees_to(State wanted) {
   const auto question = std::make_shared<const PermissionQuestion>();
   uint32_t command = SC_MAXIMIZE;
   if (wanted == State::minimized) command = SC_MINIMIZE;
-  // A minimized window is restored, also when it was maximized before.
+  // For a minimized window the command is SC_RESTORE, even if the window was maximized before.
   if (wanted == State::normal || state_ == State::minimized) command = SC_RESTORE;
   send(WM_SYSCOMMAND, command, 0, question);
   return question->allowed;
 }
 
-// The desktop has given the window that state, and its contents that place.
+// Called when the desktop has given the window this state, and its contents this place.
 void Window::configured(State state, Rect content) {
   const Rect place = grown(content, Inside::decoration(*this));
   std::optional<display::WindowSpec>& shown = Inside::pane(*this).shown;
-  if (shown) {  // the display needn't be told what it has said
+  if (shown) {  // so that the display isn't told of its own change
     shown->content = content;
     shown->state = display::State(state);
   }
@@ -264,14 +266,14 @@ void Window::configured(State state, Rect content) {
     if (state != State::minimized) set_bounds(place);
     return;
   }
-  // Our own idea of the normal bounds is better: the window may never have had them on the desktop.
+  // For other states the window's own bounds are used, since the desktop may never have seen the normal bounds.
   if (state == State::maximized) enter_state(state, place);
   else enter_state(state, bounds_when(state));
 }
 
 // ---- Messages
 
-// What the caption's buttons, the system menu, Alt and the desktop ask for.
+// Carries out a command from the caption's buttons, the system menu, the key Alt or the desktop.
 int32_t Window::system_command(const Message& m) {
   if (const PermissionQuestion* const question = m.attached<PermissionQuestion>()) {
     question->allowed = true;
@@ -296,8 +298,8 @@ int32_t Window::system_command(const Message& m) {
       const Ref<MdiClient> own = mdi_client();
       const Ref<Window> sheet = own ? own->active() : nullptr;
       const Ref<MenuStrip> bar = menu_bar_;
-      // A minimized window without a control menu has no other way back. Alt+minus opens the sheet's system menu, and
-      // all else is for the menu bar.
+      // Alt restores a minimized window without a control menu, since there is no other way to do that. Alt+minus opens
+      // the system menu of the active sheet. All other letters are for the menu bar.
       if (state_ == State::minimized && !frame_.control_menu) set_state(restored_state_);
       else if (sheet && m.lparam == u'-') sheet->open_system_menu();
       else if (bar) return bar->open_by_key(char16_t(m.lparam));
@@ -324,7 +326,7 @@ int32_t Window::on_other(const Message& m) {
       break;
     case WM_NCLBUTTONDOWN:
     case WM_NCLBUTTONDBLCLK:
-      // A program that sends such a message doesn't work the frame.
+      // Only a real press works the frame, not a message from a program.
       if (!m.from_person || hit == Hit::hscroll || hit == Hit::vscroll) break;
       press_frame(hit, unpack_point(m.lparam), m.message == WM_NCLBUTTONDBLCLK);
       return 0;

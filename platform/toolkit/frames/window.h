@@ -1,7 +1,7 @@
 // A widget with a frame, a caption and a menu bar: a top-level window, a child window, a sheet or a floating toolbar.
-// Frame and caption of a top-level window are the desktop's and exist here only as numbers.
+// The desktop paints the frame and caption of a top-level window. Here they only exist as numbers.
 //
-// A sheet is one of the documents within a larger window, the frame. It lies in the frame's MdiClient, with others.
+// A sheet is one of the documents within a larger window, the frame. All sheets of a frame lie in its MdiClient.
 #pragma once
 #include "platform/toolkit/widget.h"
 
@@ -15,26 +15,26 @@ enum SystemCommand : uint32_t {
 };
 // clang-format on
 
-// What surrounds a window, as its style says.
+// The parts around a window, as its style says.
 struct Frame {
   enum Edge : uint8_t { none, line, fixed, sizing } edge = none;  // 0, 1, 3 and 4 pixels
   bool caption = false;
-  bool small_caption = false;  // of palettes and toolbars
+  bool small_caption = false;  // for palettes and toolbars
   bool control_menu = false;   // the icon and the close button
   bool minimize_box = false;
   bool maximize_box = false;
   bool help_box = false;
   bool client_edge = false;
 
-  Insets insets() const;  // of edge and caption
+  Insets insets() const;  // the room for edge and caption
   bool operator==(const Frame&) const = default;
 };
 
-// What a window needs of its menu bar.
+// The functions of a menu bar that its window calls.
 class MenuStrip : public Widget {
  public:
-  virtual int32_t height_for(int32_t width) const = 0;  // 19 a row
-  virtual bool open_by_key(char16_t mnemonic) = 0;      // 0: Alt or F10 alone. False: no such item
+  virtual int32_t height_for(int32_t width) const = 0;  // 19 pixels for each row
+  virtual bool open_by_key(char16_t mnemonic) = 0;      // 0 is Alt or F10 alone; false if no item has the letter
 };
 
 class MdiClient;
@@ -52,23 +52,23 @@ class Window : public Widget {
   void set_topmost(bool);
   bool topmost() const { return topmost_; }
   Ref<MenuStrip> menu_bar() const { return menu_bar_; }
-  // Takes a new bar (Widget::begin is called here) or null, and ends the old one. The same bar again is only measured
-  // anew.
+  // Sets a new bar or null, and ends the old bar. Calls Widget::begin for the new one. If the bar is the same as
+  // before, it is only measured again.
   void set_menu_bar(Ref<MenuStrip>);
 
   State state() const { return state_; }
   void set_state(State);
   Rect normal_bounds() const { return state_ == State::normal ? bounds() : normal_bounds_; }
   void set_normal_bounds(Rect);
-  bool caption_active() const { return caption_active_; }  // by WM_NCACTIVATE
-  std::u16string title() const;                            // its text, and that of a maximized sheet
+  bool caption_active() const { return caption_active_; }  // as WM_NCACTIVATE has set it
+  std::u16string title() const;                            // its text and that of a maximized sheet
 
-  Ref<MdiClient> mdi_client() const;     // in which a frame has its sheets; null: it is no frame
-  Ref<MdiClient> client_around() const;  // in which a sheet lies; null: it is no sheet
+  Ref<MdiClient> mdi_client() const;     // the area with this frame's sheets, or null
+  Ref<MdiClient> client_around() const;  // the area in which this sheet lies, or null
 
-  // From the desktop
+  // The desktop calls these functions.
   void configured(State, Rect content);
-  bool agrees_to(State);  // its scripts hear of the system command behind it
+  bool agrees_to(State);  // asks the scripts by a system command
   void hover(Hit);
 
   Hit hit_test(Point) const override;
@@ -87,16 +87,16 @@ class Window : public Widget {
   friend class MdiClient;
   struct CaptionButton {
     Hit hit;
-    Rect bounds;  // from the outer corner
+    Rect bounds;  // counts from the outer corner of the window
   };
-  // window.cpp
+  // ---- window.cpp
   void frame_changed();
   void enter_state(State, Rect bounds);
   int32_t menu_height() const;
   Rect menu_row() const;
-  Ref<Window> maximized_sheet() const;  // the one that covers this frame's client area, if there is one
+  Ref<Window> maximized_sheet() const;  // the sheet that covers this frame's client area, or null
   int32_t system_command(const Message&);
-  // caption.cpp
+  // ---- caption.cpp
   Rect caption_rect() const;
   std::vector<CaptionButton> caption_buttons() const;
   Hit edge_at(Point from_corner) const;
@@ -112,12 +112,12 @@ class Window : public Widget {
   Ref<MenuStrip> menu_bar_;
   Rect normal_bounds_;
   static uint64_t next_serial_number();
-  const uint64_t serial_number_ = next_serial_number();  // the older of two sheets has the lower one
+  const uint64_t serial_number_ = next_serial_number();  // older sheets have lower numbers
   State state_ = State::normal;
-  State restored_state_ = State::normal;  // to which a minimized window returns
+  State restored_state_ = State::normal;  // the state to which a minimized window returns
   Hit hot_button_ = Hit::nothing;
   Hit pressed_button_ = Hit::nothing;
-  Ref<void> help_watcher_;  // while the next press asks for help on what it hits
+  Ref<void> help_watcher_;  // exists while the next press asks for help
   bool caption_active_ = false;
   bool topmost_ = false;
 };

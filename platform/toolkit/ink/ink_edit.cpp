@@ -1,5 +1,6 @@
-// An edit that people write on with a pen. A stroke may be a gesture, such as "delete", or a part of a letter. If it
-// looks like a gesture it is `undecided_` for a moment; all others are `waiting_` until they are read together.
+// An edit that people write on with a pen. A stroke may be a gesture, such as "delete", or a part of a letter. A stroke
+// that looks like a gesture is `undecided_` for a moment. All other strokes are `waiting_` until they are read
+// together.
 #include "platform/toolkit/ink/ink_edit.h"
 
 #include <dlfcn.h>
@@ -14,7 +15,7 @@
 namespace kx::ui {
 namespace {
 
-// Smaller numbers are timers of the edit itself.
+// Edit uses smaller numbers for its own timers.
 constexpr uint32_t recognition_timer = 3;
 constexpr uint32_t gesture_timer = 4;
 constexpr uint32_t gesture_pause = 500;  // milliseconds in which a stroke may still become a letter
@@ -26,7 +27,7 @@ Notice notice_of(int32_t code, int32_t item = -1) {
   return notice;
 }
 
-// The function that reads handwriting; null when its library is missing.
+// The function that reads handwriting, or null if its library is missing.
 using ReadInk = decltype(&kx_read_ink);
 ReadInk reader() {
   static void* const library = load_own_library("libkxink.so");
@@ -34,7 +35,7 @@ ReadInk reader() {
   return reinterpret_cast<ReadInk>(dlsym(library, "kx_read_ink"));
 }
 
-// The strokes as the reader wants them: their points, without pressure and colours.
+// Converts strokes for the reader, which needs only their points and no pressure or colours.
 ink::Strokes points_of(const Ink& strokes) {
   ink::Strokes result;
   for (const Stroke& stroke : strokes) {
@@ -51,7 +52,7 @@ InkEdit::InkEdit() {
   set_scrolls_across(false);
 }
 
-// Collecting: something has been written that isn't text yet.
+// The status is `collecting` if there are strokes that haven't been read yet.
 InkEdit::Status InkEdit::status() const {
   if (recognizing_) return Status::recognizing;
   const bool collects = pen.stroke || undecided_ || !waiting_.empty();
@@ -59,7 +60,7 @@ InkEdit::Status InkEdit::status() const {
   return Status::idle;
 }
 
-// Turns what has been written into text, or keeps it as ink.
+// Turns the waiting strokes into text, or keeps them as ink.
 bool InkEdit::recognize() {
   stop_timer(recognition_timer);
   keep_undecided();
@@ -82,8 +83,8 @@ bool InkEdit::recognize() {
   return true;
 }
 
-// The text takes the place of the selection. A blank parts it from a word before it; but a date or a number, which is
-// what the edit may expect, can be written in several pieces.
+// Replaces the selection by the text. A blank is put between the text and a word before it. But if the edit expects
+// something special, such as a date or a number, that may be written in several pieces, so there is no blank.
 void InkEdit::insert(const std::vector<ink::Line>& lines) {
   std::u16string text;
   for (const ink::Line& line : lines) {
@@ -104,7 +105,7 @@ void InkEdit::insert(const std::vector<ink::Line>& lines) {
   replace_selection(text);
 }
 
-// A word is what stands between blanks.
+// Words are separated by blanks.
 Edit::Offers InkEdit::offers_at(size_t position) const {
   const std::u16string& text = editor_.text();
   Range word{position, position};
@@ -121,7 +122,7 @@ void InkEdit::on_timer(uint32_t id) {
   else Edit::on_timer(id);
 }
 
-// A new text has neither ink nor other readings.
+// Setting a new text removes the ink and the other readings.
 void InkEdit::on_text(std::u16string_view text) {
   kept_.clear();
   readings_.clear();
@@ -129,7 +130,7 @@ void InkEdit::on_text(std::u16string_view text) {
   Edit::on_text(text);
 }
 
-// Over the text: what stays as ink, what waits to be read, and what is being written.
+// Over the text lie the strokes that stay as ink, those that wait to be read, and the one that is being drawn.
 void InkEdit::paint(Canvas& canvas) {
   Edit::paint(canvas);
   for (const Ink* ink : {&kept_, &waiting_})
@@ -138,7 +139,7 @@ void InkEdit::paint(Canvas& canvas) {
   if (pen.stroke) pen.stroke->paint(canvas, pen.stroke->style.color);
 }
 
-// While a stroke is being drawn, the mouse is the pen's; all else is the edit's.
+// The mouse draws while a stroke is being drawn. At all other times the edit gets the mouse.
 void InkEdit::on_mouse(const Mouse& mouse) {
   const bool takes_ink = mode_ != Mode::no_ink && !read_only();
   const bool writes = takes_ink && (mouse_writes_ || desktop().stylus().pen);
@@ -153,7 +154,7 @@ void InkEdit::on_mouse(const Mouse& mouse) {
   if (draws) invalidate(pen.draw_to(mouse.at));
   if (!mouse.lets_go()) return;
 
-  // The stroke ends here. When the mouse was taken away instead of released, it is dropped.
+  // The stroke ends here. If the mouse was taken away instead of released, the stroke is dropped.
   Stroke stroke = std::move(*pen.stroke);
   pen.stroke.reset();
   invalidate(stroke.bounds());
@@ -162,13 +163,14 @@ void InkEdit::on_mouse(const Mouse& mouse) {
   start_timers();
 }
 
-// After a pause, a stroke is a gesture or the writing is read.
+// Starts the timer after which an undecided stroke counts as a gesture, or the timer after which the strokes are read.
 void InkEdit::start_timers() {
   if (undecided_) start_timer(gesture_timer, gesture_pause);
   else if (!waiting_.empty() && delay_ > 0) start_timer(recognition_timer, uint32_t(delay_));
 }
 
-// A tap places the caret, and other gestures edit the text. In the midst of writing, a dot or a dash is a part of that.
+// A tap places the caret, and any other gesture edits the text. While strokes are waiting to be read, a new stroke is
+// never a gesture, since it may be a dot or a dash.
 void InkEdit::finish(Stroke stroke) {
   keep_undecided();
   Gesture gesture = Gesture::none;
@@ -182,7 +184,7 @@ void InkEdit::finish(Stroke stroke) {
   invalidate(undecided_->bounds());
 }
 
-// What might have been a gesture belongs to the writing.
+// Treats the undecided stroke as a part of the writing.
 void InkEdit::keep_undecided() {
   if (!undecided_) return;
   Stroke stroke = std::move(*undecided_);
@@ -196,7 +198,7 @@ void InkEdit::keep(Stroke stroke) {
   if (!refused) waiting_.push_back(std::move(stroke));
 }
 
-// No other stroke has followed, so it was a gesture.
+// No other stroke has followed the undecided one, so that is a gesture.
 void InkEdit::decide() {
   stop_timer(gesture_timer);
   if (!undecided_) return;
@@ -210,7 +212,7 @@ void InkEdit::decide() {
   start_timers();
 }
 
-// What a gesture means when the application has no other use for it.
+// Carries out a gesture that the application hasn't handled itself.
 void InkEdit::obey(Gesture gesture) {
   switch (gesture) {
     case Gesture::left: on_key({key_back}); break;

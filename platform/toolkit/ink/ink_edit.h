@@ -1,5 +1,5 @@
-// An edit of many lines that can be written on with a pen. Gestures edit the text; other strokes wait over it until
-// they are read. The context menu of a word that was written has its other readings.
+// An edit of many lines that can be written on with a pen. Gestures edit the text. All other strokes are shown over the
+// text until they are read. The context menu of a word that was written offers other readings of the word.
 #pragma once
 #include <map>
 
@@ -12,8 +12,9 @@ namespace kx::ui {
 // Strokes go from `pen` to `undecided_`, if they may be gestures, and then to `waiting_` until they are read.
 class InkEdit : public Edit {
  public:
-  // In notices. `gestured` has the Gesture as its item; an answer other than 0 makes a plain stroke of it. `stroked`
-  // comes for each plain stroke; an answer other than 0 throws it away. `recognized` comes when the text is there.
+  // The codes of notices to the parent. `gestured` has the Gesture as its item, and an answer other than 0 makes a
+  // plain stroke of the gesture. `stroked` comes for each plain stroke, and an answer other than 0 drops the stroke.
+  // `recognized` comes when the strokes have been read.
   enum InkCode { gestured = 0x700, stroked, recognized };
   enum class Mode : uint8_t { no_ink, ink, ink_and_gestures };
   enum class Status : uint8_t { idle, collecting, recognizing };
@@ -21,12 +22,12 @@ class InkEdit : public Edit {
   InkEdit();
   InkPen pen;
   void set_mode(Mode mode) { mode_ = mode; }
-  void set_mouse_writes(bool on) { mouse_writes_ = on; }                // else only a pen does
-  void set_turns_into_text(bool on) { into_text_ = on; }                // else strokes stay until the text is set anew
-  void set_delay(int32_t milliseconds) { delay_ = milliseconds; }       // before recognising; 0: only when asked
-  void set_expected(std::string what) { expected_ = std::move(what); }  // what may be written: see ink.h
+  void set_mouse_writes(bool on) { mouse_writes_ = on; }           // if false, only a pen writes
+  void set_turns_into_text(bool on) { into_text_ = on; }           // if false, strokes stay until a new text is set
+  void set_delay(int32_t milliseconds) { delay_ = milliseconds; }  // a pause before reading; 0: only recognize() reads
+  void set_expected(std::string what) { expected_ = std::move(what); }  // what may be written; see ink.h
   Status status() const;
-  bool recognize();  // false: the reader is missing
+  bool recognize();  // false if the library that reads ink is missing
 
  protected:
   Offers offers_at(size_t) const override;
@@ -45,10 +46,10 @@ class InkEdit : public Edit {
   void start_timers();
   void insert(const std::vector<ink::Line>&);
 
-  Ink waiting_;                               // to be read
-  Ink kept_;                                  // stays over the text
-  std::optional<Stroke> undecided_;           // looks like a gesture, unless it is the beginning of a letter
-  std::map<std::u16string, Words> readings_;  // of words that were written: what else they may be
+  Ink waiting_;                               // strokes that wait to be read
+  Ink kept_;                                  // strokes that stay over the text
+  std::optional<Stroke> undecided_;           // looks like a gesture, but may begin a letter
+  std::map<std::u16string, Words> readings_;  // other readings of each word that was written
   std::string expected_;
   Mode mode_ = Mode::ink_and_gestures;
   int32_t delay_ = 0;

@@ -10,7 +10,7 @@ namespace {
 using Bytes = std::vector<uint8_t>;
 
 constexpr std::string_view magic = "KXINK\1";
-constexpr std::string_view gif_block = "!\xFF\x0BKXINK   1.0";  // the head of an application's block in a GIF
+constexpr std::string_view gif_block = "!\xFF\x0BKXINK   1.0";  // begins the block of an application in a GIF
 constexpr std::string_view base64_digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 constexpr int32_t farthest = 32767;  // pixels
 constexpr int32_t widest_tip = 1000;
@@ -19,7 +19,8 @@ std::string_view as_text(std::span<const uint8_t> bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-// ---- The strokes. A number has four bytes, or when packed seven bits to a byte with the sign in its lowest.
+// ---- The strokes. A plain number has four bytes. A packed number has seven bits in each byte, and its lowest bit is
+// the sign.
 
 void put(Bytes& bytes, bool packed, int32_t number) {
   if (!packed) {
@@ -34,7 +35,7 @@ void put(Bytes& bytes, bool packed, int32_t number) {
   bytes.push_back(uint8_t(rest));
 }
 
-// Without the points in the middle of straight lines.
+// Leaves out the points in the middle of straight lines.
 std::vector<InkPoint> corners_of(const std::vector<InkPoint>& points) {
   std::vector<InkPoint> kept;
   for (const InkPoint& point : points) {
@@ -45,7 +46,7 @@ std::vector<InkPoint> corners_of(const std::vector<InkPoint>& points) {
       const Point there = middle.at - first.at;
       const Point on = point.at - middle.at;
       const bool is_straight = int64_t(there.x) * on.y == int64_t(there.y) * on.x;
-      const bool goes_on = int64_t(there.x) * on.x + int64_t(there.y) * on.y >= 0;  // and doesn't turn back
+      const bool goes_on = int64_t(there.x) * on.x + int64_t(there.y) * on.y >= 0;  // the line doesn't turn back
       if (same_pressure && is_straight && goes_on) kept.pop_back();
     }
     kept.push_back(point);
@@ -53,7 +54,7 @@ std::vector<InkPoint> corners_of(const std::vector<InkPoint>& points) {
   return kept;
 }
 
-// The mark of the format, whether it is packed, and the strokes with their style and points.
+// Writes the mark of the format, whether numbers are packed, and the strokes with their style and points.
 Bytes write_strokes(const Ink& ink, InkPacking packing) {
   const bool packed = packing != InkPacking::none;
   Bytes bytes(magic.begin(), magic.end());
@@ -66,7 +67,7 @@ Bytes write_strokes(const Ink& ink, InkPacking packing) {
     for (const int32_t number : {int32_t(style.color.number()), int32_t(style.color.alpha), style.width, style.height,
                                  flags, int32_t(points.size())})
       put(bytes, packed, number);
-    // Each point as its difference from the one before, which is small.
+    // Each point is stored as the difference from the point before, which is a small number.
     InkPoint last;
     for (const InkPoint& point : points) {
       for (const int32_t step : {point.at.x - last.at.x, point.at.y - last.at.y, point.pressure - last.pressure})
@@ -77,12 +78,12 @@ Bytes write_strokes(const Ink& ink, InkPacking packing) {
   return bytes;
 }
 
-// Reads what write_strokes has written. Once anything is wrong, all further numbers are their least values.
+// Reads the bytes of write_strokes(). After the first error, number() only answers the least allowed value.
 class Reader {
  public:
   explicit Reader(std::span<const uint8_t> bytes) : rest_(bytes.subspan(magic.size())), packed_(byte()) {}
 
-  // Nothing may be left behind the last stroke.
+  // No bytes may follow the last stroke.
   std::optional<Ink> ink() {
     Ink ink;
     for (int32_t count = number(0, 0, INT32_MAX); sound_ && count > 0; --count) ink.push_back(stroke());
@@ -118,14 +119,14 @@ class Reader {
     return int32_t(negative ? ~(bits >> 1) : bits >> 1);
   }
 
-  // The next number is the difference from `base`.
+  // Reads a number that is stored as the difference from `base`.
   int32_t number(int32_t base, int32_t least, int32_t most) {
     const int64_t value = int64_t(base) + (packed_ ? packed_number() : plain_number());
     if (value < least || value > most) sound_ = false;
     return sound_ ? int32_t(value) : least;
   }
 
-  // Points are stored as steps from the one before.
+  // Each point is stored as the difference from the point before.
   Stroke stroke() {
     Stroke stroke;
     stroke.style.color = Color::from_number(uint32_t(number(0, 0, 0xFFFFFF)));
@@ -147,12 +148,12 @@ class Reader {
 
   std::span<const uint8_t> rest_;
   bool sound_ = true;
-  const bool packed_;  // the last member, since it is read from the others
+  const bool packed_;  // must be the last member, since it is read by means of the others
 };
 
-// ---- What may lie around them
+// ---- The formats around the strokes
 
-// Three bytes make four digits. At the end "=" stands for those that are missing.
+// Three bytes make four digits. At the end, "=" stands for each missing digit.
 Bytes to_base64(const Bytes& bytes) {
   Bytes text;
   for (size_t at = 0; at < bytes.size(); at += 3) {
@@ -170,7 +171,7 @@ Bytes to_base64(const Bytes& bytes) {
   return text;
 }
 
-// Blanks, ends of lines and the zeros of UTF-16 are passed over.
+// Blanks, ends of lines and the zeros of UTF-16 are ignored.
 Bytes from_base64(std::span<const uint8_t> text) {
   Bytes bytes;
   uint32_t bits = 0;
@@ -188,7 +189,7 @@ Bytes from_base64(std::span<const uint8_t> text) {
   return bytes;
 }
 
-// A picture of the ink, with the strokes in blocks of up to 255 bytes that other programs pass over.
+// Makes a GIF with a picture of the ink. The strokes follow in blocks of up to 255 bytes, which other programs ignore.
 Bytes into_gif(const Ink& ink, const Bytes& strokes) {
   constexpr int32_t longest_side = 4096;
   Rect all{0, 0, 1, 1};
@@ -199,7 +200,7 @@ Bytes into_gif(const Ink& ink, const Bytes& strokes) {
     for (const Stroke& stroke : ink) stroke.paint(canvas, stroke.style.color);
   }
   Bytes file = draw::encode(*surface.image(), draw::FileType::gif);
-  file.pop_back();  // the mark of its end
+  file.pop_back();  // removes the mark of the file's end
   std::ranges::copy(gif_block, std::back_inserter(file));
   for (size_t at = 0; at < strokes.size(); at += 255) {
     const size_t length = std::min<size_t>(strokes.size() - at, 255);
@@ -227,7 +228,7 @@ Bytes from_gif(std::span<const uint8_t> file) {
 
 }  // namespace
 
-// From the inside out: the strokes, a GIF around them, and base64 around that.
+// The strokes can be put into a GIF, and the result can be written in base64.
 std::vector<uint8_t> write_ink(const Ink& ink, InkFormat format, InkPacking packing) {
   Bytes bytes = write_strokes(ink, packing);
   const bool in_gif = format == InkFormat::gif || format == InkFormat::base64_gif;
@@ -237,7 +238,7 @@ std::vector<uint8_t> write_ink(const Ink& ink, InkFormat format, InkPacking pack
   return bytes;
 }
 
-// Each form may lie in the next: base64 around a GIF around the strokes.
+// The bytes may be base64, which may have a GIF in it, which has the strokes in it.
 std::optional<Ink> read_ink(std::span<const uint8_t> given) {
   Bytes bytes(given.begin(), given.end());
   const auto begins = [&](std::string_view mark) { return as_text(bytes).starts_with(mark); };

@@ -8,10 +8,10 @@
 namespace kx::ui {
 namespace {
 
-// From 0 to 255, as the eye sees it: green looks brighter than red, and red brighter than blue.
+// How bright the colour looks, from 0 to 255. Green looks brighter than red, and red brighter than blue.
 int32_t brightness(Color c) { return (c.red * 3 + c.green * 6 + c.blue) / 10; }
 
-// The colour itself or, if it is hard to tell from the background, black or white.
+// Answers the colour itself, or black or white if the colour is hard to tell from the background.
 Color standing_out(Color color, Color back) {
   constexpr Color black;
   constexpr Color white = Color::hex(0xFFFFFF);
@@ -46,7 +46,7 @@ void InkPad::set_ink(Ink ink) {
   invalidate();
 }
 
-// Only the lasso selects, so with another tool no stroke stays selected.
+// Only the lasso selects strokes, so no stroke stays selected with another tool.
 void InkPad::set_tool(Tool tool) {
   tool_ = tool;
   if (tool != Tool::lasso) choose(nullptr);
@@ -57,7 +57,7 @@ void InkPad::set_picture(draw::ImageRef picture) {
   set_fit(fit_);
 }
 
-// The widget may take the picture's size, or the other way round.
+// With Fit::sizes_widget, the widget gets the size of the picture.
 void InkPad::set_fit(Fit fit) {
   fit_ = fit;
   invalidate();
@@ -86,7 +86,7 @@ Rect InkPad::selection_bounds() const {
   return all;
 }
 
-// The picture, the ink on it, and a ring around what is selected.
+// Paints the picture, then the ink, and then a ring around the selected strokes.
 void InkPad::paint(Canvas& canvas) {
   paint_picture(canvas);
   const Canvas::Clipped clipped(canvas, paper());
@@ -116,7 +116,7 @@ draw::ImageRef InkPad::snapshot(bool with_ink) {
   return surface.image();
 }
 
-// Selected strokes can be moved.
+// Over selected strokes, the pointer shows that they can be moved.
 Cursor InkPad::cursor_at(Point at) const {
   const Cursor own = Widget::cursor_at(at);
   if (own || !takes_ink_ || !paper().contains(at)) return own;
@@ -125,7 +125,7 @@ Cursor InkPad::cursor_at(Point at) const {
 
 // ---- Work
 
-// When the button comes up, a stroke of the pen becomes ink, and one of the lasso selects strokes.
+// When the button is released, a stroke of the pen becomes ink, and a stroke of the lasso selects other strokes.
 void InkPad::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) return begin_work(mouse);
   if (work_ == Work::none) return;
@@ -141,7 +141,7 @@ void InkPad::on_mouse(const Mouse& mouse) {
   else choose(&*stroke);
 }
 
-// The work begins before the parent is told, whose script may show a box and so cancel it.
+// The work begins before the parent is told. A script of the parent may show a box, which cancels the work.
 void InkPad::begin_work(const Mouse& mouse) {
   if (takes_ink_ && paper().contains(mouse.at)) {
     capture_mouse();
@@ -160,9 +160,9 @@ void InkPad::begin_work(const Mouse& mouse) {
   command(pressed);
 }
 
-// The mouse has moved on with its button down.
+// Called for the press and for each movement while the button is held.
 void InkPad::work_at(Point at) {
-  if (work_ == Work::moving) {  // strokes can't be lost beyond the edge
+  if (work_ == Work::moving) {  // so that no stroke is moved out of the widget
     at.x = std::clamp(at.x, 0, client().width);
     at.y = std::clamp(at.y, 0, client().height);
   }
@@ -170,7 +170,8 @@ void InkPad::work_at(Point at) {
   last_ = at;
   const Point way = at - from;
   if (work_ == Work::erasing) {
-    // A quick hand leaves long gaps between two moves, so the way is erased in steps of at most two pixels.
+    // If the mouse moves quickly, two of its places lie far apart. So everything between them is erased in steps of at
+    // most two pixels.
     const int32_t steps = std::max(std::abs(way.x), std::abs(way.y)) / 2 + 1;
     for (int32_t step = 1; step <= steps; ++step) erase_at(from + Point{way.x * step / steps, way.y * step / steps});
   } else if (work_ == Work::moving) {
@@ -182,7 +183,8 @@ void InkPad::work_at(Point at) {
   }
 }
 
-// A tap may be a gesture, which a script can refuse to take: then it is ink like all else.
+// A stroke may count as a gesture. If a script refuses the gesture, the stroke becomes ink, unless only gestures are
+// collected.
 void InkPad::finish_drawing(Stroke stroke) {
   const bool tap = gesture_of(stroke) == Gesture::tap;
   const bool only_gestures = collects_ == Collects::gestures;
@@ -192,7 +194,7 @@ void InkPad::finish_drawing(Stroke stroke) {
     const bool refused = tell(*this, gestured, tap ? taps : 0);
     if (only_gestures || !refused) return;
   }
-  // The stroke is there before the script is told, which may save the ink.
+  // The stroke is added before the script is told, since the script may save the ink.
   ink_.push_back(stroke);
   const bool refused = tell(*this, stroked);
   const bool still_last = !ink_.empty() && ink_.back() == stroke;
@@ -200,7 +202,7 @@ void InkPad::finish_drawing(Stroke stroke) {
   invalidate(stroke.bounds());
 }
 
-// Takes away whole strokes, or only what lies under the eraser.
+// Removes whole strokes, or only the parts under the eraser.
 void InkPad::erase_at(Point at) {
   const int32_t radius = std::max(eraser_width_ / 2, 1);
   for (size_t i = ink_.size(); i-- > 0;) {
@@ -213,7 +215,8 @@ void InkPad::erase_at(Point at) {
   }
 }
 
-// Selects what the lasso encircles or, if it is a mere tap, touches. Without a lasso, nothing stays selected.
+// Selects the strokes that the lasso encircles. If the lasso is only a tap, it selects the strokes that it touches.
+// Without a lasso, no stroke stays selected.
 void InkPad::choose(const Stroke* lasso) {
   const bool tap = lasso && gesture_of(*lasso) == Gesture::tap;
   const auto chosen = [&](const Stroke& stroke) {
@@ -229,7 +232,7 @@ void InkPad::choose(const Stroke* lasso) {
   tell(*this, selection_changed);
 }
 
-// Delete takes away what is selected.
+// The key Delete removes the selected strokes.
 bool InkPad::on_key(Key key) {
   if (key != Key{key_delete} || std::ranges::none_of(ink_, &Stroke::selected)) return false;
   tell(*this, selection_changing);

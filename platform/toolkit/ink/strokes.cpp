@@ -10,23 +10,23 @@ namespace {
 
 double distance(Point a, Point b) { return std::hypot(a.x - b.x, a.y - b.y); }
 
-// From the point to the nearest place between the two ends.
+// The distance from `p` to the nearest place on the line from `a` to `b`.
 double distance_to_segment(Point p, Point a, Point b) {
   const double dx = b.x - a.x;
   const double dy = b.y - a.y;
   const double square = dx * dx + dy * dy;
-  double part = 0;  // of the way from a to b
+  double part = 0;  // how far along the line that place lies, from 0 to 1
   if (square > 0) part = std::clamp(((p.x - a.x) * dx + (p.y - a.y) * dy) / square, 0., 1.);
   return std::hypot(p.x - a.x - part * dx, p.y - a.y - part * dy);
 }
 
-// How large the tip is at that point: it has its own size at the pressure `even`, which a mouse has, and a quarter of
-// it at the lightest touch.
+// How large the tip is at that point. At the pressure `even`, which the mouse always has, the tip has its usual size.
+// At the lightest touch, it has a quarter of that.
 double weight_of(const InkPoint& point) { return .25 + .75 * point.pressure / InkPoint::even; }
 
 int32_t reach_of(const InkStyle& style) { return std::max(style.width, style.height) + 2; }
 
-// 'l', 'r', 'u' or 'd' when the points run straight that way, else 0.
+// Answers 'l', 'r', 'u' or 'd' if the points run straight to the left, right, up or down, else 0.
 char heading(std::span<const InkPoint> points) {
   const Point from = points.front().at;
   const Point to = points.back().at;
@@ -42,14 +42,14 @@ char heading(std::span<const InkPoint> points) {
 
 }  // namespace
 
-// The tip reaches beyond the points on all sides.
+// The tip paints beyond the points on all sides.
 Rect Stroke::bounds() const {
   Rect all;
   for (const InkPoint& point : points) all = all.united({point.at.x, point.at.y, 1, 1});
   return all.inset(-reach_of(style));
 }
 
-// Whether a round tip of that radius meets the ink.
+// Whether a circle of that radius touches the ink.
 bool Stroke::touches(Point at, int32_t radius) const {
   const double reach = radius + style.width / 2.;
   Point from = points[0].at;
@@ -80,7 +80,7 @@ bool Stroke::lies_within(const Stroke& lasso) const {
   return size_t(std::ranges::count_if(points, inside)) * 2 > points.size();
 }
 
-// Where the eraser comes near a segment, it is walked pixel by pixel.
+// If the eraser touches the line between two points, each pixel of that line is checked.
 std::vector<Stroke> Stroke::without(Point at, int32_t radius) const {
   const double reach = radius + style.width / 2.;
   std::vector<Stroke> pieces;
@@ -110,8 +110,8 @@ void Stroke::move(Point by) {
   for (InkPoint& point : points) point.at = point.at + by;
 }
 
-// The tip is stamped at every point and joined to the next. All shapes turn the same way and are filled at once, so
-// that ink which lets the paper through isn't darker where they overlap.
+// The shape of the tip is painted at every point and joined to the next one. All shapes have the same direction and are
+// filled at once, so that see-through ink isn't darker where shapes overlap.
 void Stroke::paint(Canvas& canvas, Color color) const {
   cairo_t* const cr = canvas.cairo();
   cairo_save(cr);
@@ -122,14 +122,14 @@ void Stroke::paint(Canvas& canvas, Color color) const {
     const InkPoint& from = i > 0 ? points[i - 1] : points[0];
     const double half_width = style.width / 2.;
     const double half_height = style.height / 2.;
-    // The size of the tip, here and at the point before.
+    // These are the sizes of the tip at this point and at the point before.
     const double weight = weight_of(to);
     const double weight_before = weight_of(from);
     const double round = style.square ? 0 : weight;
     draw::trace_box(cr, to.at.x - half_width * weight, to.at.y - half_height * weight, 2 * half_width * weight,
                     2 * half_height * weight, half_width * round, half_height * round);
     if (from.at == to.at) continue;
-    // The point of the tip that lies farthest to the side.
+    // This is the point of the tip that lies farthest to the side of the line.
     const double across_x = to.at.y - from.at.y;
     const double across_y = from.at.x - to.at.x;
     const double length = std::hypot(half_width * across_x, half_height * across_y);
@@ -163,7 +163,8 @@ Gesture gesture_of(const Stroke& stroke) {
     default: return Gesture::none;
   }
 
-  // The corner is farthest from the line between the ends. Both parts have to be straight.
+  // The corner is the point that is farthest from the line between the ends. The parts before and after the corner have
+  // to be straight.
   const auto off_line = [&](const InkPoint& p) { return distance_to_segment(p.at, from, to); };
   const size_t corner = size_t(std::ranges::max_element(points, {}, off_line) - points.begin());
   const char first = heading(points.first(corner + 1));
@@ -175,7 +176,7 @@ Gesture gesture_of(const Stroke& stroke) {
   return second == 'l' ? Gesture::down_left : Gesture::down_right;
 }
 
-// Only the last stretch has to be painted.
+// Only the part between the last two points has to be painted.
 Rect InkPen::draw_to(Point at) {
   const Stylus stylus = desktop().stylus();
   uint8_t pressure = InkPoint::even;

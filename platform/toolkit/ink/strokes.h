@@ -1,20 +1,20 @@
-// Ink: the strokes of a pen, how they are painted, found, erased and read as gestures.
+// Ink consists of the strokes of a pen. These are painted, found, erased and read as gestures here.
 #pragma once
 #include "platform/toolkit/input.h"
 
 namespace kx::ui {
 
 struct InkStyle {
-  Color color;          // its alpha lets the paper through
+  Color color;          // may be see-through
   int32_t width = 2;    // of the tip, in pixels
   int32_t height = 2;   // of the tip, in pixels
-  bool square = false;  // the tip; else it is round
-  bool smooth = true;   // the edges of what it paints
+  bool square = false;  // whether the tip is square or round
+  bool smooth = true;   // whether the edges of the stroke are smooth
   bool operator==(const InkStyle&) const = default;
 };
 
 struct InkPoint {
-  static constexpr uint8_t even = 128;  // the pressure at which the tip has its own size
+  static constexpr uint8_t even = 128;  // the pressure at which the tip has its usual size
   Point at;
   uint8_t pressure = even;
   bool operator==(const InkPoint&) const = default;
@@ -26,10 +26,10 @@ struct Stroke {
   std::vector<InkPoint> points;  // at least one
   bool selected = false;
 
-  Rect bounds() const;                                       // of all that it paints
-  bool touches(Point, int32_t radius) const;                 // whether ink lies within that many pixels
-  bool lies_within(const Stroke& lasso) const;               // for the most part
-  std::vector<Stroke> without(Point, int32_t radius) const;  // what an eraser leaves
+  Rect bounds() const;                                       // covers all that paint() paints
+  bool touches(Point, int32_t radius) const;                 // whether ink lies within that many pixels of the point
+  bool lies_within(const Stroke& lasso) const;               // whether more than half of the points lie within
+  std::vector<Stroke> without(Point, int32_t radius) const;  // the parts that an eraser leaves
   void move(Point by);
   void paint(Canvas&, Color) const;
   bool operator==(const Stroke&) const = default;

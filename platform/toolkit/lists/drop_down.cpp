@@ -1,5 +1,6 @@
-// A drop-down list: the field, and the list that opens below it. A script may hear of whatever a person does, and end
-// the widget. So a function that goes on after telling something holds a Ref to it (`keep`), unless its caller does.
+// A drop-down list has a field, and a list that opens below the field. Whatever a person does may run a script, which
+// may end the widget. So a function that still needs the widget after that holds a Ref to it (`keep`), unless the
+// caller does.
 #include "platform/toolkit/lists/drop_down.h"
 
 #include <utility>
@@ -8,16 +9,18 @@
 
 namespace kx::ui {
 
-// ---- The list. The field keeps the focus and gets all keys. While the list is open, the pointer moves its mark.
+// ---- The list. The field keeps the focus and gets all keys. While the list is open, the item under the pointer is
+// marked.
 
 class DropDown::List : public ListBox {
  public:
   explicit List(DropDown* field) : field(field) { takes_focus = false; }
-  using ListBox::key_target, ListBox::typed_target, ListBox::forget_typing;  // for the field, which gets the keys
+  // The field uses these, since it gets the keys.
+  using ListBox::key_target, ListBox::typed_target, ListBox::forget_typing;
 
-  DropDown* field;  // null once that is gone
+  DropDown* field;  // null after the field has gone
 
-  // The item that looks selected: the one that the pointer has come to, else the chosen one.
+  // The item that looks selected. This is the item to which the pointer has come, or else the chosen item.
   int32_t marked() const { return has(pointed_) ? pointed_ : current(); }
   void mark(int32_t index) {
     if (index == pointed_) return;
@@ -38,9 +41,9 @@ class DropDown::List : public ListBox {
   }
 
  private:
-  int32_t item_of(uint16_t part) const { return top() + part - 1; }  // the parts are the visible rows, from 1
+  int32_t item_of(uint16_t part) const { return top() + part - 1; }  // the parts are the visible rows, numbered from 1
 
-  // The list has the colours of its field.
+  // The list is painted in the colours of its field.
   void paint(Canvas& canvas) override {
     if (!field) return;
     const unsigned state = field->enabled() ? look::normal : look::disabled;
@@ -59,7 +62,7 @@ class DropDown::List : public ListBox {
 
   Color back() const { return look::ground(field->back_color()); }
 
-  // A list that always shows is worked like any list box. In an open one, letting go of the button picks an item.
+  // A list that always shows works like any list box. In an open list, releasing the mouse button picks an item.
   void on_mouse(const Mouse& mouse) override {
     if (!field) return;
     const Ref<Widget> keep = field->ref();
@@ -73,7 +76,7 @@ class DropDown::List : public ListBox {
     else if (mouse.releases()) field->pick(index);
   }
 
-  int32_t pointed_ = -1;  // the item that the pointer has come to in the open list; -1: none since a key or a choice
+  int32_t pointed_ = -1;  // The item to which the pointer has come in the open list. After a key or a choice it is -1.
 };
 
 // The window in which the list drops down, with a line of one pixel around it.
@@ -91,7 +94,7 @@ class DropDown::Popup : public Widget {
 
 DropDown::DropDown() : list_(std::make_shared<List>(this)) {
   listener = [this](Edit::Code code) { edited(code); };
-  // Only a list that always shows tells what is done in it; from an open one, items are picked by List::on_mouse.
+  // Only a list that always shows calls its listener. In an open list, List::on_mouse picks the items.
   list_->listener = [list = list_.get()](ListBox::Code code) {
     if (!list->field) return;
     if (code == ListBox::double_clicked) list->field->tell(double_clicked);
@@ -113,12 +116,12 @@ void DropDown::tell(Code code) {
   const Ref<Widget> keep = ref();
   const std::function<void(Code)> hears = on_code;  // a copy, since it may be replaced meanwhile
   if (hears) hears(code);
-  else command(code);  // a message to the parent
+  else command(code);  // sends a message to the parent
 }
 
 // ---- Settings and measures
 
-// What the field shows stays. But where nobody can type any more, it must be the text of an item.
+// The field keeps its text. But if nobody can type any more, the field can only show the text of an item.
 void DropDown::set_editable(bool on) {
   if (on == editable_) return;
   const std::u16string shown = text();
@@ -146,7 +149,8 @@ void DropDown::set_shows_arrow(bool on) {
   restyled();
 }
 
-// Pictures that are hardly higher than the text don't make the field higher: it stays in line with fields without any.
+// Pictures that are hardly higher than the text don't make the field higher, so that it is as high as fields without
+// pictures.
 int32_t DropDown::field_height() const {
   constexpr int32_t around_picture = 4;  // pixels, above and below together
   const int32_t line = draw::metrics(font()).height + 2;
@@ -169,15 +173,15 @@ Rect DropDown::arrow() const {
   return look::cut_end(room, width, right_to_left());
 }
 
-// What the arrow leaves of the field.
+// The part of the field without the arrow.
 Rect DropDown::view() const {
   Rect room = field();
   look::cut_end(room, arrow().width, right_to_left());
-  if (editable_) return room.inset(3, 0);  // pixels left and right of what is typed
+  if (editable_) return room.inset(3, 0);  // leaves 3 pixels at the left and right of the text
   return room;
 }
 
-// An open list lies in its popup, so there is nothing to place.
+// An open list lies in its popup, so it isn't placed here.
 void DropDown::place_list() {
   list_->set_font(font());
   list_->set_right_to_left(right_to_left());
@@ -192,7 +196,7 @@ void DropDown::place_list() {
 
 void DropDown::restyled() {
   Edit::restyled();
-  if (!editable_) set_caret({});  // the edit may have shown one
+  if (!editable_) set_caret({});  // the edit may have shown a caret
   place_list();
 }
 
@@ -204,7 +208,7 @@ const std::u16string& DropDown::text() const {
   return chosen_text_;
 }
 
-// Where nobody can type, the text names the item to choose: in full, or by how it begins.
+// If nobody can type in the field, the text names the item to choose. The text may be only the beginning of the item.
 void DropDown::on_text(std::u16string_view text) {
   if (editable_) return Edit::on_text(text);
   int32_t index = list_->find_exact(text);
@@ -212,7 +216,7 @@ void DropDown::on_text(std::u16string_view text) {
   if (index >= 0 || text.empty()) choose(index);
 }
 
-// In an editable field, the item's text takes the place of what was typed.
+// In an editable field, the text of the item replaces the typed text.
 bool DropDown::choose(int32_t index) {
   list_->mark_chosen();
   list_->set_current(list_->has(index) ? index : -1);
@@ -226,14 +230,14 @@ bool DropDown::choose(int32_t index) {
   return list_->has(index);
 }
 
-// If a picture has made the field higher, the list below it has to move.
+// If a picture has made the field higher, the list below the field has to move.
 void DropDown::list_changed() {
   if (shows_list_ && list_->bounds().y != field().bottom() + 1) restyled();
   invalidate(field());
 }
 
-// The edit tells that its text has changed. No item is chosen any more, but the list scrolls to the first one that
-// begins with the new text.
+// Called when the text of the edit has changed. Then no item is chosen any more, but the list scrolls to the first item
+// that begins with the new text.
 void DropDown::edited(Edit::Code code) {
   if (copying_) return;
   if (code == Edit::changed) return tell(edit_changed);
@@ -247,12 +251,12 @@ void DropDown::edited(Edit::Code code) {
   tell(edit_updating);
 }
 
-// A key or the wheel has led to this item, or nowhere (-1). An open list stays open.
+// A key or the wheel leads to this item, or to none (-1). An open list stays open.
 void DropDown::step_to(int32_t index) {
   if (index < 0) return;
-  if (index == chosen()) return list_->mark_chosen();  // the pointer may have marked another
+  if (index == chosen()) return list_->mark_chosen();  // the pointer may have marked another item
   choose(index);
-  if (!popup_) tell(accepted);  // an open list tells this when it closes
+  if (!popup_) tell(accepted);  // an open list sends `accepted` when it closes
   tell(selection_changed);
 }
 
@@ -268,7 +272,7 @@ void DropDown::pick(int32_t index) {
 // ---- Opening and closing
 
 // Before the list opens, a script may fill it. The script may also open the list itself, or hide, disable or end the
-// widget; then there is nothing left to do.
+// widget. In these cases the list isn't opened here.
 void DropDown::open() {
   if (popup_ || shows_list_ || ended()) return;
   const Ref<Widget> keep = ref();
@@ -276,14 +280,14 @@ void DropDown::open() {
   if (popup_ || shows_list_) return;
   if (!showing() || !usable()) return;
 
-  // As high as the items need, up to what the settings and the screen allow.
-  constexpr int32_t lines = 2;  // pixels: the popup has a line on each side
+  // The list is as high as its items need, but not higher than the settings and the screen allow.
+  constexpr int32_t lines = 2;  // pixels; the popup has a line on each side
   constexpr int32_t usual_rows = 10;
   const Rect field = screen_bounds();
   const Rect work = desktop().work_area(field);
   const int32_t row = list_->row_height();
   const int32_t room = std::min(list_height_, work.height) - lines;
-  const bool has_height = room >= 2 * row;  // with less, the settings name no height for the list
+  const bool has_height = room >= 2 * row;  // less than two rows counts as no setting
   const int32_t most_rows = has_height ? room / row : usual_rows;
   const int32_t rows = std::clamp(list_->count(), 1, most_rows);
   const bool has_bar = rows < list_->count() && list_->bar(Axis::vertical) != Bar::never;
@@ -301,16 +305,16 @@ void DropDown::open() {
   list_->set_parent(*popup);
   list_->set_bounds(popup->client());
   list_->set_visible(true);
-  // What was typed may be the text of an item.
+  // If the typed text is the text of an item, that item is selected.
   if (editable_ && chosen() < 0 && !text().empty()) list_->set_current(list_->find_exact(text()));
   list_->reveal(chosen());
   popup->set_visible(true);
   invalidate();
 }
 
-// The list becomes a child of the field again.
+// Closes the popup, and makes the list a child of the field again.
 void DropDown::close(bool accept) {
-  const Ref<Widget> popup = std::exchange(popup_, nullptr);  // first, since what follows may lead here again
+  const Ref<Widget> popup = std::exchange(popup_, nullptr);  // done first, since the lines below may call this again
   if (!popup) return;
   const Ref<Widget> keep = ref();
   if (held_) {
@@ -328,7 +332,7 @@ void DropDown::close(bool accept) {
 
 // ---- Painting
 
-// Where nobody can type, the field shows the chosen item as the list does, with its picture.
+// If nobody can type in the field, it shows the chosen item with its picture, as the list does.
 void DropDown::paint(Canvas& canvas) {
   const unsigned state = enabled() ? look::normal : look::disabled;
   if (editable_) {
@@ -358,10 +362,10 @@ void DropDown::describe(Accessible& self) const {
     Edit::describe(self);
   } else {
     self.value = text();
-    if (focused()) self.caret = int32_t(self.value.size());  // the whole text is selected, as it looks
+    if (focused()) self.caret = int32_t(self.value.size());  // the whole text looks selected
   }
   self.role = "combo box";
-  self.name.clear();  // it was the text, which is the value here
+  self.name.clear();  // the name was the text, which is the value here
   self.expandable = !shows_list_;
   self.expanded = is_open();
 }
@@ -374,7 +378,8 @@ void DropDown::on_invoke(uint16_t) {
 
 // ---- Keys and the mouse
 
-// F4, and an arrow with Alt, open and close the list. Other arrows choose, and the rest is for the edit.
+// F4 opens and closes the list, and so does Alt with an arrow key. Arrow keys alone choose an item. All other keys go
+// to the edit.
 bool DropDown::on_key(Key key) {
   const std::function<bool(Key)> owner_takes = takes_key;  // a copy, since it may be replaced meanwhile
   if (owner_takes && owner_takes(key)) return true;
@@ -395,15 +400,15 @@ bool DropDown::on_key(Key key) {
   }
   const bool moves = vertical || key.code == key_page_up || key.code == key_page_down;
   if (editable_ && !moves) {
-    // The owner has been asked above, and Edit would ask again. So `takes_key` is away meanwhile, and comes back unless
-    // a script has set another one.
+    // The owner has already seen this key above, and Edit would ask the owner again. So `takes_key` is removed for this
+    // call. It is restored unless a script has set another function.
     auto takes = std::exchange(takes_key, nullptr);
     const bool used = Edit::on_key(key);
     if (!takes_key) takes_key = std::move(takes);
     return used;
   }
-  // What was typed may be the text of an item, and the key leads on from there. If it is only the beginning of one, the
-  // key leads to that item.
+  // If the typed text is the text of an item, the key starts from that item. If it is only the beginning of an item,
+  // the key leads to that item.
   if (editable_ && list_->marked() < 0 && !text().empty()) {
     list_->set_current(list_->find_exact(text()));
     if (chosen() < 0) {
@@ -414,13 +419,13 @@ bool DropDown::on_key(Key key) {
       }
     }
   }
-  const int32_t target = list_->key_target(key, list_->marked());  // -1: the key leads nowhere
+  const int32_t target = list_->key_target(key, list_->marked());  // -1 if the key leads to no item
   if (target >= 0) list_->forget_typing();
   step_to(target);
   return target >= 0;
 }
 
-// Where nobody can type, letters choose the item that begins with them, and a blank opens the list.
+// If nobody can type in the field, letters choose the item that begins with them, and a blank opens the list.
 void DropDown::on_character(char16_t c) {
   if (editable_) return Edit::on_character(c);
   const int32_t target = list_->typed_target(c, list_->marked());
@@ -432,10 +437,10 @@ void DropDown::on_composition(std::u16string_view text, size_t caret) {
   if (editable_) Edit::on_composition(text, caret);
 }
 
-// A press opens the list. With the button still down, the mouse can go on into the list, and picks the item on which
-// the button is let go.
+// A press opens the list. While the button is held, the mouse can be moved into the list. Releasing the button over an
+// item picks that item.
 void DropDown::on_mouse(const Mouse& mouse) {
-  const bool on_arrow = !editable_ || arrow().contains(mouse.at);  // where nobody can type, the whole field opens it
+  const bool on_arrow = !editable_ || arrow().contains(mouse.at);  // without typing, the whole field opens the list
   if (mouse.presses() && !shows_list_ && on_arrow) {
     if (popup_) return close();
     open();
@@ -454,12 +459,12 @@ void DropDown::on_mouse(const Mouse& mouse) {
   }
 }
 
-// The wheel scrolls an open list, and chooses in a closed one, but only with the focus: else a person who scrolls the
-// form would change the field on the way.
+// The wheel scrolls an open list. In a closed one it chooses another item, but only if the field has the focus.
+// Otherwise, a person who scrolls the form would change the field by accident.
 bool DropDown::on_wheel(Axis axis, const Mouse& mouse) {
   if (axis != Axis::vertical || shows_list_) return false;
   if (popup_) {
-    list_->scroll_to(axis, list_->top() - 3 * mouse.notches);  // three rows a notch
+    list_->scroll_to(axis, list_->top() - 3 * mouse.notches);  // three rows for each notch
     return true;
   }
   if (!focused()) return false;

@@ -1,6 +1,6 @@
-// A field with a list that drops down from it, or that always shows below it. At first people can only choose from the
-// list; in an editable field they can also type, and then it is an Edit in all else. The items are filled in through
-// list(). The widget's bounds are those of the field, with the list only if that always shows.
+// A field with a list that drops down, or that always shows below the field. In a new drop-down list, people can only
+// choose items. If it is editable they can also type, and the field works like an Edit. list() gives access to the
+// items. The bounds of the widget are those of the field. They include the list only if it always shows.
 //
 //   drop->list().add(u"Express");
 //   drop->choose(0);
@@ -11,50 +11,51 @@
 
 namespace kx::ui {
 
-// The field is the widget itself, the list a child of it.
+// The widget itself is the field, and the list is a child of the widget.
 class DropDown : public Edit {
  public:
-  // What a person has done. A click in the open list tells `accepted`, `closed`, `selection_changed`, in this order.
-  // Keys select at once, also while the list is open.
+  // What a person has done. A click in the open list causes `accepted`, `closed` and `selection_changed`, in this
+  // order. Keys select an item at once, even while the list is open.
   enum Code {
     selection_changed = 1,
     double_clicked,
     edit_changed = 5,  // the text has changed (Edit::changed)
-    edit_updating,     // the same, but told first (Edit::updating)
-    opening,           // the time to fill the list
+    edit_updating,     // sent before edit_changed (Edit::updating)
+    opening,           // a script can fill the list now
     closed,
     accepted,  // an item was chosen
-    cancelled  // the open list was left without choosing, such as by Escape
+    cancelled  // the open list was closed without a choice, such as by Escape
   };
 
   DropDown();
   ~DropDown() override;
 
-  // Hears the codes, in place of WM_COMMAND to the parent; it may end the widget. Of Edit's functions, the field uses
-  // `listener` itself. `takes_key` is free for an owner who wants to see keys first.
+  // Gets the codes in place of WM_COMMAND to the parent, and may end the widget. Edit has two similar functions. The
+  // drop-down list uses `listener` itself, but its owner can use `takes_key` to see keys first.
   std::function<void(Code)> on_code;
 
   ListBox& list() const;
   void set_editable(bool);
-  void set_shows_list(bool);                                       // always, below the field and within the bounds
+  void set_shows_list(bool);                                       // the list always shows below the field
   void set_shows_arrow(bool);                                      // the button that opens the list
-  void set_list_height(int32_t pixels) { list_height_ = pixels; }  // at most; if that is below two rows: ten rows
-  void set_list_width(int32_t pixels) { list_width_ = pixels; }    // at least; 0: the field's, -1: the widest item's
+  void set_list_height(int32_t pixels) { list_height_ = pixels; }  // at most; less than two rows means ten
+  void set_list_width(int32_t pixels) { list_width_ = pixels; }    // at least; -1: as the widest item
   bool editable() const { return editable_; }
   bool shows_list() const { return shows_list_; }
-  Rect arrow() const;            // without width when it isn't shown
-  int32_t field_height() const;  // with the border: what suits font and pictures
+  Rect arrow() const;            // has no width if the arrow isn't shown
+  int32_t field_height() const;  // the height for font and pictures, with the border
 
-  // A field in which nobody can type shows the chosen item. There set_text chooses the item with that text, or else the
-  // first that begins with it.
+  // A field in which nobody can type shows the chosen item. For such a field, set_text chooses the item with that text,
+  // or else the first item that begins with it.
   const std::u16string& text() const override;
   int32_t chosen() const { return list().current(); }
-  bool choose(int32_t index);  // tells nobody. False: there is no such item, so none is chosen and the field is empty
-  void list_changed();         // to be called when items have gone, or pictures have come or gone
+  // Sends no code. If there is no such item, the answer is false, no item is chosen, and the field is empty.
+  bool choose(int32_t index);
+  void list_changed();  // must be called when items have gone, or pictures have come or gone
 
   bool is_open() const { return popup_ != nullptr; }
   void open();
-  void close(bool accept = false);  // accept: what the field shows is the person's choice
+  void close(bool accept = false);  // with `accept`, the person has made a choice
 
   Cursor cursor_at(Point) const override;
   void describe(Accessible&) const override;
@@ -87,19 +88,19 @@ class DropDown : public Edit {
   void place_list();
   void edited(Edit::Code);
   void step_to(int32_t index);  // a key or the wheel chooses the item
-  void pick(int32_t index);     // a click or Enter does
+  void pick(int32_t index);     // a click or Enter chooses the item
   void tell(Code);
 
-  const Ref<List> list_;                // a child of the field, and of the popup while that is open
+  const Ref<List> list_;                // a child of the popup while that is open, else of the field
   Ref<Widget> popup_;                   // the window with the open list
-  mutable std::u16string chosen_text_;  // what text() has answered, which is a reference
+  mutable std::u16string chosen_text_;  // stores the answer of text(), which is a reference
   int32_t list_height_ = 0;
   int32_t list_width_ = 0;
   bool editable_ = false;
   bool shows_list_ = false;
   bool shows_arrow_ = true;
-  bool copying_ = false;  // an item's text goes into the edit, which isn't told as if it had been typed
-  bool held_ = false;     // the button whose press opened the list is still down
+  bool copying_ = false;  // true while an item's text is copied, which doesn't count as typing
+  bool held_ = false;     // the mouse button that opened the list is still held
 };
 
 }  // namespace kx::ui

@@ -5,14 +5,14 @@
 
 namespace kx::ui {
 
-// Letters beyond the Latin ones may join or change their shape, so such a text is measured as a whole.
+// Letters that aren't Latin may join or change their shape, so a text with such letters is measured as a whole.
 int32_t TextWidths::of(std::u16string_view text) {
   constexpr size_t longest = 4096;  // characters; no screen shows more
   text = text.substr(0, longest);
   int32_t sum = 0;
   for (const char16_t c : text) {
     if (c >= latin_.size()) return draw::measure(text, font_).width;
-    // At least 1, since 0 says that the letter hasn't been measured.
+    // The width is at least 1, since 0 means that the letter hasn't been measured.
     if (!latin_[c]) latin_[c] = int16_t(std::max(draw::measure({&c, 1}, font_).width, 1));
     sum += latin_[c];
   }
@@ -24,12 +24,12 @@ bool TypeAhead::under_way() const {
   return !typed_.empty() && int32_t(desktop().input_time() - time_) < pause;
 }
 
-// The same letter again and again leads from item to item. Any other letter makes the beginning longer, and the current
-// item is looked at again, since it may have that, too.
+// Typing the same letter several times leads from item to item. Any other letter makes the typed word longer. In that
+// case the search begins with the current item, which may also begin with the longer word.
 TypeAhead::Search TypeAhead::type(char16_t c, int32_t current) {
   if (!under_way()) typed_.clear();
   time_ = desktop().input_time();
-  typed_ += letter_of(c);  // the same for a capital and a small one
+  typed_ += letter_of(c);  // a capital and a small letter count as the same
   const bool one_letter_again = typed_.find_first_not_of(typed_[0]) == typed_.npos;
   if (one_letter_again) return {.prefix = typed_.substr(0, 1), .after = current};
   return {.prefix = typed_, .after = current - 1};

@@ -1,4 +1,4 @@
-// Small things that all lists need.
+// Small classes and functions that all lists need.
 #pragma once
 #include <array>
 
@@ -6,7 +6,7 @@
 
 namespace kx::ui {
 
-// The pictures of a list, all drawn in one size. An item names its picture by a number from 1.
+// The pictures of a list, which are all drawn in one size. An item names its picture by a number from 1.
 struct ItemPictures {
   Size size;
   std::vector<draw::ImageRef> images;
@@ -18,7 +18,8 @@ struct ItemPictures {
   }
 };
 
-// Widths as the sum of the letters' own, since shaping the text of every item would take seconds. Kerning is left out.
+// Measures a text by adding up the widths of its letters. This ignores kerning, but laying out the text of every item
+// would take seconds.
 class TextWidths {
  public:
   explicit TextWidths(const Font& font = {}) : font_(font) {}
@@ -27,20 +28,20 @@ class TextWidths {
 
  private:
   Font font_;
-  std::array<int16_t, 0x180> latin_{};  // of the letters below U+0180; 0: not measured yet
+  std::array<int16_t, 0x180> latin_{};  // widths of the letters below U+0180; 0 if not measured yet
 };
 
-// Finding an item by typing its beginning. After a pause a new word begins; one letter again and again goes from one
-// item with it to the next.
+// Finds an item by the typed beginning of its text. After a pause, the next letter begins a new word. Typing one letter
+// several times goes from each item with that letter to the next.
 class TypeAhead {
  public:
   struct Search {
     std::u16string prefix;
-    int32_t after;  // the search begins behind this item, and goes round
+    int32_t after;  // the search begins behind this item, and ends with it
   };
   Search type(char16_t, int32_t current);
   bool under_way() const;
-  bool takes(char16_t c) const { return c > u' ' || (c == u' ' && under_way()); }  // blanks only within a word
+  bool takes(char16_t c) const { return c > u' ' || (c == u' ' && under_way()); }  // a blank counts only within a word
   void end() { typed_.clear(); }
 
  private:
@@ -48,16 +49,16 @@ class TypeAhead {
   uint32_t time_ = 0;
 };
 
-bool begins_with(std::u16string_view text, std::u16string_view prefix);  // in any letter case
+bool begins_with(std::u16string_view text, std::u16string_view prefix);  // ignores the case of letters
 
-// Completes the description of a list that has the visible items already: how many there are in all and, unless they
-// are too many to send, also the others.
+// Completes the description of a list, which already has the visible items. Adds the number of all items. If there
+// aren't too many, the invisible items are added, too.
 template <class Describe>
 void describe_unseen(Accessible& list, int32_t count, const Describe& item) {
   constexpr int32_t most = 1000;
   list.count = count;
   if (count > most) return;
-  std::vector<bool> seen(size_t(count) + 1);  // by place, which counts from 1
+  std::vector<bool> seen(size_t(count) + 1);  // indexed by place, which counts from 1
   for (const Accessible& part : list.parts) seen[size_t(part.place)] = true;
   for (int32_t index = 0; index < count; ++index) {
     if (seen[size_t(index) + 1]) continue;
@@ -66,7 +67,8 @@ void describe_unseen(Accessible& list, int32_t count, const Describe& item) {
   }
 }
 
-// What becomes of an index that a list remembers; -1 is none.
+// A list stores indexes of items, or -1. These functions answer the new index after another item was inserted or
+// removed at `at`.
 constexpr int32_t after_insertion(int32_t index, int32_t at) { return index >= at ? index + 1 : index; }
 constexpr int32_t after_removal(int32_t index, int32_t at) {
   if (index == at) return -1;

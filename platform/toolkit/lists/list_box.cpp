@@ -1,5 +1,5 @@
-// A list box: its entries and what is selected, how they are painted, and how keys and the mouse work them. Whatever
-// tells its parent comes last, since a script may then change or end the list.
+// Keeps the items of a list box and their selection, paints them, and handles keys and the mouse. A function tells the
+// parent last, since a script may then change or end the list.
 #include "platform/toolkit/lists/list_box.h"
 
 #include <utility>
@@ -15,7 +15,7 @@ constexpr int32_t picture_gap = 2;
 constexpr uint32_t drag_timer = 1;
 constexpr uint32_t drag_interval = 60;  // milliseconds
 
-// The next item behind `after` that fits. After the last one the search goes on at the beginning.
+// The next item behind `after` that fits. After the last item, the search goes on with the first.
 template <class Items, class Test>
 int32_t find_round(const Items& items, int32_t after, const Test& fits) {
   const int32_t found = items.find(after + 1, fits);
@@ -33,7 +33,7 @@ ListBox::ListBox() {
 
 // ---- Settings
 
-// Sorts the items, once, and keeps them sorted as others are added. The selected item stays selected, wherever it goes.
+// Sorts the items, and from then on puts each new item into its place. The selected item stays selected.
 void ListBox::set_sorted(bool on) {
   const bool was_sorted = sorted_;
   sorted_ = on;
@@ -55,7 +55,7 @@ void ListBox::set_sorted(bool on) {
 void ListBox::set_selection_mode(Selection mode) {
   if (mode == mode_) return;
   const bool both_take_several = mode != Selection::single && mode_ != Selection::single;
-  if (both_take_several) {  // what is selected stays
+  if (both_take_several) {  // the selection doesn't change
     mode_ = mode;
     return;
   }
@@ -88,7 +88,7 @@ int32_t ListBox::add(std::u16string_view text, int16_t picture) {
   return insert(items_.place(comes_after), text, picture);
 }
 
-// Inserts an item. The items behind it move on, and if one of them is selected it stays so.
+// Inserts an item. If the selected item lies behind the new one, it stays selected.
 int32_t ListBox::insert(int32_t index, std::u16string_view text, int16_t picture) {
   if (index < 0 || index > count()) return -1;
   items_.insert(index, {std::u16string(text), picture});
@@ -138,7 +138,7 @@ int32_t ListBox::find_exact(std::u16string_view text, int32_t after) const {
 
 // ---- Selection
 
-// For programs, so the listener isn't told. What a person does goes through go_to().
+// Only programs call this, so the listener isn't told. When a person selects an item, go_to() is called.
 bool ListBox::set_current(int32_t index) {
   if (index != -1 && !has(index)) return false;
   select_all(false);
@@ -156,7 +156,7 @@ bool ListBox::selected(int32_t index) const {
   return items_[index].selected;
 }
 
-// With single selection there is only the current item, which `set_current` selects.
+// With single selection, only the current item is selected, and `set_current` sets that.
 void ListBox::set_selected(int32_t index, bool on) {
   if (mode_ == Selection::single || !has(index)) return;
   Item& item = items_[index];
@@ -192,7 +192,7 @@ void ListBox::set_airy() {
   restyled();
 }
 
-// With a font of its own, a row is as high as a line: that is what forms are laid out for.
+// If the list has a font of its own, a row is as high as a line of text, since forms are laid out for that.
 int32_t ListBox::row_height() const {
   if (!line_height_) {
     int32_t height = draw::metrics(font()).height;
@@ -208,7 +208,7 @@ std::vector<int32_t> ListBox::tab_stops() const {
   return look::tab_stops(tab_stops_, font());
 }
 
-// A tab leads to the next stop; behind the last one, stops follow every eight letters.
+// A tab leads to the next stop. Behind the last stop, further stops follow every eight letters.
 int32_t ListBox::width_of(std::u16string_view text) {
   size_t tab = text.find(u'\t');
   if (tab == text.npos) return ruler_->of(text);
@@ -226,15 +226,15 @@ int32_t ListBox::width_of(std::u16string_view text) {
   return width + ruler_->of(text);
 }
 
-// Counts how many items have each width, so that the widest is known whatever comes and goes.
+// Counts how many items have each width, so that the greatest width is still known when items are added or removed.
 void ListBox::measure_all() {
   ruler_.emplace(font());
   widths_.clear();
   items_.each([&](const Item& it) { ++widths_[width_of(it.text)]; });
 }
 
-// The width that the widest item needs. All items are measured when somebody first asks for this; from then on each new
-// one is.
+// The width that the widest item needs. The first call measures all items. From then on, each new item is measured when
+// it is added.
 int32_t ListBox::widest() {
   if (!ruler_ || ruler_->font() != font()) measure_all();
   if (widths_.empty()) return 0;
@@ -246,8 +246,8 @@ int32_t ListBox::hidden_across() const {
   return range.from_start(range.position, right_to_left());
 }
 
-// Tells the scroll bars how much there is to scroll. A bar that appears takes room from the other one's axis; then this
-// is called again.
+// Tells the scroll bars how much there is to scroll. When a scroll bar appears, the client area gets smaller, and this
+// function is called again.
 void ListBox::set_scroll_ranges() {
   int32_t page = 1;
   if (count()) page = std::max(client().height / row_height(), 1);
@@ -256,7 +256,7 @@ void ListBox::set_scroll_ranges() {
   if (!scrolls_across_ && !scrolled_before) return;
   ScrollRange across{.page = client().width, .line = 8};
   if (scrolls_across_) across.total = widest();
-  // As much as before stays hidden. from_start() also turns that back into a position of the bar.
+  // The list stays scrolled by as much as before. from_start() converts that into a position of the bar.
   across.position = across.from_start(hidden_across(), right_to_left());
   set_scroll(Axis::horizontal, across);
 }
@@ -268,7 +268,7 @@ void ListBox::restyled() {
   invalidate();
 }
 
-// The point may lie below the client area, where the rows go on.
+// The point may also lie below the client area, as if the rows went on there.
 int32_t ListBox::item_at(Point p) const {
   const int32_t index = top() + p.y / row_height();
   if (p.y >= 0 && has(index)) return index;
@@ -288,7 +288,7 @@ void ListBox::reveal(int32_t index) {
 
 // ---- Painting
 
-// Only the rows within the damage.
+// Paints only the rows in the part that has to be painted again.
 void ListBox::paint(Canvas& canvas) {
   if (!enabled()) canvas.fill(client(), look::field_back(look::disabled, back_color()));
   const Rect damage = canvas.clip();
@@ -299,7 +299,7 @@ void ListBox::paint(Canvas& canvas) {
     paint_row(canvas, i, row);
   }
 
-  // Keys work on the current item, which is marked unless it is the only one that is selected.
+  // The current item, on which keys work, gets a ring. It needs none if it is the only selected item.
   if (!focused()) return;
   const int32_t caret = std::max(current_, 0);
   if (!selected(caret)) look::focus_ring(canvas, item_bounds(caret));
@@ -330,7 +330,7 @@ void ListBox::paint_item(Canvas& canvas, int32_t index, Rect row, Color ink) con
     const int32_t height = std::min(room.height, strip.height);
     const int32_t width = room.width * height / std::max(room.height, 1);
     const bool on_dark = ink == look::selected_text && ink != text_color();
-    if (on_dark) look::row(canvas, strip, look::on);  // pictures want a light ground
+    if (on_dark) look::row(canvas, strip, look::on);  // pictures are made for a light background
     const draw::Image* const image = pictures_.at(it.picture);
     if (image) canvas.image(*image, strip.middle(width, height), 0, ink == look::grey_text);
   }
@@ -352,7 +352,7 @@ void ListBox::paint_item(Canvas& canvas, int32_t index, Rect row, Color ink) con
   canvas.text(layout, {left, row.y + (row.height - size.height + 1) / 2}, ink);
 }
 
-// Parts are numbered from the top row.
+// Parts for screen readers are numbered from the top row.
 void ListBox::describe(Accessible& self) const {
   self.role = "list box";
   const auto item = [&](int32_t i) {
@@ -379,7 +379,7 @@ void ListBox::on_invoke(uint16_t part) {
 
 // ---- Keys and the mouse
 
-// The listener is copied, since it may take itself away.
+// The listener is copied, since it may remove itself.
 void ListBox::tell(Code code) {
   if (ended()) return;
   const Ref<Widget> keep = ref();
@@ -405,7 +405,7 @@ int32_t ListBox::key_target(Key key, int32_t from) const {
   }
 }
 
-// The item to which a typed letter leads: the next one that begins with all that has been typed. -1: there is none.
+// The item to which a typed letter leads. This is the next item that begins with all typed letters, or -1.
 int32_t ListBox::typed_target(char16_t c, int32_t from) {
   if (!type_ahead_.takes(c)) return -1;
   const TypeAhead::Search search = type_ahead_.type(c, from);
@@ -420,7 +420,7 @@ void ListBox::go_to(int32_t index, Modifiers with) {
     set_current(index);
     return;
   }
-  // With Shift, all from the anchor on are selected.
+  // With Shift, all items between the anchor and this item are selected.
   if (mode_ == Selection::extended && with.shift) {
     if (anchor_ < 0) anchor_ = index;
     if (!with.control) select_all(false);
@@ -434,8 +434,8 @@ void ListBox::go_to(int32_t index, Modifiers with) {
   invalidate(client());
 }
 
-// A person presses an item, with the mouse or the space bar. In some modes a press selects the item or takes it out of
-// the selection again, and leaves all others as they are.
+// A person presses an item, with the mouse or the space bar. In some modes a press selects or deselects this item, and
+// doesn't change the others.
 void ListBox::press(int32_t index, Modifiers with) {
   type_ahead_.end();
   go_to(index, with);
@@ -445,8 +445,7 @@ void ListBox::press(int32_t index, Modifiers with) {
   anchor_ = index;
 }
 
-// The arrows to the left and right scroll the list, if it is too wide. Other keys move through the items or select
-// them.
+// The left and right arrow keys scroll the list if it is too wide. Other keys move through the items or select them.
 bool ListBox::on_key(Key key) {
   const bool sideways = key.code == key_left || key.code == key_right;
   if (sideways && !key.with.alt && scroll(Axis::horizontal).last()) {
@@ -463,7 +462,7 @@ bool ListBox::on_key(Key key) {
     const int32_t target = key_target(key, current_);
     if (target < 0) return false;
     type_ahead_.end();
-    if (target == current_ && selected(target)) {  // nothing to tell
+    if (target == current_ && selected(target)) {  // the selection hasn't changed
       reveal(target);
       return true;
     }
@@ -483,7 +482,7 @@ void ListBox::on_character(char16_t c) {
 }
 
 // The mouse has moved with its button held, and the selection follows it. While the mouse is above or below the list, a
-// timer goes on by one row at a time.
+// timer extends the selection by one row at a time.
 void ListBox::follow(Point at) {
   pressed_ = at;
   const int32_t page = scroll(Axis::vertical).page;
@@ -503,13 +502,14 @@ void ListBox::finish_press() {
   tell(selection_changed);
 }
 
-// A press selects, and while the button is down the selection follows the mouse. The parent hears of it at the end.
+// A press selects an item, and while the button is held the selection follows the mouse. The parent is told when the
+// button is released.
 void ListBox::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) {
     const int32_t index = item_at(mouse.at);
     if (index < 0) return;
     if (mouse.action == Mouse::double_click && index == current_) return tell(double_clicked);
-    capture_mouse();  // the widget that had the mouse hears of it, and its script may remove items here
+    capture_mouse();  // the widget that loses the mouse may run a script that removes items
     pressed_ = mouse.at;
     if (has(index)) press(index, mouse.with);
   } else if (!pressed_) {

@@ -1,5 +1,6 @@
-// A list of texts, perhaps with pictures. Items count from 0; -1 is none. Only a person's actions cause notices.
-// A list box begins with single selection, no border, and a vertical bar when that is needed.
+// A list of texts, perhaps with pictures. Items are numbered from 0, and -1 stands for no item. The parent is only told
+// of what a person does, not of changes by a program. A new list box has single selection and no border, and shows a
+// vertical scroll bar if necessary.
 #pragma once
 #include <functional>
 #include <map>
@@ -10,23 +11,24 @@
 
 namespace kx::ui {
 
-// Its owner fills and reads it; a person selects. A drop-down list has one as a part of itself.
+// The owner fills the list, and a person selects items. A drop-down list uses a ListBox as a part of itself.
 class ListBox : public Widget {
  public:
-  // The list never tells `selection_cancelled`. The code is here because scripts have an event for it.
-  enum Code { selection_changed = 1, double_clicked, selection_cancelled };  // in WM_COMMAND
-  // multiple: a click switches one item. extended: a click chooses one; Ctrl and Shift add more.
+  // The list never sends `selection_cancelled`. The code is here because scripts have an event for it.
+  enum Code { selection_changed = 1, double_clicked, selection_cancelled };  // sent in WM_COMMAND
+  // With `multiple`, a click selects or deselects one item. With `extended`, a click selects only one item, and Ctrl or
+  // Shift add more.
   enum class Selection : uint8_t { single, multiple, extended };
 
   ListBox();
 
-  std::function<void(Code)> listener;  // in place of WM_COMMAND to the parent; it may end the list
+  std::function<void(Code)> listener;  // called in place of WM_COMMAND to the parent; may end the list
 
-  void set_sorted(bool);  // also sorts what is there
+  void set_sorted(bool);  // also sorts the present items
   void set_selection_mode(Selection);
-  void set_tab_stops(std::vector<int32_t> in_letters);  // a single one repeats
+  void set_tab_stops(std::vector<int32_t> in_letters);  // a single stop repeats
   void set_pictures(ItemPictures);
-  void set_scrolls_across(bool);  // as far as the widest item reaches
+  void set_scrolls_across(bool);  // the widest item decides how far
   void set_airy();                // rows have space around their text even if the list has a font of its own
   bool sorted() const { return sorted_; }
   Selection selection_mode() const { return mode_; }
@@ -35,17 +37,17 @@ class ListBox : public Widget {
   int32_t count() const { return items_.size(); }
   bool has(int32_t index) const { return items_.has(index); }
   std::u16string item(int32_t index) const { return has(index) ? items_[index].text : std::u16string(); }
-  int32_t add(std::u16string_view, int16_t picture = 0);  // at the end, or in its place in a sorted list
-  int32_t insert(int32_t index, std::u16string_view, int16_t picture = 0);  // -1 when that is beyond the end
+  int32_t add(std::u16string_view, int16_t picture = 0);  // adds at the end, or in order if the list is sorted
+  int32_t insert(int32_t index, std::u16string_view, int16_t picture = 0);  // -1 if the index is beyond the end
   bool remove(int32_t index);
   void clear();
-  // Searches go round, and take any letter case.
+  // After the last item, a search goes on with the first. The case of letters is ignored.
   int32_t find(std::u16string_view prefix, int32_t after = -1) const;
   int32_t find_exact(std::u16string_view, int32_t after = -1) const;
 
   // ---- Selection
-  int32_t current() const { return current_; }  // the selected item; of several, the one that keys work on
-  bool set_current(int32_t index);              // selects only it, and shows it; -1: none
+  int32_t current() const { return current_; }  // the selected item or, of several, the one for keys
+  bool set_current(int32_t index);              // selects only this item and shows it; -1 selects none
   bool selected(int32_t index) const;
   void set_selected(int32_t index, bool);  // does nothing with single selection
   void select_all(bool);
@@ -56,12 +58,12 @@ class ListBox : public Widget {
   int32_t top() const { return scroll(Axis::vertical).position; }
   int32_t row_height() const;
   Size picture_room() const { return pictures_.room(); }
-  int32_t widest();              // the room that the widest row needs
-  int32_t item_at(Point) const;  // -1: none
+  int32_t widest();              // the width that the widest row needs
+  int32_t item_at(Point) const;  // -1 if there is no item
   Rect item_bounds(int32_t index) const;
   void reveal(int32_t index);
-  void paint_item(Canvas&, int32_t index, Rect, Color ink) const;  // picture and text
-  void finish_press();  // the mouse stops selecting, though its button is still down
+  void paint_item(Canvas&, int32_t index, Rect, Color ink) const;  // paints picture and text
+  void finish_press();  // ends selecting by the mouse even if its button is still held
 
   void describe(Accessible&) const override;
   void on_invoke(uint16_t part) override;
@@ -69,9 +71,9 @@ class ListBox : public Widget {
  protected:
   virtual void paint_row(Canvas&, int32_t index, Rect) const;
   Rect scrolled(Rect row) const;                // where the row's contents lie when the list is scrolled across
-  int32_t key_target(Key, int32_t from) const;  // the item to which a key leads; -1: the key doesn't move
+  int32_t key_target(Key, int32_t from) const;  // the item to which a key leads, or -1
   int32_t typed_target(char16_t, int32_t from);
-  void forget_typing() { type_ahead_.end(); }  // the next letter begins a word
+  void forget_typing() { type_ahead_.end(); }  // the next letter begins a new word
   void tell(Code);
 
   void paint(Canvas&) override;
@@ -86,28 +88,28 @@ class ListBox : public Widget {
   struct Item {
     std::u16string text;
     int16_t picture = 0;
-    bool selected = false;  // not used with single selection, where current_ says it
+    bool selected = false;  // not used with single selection, which uses current_
   };
   void measure_all();
   int32_t width_of(std::u16string_view);
   std::vector<int32_t> tab_stops() const;
   void set_scroll_ranges();
-  int32_t hidden_across() const;  // how much of the rows' beginning is scrolled away
+  int32_t hidden_across() const;  // how many pixels of each row's beginning are scrolled away
   void go_to(int32_t index, Modifiers);
   void press(int32_t index, Modifiers);
-  void follow(Point);  // the mouse, while its button is down
+  void follow(Point);  // called when the mouse moves with its button held
 
   Sequence<Item> items_;
   ItemPictures pictures_;
   std::vector<int32_t> tab_stops_;
-  std::optional<TextWidths> ruler_;    // measures texts, from when somebody first asks for the widest
+  std::optional<TextWidths> ruler_;    // measures texts; exists after the first call of widest()
   std::map<int32_t, int32_t> widths_;  // each width of a text, with the number of items that have it
   TypeAhead type_ahead_;
-  std::optional<Point> pressed_;  // where the mouse is, while it selects
+  std::optional<Point> pressed_;  // where the mouse is while it selects
   int32_t current_ = -1;
   int32_t anchor_ = -1;              // where a selection with Shift begins
   int32_t selected_ = 0;             // how many are selected; not used with single selection
-  mutable int32_t line_height_ = 0;  // 0: to be measured again
+  mutable int32_t line_height_ = 0;  // 0 if it must be measured again
   Selection mode_ = Selection::single;
   bool sorted_ = false;
   bool scrolls_across_ = false;

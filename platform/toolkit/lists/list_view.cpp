@@ -1,5 +1,6 @@
-// A list view's items, their states and order, and its columns. Any notice may run a script that changes all of them,
-// so an item is held across it and looked for again.
+// The items of a list view with their states and order, and its columns. Any notice may run a script that changes all
+// of these. So a function holds a reference to its item during a notice, and looks for the item's index again
+// afterwards.
 #include "platform/toolkit/lists/list_view.h"
 
 #include <numeric>
@@ -23,9 +24,10 @@ size_t column_start(std::u16string_view label, int32_t column) {
   return at;
 }
 
-// Up to the next tab.
+// The text of a column ends at the next tab.
 std::u16string_view column_text(std::u16string_view label, int32_t column) {
-  label.remove_prefix(std::min(column_start(label, column), label.size()));  // without such a column, nothing is left
+  // If there is no such column, the rest is empty.
+  label.remove_prefix(std::min(column_start(label, column), label.size()));
   return label.substr(0, label.find(u'\t'));
 }
 
@@ -40,7 +42,7 @@ namespace {
 
 constexpr uint16_t all_states = 0xFFFF;
 
-// The label from the order's column on.
+// Items are compared by their labels from this column to the end.
 std::u16string_view sort_key(const ListView::Item& item, ListView::Order order) {
   const std::u16string_view label = item.label;
   return label.substr(std::min(column_start(label, order.column), label.size()));
@@ -52,8 +54,9 @@ bool comes_after(std::u16string_view a, std::u16string_view b, ListView::Order o
   return sign > 0;
 }
 
-// Which item goes where: its old index at each new place. A merge sort, in which each round joins sorted runs in pairs.
-// It keeps equal items in their order, and ends also when a script's answers contradict each other.
+// Answers for each new place the old index of the item that belongs there. This is a merge sort, in which each round
+// joins pairs of sorted runs. Equal items keep their order. The sort also ends if a script's answers contradict each
+// other.
 std::vector<int32_t> sorted_indexes(int32_t count, const std::function<bool(int32_t, int32_t)>& comes_after) {
   std::vector<int32_t> from(size_t(count), 0);
   std::vector<int32_t> to = from;
@@ -93,7 +96,7 @@ int32_t ListView::tell(Code code, int32_t item, int32_t column) {
 
 // ---- Settings
 
-// Another view is laid out anew, and begins at its start.
+// If `view` changes, the items are laid out anew, and the view is scrolled back to its start.
 void ListView::set_options(const Options& wanted) {
   const Options old = std::exchange(options_, wanted);
   const bool other_view = old.view != wanted.view;
@@ -108,7 +111,8 @@ void ListView::set_options(const Options& wanted) {
   restyled();
   if (other_view) reveal(focus_);
   if (other_view || !wanted.edits_labels) end_edit(/*accept=*/false);
-  // Of several selected items one is left, if there is to be only one: that with the focus, or else the first.
+  // If only one item may be selected from now on, the item with the focus stays selected, or else the first selected
+  // item.
   if (!options_.selects_several && selected_ > 1) {
     const bool keeps_focus_item = has(focus_) && item(focus_).state & selected;
     int32_t kept = focus_;
@@ -122,8 +126,8 @@ void ListView::set_pictures(PictureKind kind, ItemPictures pictures) {
   restyled();
 }
 
-// A picture that is drawn over that of an item, such as an arrow for a link. Items name it by this number in their
-// state, which has four bits for it.
+// An overlay is drawn over the picture of an item, such as an arrow for a link. The state of an item has four bits for
+// the number of its overlay.
 bool ListView::set_overlay(int32_t number, int32_t picture) {
   const bool exists = pictures_[large].at(picture) || pictures_[small].at(picture);
   if (number < 1 || number > 15 || !exists) return false;
@@ -134,26 +138,27 @@ bool ListView::set_overlay(int32_t number, int32_t picture) {
 
 // ---- Items
 
-// Where an item is now, or -1. It is looked for first at the guess, where it was before.
+// The present index of an item, or -1. The item is first looked for at the index `guess`, where it was before.
 int32_t ListView::index_of(const Item* wanted, int32_t guess) const {
   if (has(guess) && items_[guess].get() == wanted) return guess;
   return items_.find(0, [=](const Ref<Item>& it) { return it.get() == wanted; });
 }
 
-// Scripts hear of the item when it lies in its place, and may move or remove it at once.
+// Scripts are told of the new item after it was inserted, and may move or remove it at once.
 int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, const std::function<void()>& then) {
   if (index < 0 || ended()) return -1;
 
-  // Focus and selection come at the end, as changes that are told.
+  // The item gets the focus and the selection at the end, since the parent is told of these changes.
   const auto added = std::make_shared<Item>(std::move(given));
   const uint16_t wanted = added->state & (has_focus | selected);
   added->state &= ~wanted;
   if (options_.check_boxes && !(added->state & state_picture)) added->state |= empty_box;
-  // Each column has a text in the label, which may be empty.
+  // The label must have a text for each column, which may be empty.
   const auto texts = size_t(std::ranges::count(added->label, u'\t')) + 1;
   if (texts < columns_.size()) added->label.append(columns_.size() - texts, u'\t');
 
-  // The place among the others. Without an order it is the caller's, and the items may not be sorted any more.
+  // With an order, that decides where the item goes. Without one the caller has chosen the index, so the items may no
+  // longer be sorted.
   if (order && order != order_) sort(*order);
   order_ = order;
   if (order) {
@@ -166,13 +171,13 @@ int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, 
   ++revision_;
   for (int32_t* known : {&focus_, &anchor_, &hot_}) *known = after_insertion(*known, index);
   note_width(*added);
-  if (placed_) {  // icons lie at places of their own, not in rows
+  if (placed_) {  // icons have places of their own and don't lie in rows
     const Point place = grid_cell(next_slot_).origin();
     ++next_slot_;
     move_item(index, place);
   }
   set_scroll_ranges();
-  // An item below the view changes nothing that is seen.
+  // If the item lies below the visible part, nothing has to be painted.
   const bool in_sight = placed_ || grid_cell(index).moved(shift()).y < client().height;
   if (in_sight) invalidate(body());
 
@@ -185,12 +190,12 @@ int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, 
   return index_of(added.get(), index);
 }
 
-// The item is still there while its end is told.
+// The parent is told before the item is removed.
 bool ListView::remove(int32_t index) {
   if (!has(index)) return false;
   const Ref<Item> gone = items_[index];
   if (edited_.lock() == gone) end_edit(/*accept=*/false);
-  // A script that hears of the deletion may delete the item itself. It isn't told again then.
+  // The script that is told of the deletion may delete the item itself. In that case the parent isn't told again.
   if (!gone->leaving) {
     gone->leaving = true;
     tell(deleting, index_of(gone.get(), index));
@@ -206,13 +211,13 @@ bool ListView::remove(int32_t index) {
   return true;
 }
 
-// From the end, so that each item is told of under the index that it has always had. A script that hears of that may
-// clear the view, too: then the items just go.
+// Items are removed from the end, so that the parent is told of each item by its old index. If a script clears the view
+// meanwhile, the remaining items are removed without notices.
 void ListView::clear() {
   end_edit(/*accept=*/false);
   if (!clearing_) {
     clearing_ = true;
-    const bool tells_each = !tell(deleting_all);  // the parent may refuse to hear of each
+    const bool tells_each = !tell(deleting_all);  // the parent may refuse a notice for each item
     int32_t index = count() - 1;
     while (tells_each && index >= 0) {
       remove(index);
@@ -224,7 +229,8 @@ void ListView::clear() {
 }
 
 void ListView::forget_items() {
-  // The items' data goes at the end of this function, when the view is empty already: that may run a script.
+  // Releasing the data of the items may run a script. So this happens at the end of the function, when the view is
+  // already empty.
   const auto gone = std::exchange(items_, {});
   ++revision_;
   focus_ = -1;
@@ -234,10 +240,10 @@ void ListView::forget_items() {
   arrange();
 }
 
-// After a change of an item's texts, which may be wider now, or no longer in order. The item stays where it is: only
-// the sign in the header that the view is sorted goes away.
+// Called after a change of an item's texts, which may now be wider or out of order. An item that is out of order isn't
+// moved. Only the arrow in the header disappears, which shows that the view is sorted.
 void ListView::relabelled(int32_t index) {
-  const auto out_of_order = [&](int32_t first) {  // this item and the next
+  const auto out_of_order = [&](int32_t first) {  // compares this item and the next one
     if (!has(first) || !has(first + 1)) return false;
     return comes_after(sort_key(item(first), *order_), sort_key(item(first + 1), *order_), *order_);
   };
@@ -269,11 +275,11 @@ void ListView::Item::set_picture(int32_t column, int16_t number) {
   more_pictures[needed - 1] = number;
 }
 
-// Only what differs is told: new texts or pictures, or else states.
+// If texts or pictures differ, they change together with the states. Otherwise only the states change.
 bool ListView::replace(int32_t index, Item given) {
   if (!has(index)) return false;
   if (options_.check_boxes && !(given.state & state_picture)) given.state |= empty_box;
-  std::swap(items_[index]->data, given.data);  // the old data goes when this function ends, since that may run a script
+  std::swap(items_[index]->data, given.data);  // the old data is released at the end, which may run a script
   const Item& now = item(index);
   const bool same_pictures = given.picture == now.picture && given.more_pictures == now.more_pictures;
   if (same_pictures && given.label == now.label) return set_state(index, all_states, given.state);
@@ -294,8 +300,8 @@ int32_t ListView::find(std::u16string_view text, int32_t after, bool partly, boo
   return items_.find(0, fits);
 }
 
-// Scripts go from one selected item to the next in this way, so it must be quick: items are only looked at one after
-// the other if more than the item with the focus can be meant.
+// Scripts use this to go from one selected item to the next, so it must be quick. If only the item with the focus can
+// have these states, no other items are searched.
 int32_t ListView::next(int32_t after, uint16_t states, std::optional<look::Direction> direction) const {
   const auto fits = [=](const Ref<Item>& it) { return (it->state & states) == states; };
   if (direction && after != -1) {
@@ -326,7 +332,7 @@ void ListView::reorder(const std::vector<int32_t>& from) {
   arrange();
 }
 
-// Each item is compared many times, so its text from the order's column on is looked for only once.
+// Each item is compared many times, so the text by which it is compared is looked up only once.
 void ListView::sort(Order order) {
   if (order == order_) return;
   std::vector<std::u16string_view> keys;
@@ -335,7 +341,8 @@ void ListView::sort(Order order) {
   order_ = order;
 }
 
-// A script may compare. If it changes the items meanwhile, its answers are worth nothing.
+// A script may compare the items. If the script also changes the items meanwhile, its answers are useless, and nothing
+// is sorted.
 void ListView::sort(const std::function<bool(int32_t, int32_t)>& comes_after) {
   const uint32_t before = revision_;
   const std::vector<int32_t> from =
@@ -347,10 +354,10 @@ void ListView::sort(const std::function<bool(int32_t, int32_t)>& comes_after) {
 
 // ---- States
 
-// All changes of an item come here: its states within the mask, and perhaps its contents. First the parent is asked
-// whether the change may be. Then the item that had the focus loses it, and with single selection the one that was
-// selected gives way; the parent hears of that, too. This item changes last. False: the change was refused, or the item
-// has gone.
+// Changes the states of an item within the mask, and also its contents if `contents` is given. First the parent is
+// asked, and may refuse the change. If this item gets the focus, the item that had the focus loses it. With single
+// selection, any other selected item is deselected. The parent is told of these changes, too. This item changes last.
+// The answer is false if the change was refused or the item has gone.
 bool ListView::change(int32_t index, uint16_t mask, uint16_t state, const std::function<void(Item&)>& contents) {
   if (!has(index)) return false;
   const Ref<Item> it = items_[index];
@@ -378,8 +385,8 @@ bool ListView::change(int32_t index, uint16_t mask, uint16_t state, const std::f
   const bool other_stays = must_be_sole && selected_ > 0 && !(it->state & selected);  // the parent has refused
   if (other_stays) return false;
 
-  // Scripts may have changed the states meanwhile. If the parent has refused to take the focus from another item, that
-  // item loses it now all the same.
+  // Scripts may have changed the states meanwhile. If the parent has refused to take the focus from the other item,
+  // that item loses the focus anyway.
   notice.old_state = it->state;
   notice.new_state = wanted();
   if (gains(has_focus)) {
@@ -407,13 +414,13 @@ bool ListView::change(int32_t index, uint16_t mask, uint16_t state, const std::f
 
 bool ListView::set_state(int32_t index, uint16_t mask, uint16_t state) { return change(index, mask, state, {}); }
 
-// All items but those from one index to the other.
+// Deselects all items except those from `keep_from` to `keep_to`.
 void ListView::deselect(int32_t keep_from, int32_t keep_to) {
   for (int32_t i = next(-1, selected); i >= 0; i = next(i, selected))
     if (i < keep_from || i > keep_to) set_state(i, selected, 0);
 }
 
-// With single selection, the item that was selected gives way by itself.
+// With single selection, set_state() itself deselects the item that was selected.
 void ListView::select_only(int32_t index) {
   if (options_.selects_several || !has(index)) deselect(index, index);
   if (set_state(index, has_focus | selected, has_focus | selected)) anchor_ = focus_;
@@ -421,7 +428,7 @@ void ListView::select_only(int32_t index) {
 
 // ---- Columns
 
-// The order, a press on the header and the title under the pointer go by the numbers of columns, which are others now.
+// Columns may have new numbers now. So everything that refers to a column by its number is reset.
 void ListView::columns_changed() {
   order_.reset();
   press_ = {};
@@ -444,7 +451,8 @@ int32_t ListView::insert_column(int32_t index, Column column) {
   columns_.insert(columns_.begin() + index, std::move(column));
   for (int32_t& shown : shown_order_) shown = after_insertion(shown, index);
   shown_order_.insert(shown_order_.begin() + index, index);
-  // Every label gets an empty text there, and the pictures behind it move on. The first picture stays in front.
+  // Every label gets an empty text for the new column, and the pictures of later columns move on. The first picture
+  // always belongs to the first column.
   items_.each([=](const Ref<Item>& it) {
     const size_t start = column_start(it->label, index);
     const bool ends_just_before = start == it->label.npos && column_start(it->label, index - 1) != it->label.npos;
@@ -458,12 +466,12 @@ int32_t ListView::insert_column(int32_t index, Column column) {
 }
 
 void ListView::set_column(int32_t index, Column column) {
-  if (size_t(index) >= columns_.size()) return;  // as size_t, a negative index is beyond the end, too
+  if (size_t(index) >= columns_.size()) return;  // as size_t, a negative index is also beyond the end
   columns_[size_t(index)] = std::move(column);
   restyled();
 }
 
-// The texts and pictures of the columns behind it move forwards.
+// The texts and pictures of later columns move up by one column.
 bool ListView::remove_column(int32_t index) {
   if (size_t(index) >= columns_.size()) return false;
   columns_.erase(columns_.begin() + index);
@@ -479,7 +487,7 @@ bool ListView::remove_column(int32_t index) {
   return true;
 }
 
-// Without columns an item has its first text only.
+// Without columns, an item only has its first text.
 void ListView::remove_columns() {
   columns_.clear();
   shown_order_.clear();

@@ -1,5 +1,5 @@
-// The items of a long list. They lie in many short vectors, the runs, so that an item can be inserted among 100,000
-// others while only those of its run have to move.
+// The items of a long list. They are stored in many short vectors, called runs. So when an item is inserted among
+// 100,000 others, only the items of one run have to move.
 #pragma once
 #include <algorithm>
 #include <cstdint>
@@ -22,8 +22,8 @@ class Sequence {
   T& operator[](int32_t index) { return const_cast<T&>(static_cast<const Sequence&>(*this)[index]); }
 
   void insert(int32_t index, T item) {
-    // At the end of a full list a new run begins. So a list to which items are only appended has full runs, not halves
-    // of runs that were split.
+    // If the last run is full, an item at the end begins a new run. So a list to which items are only appended has full
+    // runs, since none is ever split.
     const bool at_end = index == size_;
     if (runs_.empty() || (at_end && runs_.back().size() >= longest)) {
       runs_.emplace_back();
@@ -35,7 +35,7 @@ class Sequence {
     if (runs_[run].size() > longest) split(run);
   }
 
-  // Takes an item out. If its run has become empty, that is removed, too.
+  // Removes an item and answers it. If its run is empty then, the run is removed, too.
   T remove(int32_t index) {
     const size_t run = run_of(index);
     const auto place = runs_[run].begin() + (index - starts_[run]);
@@ -49,7 +49,7 @@ class Sequence {
     return item;
   }
 
-  // Takes all items out.
+  // Removes all items and answers them.
   std::vector<T> take_all() {
     std::vector<T> all;
     all.reserve(size_t(size_));
@@ -79,7 +79,8 @@ class Sequence {
     return -1;
   }
 
-  // The index at which a new item belongs, if all are sorted: in front of the first one that comes after it.
+  // The index for a new item in a sorted list. The item belongs in front of the first item for which `comes_after` is
+  // true.
   template <class Test>
   int32_t place(const Test& comes_after) const {
     const auto before = [&](const T& item) { return !comes_after(item); };
@@ -94,13 +95,13 @@ class Sequence {
 
   size_t run_of(int32_t index) const { return size_t(std::ranges::upper_bound(starts_, index) - starts_.begin()) - 1; }
 
-  // Counts items that have come into a run or left it. The runs behind begin later or earlier from then on.
+  // Updates the numbers after items were added to a run or removed from it. All later runs then begin at other indexes.
   void shift(size_t run, int32_t by) {
     for (int32_t& start : std::span(starts_).subspan(run + 1)) start += by;
     size_ += by;
   }
 
-  // Halves a run that has become too long.
+  // Splits a run that has become too long into two.
   void split(size_t run) {
     const auto middle = runs_[run].begin() + longest / 2;
     std::vector<T> second(std::make_move_iterator(middle), std::make_move_iterator(runs_[run].end()));
@@ -110,8 +111,8 @@ class Sequence {
     starts_.insert(starts_.begin() + run + 1, starts_[run] + int32_t(longest / 2));
   }
 
-  std::vector<std::vector<T>> runs_;  // none is empty
-  std::vector<int32_t> starts_;       // by run: the index of its first item
+  std::vector<std::vector<T>> runs_;  // no run is empty
+  std::vector<int32_t> starts_;       // for each run, the index of its first item
   int32_t size_ = 0;
 };
 

@@ -1,5 +1,5 @@
-// Working a list view by keys and the mouse, and editing its labels. The layout is reckoned from the left: where the
-// view runs from right to left, `seen` mirrors a place from there to the client area, or back.
+// Handles keys and the mouse for a list view, and the editing of labels. The layout always counts from the left. If the
+// view is right to left, `seen` mirrors a place of the layout to the client area, or back.
 #include <utility>
 
 #include "platform/toolkit/lists/list_view.h"
@@ -10,15 +10,15 @@ namespace {
 
 enum Timer : uint32_t { edit_timer = 1, hover_timer, band_timer };
 // In milliseconds
-constexpr uint32_t edit_delay = 500;    // between a click and the editing of the label: a second click may still come
-constexpr uint32_t hover_time = 400;    // until the item under the pointer is selected
-constexpr uint32_t band_interval = 50;  // between two steps of scrolling, while the band reaches beyond the view
+constexpr uint32_t edit_delay = 500;    // from a click to editing the label, since a second click may follow
+constexpr uint32_t hover_time = 400;    // until the item under the resting pointer is selected
+constexpr uint32_t band_interval = 50;  // between two steps of scrolling by the band
 // In pixels
-constexpr int32_t drag_reach = 4;  // the mouse may move as far before a press becomes a drag
-constexpr int32_t edge_reach = 4;  // on both sides of a column's edge, where it can be caught
+constexpr int32_t drag_reach = 4;  // a press becomes a drag if the mouse moves further
+constexpr int32_t edge_reach = 4;  // how far beside a column's edge a press catches it
 constexpr int32_t widest_column = 7000;
 
-// The field in which a label is edited. Enter, Tab and leaving it accept the new text, Escape cancels.
+// The field in which a label is edited. Enter, Tab or losing the focus accept the new text, and Escape cancels.
 class LabelEdit : public Edit {
  public:
   std::function<void(bool accept)> done;
@@ -39,13 +39,13 @@ class LabelEdit : public Edit {
 
 // ---- Labels
 
-// Opens an edit over the label. False: it is refused, or the item can't be seen.
+// Opens an edit over the label. The answer is false if the parent refuses, or if the item can't be seen.
 bool ListView::edit_label(int32_t index) {
   end_edit(/*accept=*/true);
   if (!options_.edits_labels || !has(index)) return false;
   const Ref<Item> it = items_[index];
   set_state(index, has_focus, has_focus);
-  // Scripts hear of the focus, and then of the editing. Each time they may move or remove the item.
+  // Scripts are told of the focus and then of the editing. Each time they may move or remove the item.
   index = index_of(it.get(), index);
   if (index < 0) return false;
   const bool refused = tell(edit_begins, index);
@@ -59,9 +59,9 @@ bool ListView::edit_label(int32_t index) {
   edit->set_right_to_left(options_.text_right_to_left);
   edit->set_text(column_text(it->label, 0));
   edit->begin(this);
-  // The edit is a child of this view, so `this` is there as long as the edit calls these functions.
+  // The edit is a child of this view, so `this` exists as long as the edit calls these functions.
   edit->listener = [this](Edit::Code) {
-    if (editor_) place_editor();  // for the new text
+    if (editor_) place_editor();  // fits the edit to the new text
   };
   edit->done = [this](bool accept) { end_edit(accept); };
   editor_ = edit;
@@ -73,16 +73,17 @@ bool ListView::edit_label(int32_t index) {
   return true;
 }
 
-// The parent is told the new text first, and may refuse it.
+// The parent is told the new text before the label changes, and may refuse the text.
 void ListView::end_edit(bool accept) {
-  const Ref<Edit> edit = std::exchange(editor_, nullptr);  // at once: losing the focus, the edit calls this again
+  // Done first, since the edit calls this again when it loses the focus.
+  const Ref<Edit> edit = std::exchange(editor_, nullptr);
   if (!edit) return;
   const Ref<Widget> keep = ref();
   const Ref<Item> it = std::exchange(edited_, {}).lock();
   Notice notice;
   notice.code = edit_ends;
   if (accept) notice.text = edit->text();
-  if (notice.text) std::ranges::replace(*notice.text, u'\t', u' ');  // in a label, a tab begins the next column
+  if (notice.text) std::ranges::replace(*notice.text, u'\t', u' ');  // a tab would begin the next column
   if (edit->focused()) focus();
   edit->end();
   invalidate(client());
@@ -94,8 +95,8 @@ void ListView::end_edit(bool accept) {
 
 // ---- Keys
 
-// A person goes to an item by a key or the mouse. Alone that selects only this item; with Shift, all from the anchor to
-// here; with Ctrl, only the focus moves.
+// A person goes to an item by a key or the mouse. Without Shift and Ctrl, only this item is selected. With Shift, all
+// items from the anchor to this one are selected. With Ctrl alone, only the focus moves.
 void ListView::go_to(int32_t index, Modifiers with) {
   const bool adds = with.shift || with.control;
   if (!options_.selects_several || !adds) {
@@ -115,21 +116,21 @@ void ListView::go_to(int32_t index, Modifiers with) {
   reveal(focus_);
 }
 
-// The item to which a key moves the focus; -1: it isn't a key that moves.
+// The item to which a key moves the focus, or -1 if the key doesn't move it.
 int32_t ListView::key_target(Key key) const {
   using enum look::Direction;
   if (key.with.alt || !count()) return -1;
   const bool by_columns = options_.view == View::list;
   const auto step = [&](look::Direction to) {
     if (!has(focus_)) return 0;
-    if (by_columns && (to == up || to == down)) {  // below the last item of a column, the next column goes on
+    if (by_columns && (to == up || to == down)) {  // the last item of a column is followed by the next column
       const int32_t along = to == down ? focus_ + 1 : focus_ - 1;
       if (has(along)) return along;
       return focus_;
     }
     const int32_t next = neighbour(focus_, to);
     if (next >= 0) return next;
-    // The last line may be too short to have a neighbour there: then its last item is next.
+    // The last line may be too short to have an item in that direction. In that case the key leads to the last item.
     const look::Direction to_next_line = by_columns ? right : down;
     if (placed_ || to != to_next_line) return focus_;
     const bool line_follows = focus_ / per_line() < (count() - 1) / per_line();
@@ -157,8 +158,8 @@ void ListView::toggle_check(int32_t index) {
   set_state(index, state_picture, item(index).ticked() ? empty_box : ticked_box);
 }
 
-// The parent hears of each key first, whatever that does afterwards. A report scrolls by the left and right arrows;
-// with the other keys, people move the focus, activate, select, tick and rename items.
+// The parent is told of each key before the key does anything. In a report, the left and right arrow keys scroll. Other
+// keys move the focus, or activate, select, tick and rename items.
 bool ListView::on_key(Key key) {
   if (key.with.alt) return false;
   stop_timer(edit_timer);
@@ -180,10 +181,11 @@ bool ListView::on_key(Key key) {
     if (has(focus_)) tell(activated, focus_);
     return true;
   }
-  if (key.code == key_space && has(focus_) && !type_ahead_.under_way()) {  // within a word, a blank is a letter
+  // A blank within a typed word counts as a letter.
+  if (key.code == key_space && has(focus_) && !type_ahead_.under_way()) {
     if (key.with.control) {
       anchor_ = focus_;
-      set_state(focus_, selected, item(focus_).state ^ selected);  // the other way round
+      set_state(focus_, selected, item(focus_).state ^ selected);  // selects or deselects the item
     } else if (options_.check_boxes) {
       toggle_check(focus_);
     } else {
@@ -210,7 +212,7 @@ void ListView::on_character(char16_t c) {
 
 // ---- The mouse
 
-// The pointer has come to an item or to the title of a column; -1: to none.
+// The pointer has come to an item or to the title of a column. Either number is -1 if there is none under the pointer.
 void ListView::set_hot(int32_t index, int32_t column) {
   if (column != hot_column_) {
     hot_column_ = column;
@@ -224,8 +226,8 @@ void ListView::set_hot(int32_t index, int32_t column) {
   if (options_.selects_hot && index >= 0) start_timer(hover_timer, hover_time);
 }
 
-// The column whose right edge lies there; -1: none. Where several have their edge the last one counts, so that a column
-// without width can be pulled open.
+// The column whose right edge lies at this point, or -1. If several columns have their edge there, the last one counts.
+// So a column without width can be made wider.
 int32_t ListView::edge_at(Point p) const {
   if (p.y < 0 || p.y >= header_height()) return -1;
   int32_t found = -1;
@@ -234,8 +236,8 @@ int32_t ListView::edge_at(Point p) const {
   return found;
 }
 
-// A press on a title, which can be clicked or dragged, or on an edge, by which the column gets wider. A double click on
-// an edge makes the column as wide as its texts.
+// Handles a press in the header. A title can be clicked or dragged. Dragging the edge of a column changes its width,
+// and a double click on the edge makes the column as wide as its texts.
 void ListView::press_header(const Mouse& mouse) {
   const int32_t edge = edge_at(mouse.at);
   int32_t column = edge;
@@ -254,14 +256,14 @@ void ListView::press_header(const Mouse& mouse) {
     return restyled();
   }
   capture_mouse();
-  if (size_t(column) >= columns_.size()) return;  // whoever has lost the mouse may have run a script
+  if (size_t(column) >= columns_.size()) return;  // the widget that lost the mouse may have run a script
   const Press::Kind kind = edge >= 0 ? Press::header_edge : Press::header;
   press_ = {.kind = kind, .button = Mouse::left, .at = mouse.at, .now = mouse.at, .index = column};
   invalidate(client().cut_top(header_height()));
 }
 
-// A press on an item, which is selected at once or when the button is let go, on its check box, or beside all items,
-// where a band begins.
+// Handles a press below the header. A press on an item selects it, at once or when the button is released. A press on a
+// check box ticks it. A press beside all items begins a band.
 void ListView::press_body(const Mouse& mouse) {
   const bool left = mouse.button == Mouse::left;
   const bool several = options_.selects_several;
@@ -288,8 +290,8 @@ void ListView::press_body(const Mouse& mouse) {
   } else if (index < 0) {
     if (!adds) deselect_all();
   } else if (was_selected && (!adds || !left)) {
-    // The others stay selected for now, since a person may want to drag them all.
-    press_.narrows = left;  // if no drag begins, letting go leaves only this one selected
+    // The other selected items stay selected for now, since a person may want to drag all of them.
+    press_.narrows = left;  // if no drag begins, the release selects only this item
     set_state(index, has_focus, has_focus);
   } else if (mouse.with.control && !mouse.with.shift) {
     anchor_ = index;
@@ -308,18 +310,18 @@ void ListView::stretch_band() {
   const Rect before = std::exchange(press_.covered, band);
   invalidate(body());
   for (const int32_t index : cells_in(band.united(before))) {
-    if (!has(index)) break;  // a script that has heard of a selection may have removed items
+    if (!has(index)) break;  // a script that was told of a selection may have removed items
     const Parts parts = parts_of(index);
     Rect mark = options_.view == View::report ? parts.cell : parts.text.united(parts.picture);
-    mark = mark.moved(Point() - shift());  // from the client area back to where cells lie
+    mark = mark.moved(Point() - shift());  // converts from the client area to the layout of cells
     const bool covered = mark.intersects(band);
     const bool was_covered = mark.intersects(before);
     if (covered != was_covered) set_state(index, selected, covered ? selected : 0);
   }
 }
 
-// The mouse moves while its button is down. When a person pulls an item away, this press ends, and the parent may begin
-// to drag the item.
+// Called when the mouse moves with its button held. If a person drags an item, this press ends, and the parent is told
+// to begin the drag.
 void ListView::drag(Point at) {
   press_.now = at;
   const Point way = at - press_.at;
@@ -331,7 +333,7 @@ void ListView::drag(Point at) {
     if (is_drag && options_.header_dragging) press_.kind = Press::header_drag;
     invalidate(client().cut_top(header_height()));
   } else if (press_.kind == Press::band && (is_drag || !press_.covered.empty())) {
-    if (body().contains(at)) stop_timer(band_timer);  // else the view scrolls
+    if (body().contains(at)) stop_timer(band_timer);  // outside of the body, the timer scrolls the view
     else start_timer(band_timer, band_interval);
     stretch_band();
   } else if (is_drag && has(press_.index)) {
@@ -340,7 +342,8 @@ void ListView::drag(Point at) {
   }
 }
 
-// Gives a copy of the press: whoever is told of it may run a script, and meanwhile the next press may begin.
+// Answers a copy of the press. The parent is told of the press afterwards and may run a script, during which the next
+// press may begin.
 ListView::Press ListView::end_press() {
   const Press ended = press_;
   press_.kind = Press::none;
@@ -350,8 +353,8 @@ ListView::Press ListView::end_press() {
   return ended;
 }
 
-// The button has been let go. An edge or a band has done its work already; a title was clicked or dragged, an item
-// clicked.
+// Called when the button is released. After dragging an edge or a band, nothing is left to do. Otherwise a title was
+// clicked or dragged, or an item was clicked.
 void ListView::release(const Press& press, Point at) {
   if (press.kind == Press::header_edge || !press.covered.empty()) return;
   if (press.kind == Press::header) {
@@ -361,7 +364,7 @@ void ListView::release(const Press& press, Point at) {
   }
   if (press.kind == Press::header_drag) {
     const int32_t target = column_at(seen(at).x);
-    size_t to = shown_order_.size() - 1;  // beyond the last column
+    size_t to = shown_order_.size() - 1;  // used if the mouse is beyond the last column
     if (target >= 0) to = size_t(std::ranges::find(shown_order_, target) - shown_order_.begin());
     std::erase(shown_order_, press.index);
     shown_order_.insert(shown_order_.begin() + to, press.index);
@@ -372,8 +375,8 @@ void ListView::release(const Press& press, Point at) {
     return;
   }
 
-  // A click on an item, or beside all of them. If the item was the only selected one before, its label may be edited
-  // now.
+  // This was a click on an item or beside all items. If only this item was selected before the click, its label may be
+  // edited now.
   if (press.narrows && has(press.index)) select_only(press.index);
   const bool activates = options_.one_click || (options_.two_clicks && press.was_chosen);
   const bool may_edit = options_.edits_labels && press.was_chosen && !activates;
@@ -382,7 +385,8 @@ void ListView::release(const Press& press, Point at) {
   if (activates && has(press.index)) tell(activated, press.index);
 }
 
-// While a button is down, all that the mouse does belongs to that press. Else it lights up what it is over.
+// While a button is held, all movements of the mouse belong to that press. At all other times, the item or title under
+// the mouse is lit.
 void ListView::on_mouse(const Mouse& mouse) {
   const bool in_header = mouse.at.y < header_height();
   if (press_.kind != Press::none) {
@@ -406,15 +410,15 @@ void ListView::on_mouse(const Mouse& mouse) {
   }
 }
 
-// No second click has come, so the label is edited; the pointer has rested on an item, so that is selected; or the band
-// reaches beyond the view.
+// There are three timers. The first edits a label if no second click has followed. The second selects the item on which
+// the pointer rests. The third scrolls while the band reaches beyond the view.
 void ListView::on_timer(uint32_t id) {
   if (id != band_timer) stop_timer(id);
   if (id == edit_timer && focused()) edit_label(focus_);
   const bool at_rest = !editor_ && press_.kind == Press::none;
   if (id == hover_timer && has(hot_) && at_rest) select_only(hot_);
   if (id != band_timer || press_.kind != Press::band) return;
-  // The view scrolls towards the mouse, and the band grows with it.
+  // The view scrolls towards the mouse, and the band grows.
   const auto follow = [&](Axis axis, int32_t at, int32_t from, int32_t to) {
     if (at >= from && at < to) return;
     const int32_t way = at < from ? -1 : 1;
