@@ -76,7 +76,7 @@ ScriptDefinition::ScriptDefinition(const std::shared_ptr<TypeInfoContext>& conte
   if (p.kind() == OB_PROTOTYPE::external) external_library = text_at(types.names, p.library);
   if (p.kind() == OB_PROTOTYPE::native) {
     system_library = text_at(types.names, p.library);
-    alias = alias.substr(0, alias.find(u"_for_"));  // natives of several classes can share a name, with such an ending
+    alias = alias.substr(0, alias.find(u"_for_"));  // natives of different classes can share a name up to there
   }
   access = access_of(p.access());
   slot = found.slot;

@@ -224,7 +224,7 @@ const List<VariableDefinition>& ClassDefinition::variables() const {
   const QuietErrors quiet(where_.session());
   for (const FieldInfo& field : ob_get_type_field_info(where_.session(), type)) {
     if (is_internal(field.name) || field.entry->node.type == no_class) continue;
-    // Else it is an object within the class, such as a control.
+    // A field that is no variable is an object within the class, such as a control.
     const bool is_variable = field.entry->node.flags & flag_variable;
     const bool is_private_object = !is_variable && field.access() == access_private;
     if (is_private_object && field.owner != type) continue;

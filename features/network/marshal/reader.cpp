@@ -273,8 +273,8 @@ bool ValueReader::array(OBDATA& out) {
     }
   }
 
-  // Bounds and count must agree, before any memory is taken for the items.
-  // A structure has the number of its fields, other items a tag.
+  // Bounds and count must agree, before any memory is taken for the items. Each item takes some bytes in the message: a
+  // structure has at least the number of its fields, and any other item a tag.
   const size_t smallest_item = structures ? sizeof(uint32_t) : 1;
   const uint32_t count = in_.readCount(smallest_item);
   uint64_t room = 1;  // how many items the bounds hold, but no more than 32 bits, so that this can't overflow

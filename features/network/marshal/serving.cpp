@@ -39,8 +39,8 @@ bool dkx_may_call(const PrototypePlace& routine) {
 
 namespace {
 
-// If the peer has the class itself, it reads and writes a property by the functions behind this public field. These
-// functions may be private, but must be served, too.
+// Whether the function reads or sets a public property. A peer that has the class itself calls such functions, even if
+// they are private.
 bool is_behind_field(ObThis* s, const ClassPlace& type, const PrototypePlace& function) {
   return std::ranges::any_of(ob_get_type_field_info(s, type), [&](const FieldInfo& info) {
     if (!info.indirect() || info.access() != access_public) return false;
