@@ -6,7 +6,7 @@
 
 namespace kx {
 
-// First the rows declare the functions, then they fill the table.
+// The rows are included twice: first they declare the functions, and then they fill the table.
 #define NATIVE(name) int32_t name(ObThis*, uint32_t);
 #define QUICK(name) NATIVE(name) bool name(QuickCall);
 #include "runtime/typedef/feature_natives.inc"

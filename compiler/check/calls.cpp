@@ -439,7 +439,7 @@ bool Checker::datetime_literal(Expr*& e) {
 // dec("12.50"), date(2027, 1, 31) and time(9, 30, 0) are constants, since their results depend on nothing but the
 // arguments. The caller has found out that the built-in functions are meant.
 bool Checker::made_literal(Expr*& e) {
-  if (e->flags) return false;  // such as a posted call
+  if (e->flags) return false;  // it is a posted call, for example
   const std::u16string& name = e->name->text;
   std::optional<Constant> made;
   if (name == u"dec") made = made_decimal(*e->items[0]);

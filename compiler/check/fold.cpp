@@ -107,7 +107,7 @@ bool Checker::compute(const Expr& e, Constant& result) {
   }
   if (e.kind == Expr::negate) {
     if (!a.type.is_numeric()) return false;
-    // Unsigned, since the negative of the lowest number would overflow.
+    // The whole number is negated as an unsigned one, since the negative of the lowest number would overflow.
     result.whole = cut(-uint64_t(a.whole), e.type.id);
     result.real = -a.real;
     result.decimal = dec_neg(a.decimal);

@@ -22,7 +22,7 @@ class GroupModel : public Model {
   void forget();
 
   Type type_of(const ClassPlace&) const;
-  // For a type code, or the number that the group has for a class.
+  // The type for a type code, or for the number that the group has for a class.
   Type type_of(const OB_GROUP_DATA&, uint16_t id) const;
   ClassPlace place(const Type&) const;
   // The type of a variable or field in a table of the group.

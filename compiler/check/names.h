@@ -16,7 +16,7 @@ struct Field {
   Name name = nullptr;
   Type type;
   uint16_t slot = 0;
-  // The class in which it was looked for, by its number in the group being compiled.
+  // The class in which the field was looked for, by the class's number in the group being compiled.
   uint16_t asked_class = no_class;
   uint32_t shape = 0;                  // a hash of its type, which tells the machine whether the type has changed
   const Constant* constant = nullptr;  // the value of a constant, which has no slot

@@ -48,7 +48,7 @@ class GroupCompiler {
   std::optional<int16_t> enumerated_number(const compiler::EnumItem&);
   void declare_global(const ClassPlace&, bool object);  // for other files; an `object` gets a global variable
   void declare_function_class(Piece&);                  // a global function has a class of its own
-  // Whether `outer` has a `wanted` in it.
+  // Whether an object of `outer` contains an object of `wanted`.
   bool contains(const Type& outer, const Type& wanted, std::vector<Type>& seen);
   void complete(const ClassPlace&);  // makes its table of functions and its first values
   void stamp();                      // fills in the group's own record

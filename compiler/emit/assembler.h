@@ -74,7 +74,7 @@ class PCode {
   Routine& routine_;
   std::vector<uint16_t>& code_;
   std::vector<int32_t> places_;  // of labels, in bytes; -1: not placed yet
-  // The word that holds a target, and the number of the label.
+  // Each pair has the place of the word that holds a target, and the number of the label.
   std::vector<std::pair<uint32_t, int>> jumps_;
   std::map<std::pair<uint16_t, std::string>, uint32_t> constants_;  // by kind and bytes, so that none is stored twice
   int depth_ = 0;                                                   // slots on the stack after the last instruction

@@ -24,7 +24,7 @@ std::optional<mail::Recipient> parse_recipient(std::string_view text) {
   const size_t open = who.address.rfind('<');
   if (open != text.npos && who.address.ends_with('>')) {
     who.name = without_quotes(who.address.substr(0, open));
-    who.address.pop_back();  // what stands between the brackets is left
+    who.address.pop_back();  // only the text between the brackets is kept
     who.address.erase(0, open + 1);
   }
   if (who.name.empty()) who.name = who.address;
@@ -39,7 +39,8 @@ std::vector<mail::Recipient> address_book() {
   return book;
 }
 
-// Each entry is a line "name=address" of the settings file, so a name can't have characters that mean something there.
+// Each entry is a line "name=address" of the settings file, so a name can't have characters with a special meaning in
+// that file.
 bool set_in_address_book(const mail::Recipient& who) {
   const bool can_be_key = !who.name.empty() && who.name.find_first_of("=[;\r\n") == who.name.npos;
   if (!can_be_key || !mail::is_address(who.address)) return false;

@@ -1,4 +1,4 @@
-// What the functions of the class mailsession (session.cpp) stand on: the script's objects for letters, the address
+// What the functions of the script class mailsession (session.cpp) use: the script's objects for letters, the address
 // book, and dialogs that ask the person at the screen.
 #pragma once
 #include <optional>
@@ -28,25 +28,25 @@ void set_message(ObThis*, OB_OBJECT_BASE* mailmessage, const MailDraft&, const m
 
 // ---- Addresses and the desktop (addresses.cpp)
 
-// "Name <address>", or the address alone.
+// Reads "Name <address>", or an address alone.
 std::optional<mail::Recipient> parse_recipient(std::string_view text);
 std::vector<mail::Recipient> address_book();
-bool set_in_address_book(const mail::Recipient&);  // adds the entry, or gives the one of that name a new address
-// The recipients whom a text may mean: the text itself if it is an address, else the entry of that name, else all
-// entries that begin with it.
+bool set_in_address_book(const mail::Recipient&);  // adds an entry, or changes the address of the entry with this name
+// The recipients whom a text may mean: the text itself if it is an address, else the entry of the address book with
+// this name, else all entries whose names begin with the text.
 std::vector<mail::Recipient> resolve_name(std::string_view name);
 
 // Hands a letter to the user's own mail program, to be finished there. False without a desktop.
 bool compose_on_desktop(const MailDraft&);
 int32_t FN_MailIsAvailable(uint32_t unused);  // whether compose_on_desktop() can work
 
-// ---- Dialogs. They are in a library of their own (dialogs/), since they need the one for windows. An empty answer
+// ---- Dialogs. They are in a library of their own (dialogs/), since they need the library for windows. An empty answer
 // means that the person has cancelled the dialog.
 
 class MailDialogs {
  public:
   virtual std::optional<std::string> ask_password(const std::string& user) = 0;
-  // `chosen` are the recipients so far. Without it the book is only shown.
+  // `chosen` are the recipients so far. Without `chosen`, the book is only shown.
   virtual std::optional<std::vector<mail::Recipient>> choose_recipients(const std::vector<mail::Recipient>& book,
                                                                         const std::vector<mail::Recipient>* chosen) = 0;
   // Asks which of several people a name means.

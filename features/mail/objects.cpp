@@ -1,4 +1,4 @@
-// Turns the structures in which scripts have letters into our own, and back.
+// Turns the script objects for letters and recipients into our own structures, and back.
 #include <ctime>
 
 #include "features/mail/mail.h"
@@ -24,7 +24,7 @@ void set_text(OB_OBJECT_BASE* object, uint32_t field, std::string_view value) {
   ob_set_string_field(object, field, to_utf16(value));
 }
 
-// The objects in an array field, without the places that have none.
+// The objects in an array field. Empty items are left out.
 std::vector<OB_OBJECT_BASE*> items(OB_OBJECT_BASE* object, uint32_t field) {
   std::vector<OB_OBJECT_BASE*> all;
   const ScriptArray* array = ob_get_array_field(object, field);
@@ -36,7 +36,7 @@ std::vector<OB_OBJECT_BASE*> items(OB_OBJECT_BASE* object, uint32_t field) {
   return all;
 }
 
-// Gives the array field so many new objects, and answers them.
+// Fills the array field with `count` new objects, and answers these.
 std::vector<OB_OBJECT_BASE*> new_items(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, size_t count) {
   if (OBDATA* array = ot_get_field_lv(s, object, field)) ot_reset_array(s, *array, uint32_t(count));
   return items(object, field);
@@ -59,7 +59,7 @@ mail::Recipient recipient_of(OB_OBJECT_BASE* object) {
   for (const mail::Recipient::Kind known : {mail::Recipient::cc, mail::Recipient::bcc, mail::Recipient::originator}) {
     if (kind == known) who.kind = known;
   }
-  // An entry's id is its address, which older scripts write with the name of its kind in front.
+  // The entry's id is its address. Older scripts write it with "smtp:" in front.
   const std::span<const uint8_t> id = bytes_of(ob_get_field(object, person::entryid));
   if (who.address.empty()) who.address.assign(id.begin(), id.end());
   constexpr std::u16string_view prefix = u"smtp:";
@@ -82,14 +82,14 @@ MailDraft draft_of(OB_OBJECT_BASE* object) {
                    .conversation = text(object, message::conversationid),
                    .wants_receipt = ob_get_int_field(object, message::receiptrequested) != 0}};
 
-  // Attachments are told by their paths. They are read when the letter is sent.
+  // Only the paths of attachments are noted here. The files are read when the letter is sent.
   for (OB_OBJECT_BASE* item : items(object, message::attachmentfile)) {
     const std::string& path = draft.paths.emplace_back(native_path(ob_get_string_field(item, file::pathname)));
     const std::string given = text(item, file::filename);
     const std::string name = given.empty() ? path : given;
     const int16_t kind = ob_get_int_field(item, file::filetype);
     const bool is_known = kind >= mail::Attachment::file && kind <= mail::Attachment::picture_of_ole;
-    const size_t folders = name.find_last_of("/\\") + 1;  // their length; 0 without one
+    const size_t folders = name.find_last_of("/\\") + 1;  // the length of the folders in front of the name
     draft.letter.attachments.push_back({.name = name.substr(folders),
                                         .kind = is_known ? mail::Attachment::Kind(kind) : mail::Attachment::file,
                                         .position = ob_get_ulong_field(item, file::position)});

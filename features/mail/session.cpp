@@ -1,4 +1,5 @@
-// The functions of mailsession: logging on, sending letters, reading those that have come, and the address book.
+// The functions of the script class mailsession: logging on, sending letters, reading letters that have come, and the
+// address book.
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -31,18 +32,18 @@ struct MailContext : FeatureState {
     accounts.clear();
     remove_empty_folders();
   }
-  // rmdir refuses a folder that has files. Those that are gone leave the list.
+  // rmdir refuses a folder that still has files. Folders that are gone are taken off the list.
   void remove_empty_folders() {
     const auto is_gone = [](const std::string& folder) { return ::rmdir(folder.c_str()) == 0 || errno == ENOENT; };
     std::erase_if(folders, is_gone);
   }
   std::map<int32_t, std::shared_ptr<mail::Account>> accounts;  // by sessionid
   int32_t last_id = 0;
-  std::vector<std::string> folders;  // with the attachments of letters that were read
+  std::vector<std::string> folders;  // they have the attachments of letters that were read
 };
 
-// A call of one of the functions. Events run while a dialog is open, and may log off or destroy what was passed: so the
-// call holds its session object and the account. `null`, which it has from Arguments, tells that an argument was null.
+// A call of one of these functions. Events that run while a dialog is open may log off, or destroy the session object.
+// So the call holds that object and the account. `null`, a member of Arguments, tells that an argument was null.
 class MailCall : public Arguments {
  public:
   MailCall(ObThis* s, uint32_t count) : Arguments(s, count), s_(s), self_(s, ot_get_curr_obinst_expr(s)) {
@@ -93,7 +94,7 @@ Code code_of(mail::Outcome outcome) {
 
 // ---- Logging on
 
-// The section [mail NAME] of the settings; without one, NAME is a user of the servers in [mail].
+// Reads the section [mail NAME] of the settings. If there is no such section, NAME is a user of the servers in [mail].
 mail::Profile profile_named(const std::u16string& name) {
   const std::u16string own_section = u"mail " + name;
   const bool has_own = !name.empty() && !ini_section(settings_path(), own_section).empty();
@@ -133,12 +134,12 @@ Code log_on(ObThis* s, MailCall& call, mail::Profile profile, bool may_ask) {
 
 // ---- Letters on their way out
 
-// Adds what a letter lacks: its sender, the addresses of those who are only named, and the contents of its files. A
-// draft may have names that nobody knows yet.
+// Adds what a letter lacks: its sender, the addresses of recipients who only have a name, and the contents of its
+// attachments. A draft may have unknown names.
 Code complete(MailDraft& draft, const mail::Account& account, bool is_draft = false) {
   mail::Letter& letter = draft.letter;
   letter.from = account.profile().from;
-  // A message that was read and is sent again names its first sender, too.
+  // If the message was read before and is sent again, its recipients include the first sender, who is taken out.
   std::erase_if(letter.recipients, [](const mail::Recipient& who) { return who.kind == mail::Recipient::originator; });
   for (mail::Recipient& who : letter.recipients) {
     if (!who.address.empty()) continue;
@@ -160,7 +161,7 @@ Code complete(MailDraft& draft, const mail::Account& account, bool is_draft = fa
 // don't know can still be corrected.
 Code send(MailDraft draft, mail::Account& account) {
   const std::vector<mail::Recipient>& people = draft.letter.recipients;
-  const bool unfinished = people.empty() || people[0].name.empty();  // asked before complete() changes the list
+  const bool unfinished = people.empty() || people[0].name.empty();  // found out before complete() changes the list
   const Code code = complete(draft, account);
   if (!unfinished) {
     if (code != mailreturnsuccess) return code;
@@ -170,7 +171,8 @@ Code send(MailDraft draft, mail::Account& account) {
   return compose_on_desktop(draft) ? mailreturnsuccess : mailreturnuserabort;
 }
 
-// Puts a letter into the mailbox, in place of the one with that id. A letter that was read stays that of its sender.
+// Puts a letter into the mailbox, in place of the letter with that id. If the letter was read before, it keeps its
+// sender.
 Code save(MailDraft draft, const std::string& id, mail::Account& account) {
   const std::vector<mail::Recipient> people = draft.letter.recipients;  // complete() takes the first sender out
   if (complete(draft, account, /*is_draft=*/true) != mailreturnsuccess) return mailreturnfailure;
@@ -181,8 +183,8 @@ Code save(MailDraft draft, const std::string& id, mail::Account& account) {
 
 // ---- Letters that have come
 
-// Each letter's files get a new folder that only the user can enter. They are the script's to move or delete; the
-// folder goes when it is empty.
+// Each letter's files get a new folder that only the user can enter. The script may move or delete the files. The
+// folder is removed when it is empty.
 Code write_attachments(ObThis* s, MailDraft& draft) {
   const auto code_for = [](bool disk_is_full) {
     if (disk_is_full) return mailreturndiskfull;
@@ -191,14 +193,14 @@ Code write_attachments(ObThis* s, MailDraft& draft) {
   if (draft.letter.attachments.empty()) return mailreturnsuccess;
   std::error_code ignored;
   std::string folder = (std::filesystem::temp_directory_path(ignored) / "kx-mail-XXXXXX").string();
-  // Makes the folder, with a name of its own in place of the X.
+  // mkdtemp makes the folder, and puts other letters in place of the X.
   if (!mkdtemp(folder.data())) return code_for(errno == ENOSPC);
   try {
     MailContext& context = state_of<MailContext>(s);
     context.remove_empty_folders();
     context.folders.push_back(folder);
     for (const mail::Attachment& file : draft.letter.attachments) {
-      // Of files with the same name, the second one is called "2-name".
+      // If several files have the same name, the second one is called "2-name".
       std::string path = folder + '/' + file.name;
       for (int number = 2; std::filesystem::exists(path); ++number)
         path = folder + '/' + std::to_string(number) + '-' + file.name;
@@ -238,8 +240,8 @@ Code read(ObThis* s, mail::Account& account, const std::string& id, OB_OBJECT_BA
 
 }  // namespace
 
-// ([user, password] [, option]). The option is about downloading and sharing sessions: here is nothing to download, and
-// every session is a new one.
+// ([user, password] [, option]). The option is about downloading letters and sharing sessions. It is ignored, since
+// nothing is downloaded and every session is a new one.
 int32_t fnmailLogon(ObThis* s, uint32_t count) {
   MailCall call(s, count);
   const bool has_login = count >= 2;
@@ -262,7 +264,7 @@ int32_t fnmailLogoff(ObThis* s, uint32_t count) {
 
 int32_t fnmailHandle(ObThis* s, uint32_t count) {
   const MailCall call(s, count);
-  return Arguments(s).answer(node_ulong(uint32_t(call.id())));  // a number, where MailCall answers a code
+  return Arguments(s).answer(node_ulong(uint32_t(call.id())));  // not by MailCall, which only answers codes
 }
 
 int32_t fnmailSend(ObThis* s, uint32_t count) {
@@ -360,7 +362,7 @@ int32_t fnmailResolveRecipient(ObThis* s, uint32_t count) {
       who = dialogs->choose_one(asked.name, meant);
     }
     if (!who) return mailreturnuserabort;
-    // A text that has the address in it stays: the name alone would mean nobody, or somebody else.
+    // A text that contains the address isn't replaced by the name, which alone could mean nobody or somebody else.
     if (object.value.object) set_recipient(s, object.value.object, {asked.kind, who->name, who->address});
     else if (variable->type == type_string && !parse_recipient(asked.name))
       ot_assign_ref_string(s, variable, to_utf16(who->name));

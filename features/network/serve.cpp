@@ -1,5 +1,5 @@
-// Servers that let clients in: the command `kx serve`, which does this between the application's open and close events,
-// and programs that have a server among other things.
+// Servers for clients. There are two kinds: the command `kx serve`, which serves clients between the application's open
+// and close events, and programs that have a server beside other work.
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -20,8 +20,8 @@
 namespace kx {
 namespace {
 
-// Waits until somebody wants the server to stop: an administrator, or whoever sends the process a signal. The handler
-// of a signal can do hardly more than write to a descriptor, so the wish is sent through one.
+// Waits until an administrator or a signal asks the server to stop. The handler of a signal can do hardly more than
+// write to a descriptor, so the request is sent through a descriptor.
 class StopRequest {
  public:
   StopRequest() {
@@ -31,7 +31,7 @@ class StopRequest {
     action.sa_flags = SA_RESTART;
     ::sigaction(SIGTERM, &action, &old_[0]);
     ::sigaction(SIGINT, &action, &old_[1]);
-    action.sa_handler = [](int) {};  // SIGHUP asks servers to read their settings again, and this one has none
+    action.sa_handler = [](int) {};  // SIGHUP asks servers to read their settings again; this server ignores it
     ::sigaction(SIGHUP, &action, &old_[2]);
   }
   ~StopRequest() {
@@ -54,7 +54,8 @@ class StopRequest {
   struct sigaction old_[3];
 };
 
-// Waits until a stop is requested. False when the time that scripts have to finish has passed before.
+// Waits until a stop is requested. False when the time that scripts have to finish (time_to_finish) is over before
+// that.
 bool stops_in_time(const std::stop_token& stop) {
   std::mutex nothing;
   std::condition_variable_any pause;
@@ -62,7 +63,7 @@ bool stops_in_time(const std::stop_token& stop) {
   return pause.wait_for(lock, stop, time_to_finish, [&] { return stop.stop_requested(); });
 }
 
-// Starts a thread that asks all sessions to finish, again and again, so that no script holds up the end.
+// Starts a thread that asks all sessions to finish, again and again, so that no script delays the end.
 std::jthread hurry(std::function<void()> ask_all) {
   return start_thread("ending", [ask_all = std::move(ask_all)](std::stop_token stop) {
     do ask_all();
@@ -70,7 +71,7 @@ std::jthread hurry(std::function<void()> ask_all) {
   });
 }
 
-// Asks all sessions to come to an end. False when one of them hangs in a call outside of scripts.
+// Asks all sessions to finish. False when one of them hangs in a call outside of scripts.
 bool hurry_all(const std::vector<std::shared_ptr<ObSession>>& sessions) {
   bool all_get_on = true;
   for (const auto& session : sessions) {
@@ -79,12 +80,13 @@ bool hurry_all(const std::vector<std::shared_ptr<ObSession>>& sessions) {
   return all_get_on;
 }
 
-// Makes sure that the end of an application comes to an end itself.
+// Makes sure that an application that is ending doesn't hang.
 struct Ending : FeatureState {
   std::jthread watch;  // started by hurry()
   void run_ends(ObThis*) override { watch = {}; }
 
-  // For `kx serve`, whose process ends with the run: it even ends when a call outside of scripts hangs.
+  // This is for `kx serve`, whose process ends with the application. The process is ended even if a call outside of
+  // scripts hangs.
   void begin(const std::shared_ptr<ObSession>& main, ObProcessMgr& manager) {
     watch = hurry([main, &manager] {
       if (!main->hurry()) end_process_with_hanging_call();
@@ -93,24 +95,24 @@ struct Ending : FeatureState {
       if (!all_get_on && manager.isEnding()) end_process_with_hanging_call();
     });
   }
-  // For a host program, when its session ends and is about to wait for those that belong to it. The program has other
-  // work, too, so it isn't ended when a call outside of scripts hangs. Nobody is hurried if only the run of an
-  // application ends, while the host goes on: the application's shared objects may finish what they do.
+  // This is for a program with other work. Its session ends, and is about to wait for the sessions that belong to it.
+  // The program isn't ended when a call outside of scripts hangs. If only an application ends that the program has run,
+  // no session is hurried, and the application's shared objects may finish their work.
   void leaves_others(ObThis* s) override {
-    const bool only_a_run = s->app_info && s->app_info->hostClass;  // the host's own application comes back then
+    const bool only_a_run = s->app_info && s->app_info->hostClass;  // the program's own application comes back then
     if (only_a_run || watch.joinable()) return;
     ObProcessMgr& manager = ob_get_process_mgr(s);
     watch = hurry([&manager] { hurry_all(manager.sessions()); });
   }
 };
 
-// A request that only wakes the thread that takes it.
+// A request that does nothing but wake the thread that takes it.
 class Nothing final : public ObRequest {
   int32_t execute(ObThis*) override { return 0; }
 };
 
-// Takes an address apart: [HOST:]PORT, pipe:NAME, or DRIVER@LIBRARY:[LOCATION:]SERVICE. The last is for a transport
-// that somebody else has made.
+// Takes an address apart: [HOST:]PORT, pipe:NAME, or DRIVER@LIBRARY:[LOCATION:]SERVICE. The last form is for a
+// transport in a library of another maker.
 void set_address(SmiProperties& properties, std::u16string_view address) {
   const size_t first = address.find(u':');
   const std::u16string_view way = first == address.npos ? u"" : address.substr(0, first);
@@ -129,11 +131,12 @@ void set_address(SmiProperties& properties, std::u16string_view address) {
   if (host.empty() && !own_driver) host = u"127.0.0.1";
   properties.set(u"__DriverName", own_driver ? way : u"Winsock");
   properties.set(u"__Location", host);
-  properties.set(u"__ApplicationName", address.substr(colon + 1));  // all of it without a colon: npos + 1 is 0
+  // Without a colon this is the whole address: npos + 1 is 0.
+  properties.set(u"__ApplicationName", address.substr(colon + 1));
 }
 
-// The first setting that is wrong, or nothing. Settings for a driver that somebody else has made are all taken, since
-// only that driver knows them.
+// The first setting that is wrong, or nothing. For a transport of another maker, all settings are accepted, since only
+// that transport knows them.
 std::u16string wrong_setting(const SmiProperties& properties, std::u16string_view settings) {
   if (properties.getString(u"__DriverName").find(u'@') != std::u16string::npos) return {};
   return find_wrong_setting(
@@ -141,7 +144,7 @@ std::u16string wrong_setting(const SmiProperties& properties, std::u16string_vie
       {.counts = {u"MaxConnections", u"MaxMessage"}, .numbers = {u"IdleTimeOut"}, .texts = {u"PipeFolder", u"Trace"}});
 }
 
-// The sessions of all clients, also of those that have left, as long as their scripts run.
+// The sessions of all clients. The session of a client that has left stays here as long as its scripts run.
 class ClientSessions {
  public:
   std::shared_ptr<ObSession> add(std::shared_ptr<ObSession> session) {
@@ -164,11 +167,11 @@ class ClientSessions {
   std::vector<std::shared_ptr<ObSession>> sessions_;
 };
 
-// What both kinds of server have: the places where clients connect, and their sessions.
+// What both kinds of server have: the listeners to which clients connect, and the clients' sessions.
 class ClientListener final : public HostedServer {
  public:
   // `stop` is called when an administrator wants the server to end. Throws when the address or a setting is wrong, or
-  // nobody can listen there.
+  // when listening at the address fails.
   ClientListener(ObThis* s, std::u16string_view address, std::u16string_view settings, std::function<void()> stop) {
     set_address(*listener_->properties, address);
     if (const std::u16string wrong = wrong_setting(*listener_->properties, settings); !wrong.empty())
@@ -182,7 +185,7 @@ class ClientListener final : public HostedServer {
     inner_->properties->set(u"__DriverName", u"Inproc");  // for connections within this process
     dkx_register_session_service();
     for (const auto& one : {listener_, inner_}) {
-      // Each client gets a session for somebody outside, which ends when the connection wants it to.
+      // Each client gets a session of the kind `outside`, which ends when the connection tells it to.
       one->createSession = [s, all = sessions_] {
         return all->add(ob_get_process_mgr(s).createSession(s, ObSession::outside));
       };
@@ -214,12 +217,13 @@ class ClientListener final : public HostedServer {
   const std::shared_ptr<SMI_LISTENER> inner_ = std::make_shared<SMI_LISTENER>();     // for the server's own scripts
 };
 
-// The server within a host program, which asks now and then whether an administrator wants it to stop.
+// The server within a program that has other work. The program asks now and then whether an administrator wants the
+// server to stop.
 class EmbeddedListener final : public HostedServer {
  public:
   EmbeddedListener(ObThis* s, std::u16string_view address, std::u16string_view settings)
       : listener_(s, address, settings, [asked = stop_asked_] { *asked = true; }) {
-    state_of<Ending>(s);  // makes the record, which from now on hears when the session ends
+    state_of<Ending>(s);  // makes the Ending, which from now on hears when the session ends
   }
   std::string address() const override { return listener_.address(); }
   ServerCounters counters() const override {
@@ -257,7 +261,8 @@ void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failu
   ClientListener listener(s, options.address, options.settings, StopRequest::set);
   options.ready(listener.address());
 
-  // This thread waits for the wish to stop, and then ends the loop below, in which the session does its other work.
+  // This new thread waits until somebody asks the server to stop, and then ends the loop below, in which the session
+  // does its other work.
   std::jthread waiting = start_thread("stop", [&, session = ob_get_session_object(s)](std::stop_token loop_has_ended) {
     StopRequest::wait();
     stopping = true;
@@ -269,7 +274,7 @@ void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failu
   StopRequest::set();  // the loop may have ended by itself
   waiting = {};
   listener.end();
-  if (s->app_info->restart) ending.watch = {};  // the application runs again, and nobody must halt that
+  if (s->app_info->restart) ending.watch = {};  // the application runs again, and mustn't be halted
 } catch (const std::runtime_error& e) {
   failure = e.what();
 }

@@ -32,7 +32,8 @@ constexpr int32_t usual_timeout = 300'000;  // milliseconds
 struct Offered {
   Offer kind;
   CLSID id;
-  // A reference of ours until the offer is revoked. No Ref: at the thread's end the object's library may be gone.
+  // This is a reference, which is released when the offer is revoked. A Ref would also release it at the thread's end,
+  // when the object's library may be gone.
   IUnknown* object;
   bool shared;  // offered to other processes, too
 };
@@ -64,7 +65,7 @@ IUnknown* find_offered(Offer kind, const CLSID& id) {
 // Offers an object to this thread and, if `context` says so, to other processes. S_FALSE: other processes can't get it,
 // since there is no bus.
 HRESULT add_offer(Offer kind, const CLSID* id, IUnknown* object, uint32_t context, uint32_t* cookie) {
-  // Shared by all threads, since `Processes` has the offers of all threads by their cookies.
+  // All threads share this number, since `Processes` has the offers of all threads by their cookies.
   static std::atomic<uint32_t> last_cookie;
   if (!id || !object || !cookie) return E_INVALIDARG;
   const bool for_others = context & CLSCTX_LOCAL_SERVER;

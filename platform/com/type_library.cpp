@@ -315,7 +315,7 @@ HRESULT LoadTypeLib(const OLECHAR* name, ITypeLib** out) {
   *out = nullptr;
   const std::string path = native_path(name ? name : u"");
   std::error_code error;
-  // This is also true if there is no file.
+  // The size also counts as too large if there is no file.
   if (std::filesystem::file_size(path, error) > largest_file) return TYPE_E_CANTLOADLIBRARY;
   const auto bytes = read_whole_file(path);
   if (!bytes) return TYPE_E_CANTLOADLIBRARY;

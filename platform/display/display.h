@@ -78,7 +78,8 @@ struct AccessNode {
   bool focused = false;
   uint32_t flags = 0;
   std::optional<std::string> text;  // what an edit holds
-  // Both count characters. The anchor is the other end of the selection; without a selection it is where the caret is.
+  // Caret and anchor count characters. The anchor is the other end of the selection; without a selection it is where
+  // the caret is.
   int32_t caret = 0;
   int32_t anchor = 0;
   std::vector<Rect> characters;  // where each character is, in the window's content; empty for characters out of sight

@@ -15,14 +15,14 @@ std::u16string_view text_at(const ConstPool& pool, uint32_t offset) {
   return offset == no_offset ? std::u16string_view() : pool.text(offset);
 }
 
-// Reading a field, or writing it, can be allowed to fewer classes than the access of the field says, but never to more.
+// A field can be declared so that fewer classes may read or write it than its access says, but never more.
 Access narrowed(int access, int limit) {
   if (limit == access_public) return access_of(access);
   if (limit == access_protected && access != access_public) return access_of(access);
   return access_of(limit);
 }
 
-// The value of an enumeration of the session `from`, as the asking session `s` knows it. If that has no such
+// Turns a value of an enumeration of the session `from` into one of the asking session `s`. If `s` has no such
 // enumeration, it gets the number.
 OBDATA enumerated_for(ObThis* s, ObThis* from, const ClassPlace& type, uint16_t value) {
   ClassPlace own = type;
@@ -31,7 +31,8 @@ OBDATA enumerated_for(ObThis* s, ObThis* from, const ClassPlace& type, uint16_t 
   return node_enumerated(value, own.id(), own.group->id);
 }
 
-// A copy that belongs to the session. The text or other payload of a constant lives only as long as its group.
+// A copy of the value that belongs to the session. The original's text or other contents only live as long as its
+// group.
 OBDATA copy_for(ObThis* s, const OBDATA& value) {
   if (value.is_null()) return node_null(value.type);
   switch (value.type) {
@@ -62,8 +63,8 @@ bool has_first_value(uint16_t type) {
 
 // ---- Scripts
 
-// A function has its script where it is declared. An event can be declared by one class and have a script in any of its
-// descendants, so for events it matters which class is inspected.
+// A function has its script in the class that declares it. An event can be declared by one class and have a script in
+// any descendant, so for events it matters which class is inspected.
 ScriptDefinition::ScriptDefinition(const std::shared_ptr<TypeInfoContext>& context, const PrototypePlace& found,
                                    const ClassPlace& inspected)
     : ClassDefinitionObject(ids::type::scriptdefinition, {context, found.owner}), index_(found.index) {
@@ -75,7 +76,7 @@ ScriptDefinition::ScriptDefinition(const std::shared_ptr<TypeInfoContext>& conte
   if (p.kind() == OB_PROTOTYPE::external) external_library = text_at(types.names, p.library);
   if (p.kind() == OB_PROTOTYPE::native) {
     system_library = text_at(types.names, p.library);
-    alias = alias.substr(0, alias.find(u"_for_"));  // a class can have a native of its own under a common name
+    alias = alias.substr(0, alias.find(u"_for_"));  // natives of different classes can share a name up to there
   }
   access = access_of(p.access());
   slot = found.slot;
@@ -101,7 +102,7 @@ const OB_PROTOTYPE* ScriptDefinition::prototype() const {
   return &type.entry->prototypes[index_];
 }
 
-// Null for what has no compiled script.
+// Null if there is no compiled script.
 const Routine* ScriptDefinition::routine() const {
   const OB_PROTOTYPE* p = prototype();
   if (!p || p->routine == no_entry) return nullptr;
@@ -116,8 +117,8 @@ std::u16string ScriptDefinition::source() const {
   const auto bytes = ob_read_beside(where_.session(), type.group->id, ob_src_entry_name(type.group->entry_name));
   if (bytes.empty() || !ob_load_compiler()) return {};
 
-  // Scripts that share a name are told apart by counting. The numbers of routines follow the order of the scripts in
-  // the source, so those with a lower number come before this one.
+  // If several scripts have this name, they are numbered (`overload`). The numbers of routines follow the order of the
+  // scripts in the source, so scripts with a lower number come before this one.
   SourceKey key{SourceKind::script, type.name(), name, is_event};
   for (const OB_PROTOTYPE& other : type.entry->prototypes) {
     if (other.is_event() != is_event || other.routine >= prototype()->routine) continue;
@@ -126,7 +127,8 @@ std::u16string ScriptDefinition::source() const {
 
   const ObjectText text(decode({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, Encoding::utf16le));
   const SourceBlock* block = text.find(key);
-  if (!block && type.entry->header.ancestor == ids::type::function_object) {  // a global function, in no class there
+  // In the source, a global function stands in no class.
+  if (!block && type.entry->header.ancestor == ids::type::function_object) {
     key.owner = {};
     block = text.find(key);
   }
@@ -140,8 +142,8 @@ std::shared_ptr<TypeDefinition> ScriptDefinition::return_type() {
   return return_type_;
 }
 
-// An argument has the name that the script gives it. If the script has none, or one that the compiler has made up, it
-// is that of the prototype.
+// An argument has the name that the script gives it. If the script gives no name, or one that the compiler has made up,
+// the argument has the name in the prototype.
 const List<VariableDefinition>& ScriptDefinition::arguments() {
   if (arguments_) return *arguments_;
   List<VariableDefinition>& list = arguments_.emplace();
@@ -159,8 +161,8 @@ const List<VariableDefinition>& ScriptDefinition::arguments() {
   return list;
 }
 
-// A script's table of variables begins with its arguments, which are left out here. So are references to what other
-// groups declare, and variables that the compiler has made for itself.
+// A script's table of variables begins with its arguments, which are left out here. References to variables and
+// functions of other groups are left out, too, and so are variables that the compiler has made for itself.
 const List<VariableDefinition>& ScriptDefinition::local_variables() {
   if (locals_) return *locals_;
   List<VariableDefinition>& list = locals_.emplace();
@@ -203,7 +205,7 @@ VariableDefinition::VariableDefinition(ClassReference where, VariableKind kind, 
   else if (!(entry.a & field_indirect)) stored_value_ = entry.node;  // an indirect field is read by a function
   if (kind == VariableKind::local) {
     convention = Convention::by_value;
-    stored_value_.reset();  // it gets its value when the script runs
+    stored_value_.reset();  // a local variable gets its value when the script runs
     return;
   }
   const int access = entry.node.flags >> access_shift;
@@ -239,7 +241,7 @@ void VariableDefinition::redeclare(ClassReference by, const LookupEntry& entry) 
   type_id_ = entry.node.type;  // an inherited control has a class of its own
 }
 
-// The number of a type means something only in the group that declared the variable, or declared it again.
+// The number of the type is only valid in the group that has declared the variable, or has declared it again.
 std::shared_ptr<TypeDefinition> VariableDefinition::type() {
   if (type_) return type_;
   const ClassPlace owner = overrides_ancestor_value ? value_owner_.place() : where_.place();
@@ -260,7 +262,7 @@ std::shared_ptr<VariableCardinalityDefinition> VariableDefinition::cardinality()
   return cardinality_;
 }
 
-// The value of an enumeration is translated for the asking session. A variable for objects is null.
+// A value of an enumeration is translated for the asking session. The value of a variable for objects is null.
 OBDATA VariableDefinition::initial_value(ObThis* s) const {
   const ClassPlace owner = value_owner_.place();
   if (!stored_value_ || !owner) return node_null(type_any);

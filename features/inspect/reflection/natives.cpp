@@ -1,5 +1,5 @@
-// The functions and properties of the script classes that describe classes, such as classdefinition. Each only hands on
-// what the native definition behind the object tells. An object without a definition answers null.
+// The functions and properties of the script classes that describe classes, such as classdefinition. Each of them only
+// passes on what the native definition behind the script object tells. An object without a definition answers null.
 #include <functional>
 
 #include "features/inspect/reflection/definitions.h"
@@ -33,7 +33,8 @@ OBDATA value_of(ObThis* s, const std::optional<Value>& value) {
   return value_of(s, *value);
 }
 
-// The script class that shows a kind of definition. Those of types share one, except for classes.
+// The script class for a kind of definition. Definitions of types share one script class, except for definitions of
+// classes.
 template <class Definition>
 constexpr uint16_t script_class = ids::type::typedefinition;
 template <>
@@ -74,7 +75,7 @@ OBDATA null_of(ObThis* s, const List<Definition>*) {
   return node_array(nullptr, script_class<Definition>, s->typedef_group_id);
 }
 
-// ---- The kinds of natives. `member` is the field or function of a definition that one of them hands on.
+// ---- The kinds of natives. `member` is the field or function of a definition whose value a native passes on.
 
 template <class Definition, class Member>
 int32_t tell(ObThis* s, Member Definition::*member) {

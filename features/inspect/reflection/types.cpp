@@ -11,7 +11,7 @@
 namespace kx::inspect {
 namespace {
 
-// Whether this is the main class of its file, which has the name of the file. Others are within that file.
+// Whether this is the main class of its file, which has the same name as the file.
 bool is_primary(const ClassPlace& type) { return same_name(type.name(), type.group->group_name()); }
 
 // Adds the variables that the file of a class declares: shared ones, which all objects of the class have in common, and
@@ -21,7 +21,7 @@ void add_group_variables(const ClassReference& where, const ClassPlace& type, Li
   const bool is_application = descends_from(where.session(), type, ids::type::application);
   for (const LookupEntry& entry : table.entries) {
     const std::u16string_view name = table.names.text(entry.name);
-    if (!entry.in_use() || entry.reference_kind()) continue;  // the latter stand for variables of other files
+    if (!entry.in_use() || entry.reference_kind()) continue;  // such a reference stands for a variable of another file
     if (is_internal(name) || same_name(name, type.name()))
       continue;  // each object has a variable that is named like it
     const bool is_global = ob_glbsym_decl_search(*type.group, name, GlobalSymbol::variable);
@@ -31,7 +31,7 @@ void add_group_variables(const ClassReference& where, const ClassPlace& type, Li
   }
 }
 
-// Of the file's classes, those that lie directly in `outer`.
+// Adds the classes of the file that lie directly in `outer`.
 void add_classes_within(TypeInfoContext& context, const ClassPlace& outer, List<ClassDefinition>& list) {
   for (const TypeName& declared : ob_list_group_classes(*outer.group)) {
     const ClassPlace inner = ob_find_class(context.session(), outer.group, declared.id);
@@ -42,17 +42,17 @@ void add_classes_within(TypeInfoContext& context, const ClassPlace& outer, List<
 
 // ---- Arguments as texts
 
-// A script can look for a function by the types of its arguments, such as "ref string". This is one of them. The type
-// is a simple one or, if `type` is set, a class or enumeration.
+// A script can look for a function by the types of its arguments, such as "ref string". This is one such argument. Its
+// type is a simple one or, if `type` is set, a class or enumeration.
 struct WantedArgument {
   bool by_reference = false;
   uint16_t simple = type_void;
   ClassPlace type;
-  std::optional<std::vector<ArrayBound>> bounds;  // none: no array; empty: an unbounded one
+  std::optional<std::vector<ArrayBound>> bounds;  // no value: no array; an empty list: an unbounded array
 };
 
 // The functions that begin with `take` remove what they find at the start of the text, with the blanks behind it. This
-// one answers whether the text began so.
+// function answers whether the text began with `start`.
 bool take(std::u16string_view& text, std::u16string_view start) {
   if (!text.starts_with(start)) return false;
   text = trimmed(text.substr(start.size()));
@@ -81,7 +81,7 @@ std::optional<std::vector<ArrayBound>> read_bounds(std::u16string_view text) {
   std::vector<ArrayBound> bounds;
   while (text != u"]") {
     if (!bounds.empty() && !take(text, u",")) return {};
-    std::optional<int32_t> lower = 1;  // unless both are given: "5" is "1 to 5"
+    std::optional<int32_t> lower = 1;  // if only one number is given: "5" means "1 to 5"
     std::optional<int32_t> upper = take_number(text);
     if (take(text, u"to")) {
       lower = upper;
@@ -93,7 +93,8 @@ std::optional<std::vector<ArrayBound>> read_bounds(std::u16string_view text) {
   return bounds;
 }
 
-// Such as "ref string" or "long[2 to 5, 3]". None when the type is unknown or the bounds are wrong.
+// Reads an argument such as "ref string" or "long[2 to 5, 3]". The answer is empty when the type is unknown or the
+// bounds are wrong.
 std::optional<WantedArgument> read_argument(ObThis* s, OB_GROUP_DATA& group, std::u16string_view given) {
   const std::u16string lower = to_lower(given);
   std::u16string_view text = trimmed(lower);
@@ -116,7 +117,7 @@ std::optional<WantedArgument> read_argument(ObThis* s, OB_GROUP_DATA& group, std
   return wanted;
 }
 
-// Whether the parameter is declared as wanted. Nobody can look for readonly parameters only: they count as by value.
+// Whether the parameter is declared as wanted. A readonly parameter counts as one that is passed by value.
 bool fits(const VariableDefinition& parameter, const WantedArgument& wanted) {
   const bool by_reference = parameter.convention == Convention::by_reference;
   if (by_reference != wanted.by_reference) return false;
@@ -129,8 +130,8 @@ bool fits(const VariableDefinition& parameter, const WantedArgument& wanted) {
                             [](ArrayBound a, ArrayBound b) { return a.lower == b.lower && a.upper == b.upper; });
 }
 
-// Whether a function with these parameters can be called with the arguments. An open list, "...", takes all that are
-// left.
+// Whether a function with these parameters can be called with the arguments. An open list, "...", takes all further
+// arguments.
 bool takes(const List<VariableDefinition>& parameters, const std::vector<WantedArgument>& arguments) {
   for (size_t i = 0; i < parameters.size(); ++i) {
     if (parameters[i]->convention == Convention::open_list) return true;
@@ -165,7 +166,7 @@ std::shared_ptr<ClassDefinition> TypeDefinition::data_type_class() const {
   return where_.context()->describe_class(ob_get_ancestor_system_class(where_.session(), type));
 }
 
-// Without a type, the name stays empty, and neither a library nor `is_system` is told.
+// Without a type (type_void), the name stays empty, and `library_name` and `is_system` are left as they are.
 SimpleTypeDefinition::SimpleTypeDefinition(ObThis* s, uint16_t type, uint16_t group)
     : TypeDefinition(ids::type::simpletypedefinition, {}) {
   data_type = u"[No Type]";
@@ -213,8 +214,8 @@ std::shared_ptr<ClassDefinition> ClassDefinition::parent_class() const {
   return lists_->parent;
 }
 
-// The fields with those of the ancestors, except for objects that an ancestor keeps private. The class that has the
-// name of its file brings the file's variables, too.
+// The list has the fields of the class and of its ancestors, except for private objects of an ancestor. The main class
+// of a file also has the file's variables.
 const List<VariableDefinition>& ClassDefinition::variables() const {
   if (lists_->variables) return *lists_->variables;
   List<VariableDefinition>& list = lists_->variables.emplace();
@@ -223,7 +224,8 @@ const List<VariableDefinition>& ClassDefinition::variables() const {
   const QuietErrors quiet(where_.session());
   for (const FieldInfo& field : ob_get_type_field_info(where_.session(), type)) {
     if (is_internal(field.name) || field.entry->node.type == no_class) continue;
-    const bool is_variable = field.entry->node.flags & flag_variable;  // else an object within, such as a control
+    // A field that is no variable is an object within the class, such as a control.
+    const bool is_variable = field.entry->node.flags & flag_variable;
     const bool is_private_object = !is_variable && field.access() == access_private;
     if (is_private_object && field.owner != type) continue;
     list.push_back(std::make_shared<VariableDefinition>(ClassReference(where_.context(), field.owner),
@@ -236,8 +238,8 @@ const List<VariableDefinition>& ClassDefinition::variables() const {
   return list;
 }
 
-// Functions, then events, each in order of declaration. A routine that a descendant declares again replaces the
-// ancestor's in its place of the list.
+// The functions come first, then the events, both in the order of declaration. If a descendant declares a routine
+// again, the new one takes the old one's place in the list.
 const List<ScriptDefinition>& ClassDefinition::scripts() const {
   if (lists_->scripts) return *lists_->scripts;
   List<ScriptDefinition>& list = lists_->scripts.emplace();
@@ -255,7 +257,7 @@ const List<ScriptDefinition>& ClassDefinition::scripts() const {
   return list;
 }
 
-// First the classes within this one, then the structures of its file, then the classes within its ancestors.
+// The list has the classes within this class, then the structures of its file, then the classes within its ancestors.
 const List<ClassDefinition>& ClassDefinition::nested_classes() const {
   if (lists_->nested) return *lists_->nested;
   List<ClassDefinition>& list = lists_->nested.emplace();
@@ -279,7 +281,7 @@ const List<ClassDefinition>& ClassDefinition::nested_classes() const {
   return list;
 }
 
-// The first one that takes these arguments; the types must be the same, not only convertible.
+// The first function that takes these arguments. The types must be the same; types that could be converted don't count.
 std::shared_ptr<ScriptDefinition> ClassDefinition::FindMatchingFunction(std::u16string_view script_name,
                                                                         std::span<const std::u16string> texts) const {
   const ClassPlace type = where_.place();

@@ -10,11 +10,12 @@ namespace {
 using mail::Recipient;
 using ui::Dialog, ui::Ref;
 
-// Dialog::run() answers the place of the button that was pressed. Any other than the first one has cancelled.
+// Dialog::run() answers the number of the button that was pressed, from 0. Any other number than `ok` means that the
+// dialog was cancelled.
 const std::vector<std::u16string> ok_cancel = {u"OK", u"Cancel"};
 constexpr int32_t ok = 0;
 
-// How a recipient stands in a list or field, and is found again by resolve_name().
+// The text for a recipient in a list or field. resolve_name() finds the recipient again by this text.
 std::u16string line_of(const Recipient& who) {
   if (who.name.empty()) return to_utf16(who.address);
   if (who.address.empty() || who.name == who.address) return to_utf16(who.name);
@@ -44,7 +45,8 @@ struct Field {
     edit->set_text(line + line_of(who));
   }
 
-  // Adds the recipients to `people`. False when a name means nobody or several; it is selected then, to be corrected.
+  // Adds the recipients to `people`. False when a name means nobody or several people. The name is selected then, so
+  // that the person can correct it.
   bool read(std::vector<Recipient>& people) const {
     const std::u16string text = edit->text();
     size_t end = 0;
@@ -99,12 +101,12 @@ class Dialogs final : public MailDialogs {
     dialog->on_command = [&](ui::Widget& field, int32_t code) {
       if (&field == list.get() && code == ui::ListBox::double_clicked) add_current(to);
     };
-    dialog->may_finish = [&](int32_t) {  // asked for "OK" alone, which leaves the dialog open until all names are known
+    dialog->may_finish = [&](int32_t) {  // only called for "OK"; the dialog stays open until all names are known
       result.clear();
       return to.read(result) && cc.read(result);
     };
     if (dialog->run(ok_cancel) != ok) return {};
-    // Recipients of blind copies have no field here, and stay.
+    // The dialog has no field for recipients of blind copies, so these are kept as they were.
     for (const Recipient& who : *chosen) {
       if (who.kind == Recipient::bcc) result.push_back(who);
     }
@@ -134,7 +136,7 @@ class Dialogs final : public MailDialogs {
 
 }  // namespace
 
-// mail_dialogs() finds this by its name, since it loads the library of the dialogs only when they are needed.
+// mail_dialogs() finds this function by its name, since it loads this library only when a dialog is needed.
 extern "C" MailDialogs* kx_mail_dialogs() {
   static Dialogs dialogs;
   return &dialogs;

@@ -1,5 +1,5 @@
 // How a client connects, sends requests, and disconnects. The transport is the link to the server, over which all
-// messages go. Whatever fails, the script's event `error` is told, which may want another attempt.
+// messages go. Every failure runs the script's event `error`, which may ask for another attempt.
 #include "features/network/connection/client.h"
 
 #include "features/network/session/service.h"
@@ -17,7 +17,7 @@
 namespace kx {
 namespace {
 
-constexpr uint32_t no_id = 0xFFFFFFFF;  // of a session or object that the server hasn't made yet
+constexpr uint32_t no_id = 0xFFFFFFFF;  // stands for a session or object that the server hasn't made yet
 
 }  // namespace
 
@@ -33,14 +33,14 @@ uint32_t handle_connection_error(ObThis* s, OB_OBJECT_BASE* script, const SmiErr
       script && ob_does_event_script_exist(s, ob_find_class(s, script->getClassInfo()->handle()), slot);
   if (has_event) {
     CallArguments about(s, {node_uint(error.number), node_string(s, error.text)});
-    // The object, its script and the line, which only errors of this side have.
+    // These are the object, its script and the line. Only errors on this side have them.
     about.add(node_null(type_string));
     about.add(node_null(type_string));
     about.add(node_null(type_uint));
     NativeVariable result(s, node_null(type_any));
     const std::optional<int16_t> answer = rt_run_error_event(s, script, slot, std::move(about), result);
     action = answer.value_or(exceptionfail);
-    if (answer) raise = true;  // an event that answers exceptionfail wants a runtime error
+    if (answer) raise = true;  // if the event answers exceptionfail, the failure becomes a runtime error
     if (action == exceptionsubstitutereturnvalue && substitute) *substitute = result.take();
   }
   switch (action) {  // with exceptionfail the failure stands
@@ -72,8 +72,8 @@ uint32_t DKX_ClientConnection::handleError(ObThis* s, const SmiError& error, boo
   return handle_connection_error(s, script, error, retry, substitute, raise);
 }
 
-// Repeats the work until it succeeds or the script's event gives up. An error that the event ignores is no failure any
-// more, but keeps its text.
+// Repeats the work until it succeeds or the script's event gives up. If the event ignores an error, the error no longer
+// counts as a failure, but it keeps its text.
 SmiError DKX_ClientConnection::attempt(ObThis* s, const std::function<SmiError()>& work) {
   const auto self = shared_from_this();  // scripts that run meanwhile may end the connection
   for (;;) {
@@ -106,18 +106,18 @@ SmiError DKX_ClientConnection::check(Needs needs) const {
   const bool lacks_server = needs >= a_server && transport_->isLocal();  // an administrator needs a server, too
   const bool lacks_right = needs == an_administrator && privilege_ != connectwithadminprivilege;
   SmiError error;
-  if (lacks_server) error = smi_error(smi_local_driver);  // connected with itself, by the driver "Local"
+  if (lacks_server) error = smi_error(smi_local_driver);  // with the driver "Local", there is no server
   else if (!remote_) error = smi_error(smi_not_connected);
   else if (lacks_right) error = smi_error(smi_administrators_only);
-  return transport_->failed(std::move(error));  // which traces the failure, if there is one
+  return transport_->failed(std::move(error));  // failed() traces the failure, if there is one
 }
 
-// A whole request, with as many attempts as the script wants.
+// Makes a request, with as many attempts as the script wants.
 SmiError DKX_ClientConnection::request(ObThis* s, Needs needs, const Write& write, const Read& read) {
   SmiError answer = attempt(s, [&] {
     SmiError error = check(needs);
     if (error.failed()) return error;
-    SMIMSG message;  // a new one for each attempt, since the answer to the last may still come
+    SMIMSG message;  // new for each attempt, since the answer to the last attempt may still come
     write(message);
     return call(message, read);
   });
@@ -146,7 +146,7 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
   if (!transport_) {
     dkx_register_session_service();
     transport_ = smi_get_service_manager().createConnection(properties_, trace_);
-    transport_->user = weak_from_this();  // who hears when the link is lost
+    transport_->user = weak_from_this();  // hears when the link is lost
     dkx_session_service(*transport_).attachSession(s);
   }
   report(SMI_TRACE::object_calls, smi_begins, /*code=*/0);
@@ -154,9 +154,9 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
   SmiError error = attempt(s, [&]() -> SmiError {
     const bool has_link = remote_ && transport_->isAccepting();  // a lost link accepts nothing
     if (has_link) return transport_->failed(smi_error(smi_already_connected));
-    finish(s);  // what is left of a link that was lost
+    finish(s);  // cleans up after a link that was lost
     SmiError failure = transport_->connect();
-    privilege_ = connectprivilege;  // also without a server, which would decide it
+    privilege_ = connectprivilege;  // this stays if there is no server, which would decide it
 
     // The login, to which the server answers with a session or a refusal.
     if (!failure.failed() && !transport_->isLocal()) {
@@ -185,21 +185,21 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
 }
 
 // While a request waits for its answer, the server can call an object of ours, and its script may disconnect. Then the
-// end has to wait until the answer has come. True if it does.
+// disconnection has to wait until the answer has come. True if it has to wait.
 bool DKX_ClientConnection::postpone() {
   if (!isBusy()) return false;
   leaving_ = shared_from_this();
   return true;
 }
 
-// Carries out a postponed end, if nothing waits for an answer any more.
+// Carries out a postponed disconnection, if nothing waits for an answer any more.
 void DKX_ClientConnection::disconnectAtLast(ObThis* s) {
   if (!leaving_ || isBusy()) return;
   const std::shared_ptr<DKX_ClientConnection> self = std::move(leaving_);
   if (remote_) (void)disconnect(s);
 }
 
-// A call has got its answer. That may be an object, which is kept alive while the connection ends.
+// A call has got its answer. The answer may be an object, which is kept alive while the connection ends.
 void DKX_ClientConnection::callEnded(ObThis* s, OBDATA& answer) {
   if (!leaving_ || isBusy()) return;
   const KeptValue keep(s, answer);
@@ -207,7 +207,8 @@ void DKX_ClientConnection::callEnded(ObThis* s, OBDATA& answer) {
   answer = keep.value;
 }
 
-// The end of a session: ends the proxies of the server's objects, and lets go of the objects that the server was given.
+// Cleans up after a session: ends the proxies of the server's objects, and releases the objects that the server was
+// given.
 void DKX_ClientConnection::finish(ObThis* s) {
   const std::shared_ptr<DKX_RemoteSession> remote = std::exchange(remote_, nullptr);
   if (!remote) return;
@@ -220,9 +221,9 @@ SmiError DKX_ClientConnection::disconnect(ObThis* s) {
   const auto self = shared_from_this();
   if (!transport_) return smi_error(smi_not_connected);
   if (postpone()) return {};
-  ob_send_changed_values(s);  // which the objects that end here haven't sent yet
+  ob_send_changed_values(s);  // of the objects that end here
   trace_->traceMessage(SMI_TRACE::object_calls, line_close_connection, transport_->id, smi_begins, 0);
-  const bool connected = remote_ != nullptr;  // as the script sees it, whatever has become of the link
+  const bool connected = remote_ != nullptr;  // as the script sees it, even if the link is lost
   finish(s);
   SmiError error = attempt(s, [&]() -> SmiError {
     if (!connected) return transport_->failed(smi_error(smi_not_connected));
@@ -260,12 +261,12 @@ SmiError DKX_ClientConnection::createInstance(ObThis* s, std::optional<std::u16s
                                               std::u16string_view proxy, OB_OBJECT_BASE*& made) {
   const std::u16string_view name = given.value_or(proxy);
   if (!remote_ || !transport_->isLocal()) {  // createRemote() also tells that there is no connection
-    // The proxy is of the server's class if that is known here, too. Else it is of the class `proxy`.
+    // The proxy gets the server's class if this class is known here, too. Otherwise it gets the class `proxy`.
     const bool known = ob_find_class(s, to_lower(name)).is_object();
     return createRemote(s, name, known ? name : proxy, made);
   }
 
-  // The driver "Local": the object lives here.
+  // With the driver "Local", the object is made in this process.
   SmiError error;
   OB_RUNTIME_CLASS* const type = proxy_class(s, name, error);
   made = nullptr;
@@ -293,7 +294,7 @@ SmiError DKX_ClientConnection::createRemote(ObThis* s, std::u16string_view name,
   return error;
 }
 
-// The proxy's class was made from one of the server's, whose name it has in a field.
+// The proxy's class was made from a class of the server's. A field of the proxy has the name of that class.
 SmiError DKX_ClientConnection::createInstanceFromProxy(ObThis* s, OB_OBJECT_BASE& proxy) {
   const OB_CLASS_HNDL nonvisual = class_handle(s->typedef_group_id, ids::type::nonvisualobject);
   if (!object_is_a(s, &proxy, nonvisual)) return smi_error(smi_no_class, proxy.getClassName());
@@ -301,7 +302,8 @@ SmiError DKX_ClientConnection::createInstanceFromProxy(ObThis* s, OB_OBJECT_BASE
   const KeptValue keep(s, &proxy);
   OB_OBJECT_BASE* made = nullptr;
   SmiError error = createRemote(s, name, std::u16string(proxy.getClassName()), made);
-  // Whatever held the given proxy holds the new one now, unless a script has destroyed the given one meanwhile.
+  // All variables that held the given proxy hold the new one now, unless a script has destroyed the given proxy
+  // meanwhile.
   if (made && keep.value.object) proxy.moveHolders(made);
   return error;
 }
@@ -327,7 +329,7 @@ SmiError DKX_ClientConnection::remoteStopListening(ObThis* s) {
   return error;
 }
 
-// An administrator learns of all clients, others only of themselves.
+// The server tells an administrator about all clients, and any other client only about itself.
 SmiError DKX_ClientConnection::getConnectionInfo(ObThis* s, std::vector<DKX_ConnectionInfo>& found) {
   trace_->traceMessage(SMI_TRACE::object_calls, line_connection_info, transport_->id, smi_begins, 0);
   SmiError error = request(

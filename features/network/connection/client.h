@@ -1,5 +1,5 @@
-// DKX_ClientConnection: a script's connection to a server. It logs in, which gives it a session there, and sends
-// requests over its transport, the link between the two.
+// DKX_ClientConnection: a script's connection to a server. It logs in, for which the server makes a session, and sends
+// requests over its transport, the link to the server.
 #pragma once
 #include "features/network/connection/connection.h"
 #include "features/network/session/messages.h"
@@ -30,7 +30,7 @@ class DKX_ClientConnection final : public ObConnection,
   void callEnded(ObThis*, OBDATA& answer) override;
 
  private:
-  // What a request needs. Each kind also needs those before it.
+  // What a request needs. Each of these needs includes the ones before it.
   enum Needs { a_connection, a_server, an_administrator };
   using Write = std::function<void(SMIMSG&)>;
   using Read = std::function<SmiError(const MessagePtr&)>;
@@ -38,17 +38,17 @@ class DKX_ClientConnection final : public ObConnection,
   // Repeats some work for as long as it fails and the script's event `error` wants another attempt.
   SmiError attempt(ObThis*, const std::function<SmiError()>&);
   SmiError call(const SMIMSG&, const Read&);                    // sends a request once, and reads the reply
-  SmiError request(ObThis*, Needs, const Write&, const Read&);  // attempts a call for which check() finds what it needs
+  SmiError request(ObThis*, Needs, const Write&, const Read&);  // attempts a call, if check() allows it
   SmiError check(Needs) const;
   SmiError createRemote(ObThis*, std::u16string_view name, std::u16string_view proxy, OB_OBJECT_BASE*& made);
-  void finish(ObThis*);  // ends the proxies, and gives up what the server has of our objects
+  void finish(ObThis*);  // ends the proxies, and releases our objects that the server has
   // Whether a request or a call waits for its answer.
   bool isBusy() const {
     if (waits_ > 0) return true;
     return remote_ && remote_->calls > 0;
   }
   // A script that runs while an answer is awaited may disconnect. That is postponed until nothing is awaited any more.
-  bool postpone();  // false: it can be done at once
+  bool postpone();  // false: the script can disconnect at once
   void disconnectAtLast(ObThis*);
 
   const std::weak_ptr<ObConnectObject> object_;
@@ -57,7 +57,7 @@ class DKX_ClientConnection final : public ObConnection,
   std::shared_ptr<SMI_CONNECTION> transport_;
   std::shared_ptr<DKX_RemoteSession> remote_;  // null unless connected
   DKX_Privilege privilege_ = noconnectprivilege;
-  int waits_ = 0;                                  // requests of this object, within each other
+  int waits_ = 0;                                  // how many nested requests of this object wait
   std::shared_ptr<DKX_ClientConnection> leaving_;  // this connection, kept alive until a postponed end is done
 };
 

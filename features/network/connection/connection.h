@@ -21,14 +21,14 @@ class ObConnection {
   virtual void close(ObThis*) = 0;  // the script's object has gone
 
   // Has the server make an object of its class `name`. `made` becomes the proxy for it, an object of our class `proxy`,
-  // which nobody holds yet. Without a `name`, the server's class is called as ours is.
+  // which nobody holds yet. Without a `name`, the server's class has the same name as ours.
   virtual SmiError createInstance(ObThis*, std::optional<std::u16string_view> name, std::u16string_view proxy,
                                   OB_OBJECT_BASE*& made) = 0;
   // `proxy` is an object of a class that was made for clients, and names one of the server's. The server makes an
-  // object of that, and whatever holds `proxy` holds the new object from then on.
+  // object of that class, and all variables that hold `proxy` hold the new object from then on.
   virtual SmiError createInstanceFromProxy(ObThis*, OB_OBJECT_BASE& proxy) = 0;
-  // Finds a component, an object that an application server has already, by its name. Without a `name`, that of our
-  // class `proxy` leads to it. Other servers have no components.
+  // Finds a component, an object that an application server already has, by its name. Without a `name`, the name of our
+  // class `proxy` is used. Other servers have no components.
   virtual SmiError lookup(ObThis*, [[maybe_unused]] std::optional<std::u16string_view> name,
                           [[maybe_unused]] std::u16string_view proxy, OB_OBJECT_BASE*& made) {
     made = nullptr;
@@ -41,11 +41,11 @@ struct ObConnectObject {
   const std::shared_ptr<SmiProperties> properties = std::make_shared<SmiProperties>();
   const std::shared_ptr<SMI_TRACE> trace = std::make_shared<SMI_TRACE>();
   SmiError error = {};                            // of the last operation
-  OB_OBJECT_BASE* script = nullptr;               // the script's object itself
+  OB_OBJECT_BASE* script = nullptr;               // the script's connection object itself
   std::shared_ptr<ObConnection> connection = {};  // null until the script has connected
 };
 
-// What stands behind a script's object, if that is of the class connectobject; null for any other.
+// The record for a script's object, if the object is of the class connectobject; null for any other object.
 std::shared_ptr<ObConnectObject> connect_object_of(ObThis*, const OB_OBJECT_BASE* script);
 
 // The library of features/components has this function, for the drivers "Tamrix" and "Tamrix_DKX".
@@ -55,16 +55,16 @@ extern "C" std::shared_ptr<ObConnection> kx_tamrix_connection(ObThis*, const std
 // Runs the event `error` of the connection object `script` for a failure, and answers what becomes of the request:
 // - smi_done: `substitute` has the result or, with `retry`, the request is to be sent again;
 // - smi_ignored: the request has no result;
-// - else the failure stands. If `raise` is set, or the event has answered, it is a runtime error now.
+// - any other code: the failure stands. If `raise` is set, or the event has answered, it has become a runtime error.
 uint32_t handle_connection_error(ObThis*, OB_OBJECT_BASE* script, const SmiError&, bool& retry, OBDATA* substitute,
                                  bool raise);
 // Finds the class that a new proxy gets, or tells that there is none.
 OB_RUNTIME_CLASS* proxy_class(ObThis*, std::u16string_view name, SmiError&);
 
-// ---- What both ends of a connection have. Each makes requests of the other, and calls the objects that it was given.
-// Only the session's thread calls these functions.
+// ---- What both ends of a connection have. Each end sends requests to the other, and calls the objects that it was
+// given. Only the session's thread calls these functions.
 
-// Whom a connection tells what has become of it and of its calls: a client's DKX_ClientConnection.
+// The receiver of news about a connection and its calls. Only a client has one: its DKX_ClientConnection.
 class DKX_Connection {
  public:
   virtual ~DKX_Connection() = default;
@@ -72,8 +72,9 @@ class DKX_Connection {
   virtual uint32_t handleError(ObThis*, const SmiError&, bool& retry, OBDATA* substitute, bool raise) = 0;
   // The link was lost, or the server has sent the client away.
   virtual void connectionLost(ObThis*, const SmiError&) = 0;
-  // A call's answer has come. If a script has wanted to disconnect meanwhile, that happens now, unless other calls go
-  // on. Disconnecting may run scripts, so `answer`, which nobody holds yet, is kept until they are done.
+  // A call's answer has come. If a script has wanted to disconnect meanwhile, the connection ends now, unless other
+  // calls are still waiting. Disconnecting may run scripts, so `answer`, which nobody holds yet, is kept until they are
+  // done.
   virtual void callEnded(ObThis*, OBDATA& answer) = 0;
 };
 
@@ -92,7 +93,7 @@ class DKX_RemoteSession final : public ObInterfaceBase, public std::enable_share
 
   const std::shared_ptr<SMI_CONNECTION> connection;
   const uint32_t session_id;
-  uint32_t calls = 0;  // that wait for their answers
+  uint32_t calls = 0;  // how many calls wait for their answers
 
  private:
   bool closing_ = false;

@@ -1,4 +1,4 @@
-// The functions of connectobject, connection and remoteobject.
+// The functions of the script classes connectobject, connection and remoteobject.
 #include <algorithm>
 #include <unordered_map>
 
@@ -34,13 +34,13 @@ struct Connections : FeatureState {
       if (object->connection) object->connection->close(s);
     }
   }
-  // Comes later. Destructors may have made further connections since.
+  // This is called after leaves_others(). Destructors may have made further connections since.
   void run_ends(ObThis* s) override { leaves_others(s); }
 };
 
 std::shared_ptr<ObConnectObject> connect_object(ObThis* s) { return connect_object_of(s, ot_get_curr_obinst_expr(s)); }
 
-// A null changes nothing.
+// If the script assigns null, the property stays as it is.
 int32_t put_property(ObThis* s, std::u16string_view name) {
   Arguments arguments(s);
   const std::u16string_view value = arguments.text();
@@ -61,8 +61,8 @@ int32_t read_property(ObThis* s, std::u16string_view name) {
 
 int32_t answer_number(Arguments& arguments, int32_t number) { return arguments.answer(node_long(number)); }
 
-// Keeps an error for the properties errcode and errtext, and answers its number. Connections of our own transports have
-// written their errors into the trace themselves, others haven't.
+// Keeps an error for the properties errcode and errtext, and answers its number. A DKX_ClientConnection has written the
+// error into the trace itself; other connections haven't.
 uint16_t keep_error(ObConnectObject& object, const ObConnection* connection, SmiError error) {
   const bool is_traced = dynamic_cast<const DKX_ClientConnection*>(connection) != nullptr;
   if (error.failed() && !error.number) error.number = general_failure;
@@ -105,7 +105,7 @@ std::shared_ptr<ObConnection> tamrix_connection(ObThis* s, const std::shared_ptr
   return entry(s, object);
 }
 
-// The error when the library for Tamrix can't be loaded: it is missing, or another one that it needs.
+// The error when the library for Tamrix can't be loaded. That library may be missing, or another one that it needs.
 SmiError missing_components() {
   SmiError error = smi_error(smi_no_driver, u"Tamrix");
   error.text = format_message(err_external_library, missing_library(components_library));
@@ -136,7 +136,7 @@ std::u16string class_of(ObThis* s, const RefPackage* variable) {
   return std::u16string(place.name());
 }
 
-// Whether the session only finds what a program needs: then no application runs that could connect.
+// Whether the session only finds out what a program needs. Then no application runs that could connect.
 bool is_building(ObThis* s) { return ob_get_mode(s) == SessionMode::building; }
 
 }  // namespace
@@ -212,8 +212,8 @@ int32_t DKXCreateConnectObject(ObThis* s, uint32_t) {
   return 1;
 }
 
-// The script's object ends, and with it the connection. There can be several, if a script has called createobject()
-// again.
+// The script's object ends, and so does its connection. The object can have several connections, if a script has called
+// createobject() again.
 int32_t DKXDestroyConnectObject(ObThis* s, uint32_t) {
   const OB_OBJECT_BASE* const script = ot_get_curr_obinst_expr(s);
   while (const auto object = connect_object_of(s, script)) {
@@ -252,7 +252,7 @@ int32_t DKXCreateInstance(ObThis* s, uint32_t count) {
   if (arguments.null || !variable) return answer_number(arguments, general_failure);
   OB_OBJECT_BASE* made = nullptr;
   const uint16_t number = with_connection(s, [&](ObConnection& c) { return c.createInstance(s, name, type, made); });
-  OBDATA keep;  // ends the object if the variable is of an unrelated class
+  OBDATA keep;  // without this variable, the object ends if the script's variable can't take it
   ob_insert_outside_ref(s, &keep, made);
   if (made) ot_assign_ref_obinst(s, variable, made);
   ob_clear_instance_ref(s, &keep);
@@ -272,8 +272,8 @@ int32_t DKXCreateInstanceFromProxy(ObThis* s, uint32_t) {
                        with_connection(s, [&](ObConnection& c) { return c.createInstanceFromProxy(s, *proxy); }));
 }
 
-// (variable [, name [, home]]): finds a component. The home counts for this call only, although connections read it
-// from the properties.
+// (variable [, name [, home]]): finds a component. The home only counts for this call. It is set as a property, since
+// connections read it there, and set back afterwards.
 int32_t DKXLookup(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   RefPackage* const variable = arguments.place();
@@ -348,7 +348,7 @@ int32_t DKXGetConnectionInfo(ObThis* s, uint32_t) {
   return answer_number(arguments, int32_t(found.size()));
 }
 
-// ---- remoteobject: proxies as they once were, each with functions of its own. They aren't supported any more.
+// ---- remoteobject: old proxies, which had functions of their own. They aren't supported any more.
 
 int32_t KXOBJI_oldProxyError(ObThis* s, uint32_t) {
   rt_error(s, err_old_proxy);

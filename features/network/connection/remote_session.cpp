@@ -1,4 +1,5 @@
-// DKX_RemoteSession: what a proxy needs of the session at the other end of a connection, where its object is.
+// DKX_RemoteSession stands for the session at the other end of a connection. Proxies use it to reach their objects
+// there.
 #include "features/network/connection/connection.h"
 #include "features/network/session/messages.h"
 
@@ -10,7 +11,8 @@ std::shared_ptr<OB_MARSHALING> DKX_RemoteSession::createChannel(ObThis* s, Remot
   return dkx_create_channel(s, std::move(call), shared_from_this());
 }
 
-// Sends a call. A posted one expects no reply, nor does a call after the end, which dkx_send_call() refuses.
+// Sends a call. A posted call expects no reply. Neither does a call after the connection's end, which dkx_send_call()
+// refuses.
 int32_t DKX_RemoteSession::addRequest(const RequestPtr& request) {
   OB_MARSHALING& channel = *static_cast<ObInprocRequest&>(*request).channel;
   if (channel.call.reply_wanted && !closing_) connection->expectReply();

@@ -1,9 +1,10 @@
-// DKX_MARSHALING: a call of an object at the other end of a connection, from the caller's side. It goes by names and by
-// the signature of the routine, so that the two programs only have to agree on what their classes declare.
+// DKX_MARSHALING: a call of an object at the other end of a connection, from the caller's side. The message has the
+// names of the routine and the types, and the routine's signature. So the two programs only need the same declarations
+// in their classes.
 //
-// Three things are called connection: the link to the other process (SMI_CONNECTION), the script's object that has made
-// it (DKX_Connection, the link's `user`), and the session behind the link whose objects are called (DKX_RemoteSession,
-// here `peer`).
+// Three classes belong to a connection: SMI_CONNECTION is the link to the other process. DKX_Connection, the link's
+// `user`, belongs to the script's object that has made the link. DKX_RemoteSession, here called `peer`, is the session
+// behind the link whose objects are called.
 #include <algorithm>
 
 #include "features/network/marshal/values.h"
@@ -25,13 +26,14 @@ DKX_Request request_kind(const RemoteCall& call) {
   }
 }
 
-// The name of a class or enumeration, "" for simple types. (ot_get_class_name also has names for those, as "long".)
+// The name of a class or enumeration, "" for simple types. (ot_get_class_name would answer "long" and the like for
+// these.)
 std::u16string_view class_name(ObThis* s, const DeclaredType& type) {
   if (type.type < first_class_type) return {};
   return ob_class_name(s, class_handle(type.group, type.type));
 }
 
-// One call. The runtime has it written, sent and answered in this order.
+// One call. The runtime first writes it (finishRequest), then sends it, and then receives the answer.
 class DKX_MARSHALING final : public OB_MARSHALING {
  public:
   DKX_MARSHALING(ObThis* s, RemoteCall call, std::shared_ptr<DKX_RemoteSession> peer,
@@ -76,7 +78,7 @@ SmiError DKX_MARSHALING::writeCall(ObThis* s, const ClassPlace& type, std::span<
     found = ob_get_prototype(s, type, call.number);
     if (!found) return smi_error(smi_internal);
     const OB_GROUP_DATA& group = *found.owner.group;
-    name = group.types.names.text(found.prototype->name);  // that of an event begins with "+"
+    name = group.types.names.text(found.prototype->name);  // the name of an event begins with "+"
     signature = group.types.arguments.text(found.prototype->signature);
     declared_ = {found.prototype->return_type, group.id};
   }
@@ -125,7 +127,8 @@ SmiError DKX_MARSHALING::writeField(ObThis* s, const ClassPlace& type, std::span
 // Writes the message: what is wanted, who waits for it, the object, and the arguments.
 int32_t DKX_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> arguments) {
   dkx_write_request_header(message_, request_kind(call));
-  dkx_write_queue_id(s, message_);  // by which our session knows the server's calls back while it waits
+  // Calls back from the server carry this id, so our session recognises them while it waits.
+  dkx_write_queue_id(s, message_);
   message_.writeULong(call.target);
   const ClassPlace type = ob_find_class(s, call.type);
   SmiError error;
@@ -144,15 +147,16 @@ int32_t DKX_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> argumen
   return call_failed;
 }
 
-// Only now is the number known by which the answer finds its request, so that is put into the finished message.
+// The sequence number, by which the answer finds its request, is only known now. So it is put into the finished
+// message.
 int32_t DKX_MARSHALING::send() {
   message_.replaceULong(sequence_place, sequence);
   if (call.reply_wanted && !waiting_) {
     waiting_ = true;
     ++peer_->calls;
   }
-  // This may be another try, after the script's event `error` has connected again. Then the object is gone: in the new
-  // session its number may mean any other object.
+  // This may be another try, after the script's event `error` has connected again. Then the object is gone, and in the
+  // new session its number may belong to another object.
   if (peer_->isClosed()) not_sent_ = smi_error(smi_no_instance);
   else not_sent_ = peer_->connection->send(message_);
   if (!not_sent_.failed()) return call_done;
@@ -169,7 +173,8 @@ int32_t DKX_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr
   SmiError error;
   if (status == queue_aborted) {
     error = peer_->connection->unanswered();
-    // Our application ends. The server would only answer a polite farewell when it has finished this call.
+    // Our application ends, so the link is closed at once. The server would only answer a normal disconnection after it
+    // has finished this call.
     if (s->engine.halt_flag()) peer_->connection->disconnect();
   } else if (status < 0) {
     error = not_sent_.failed() ? not_sent_ : smi_error(smi_aborted);
@@ -185,9 +190,9 @@ int32_t DKX_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr
   return call_done;
 }
 
-// The call waits no more. This comes before the event `error`, so that a script can disconnect there, and connect
-// again. If a script has wanted to disconnect while the call waited, that happens now. It may run scripts, so the
-// result is handed over to be kept.
+// The call doesn't wait any more. This is called before the event `error`, so that the event's script can disconnect
+// and connect again. If a script has wanted to disconnect while the call waited, the connection ends now. This may run
+// scripts, so the result is passed on to be kept alive.
 void DKX_MARSHALING::ended(ObThis* s, OBDATA& result) {
   if (waiting_) --peer_->calls;
   waiting_ = false;
@@ -199,7 +204,7 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
   const SmiTraceBlock traced(trace(), u"Read Invoke Reply:\r\n");
 
   // The result must be of the type that the routine declares. `arrivals` hold the objects that come with the answer
-  // until somebody else does.
+  // until somebody else holds them.
   Arrivals arrivals(s);
   ValueReader reader(s, *peer_, service_->exports, in, arrivals);
   if (!reader.read(result)) return reader.error;
@@ -214,8 +219,9 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
     result = null_value(s, declared_);
   }
 
-  // The variables that were passed by reference follow in their order. An answer may leave out the last ones, but not
-  // have more than there are. All are read first, so that it counts as a whole or not at all.
+  // The variables that were passed by reference follow in their order. An answer may leave out the last variables, but
+  // can't have more than the call. All values are read before any variable changes, so that the answer counts as a
+  // whole or not at all.
   const uint32_t count = error.failed() ? 0 : in.readULong();
   if (!error.failed() && in.failed()) error = smi_read_error(in.error());
   trace().traceFormat(SMI_TRACE::dump_args, u"Read Returned Reference Args: (%u)\r\n", count);
@@ -245,12 +251,12 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
     drop_value(s, result);
     result = node_null(type_any);
   } else {
-    arrivals.handOver(result);  // its object must outlive them
+    arrivals.handOver(result);  // the result's object must outlive `arrivals`
   }
   return error;
 }
 
-// What becomes of a call that has failed. A client's script may ask for another try, or give a result itself.
+// Decides what a failed call answers. A client's script may ask for another try, or give a result itself.
 int32_t DKX_MARSHALING::failed(ObThis* s, const SmiError& error, OBDATA& result) {
   const std::shared_ptr<DKX_Connection> user = peer_->connection->user.lock();
   if (!user) {

@@ -1,5 +1,5 @@
-// Reads values out of messages; values.h describes their form. What comes from outside is checked against the classes
-// that are known here.
+// Reads values out of messages; values.h describes their form. All values are checked against the classes that are
+// known here.
 #include <algorithm>
 
 #include "features/network/marshal/tags.h"
@@ -11,7 +11,7 @@
 namespace kx {
 namespace {
 
-constexpr int most_dimensions = 8;  // that an array in a message can have
+constexpr int most_dimensions = 8;  // of an array in a message
 
 // For the lines of the trace.
 std::u16string_view null_prefix(bool null) { return null ? u"NULL " : u""; }
@@ -33,7 +33,7 @@ OBDATA null_value(ObThis* s, const DeclaredType& type) {
   if (type.array) return node_array(nullptr, type.type, type.group);
   if (type.type == type_void) return node_null(type_any);
   OBDATA value = ot_init_node_for_type(s, class_handle(type.group, type.type));
-  value.flags = uint16_t((value.flags & ~flag_autoinstantiate) | flag_null);  // a null makes no object of its own
+  value.flags = uint16_t((value.flags & ~flag_autoinstantiate) | flag_null);  // a null structure makes no object
   return value;
 }
 
@@ -69,7 +69,7 @@ bool fits_place(ObThis* s, const DeclaredType& place, const OBDATA& value) {
   return !value.object || object_is_a(s, value.object, type);
 }
 
-// The first failure counts.
+// Only the first failure is kept.
 bool ValueReader::fail(SmiError why) {
   if (!error.failed()) error = std::move(why);
   return false;
@@ -87,7 +87,7 @@ bool ValueReader::failed() {
 
 bool ValueReader::read(OBDATA& out) { return value(in_.readByte(), out); }
 
-// Reads the value that begins with this tag. After a failure nothing of it is left.
+// Reads the value that begins with this tag. After a failure, `out` is null.
 bool ValueReader::value(uint8_t tag, OBDATA& out) {
   out = node_null(type_any);
   if (depth_ == deepest_value) in_.fail();
@@ -101,7 +101,6 @@ bool ValueReader::value(uint8_t tag, OBDATA& out) {
   return false;
 }
 
-// The tag says what follows.
 bool ValueReader::content(uint8_t tag, OBDATA& out) {
   switch (tag) {
     case tag_array: return array(out);
@@ -205,7 +204,7 @@ bool ValueReader::simple(uint8_t tag, OBDATA& out) {
   return fail(smi_error(smi_internal));
 }
 
-// Natives take an enumerated value for an index, so only values that the enumeration has get through.
+// Natives use enumerated values as indexes, so a value that the enumeration doesn't have is refused.
 bool ValueReader::enumerated(OBDATA& out) {
   const std::u16string name = in_.readText();
   const int16_t value = in_.readShort();
@@ -213,7 +212,7 @@ bool ValueReader::enumerated(OBDATA& out) {
   trace(u"Read Enum: name(%s), value(%d)\r\n", name, value);
   const ClassPlace type = ob_find_class(s_, name);
   if (!type.is_enum()) return fail(smi_error(smi_no_enumeration, name));
-  // Variables begin with 0, whether the enumeration has it or not.
+  // Variables begin with 0, even if the enumeration has no such value.
   if (value && ob_get_enum_value_name(s_, type.handle(), value).empty()) return refuse();
   out = node_enumerated(uint16_t(value), type.id(), type.group->id);
   return true;
@@ -221,7 +220,7 @@ bool ValueReader::enumerated(OBDATA& out) {
 
 // ---- Arrays
 
-// Reads the class of an array's items. A simple type is told by the tag alone; for classes and enumerations names
+// Reads the class of an array's items. For a simple type, the tag alone tells it. For a class or enumeration, names
 // follow.
 bool ValueReader::itemClass(uint8_t tag, std::u16string_view shape, OB_CLASS_HNDL& out) {
   const bool named = tag == tag_structure || tag == tag_enumerated || tag == tag_object;
@@ -237,12 +236,12 @@ bool ValueReader::itemClass(uint8_t tag, std::u16string_view shape, OB_CLASS_HND
   if (failed()) return false;
   trace(u"Read Array: type(%s), asType(%s)%s\r\n", name, declared, shape);
 
-  // The class itself, if it is known here, else the one that the variable was declared with.
+  // The items get the class itself if it is known here, or else the class with which the variable was declared.
   ClassPlace type = ob_find_class(s_, name);
   if (!type) type = ob_find_class(s_, declared);
   if (!type) return fail(smi_error(smi_no_class, declared.empty() ? name : declared));
 
-  // The tag has told whether it is an enumeration, a structure or another class.
+  // The class found here must be of the kind that the tag tells: an enumeration, a structure or another class.
   const bool by_value = type.is_object() && type.entry->descriptor.autoinstantiate();
   const bool is_same_kind = type.is_enum() == (tag == tag_enumerated) && by_value == (tag == tag_structure);
   if (!is_same_kind) return fail(smi_error(smi_no_object, name));
@@ -260,7 +259,7 @@ bool ValueReader::array(OBDATA& out) {
   OB_CLASS_HNDL items_type{};
   if (!itemClass(items_tag, shape, items_type)) return false;
   const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
-  in_.readUShort();  // flags that only the writer's memory knows
+  in_.readUShort();  // flags that only matter to the writer
 
   std::vector<ArrayBound> bounds;
   if (bounded) {
@@ -274,8 +273,9 @@ bool ValueReader::array(OBDATA& out) {
     }
   }
 
-  // Bounds and count must agree, before any memory is taken for the items.
-  const size_t smallest_item = structures ? sizeof(uint32_t) : 1;  // the number of its fields, or a tag
+  // Bounds and count must agree, before any memory is taken for the items. Each item takes some bytes in the message: a
+  // structure has at least the number of its fields, and any other item a tag.
+  const size_t smallest_item = structures ? sizeof(uint32_t) : 1;
   const uint32_t count = in_.readCount(smallest_item);
   uint64_t room = 1;  // how many items the bounds hold, but no more than 32 bits, so that this can't overflow
   for (const ArrayBound& bound : bounds) room = std::min<uint64_t>(room * bound.extent(), UINT32_MAX);
@@ -290,7 +290,8 @@ bool ValueReader::array(OBDATA& out) {
   return items(*made, structures);
 }
 
-// Reads the items into an array that has the right size already. Structures have no tags in arrays, only their fields.
+// Reads the items into an array that has the right size already. In an array, a structure has no tag, but only its
+// fields.
 bool ValueReader::items(ScriptArray& list, bool structures) {
   ClassPlace type;
   if (structures) type = ob_find_class(s_, list.item_class());
@@ -333,9 +334,9 @@ bool ValueReader::structure(const ClassPlace& type, OBDATA& out, OB_OBJECT_BASE*
   return true;
 }
 
-// An object that stays where it is: one of ours, or one of the peer's, for which there is a proxy here.
+// Reads an object that wasn't copied: either one of ours, or one of the peer's, for which this finds or makes a proxy.
 bool ValueReader::object(OBDATA& out) {
-  in_.readBoolean();  // means nothing here
+  in_.readBoolean();  // isn't used here
   const uint32_t session = in_.readULong();
   const uint32_t id = in_.readULong();
   const std::u16string name = in_.readText();
@@ -344,7 +345,8 @@ bool ValueReader::object(OBDATA& out) {
   trace(u"Read Object Reference: class(%s), asClass(%s), id(%u), session(%u)\r\n", name, declared, id, session);
   OB_OBJECT_BASE* instance = own(session, id);
   if (!instance) {
-    // The proxy's class is the object's own, if that is known here, else the one that the variable was declared with.
+    // The proxy gets the object's own class if this is known here, or else the class with which the variable was
+    // declared.
     ClassPlace type = ob_find_class(s_, name);
     if (!type.is_object()) type = ob_find_class(s_, declared);
     const bool can_be_proxy =
@@ -359,7 +361,7 @@ bool ValueReader::object(OBDATA& out) {
   return true;
 }
 
-// An object of ours that the peer sends back: here it is itself again, not a proxy. Null for an object of the peer's.
+// Finds an object of ours that the peer sends back. It needs no proxy here. Null for an object of the peer's.
 OB_OBJECT_BASE* ValueReader::own(uint32_t session, uint32_t id) {
   const bool is_for_us = session == peer_.connection->id || peer_.connection->isLocal();
   if (!is_for_us || !(id & DKX_Exports::of_peer)) return nullptr;
@@ -370,8 +372,8 @@ OB_OBJECT_BASE* ValueReader::own(uint32_t session, uint32_t id) {
   return object;
 }
 
-// The peer counts how often it has sent an object, and keeps the object until it was given back as often. Whoever knows
-// an object already gives it back at once.
+// The peer counts how often it has sent an object, and keeps the object until it was given back as often. So an object
+// that is known here already is given back at once.
 void ValueReader::giveBack(uint32_t id) {
   SMIMSG message;
   dkx_write_release_instance(s_, message, id);
@@ -385,7 +387,7 @@ bool ValueReader::readInto(OBDATA& place) {
   return read(value) && put(place, value);
 }
 
-// Stores a value in a place, if it fits there. The value is used up in any case.
+// Stores a value in a place, if it fits there. The value is taken over in any case.
 bool ValueReader::put(OBDATA& place, OBDATA& value) {
   const bool is_any = takes_any(place);
   bool fits = true;
@@ -393,14 +395,14 @@ bool ValueReader::put(OBDATA& place, OBDATA& value) {
     fits = fits_place(s_, DeclaredType(place), value);
     const ScriptArray* const old = place.is_array() ? place.array : nullptr;
     const ScriptArray* const given = value.is_array() ? value.array : nullptr;
-    if (fits && old && given) fits = same_shape(*old, *given);  // an array can't get other bounds
+    if (fits && old && given) fits = same_shape(*old, *given);  // an array in a place keeps its bounds
   }
   if (!fits) {
     drop_value(s_, value);
     return false;
   }
 
-  // These two need a conversion: to the length of the place, and from a number.
+  // Two kinds of places need a conversion: a blob of fixed length, and a handle, which travels as a number.
   const bool is_fixed_blob = place.type == type_blob && place.places();
   if (is_fixed_blob || place.type == type_objhandle) return ot_set_lvalue(s_, place, value);
   if (!value.is_null() || is_any) return Arrivals::store(s_, place, value);
@@ -413,20 +415,20 @@ bool ValueReader::put(OBDATA& place, OBDATA& value) {
   return ot_set_lvalue(s_, place, null);
 }
 
-// An argument by reference has the tag of a variable, its declared class, its flags and its value. Here a variable is
-// made for it, which the call may change.
+// An argument by reference has the tag of a variable, its declared class, its flags and its value. For such an
+// argument, a variable is made here, which the call may change.
 bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
   const uint8_t tag = in_.readByte();
   if (tag != tag_variable && !wanted) return value(tag, argument);
   trace(u"Read Reference:\r\n");
   const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
   const std::u16string declared = in_.readText();
-  in_.readUShort();  // flags that only the writer's memory knows
+  in_.readUShort();  // flags that only matter to the writer
   if (tag != tag_variable) return refuse();
   if (failed()) return false;
   trace(u"asClassName(%s):\r\n", declared);
 
-  // A variable of the type that the routine declares.
+  // The variable gets the type that the routine declares.
   if (wanted) {
     const OB_CLASS_HNDL type = class_handle(wanted->type.group, wanted->type.type);
     OBDATA first;
@@ -438,7 +440,7 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
     return readInto(variable.value) || refuse();
   }
 
-  // A variable of the value's own type.
+  // The variable gets the value's own type.
   OBDATA value;
   if (!read(value)) return false;
   // A null object doesn't know its class, but the caller's variable has one.

@@ -1,8 +1,8 @@
-// A call from the other end of a connection, on its object's side.
+// Carries out a call that comes from the peer, the other end of a connection, for an object of ours.
 //
-// The peer names what it wants, and gets what the application's own classes declare as public. Of what these inherit
-// from built-in classes it gets no function that leads out of the object, and no event that makes or ends one.
-// Functions of other libraries aren't served either: they take numbers for addresses.
+// The peer can use everything that the application's own classes declare as public. It can also use what they inherit
+// from built-in classes, except for functions that lead to other objects, and events that run when an object is made or
+// ended. Functions of other libraries can't be called, since they may take numbers for addresses.
 //
 // dkx_serve_call(), at the end, has the steps: a CallReader reads the request, ObInprocRequest carries it out, and a
 // DKX_ServedCall sends the answer.
@@ -20,7 +20,8 @@
 
 namespace kx {
 
-// Public routines that scripts or extensions have written, or that are built in, except for a few.
+// Public routines may be called if they are scripts, belong to extensions, or are built in. A few built-in ones are
+// refused.
 bool dkx_may_call(const PrototypePlace& routine) {
   namespace event = ids::nonvisualobject::event;
   namespace function = ids::nonvisualobject::function;
@@ -38,7 +39,8 @@ bool dkx_may_call(const PrototypePlace& routine) {
 
 namespace {
 
-// A peer that has the class itself reads and writes public fields by the functions behind them, which may be private.
+// Whether the function reads or sets a public property. A peer that has the class itself calls such functions, even if
+// they are private.
 bool is_behind_field(ObThis* s, const ClassPlace& type, const PrototypePlace& function) {
   return std::ranges::any_of(ob_get_type_field_info(s, type), [&](const FieldInfo& info) {
     if (!info.indirect() || info.access() != access_public) return false;
@@ -51,7 +53,7 @@ bool is_behind_field(ObThis* s, const ClassPlace& type, const PrototypePlace& fu
   });
 }
 
-// What the caller passed by reference, and the class that the routine declares for it.
+// A variable that the caller passed by reference, and the class that the routine declares for it.
 struct Variable {
   OBDATA* place;
   std::u16string_view declared;
@@ -59,7 +61,7 @@ struct Variable {
 
 // ---- The request
 
-// Reads what the peer wants to call, checks whether it may, and prepares the arguments.
+// Reads what the peer wants to call, checks whether the peer may call it, and prepares the arguments.
 class CallReader {
  public:
   CallReader(ObThis* s, DKX_SESSION_SERVICE& service, SMIMSG_READER& in)
@@ -70,9 +72,9 @@ class CallReader {
   bool read(DKX_Request);
 
   RemoteCall call;
-  std::unique_ptr<Arrivals> arrivals;  // keep the objects and variables that came with the call
+  std::unique_ptr<Arrivals> arrivals;  // keeps the objects and variables that came with the call
   CallArguments arguments;
-  std::vector<Variable> variables;  // which the answer tells anew, since the call may change them
+  std::vector<Variable> variables;  // their new values are sent with the answer
   std::u16string_view declared;     // the class of the result
   bool has_result = false;
   SmiError error;
@@ -84,7 +86,7 @@ class CallReader {
   bool prepare(const PrototypePlace&);
   bool mayRun(const PrototypePlace&) const;
   bool field(bool to_write);
-  // Answers false, so that readers can leave with it. The first error counts.
+  // Always answers false, so that readers can return it. Only the first error is kept.
   bool fail(SmiError why) {
     if (!error.failed()) error = std::move(why);
     return false;
@@ -102,7 +104,7 @@ class CallReader {
   OB_RUNTIME_CLASS* type_ = nullptr;  // the target's class; null when the object has ended
 };
 
-// The number of the object, and then what is wanted of it.
+// Reads the number of the object, and then what the peer wants to do with it.
 bool CallReader::read(DKX_Request kind) {
   call.target = in_.readULong();
   call.reply_wanted = kind != invoke_async;
@@ -114,14 +116,15 @@ bool CallReader::read(DKX_Request kind) {
   switch (kind) {
     case delete_instance:
       call.kind = RemoteCall::destroy;
-      SmiTraceBlock(trace(), u"Read Destroy Request: %u\r\n", call.target);  // only the heading: there are no values
+      // There are no values to trace below this heading.
+      SmiTraceBlock(trace(), u"Read Destroy Request: %u\r\n", call.target);
       trace().traceMessage(SMI_TRACE::object_life, line_destroy, service_.connection()->id, call.target);
       return true;
     case get_property: call.kind = RemoteCall::get_field; break;
     case set_property: call.kind = RemoteCall::set_field; break;
     default: call.kind = RemoteCall::call;
   }
-  if (!type_) return true;  // the object has ended, and the call will tell that
+  if (!type_) return true;  // the object has ended, which the call will report
   if (call.kind == RemoteCall::call) return routine();
   return field(call.kind == RemoteCall::set_field);
 }
@@ -148,7 +151,7 @@ bool CallReader::routine() {
 // A call that the peer's compiler has checked: the signature says which of several routines it means.
 bool CallReader::signedRoutine(std::u16string_view name, std::u16string_view signature, uint16_t count) {
   const ClassPlace type{type_->group, type_->entry};
-  // A routine that isn't public is of use only if it is behind a public field.
+  // A routine that isn't public is only served if it is behind a public field.
   enum : bool { also_private, only_public };
   PrototypePlace found = ob_find_method_by_signature(s_, type, name, signature, only_public);
   if (!found || !dkx_may_call(found)) found = ob_find_method_by_signature(s_, type, name, signature, also_private);
@@ -156,7 +159,7 @@ bool CallReader::signedRoutine(std::u16string_view name, std::u16string_view sig
   if (found) served = dkx_may_call(found) || is_behind_field(s_, type, found);
   if (!served) return fail(smi_error(smi_bad_format, uint32_t(call_no_routine)));
 
-  // Each argument is read as its parameter declares it. There may be more of them, for an open list.
+  // Each argument is read as its parameter declares it. With an open list, there may be more arguments than parameters.
   const OB_GROUP_DATA& group = *found.owner.group;
   const auto class_name = [&](uint16_t type) {
     if (type < first_class_type) return std::u16string_view();
@@ -178,9 +181,9 @@ bool CallReader::signedRoutine(std::u16string_view name, std::u16string_view sig
   return prepare(found);
 }
 
-// A call by name has references to all variables, since nobody knew the parameters.
+// A call by name passes all variables by reference, since the caller doesn't know the parameters.
 bool CallReader::namedRoutine(std::u16string_view name, uint16_t count) {
-  const bool event = name.starts_with(u'+');  // the sign by which the peer marks one
+  const bool event = name.starts_with(u'+');  // the peer marks events by this sign
   if (event) name.remove_prefix(1);
   for (int i = 0; i < count; ++i) {
     OBDATA& argument = arguments.add(/*value=*/{});
@@ -193,7 +196,7 @@ bool CallReader::namedRoutine(std::u16string_view name, uint16_t count) {
   if (found) status = call_not_accessible;
   call.name = name;
   call.event = event;
-  if (status >= 0) return true;  // as anywhere, an event that nobody has declared does nothing
+  if (status >= 0) return true;  // an event that no class declares does nothing, as in local calls
   rt_report_call(s_, status, err_dynamic_function);
   return false;
 }
@@ -211,8 +214,8 @@ bool CallReader::prepare(const PrototypePlace& found) {
   return true;
 }
 
-// The built-in functions triggerevent and postevent run the event that their first argument names. The peer may have
-// them run only the events that it may call itself.
+// The built-in functions triggerevent and postevent run the event that their first argument names. The peer may only
+// use them for events that it may also call directly.
 bool CallReader::mayRun(const PrototypePlace& found) const {
   namespace function = ids::nonvisualobject::function;
   const bool names_event = found.slot == function::triggerevent || found.slot == function::postevent;
@@ -225,7 +228,7 @@ bool CallReader::mayRun(const PrototypePlace& found) const {
   return !event || dkx_may_call(event);
 }
 
-// A public field that a script has declared, by its name and type.
+// Finds a public field by its name and type. It must be declared in a script's class.
 bool CallReader::field(bool to_write) {
   const std::u16string name = in_.readText();
   const std::u16string type = in_.readText();
@@ -237,8 +240,8 @@ bool CallReader::field(bool to_write) {
   const PrototypePlace function = ob_find_field_function(s_, place, to_write ? FieldFunction::set : FieldFunction::get);
   const auto is_served = [&] {
     if (!place || place.owner.is_system()) return false;
-    if (!function && place.slot >= type_->field_count()) return false;  // a constant, which no object stores
-    // The field has an access of its own, and may have a narrower one for reading or writing.
+    if (!function && place.slot >= type_->field_count()) return false;  // a constant, which isn't stored in objects
+    // Beside the field's own access, reading or writing may have a narrower access.
     const int access = to_write ? place.write_access() : place.read_access();
     const bool is_public = place.entry->node.flags >> access_shift == access_public;
     if (!is_public || access != access_public) return false;
@@ -253,7 +256,7 @@ bool CallReader::field(bool to_write) {
     if (!reader_.read(value)) return fail(reader_.error);
     if (!fits_place(s_, type_of_field, value)) return fail(smi_error(smi_bad_format, uint32_t(smi_bad_value)));
   }
-  if (function) {  // the field has a function of its own, which does the work
+  if (function) {  // a property's function reads or sets it
     call.kind = RemoteCall::call;
     if (!prepare(function)) return false;
   }
@@ -265,8 +268,8 @@ bool CallReader::field(bool to_write) {
 
 // ---- The answer
 
-// The call while it runs, and then its answer. Without `readable`, reading the request has raised an exception, and
-// that is the answer. `answered` is the sequence number of the request.
+// A call that runs, and its answer. If `readable` is false, reading the request has raised an exception, which becomes
+// the answer. `answered` is the sequence number of the request.
 class DKX_ServedCall final : public OB_MARSHALING {
  public:
   DKX_ServedCall(CallReader& request, bool readable, std::shared_ptr<DKX_SESSION_SERVICE> service, uint32_t answered)
@@ -277,7 +280,8 @@ class DKX_ServedCall final : public OB_MARSHALING {
   OB_OBJECT_BASE* getTarget(ObThis*) override { return service_->findObject(call.target); }
   CallArguments* getArguments(ObThis*) override { return readable_ ? &arguments_ : nullptr; }
 
-  // Writes the answer while the variables of the call still exist. False when it holds something that can't travel.
+  // Writes the answer while the variables of the call still exist. False when the answer has a value that can't be
+  // sent.
   bool setResult(ObThis* s, const OBDATA& result) override {
     trace().traceMessage(SMI_TRACE::object_life, line_succeeded, /*code=*/0);
     dkx_write_reply_header(reply_, has_result_ ? reply_result : reply_done, answered_);
@@ -324,7 +328,7 @@ class DKX_ServedCall final : public OB_MARSHALING {
  private:
   SMI_TRACE& trace() const { return *service_->connection()->trace; }
 
-  // Lets go of all that came with the call, before the answer leaves.
+  // Releases everything that came with the call, before the answer is sent.
   void giveUp() {
     arguments_.clear();
     variables_.clear();
@@ -348,7 +352,7 @@ class DKX_ServedCall final : public OB_MARSHALING {
 // that, as if its routine had thrown it.
 void dkx_serve_call(ObThis* s, const std::shared_ptr<DKX_SESSION_SERVICE>& service, DKX_Request kind, uint32_t sequence,
                     SMIMSG_READER& in) {
-  const RtLevelGuard outside(s);  // settles an exception that is left at the end, unless this runs within another call
+  const RtLevelGuard outside(s);  // handles an exception that is left at the end, unless this runs within another call
   CallReader request(s, *service, in);
   const bool readable = request.read(kind);
   if (!readable && !s->engine.pending_exception) {

@@ -10,8 +10,8 @@ enum ValueTag : uint8_t {
   tag_object = 0x7E, tag_null = 0x80
 };
 // clang-format on
-constexpr uint8_t bounded_items = 0x80;  // added to the items' tag of an array with bounds
-constexpr int deepest_value = 64;        // how many values can lie within each other
+constexpr uint8_t bounded_items = 0x80;  // is added to the tag of the items if the array has bounds
+constexpr int deepest_value = 64;        // how deeply values can be nested
 
 // Simple types that a message can hold.
 constexpr bool can_travel(uint16_t type) {

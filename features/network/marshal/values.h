@@ -7,10 +7,11 @@
 //   7A        an enumerated value, by name           80  added to 00 to 13, 7A and 7D: null, and nothing follows
 //
 // Two sessions talk to each other: ours, and that of the peer, the other end of the connection. An object stays in its
-// own session. The other one gets its number, and makes a proxy for it; who has been given what is in exports.h.
+// own session. The other session gets the object's number, and makes a proxy for it. exports.h notes which objects the
+// peer has got.
 //
-// Nothing in a message is taken for what it claims to be. Classes are looked up here, counts are held against the bytes
-// that are left, and a value gets only to a place of its type.
+// Nothing in a message is trusted. Classes are looked up here, counts are compared with the bytes that are left, and a
+// value is only stored in a place of its type.
 #pragma once
 #include "features/network/connection/connection.h"
 #include "features/network/marshal/exports.h"
@@ -20,7 +21,7 @@
 
 namespace kx {
 
-std::u16string date_for_trace(const DateTime&);  // a date as the lines of the trace have it
+std::u16string date_for_trace(const DateTime&);  // in the form that the trace uses
 
 // Appends values to a message, and notes which objects the peer gets with them.
 class ValueWriter {
@@ -28,8 +29,8 @@ class ValueWriter {
   ValueWriter(ObThis* s, DKX_RemoteSession& peer, DKX_Exports& exports, SMIMSG& message)
       : s_(s), peer_(peer), exports_(exports), message_(message) {}
 
-  // `declared` is the class with which the value's variable or field is declared, if it is a class. False after a
-  // failure, which `error` tells.
+  // `declared` is the class with which the value's variable or field is declared; empty if its type is no class. False
+  // after a failure, which `error` describes.
   bool write(const OBDATA&, std::u16string_view declared = {});
   SmiError error;
 
@@ -39,7 +40,7 @@ class ValueWriter {
   bool simple(const OBDATA&);
   bool enumerated(const OBDATA&);
   bool object(const OBDATA&, std::u16string_view declared);
-  bool structure(OB_OBJECT_BASE&, bool named);  // not `named`: an item, whose class the array around it has told
+  bool structure(OB_OBJECT_BASE&, bool named);  // not `named`: an item of an array, which has the class already
   bool fail(SmiError);
   template <class... Values>
   void trace(std::u16string_view format, const Values&... values) {
@@ -51,7 +52,7 @@ class ValueWriter {
   DKX_Exports& exports_;
   SMIMSG& message_;
   std::vector<uint32_t> given_;  // the numbers of the objects that this message gives to the peer
-  int depth_ = 0;                // how many values lie around the one that is written now
+  int depth_ = 0;                // how many values the current value is nested in
 };
 
 // What a routine declares for a parameter that it takes by reference.
@@ -67,31 +68,31 @@ class ValueReader {
   ValueReader(ObThis* s, DKX_RemoteSession& peer, const DKX_Exports& exports, SMIMSG_READER& in, Arrivals& arrivals)
       : s_(s), peer_(peer), exports_(exports), in_(in), arrivals_(arrivals) {}
 
-  // Reads a value, which is the caller's from then on. False after a failure, which `error` tells.
+  // Reads a value, which the caller then owns. False after a failure, which `error` describes.
   bool read(OBDATA&);
-  // Reads a value for a place, which gets it as an assignment would have stored it.
+  // Reads a value and stores it in a place, as an assignment would do.
   bool readInto(OBDATA& place);
   // Reads an argument of a call: a value, or a reference to a variable that lives as long as the arrivals. With
-  // `wanted` it must be a variable of that type; else the value says which type the variable has.
+  // `wanted` it must be a variable of that type; otherwise the variable gets the type of the value.
   bool readArgument(OBDATA&, const VariableType* wanted);
   SmiError error;
 
  private:
   bool value(uint8_t tag, OBDATA&);    // reads a value whose tag was read already
-  bool content(uint8_t tag, OBDATA&);  // the same, without the care for depth and failures
+  bool content(uint8_t tag, OBDATA&);  // the same, but doesn't check the depth and failures
   bool simple(uint8_t type, OBDATA&);
   bool enumerated(OBDATA&);
   bool array(OBDATA&);
   bool itemClass(uint8_t tag, std::u16string_view shape, OB_CLASS_HNDL&);  // `shape`: a word for the trace
   bool items(ScriptArray&, bool structures);
   bool object(OBDATA&);
-  OB_OBJECT_BASE* own(uint32_t session, uint32_t id);  // one of ours, by what the message says of it
+  OB_OBJECT_BASE* own(uint32_t session, uint32_t id);  // finds an object of ours; null: it is the peer's
   void giveBack(uint32_t id);
-  bool structure(const ClassPlace&, OBDATA&, OB_OBJECT_BASE* ready);  // `ready`: is filled if it has that class
+  bool structure(const ClassPlace&, OBDATA&, OB_OBJECT_BASE* ready);  // `ready`: an object to fill if it has this class
   bool put(OBDATA& place, OBDATA& value);
-  // These two answer false, so that readers can leave with them.
+  // These two always answer false, so that readers can return their answer.
   bool fail(SmiError);
-  bool refuse();  // fails, since what has come is no proper value
+  bool refuse();  // fails because the message has no proper value
   bool failed();  // whether the message has ended too early, or was refused
   template <class... Values>
   void trace(std::u16string_view format, const Values&... values) {
@@ -106,9 +107,9 @@ class ValueReader {
   int depth_ = 0;
 };
 
-// Whether a place of that type can hold the value as it is. Compiled code relies on places having values that fit.
+// Whether a place of that type can hold the value as it is. Compiled code relies on this.
 bool fits_place(ObThis*, const DeclaredType& place, const OBDATA& value);
-OBDATA null_value(ObThis*, const DeclaredType&);  // the null of that type
+OBDATA null_value(ObThis*, const DeclaredType&);  // a null of that type
 // Converts a value, which a script has given as the result of a call, to that type. False after an error.
 bool convert_result(ObThis*, const DeclaredType&, OBDATA&);
 

@@ -19,19 +19,20 @@ static SmiError unknown_there(ObThis* s, uint16_t type) {
   return error;
 }
 
-// The message won't be sent, so the peer has got no object with it.
+// The message won't be sent, so the objects that it would have given to the peer are taken back.
 bool ValueWriter::fail(SmiError why) {
   if (!error.failed()) error = std::move(why);
   for (const uint32_t id : std::exchange(given_, {})) exports_.takeBack(id);
   return false;
 }
 
-// Values can lie within each other, so this calls itself through the functions below.
+// Values can be nested, so the functions below call this one again.
 bool ValueWriter::write(const OBDATA& value, std::u16string_view declared) {
   if (depth_ == deepest_value) return fail(smi_error(smi_bad_format, uint32_t(smi_bad_value)));
   const auto write_content = [&] {
     if (value.is_reference()) return variable(value, declared);
-    if (value.is_array() && value.array) return array(value, declared);  // one that was never made is a null below
+    // An array that was never made is written as a null below.
+    if (value.is_array() && value.array) return array(value, declared);
     if (!value.is_class()) return simple(value);
     if (value.is_enumerated()) return enumerated(value);
     return object(value, declared);
@@ -42,7 +43,7 @@ bool ValueWriter::write(const OBDATA& value, std::u16string_view declared) {
   return written;
 }
 
-// A variable travels with the value that it has now; the answer to the call brings the new one.
+// A variable is sent with its present value. The answer to the call brings its new value.
 bool ValueWriter::variable(const OBDATA& value, std::u16string_view declared) {
   trace(u"Write Reference:\r\n");
   const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
@@ -54,7 +55,7 @@ bool ValueWriter::variable(const OBDATA& value, std::u16string_view declared) {
   return write(*place, declared);
 }
 
-// A tag with the type's number, and the value in the form that all machines share.
+// Writes the type's number as a tag, and the value in a form that is the same on all machines.
 bool ValueWriter::simple(const OBDATA& value) {
   if (value.is_null() || value.is_array()) {
     trace(u"Write Simple: type(%d) NULL\r\n", value.type);
@@ -126,7 +127,8 @@ bool ValueWriter::simple(const OBDATA& value) {
   return fail(unknown_there(s_, value.type));
 }
 
-// An enumerated value goes with the name of its enumeration, whose number may be another one there.
+// An enumerated value is sent with the name of its enumeration, since the enumeration may have another number at the
+// other end.
 bool ValueWriter::enumerated(const OBDATA& value) {
   if (value.is_null() || value.is_array()) {
     trace(u"Write Enum: NULL\r\n");
@@ -142,11 +144,11 @@ bool ValueWriter::enumerated(const OBDATA& value) {
   return true;
 }
 
-// The type of the items, the bounds, and the items one after the other.
+// Writes the type of the items, the bounds, and the items one after the other.
 bool ValueWriter::array(const OBDATA& value, std::u16string_view declared) {
   const ScriptArray& list = *value.array;
 
-  // The items' type: a number for the simple ones, a name for classes.
+  // A simple type is written as a number, and a class by its name.
   const bool named = list.item_type() >= first_class_type;
   uint8_t items = uint8_t(list.item_type());
   std::u16string_view name;
@@ -193,8 +195,8 @@ bool ValueWriter::array(const OBDATA& value, std::u16string_view declared) {
     } else if (item.object) {
       if (!structure(*item.object, /*named=*/false)) return false;
     } else {
-      // The reader expects the fields of each item, also of one that has never been used. `fresh` holds the new object
-      // until they are written.
+      // The reader expects the fields of each item, also of one that has never been used. `fresh` holds a new object
+      // until its fields are written.
       Arrivals fresh(s_);
       OB_OBJECT_BASE* const empty = fresh.keep(ob_create_object(s_, list.item_class()));
       if (!empty) return fail(smi_error(smi_no_object, name));
@@ -204,7 +206,7 @@ bool ValueWriter::array(const OBDATA& value, std::u16string_view declared) {
   return true;
 }
 
-// A structure travels with its fields. Any other object stays here, and the peer gets its number.
+// A structure is sent with its fields. Any other object stays here, and the peer only gets its number.
 bool ValueWriter::object(const OBDATA& value, std::u16string_view declared) {
   const bool null = value.is_null() || value.is_array();
   if (null || !value.object) {
@@ -228,7 +230,7 @@ bool ValueWriter::object(const OBDATA& value, std::u16string_view declared) {
     return fail(std::move(refused));
   }
 
-  // The peer's own objects go back to it by the numbers that they have there.
+  // An object of the peer's is sent back with the number that it has there.
   const auto* const proxy = dynamic_cast<OB_OBJECT_REMOTE*>(&instance);
   const bool is_of_peer = proxy && proxy->getRemoteInterface().get() == &peer_;
   // If an object of ours came back after its end, it became a proxy, too. Its number has the bit `of_peer` already, and
@@ -244,7 +246,7 @@ bool ValueWriter::object(const OBDATA& value, std::u16string_view declared) {
     session = peer_.connection->id;
     id = object->stamp;
   }
-  exports_.give(id, object);  // which stays until the peer gives it back
+  exports_.give(id, object);  // keeps the object until the peer gives it back
   given_.push_back(id);
   message_.writeByte(tag_object);
   message_.writeBoolean(false);  // our own readers skip this
@@ -257,7 +259,7 @@ bool ValueWriter::object(const OBDATA& value, std::u16string_view declared) {
   return true;
 }
 
-// The fields of a structure, each with the class that it was declared with.
+// Writes the fields of a structure, each with the class with which it is declared.
 bool ValueWriter::structure(OB_OBJECT_BASE& instance, bool named) {
   const uint32_t count = instance.getNumFields();
   if (named) trace(u"Write Structure: name(%s), numFields(%u)\r\n", instance.getClassName(), count);

@@ -1,6 +1,6 @@
-// What a client may ask about the server's connections, and what an administrator may end. In each function `answer` is
-// the sequence number of the request, which the answer repeats. If it returns an error, the connection answers with
-// that.
+// Answers clients who ask about the server's connections, and lets administrators end connections or the server. In
+// each function, `answer` is the sequence number of the request, which the answer repeats. If the function returns an
+// error, the connection sends this as the answer.
 #include "features/network/session/requests.h"
 
 namespace kx {
@@ -9,8 +9,8 @@ namespace {
 // A boolean as traces show it.
 std::u16string_view truth(bool value) { return value ? u"TRUE" : u"FALSE"; }
 
-// The date and time so long ago. A session only notes the tick count of its last call, since asking for the date would
-// take too long at every call.
+// The date and time that was so many milliseconds ago. A session only notes the tick count of its last call, since
+// asking for the date would take too long at every call.
 DateTime time_ago(uint32_t milliseconds) {
   constexpr double milliseconds_of_day = 86'400'000;
   double day = 0;
@@ -38,7 +38,7 @@ void DKX_SESSION_SERVICE::addInfo(std::vector<DKX_ConnectionInfo>& all) const {
                  .last_call = time_ago(tick_count() - last_call_)});
 }
 
-// Sends a list of clients, which begins with the one that asks. Only an administrator learns of the others.
+// Sends a list of clients, which begins with the client that asks. Only an administrator gets the other clients, too.
 SmiError DKX_SESSION_SERVICE::sendConnections(uint32_t answer, SMIMSG_READER& in) {
   const bool all = in.readBoolean();
   SmiError error;
@@ -63,8 +63,8 @@ SmiError DKX_SESSION_SERVICE::sendConnections(uint32_t answer, SMIMSG_READER& in
   return {};
 }
 
-// Old clients ask for the sessions of their connection. There is always one, of which sendConnections has told all, so
-// they only hear that the request is done.
+// Old clients ask for the sessions of their connection. A connection always has one session, which sendConnections has
+// described already. So the answer only says that the request is done.
 SmiError DKX_SESSION_SERVICE::sendSessions(uint32_t answer, SMIMSG_READER& in) {
   const bool all = in.readBoolean();
   SmiError error;
@@ -102,7 +102,7 @@ SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in)
 
 // An administrator ends the whole server. The answer is sent first, while there is still a connection.
 SmiError DKX_SESSION_SERVICE::stopServer(uint32_t answer, SMIMSG_READER& in) {
-  in.readText();  // who asks
+  in.readText();  // the name of who asks, which isn't used
   const bool force = in.readBoolean();
   connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_stop_server, connection_.id, truth(force), smi_begins,
                                   /*code=*/0);

@@ -1,5 +1,5 @@
-// Writes and reads the messages of the session service, field by field. Each begins with the transport's header and a
-// body header, which says what kind of request or reply follows.
+// Writes and reads the messages of the session service, field by field. Each message begins with the transport's header
+// and a body header, which says what kind of request or reply follows.
 #include "features/network/session/messages.h"
 
 #include <pwd.h>
@@ -31,13 +31,14 @@ void write_body_header(SMIMSG& message, uint8_t kind) {
   message.writeByte(kind);
 }
 
-// The server's calls back carry the same queue id, by which the client knows them while it waits for its answer.
+// When the server calls back, it sends the same queue id. By this id the client recognises such calls while it waits
+// for its answer.
 void begin_request(ObThis* s, SMIMSG& message, DKX_Request kind) {
   dkx_write_request_header(message, kind);
   dkx_write_queue_id(s, message);
 }
 
-// The names by which the server lists this client. Their lengths have limits that old servers count on.
+// The names by which the server lists this client. Old servers expect that they are no longer than this.
 std::u16string computer_name() {
   char name[HOST_NAME_MAX + 1] = {};
   if (::gethostname(name, sizeof name - 1) || !*name) return u"<unknown>";
@@ -68,7 +69,7 @@ void dkx_write_reply_header(SMIMSG& message, DKX_Reply kind, uint32_t sequence) 
 
 void dkx_write_queue_id(ObThis* s, SMIMSG& message) { message.writeString(guid_text(ob_get_queue_id(s))); }
 
-// The name of the service is checked, its version is left to the caller.
+// The name of the service is checked here. The caller has to check the version.
 DKX_BodyHeader dkx_read_body_header(SMIMSG_READER& reader) {
   const uint16_t length = reader.readUShort();
   if (!reader.failed() && length != header_length) reader.fail(bad_length);
@@ -127,7 +128,7 @@ void dkx_write_stop_server(ObThis* s, SMIMSG& message, bool force) {
 
 namespace {
 
-// What the other side tells of its failure.
+// Reads what the other end tells about its failure.
 SmiError read_error(SMIMSG_READER& reader) {
   SmiError error{.code = smi_reported};
   error.text = reader.readText();
@@ -136,7 +137,7 @@ SmiError read_error(SMIMSG_READER& reader) {
   error.group = reader.readText();
   error.object = reader.readText();
   error.routine = reader.readText();
-  return error;  // as much of it as there is
+  return error;  // if the message ends early, the rest stays empty
 }
 
 }  // namespace

@@ -52,8 +52,8 @@ struct DKX_ConnectionInfo {
 
 void dkx_write_request_header(SMIMSG&, DKX_Request, uint32_t sequence = 0);  // 0: a new number
 void dkx_write_reply_header(SMIMSG&, DKX_Reply, uint32_t sequence);
-// Each request tells the id of the queue in which its session waits. Calls back carry the same id, so the session knows
-// them from other calls and runs them while it waits.
+// Each request has the id of the queue in which its session waits. Calls back have the same id, so the session can tell
+// them from other calls, and runs them while it waits.
 void dkx_write_queue_id(ObThis*, SMIMSG&);
 struct DKX_BodyHeader {
   uint8_t kind = 0xFF;
@@ -63,8 +63,8 @@ DKX_BodyHeader dkx_read_body_header(SMIMSG_READER&);
 
 // ---- Requests of a client. These functions write the whole message.
 
-// `connection` is the client's number for its connection. The server repeats it beside objects that go back to the
-// client.
+// `connection` is the client's number for its connection. The server sends this number with each object that goes back
+// to the client.
 void dkx_write_create_session(ObThis*, SMIMSG&, std::u16string_view user, std::u16string_view password,
                               std::u16string_view connect_string, uint32_t connection);
 void dkx_write_disconnect(ObThis*, SMIMSG&);
@@ -74,7 +74,7 @@ void dkx_write_get_connection_info(SMIMSG&, bool all);
 void dkx_write_stop_connect(ObThis*, SMIMSG&, std::u16string_view client);  // the `client_id` of a DKX_ConnectionInfo
 void dkx_write_stop_server(ObThis*, SMIMSG&, bool force);
 
-// ---- The server's answers. An error is the server's own, or says what is wrong with the message.
+// ---- The server's answers. An error is either one that the server reports, or says what is wrong with the message.
 
 // Reads what all answers begin with. Without an error, the reader then stands behind both headers, and the reply is of
 // the expected kind.
@@ -89,16 +89,16 @@ void dkx_write_connection_info(SMIMSG&, const std::vector<DKX_ConnectionInfo>&);
 
 // A channel carries one call and its answer.
 std::shared_ptr<OB_MARSHALING> dkx_create_channel(ObThis*, RemoteCall, std::shared_ptr<DKX_RemoteSession>);
-// Sends the request of such a channel. If that fails, a call that waits for an answer learns of it when it asks for
-// that; for a posted call it is a runtime error at once.
+// Sends the request of such a channel. If sending fails, a posted call becomes a runtime error at once. Any other call
+// gets the error when it waits for its answer.
 int32_t dkx_send_call(OB_MARSHALING&);
 // Makes the failure a runtime error of the session's script.
 void dkx_raise(ObThis*, const SmiError&);
 
 // ---- The service
 
-// From now on each new connection gets a DKX_SESSION_SERVICE. So this comes before a client connects or a server
-// listens.
+// From now on each new connection gets a DKX_SESSION_SERVICE. So this must be called before a client connects or a
+// server listens.
 void dkx_register_session_service();
 DKX_SESSION_SERVICE& dkx_session_service(SMI_CONNECTION&);
 

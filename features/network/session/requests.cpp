@@ -1,5 +1,5 @@
-// Carries out what the peer has asked for, on the session's thread: the client comes in, objects are made and given
-// back, the client leaves. Calls of objects are in features/network/marshal/serving.cpp.
+// Carries out the peer's requests, on the session's thread: a client logs in, objects are made and given back, the
+// client leaves. Calls of objects are in features/network/marshal/serving.cpp.
 #include "features/network/session/requests.h"
 
 #include <malloc.h>
@@ -23,7 +23,7 @@
 namespace kx {
 namespace {
 
-// Closes the connection when its session ends of itself, by a halt in its scripts.
+// Closes the connection when a halt in a script ends the session.
 struct ServedConnection : FeatureState {
   std::weak_ptr<SMI_CONNECTION> connection;
   void run_ends(ObThis*) override {
@@ -31,7 +31,7 @@ struct ServedConnection : FeatureState {
   }
 };
 
-// Ends the exception that a script has left, and makes a failure of it that can be sent.
+// Takes away the exception that a script has left, and turns it into a failure that can be sent.
 SmiError take_exception(ObThis* s) {
   OB_OBJECT_BASE* const exception = std::exchange(s->engine.pending_exception, nullptr);
   if (!exception) return {};
@@ -56,12 +56,12 @@ void dkx_raise(ObThis* s, const SmiError& error) {
                 .group_name = error.group,
                 .class_name = error.object,
                 .routine_name = error.routine};
-  // If no script of the other side is to blame, the error gets the place of the script that calls.
+  // If the error didn't happen in a script at the other end, it gets the place of the script that calls.
   if (!e.line && e.class_name.empty()) rt_fill_error_location(s, e, error.text, error.number);
   rt_error_using_struct(s, e);
 }
 
-// ---- The queued request. The service counts the requests that aren't done with, and the posted calls among them.
+// ---- The queued request. The service counts the requests that aren't finished, and the posted calls among them.
 
 DKX_SessionRequest::DKX_SessionRequest(std::shared_ptr<SMI_CONNECTION> connection,
                                        std::shared_ptr<DKX_SESSION_SERVICE> service, DKX_Request kind,
@@ -77,10 +77,10 @@ DKX_SessionRequest::~DKX_SessionRequest() {
   --service_->pending_;
 }
 
-// Does what the peer has asked for, and then lets go of the objects that it needs no more.
+// Carries out the request, and then releases the objects that the peer has given back.
 int32_t DKX_SessionRequest::execute(ObThis* s) {
-  // Calls back to the client carry this id, by which it lets them in while it waits. For requests whose sender waits
-  // the loop has set the id already; posted calls need it, too.
+  // Calls back to the client carry this id, so that the client accepts them while it waits. If the sender of this
+  // request waits, the message loop has set the id already. For a posted call it is set here.
   s->request_queue->setId(id);
   switch (kind_) {
     case create_session: service_->begin(s, sequence()); break;
@@ -90,24 +90,25 @@ int32_t DKX_SessionRequest::execute(ObThis* s) {
       const uint32_t instance = reader_.readULong();
       SmiTraceBlock(*connection_->trace, u"Read Release Request: %u\r\n", instance);
       connection_->trace->traceMessage(SMI_TRACE::object_life, line_release_object, connection_->id, instance);
-      // Posted calls may still need the object: they are taken behind the other requests, whenever they have come.
+      // Posted calls may still need the object, since they are only carried out after the other requests, even if they
+      // came earlier.
       service_->exports.takeBackLater(instance);
       break;
     }
     default: dkx_serve_call(s, service_, kind_, sequence(), reader_);
   }
 
-  // Once no other posted call waits, nothing needs the objects any more that the peer has given back.
+  // When no other posted call waits, the objects that the peer has given back aren't needed any more.
   const uint32_t this_post = kind_ == invoke_async ? 1 : 0;
   const bool others_wait = service_->posts_ > this_post;
   if (!others_wait && service_->exports.takeBackReturned()) ob_get_session_object(s)->releaseUnused();
   if (connection_->trace->isOn(SMI_TRACE::memory)) service_->traceMemory(s);
-  free_spare_block();  // which the thread has kept for a next large value
+  free_spare_block();  // the thread has kept this block for another large value
   return queue_done;
 }
 
-// The request has been ended by a fault, or the session has ended before it came to this one. Whoever waits gets an
-// answer, and a connection that has lost its session has nothing to do any more.
+// A fault has ended the request, or the session has ended before it could begin the request. If the peer waits, it gets
+// an answer. A connection that has lost its session is closed.
 int32_t DKX_SessionRequest::abort(ObThis*) {
   if (kind_ == disconnect_session || kind_ == create_session) {
     service_->sendError(sequence(), smi_error(smi_aborted));
@@ -127,7 +128,8 @@ int32_t DKX_ConnectionLostRequest::execute(ObThis* s) {
   return queue_done;
 }
 
-// Traces the memory of the session, then that of the whole process: how many blocks; bytes in all, used and free.
+// Traces the memory of the session, and then that of the whole process: the number of blocks, and how many bytes there
+// are in all, in use and free.
 void DKX_SESSION_SERVICE::traceMemory(ObThis* s) {
   const PoolStats of = s->pool->stats();
   connection_.trace->traceMessage(SMI_TRACE::memory, line_memory, connection_.id, uint32_t(of.blocks),
@@ -157,7 +159,8 @@ SmiError dkx_run_connection_event(ObThis* s, uint16_t event, const DKX_Client& c
   return error;
 }
 
-// Whoever guesses passwords has to wait for each answer, and doesn't take a client's place meanwhile.
+// Refuses a client. The answer is delayed, which slows down whoever guesses passwords. Meanwhile this client doesn't
+// count as one of those that the server can take.
 void DKX_SESSION_SERVICE::turnAway() {
   constexpr std::u16string_view what = u" was refused: the application doesn't let it in";
   write_log_sparingly(connection_.who(client_.connect_user).append(what), /*kind=*/what);
@@ -165,7 +168,8 @@ void DKX_SESSION_SERVICE::turnAway() {
   std::this_thread::sleep_for(std::chrono::seconds(1));
 }
 
-// The client has got a session. Now the application decides whether it may stay, and the client hears of that.
+// The client has got a session. Now the application decides whether the client may stay, and the client gets the
+// answer.
 void DKX_SESSION_SERVICE::begin(ObThis* s, uint32_t answer) {
   state_of<ServedConnection>(s).connection = connection_.weak_from_this();
   DKX_Privilege privilege;
@@ -201,7 +205,8 @@ void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
   }
   report(SMI_TRACE::connection, error, smi_outcome(error.code));
 
-  // After an error, peers expect two answers: what has failed, and that the connection has ended all the same.
+  // After an error, peers expect two answers: one with the error, and one that says that the connection has ended
+  // nevertheless.
   if (answer && error.failed()) sendError(answer, error);
   if (answer) sendDone(answer);
   if (!answer && forced_) {
@@ -230,7 +235,7 @@ OB_OBJECT_BASE* dkx_create_object(ObThis* s, std::u16string_view class_name, Smi
   if (may_be_made) made = ob_create_object(s, type.handle());
   error = take_exception(s);
   if (made && !error.failed()) {
-    made->stacked = true;  // the value stack may come to hold it, and then its end has to look there
+    made->stacked = true;  // the value stack may hold the object later, so its end has to look there
     return made;
   }
   if (made) ob_let_go(s, made);
@@ -242,7 +247,8 @@ OB_OBJECT_BASE* dkx_create_object(ObThis* s, std::u16string_view class_name, Smi
 void DKX_SESSION_SERVICE::createInstance(ObThis* s, uint32_t answer, SMIMSG_READER& in) {
   const std::u16string name = in.readText();
   SmiError error;
-  const bool is_for_server = !connection_.listener && !connection_.isLocal();  // a client makes none for its server
+  // A client makes no objects for its server.
+  const bool is_for_server = !connection_.listener && !connection_.isLocal();
   if (in.failed()) error = smi_read_error(in.error());
   else if (is_for_server) error = smi_error(smi_no_class, name);
   connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_create, connection_.id, name, /*id=*/0, smi_begins,

@@ -5,7 +5,8 @@
 namespace kx {
 
 // A request of one of the kinds create_session to set_property, in the queue of the session that serves the peer. A
-// disconnect_session without a message comes from this end itself: the link is down, or the client has to go.
+// disconnect_session without a message comes from this end of the connection: the link is down, or the client has to
+// go.
 class DKX_SessionRequest final : public ObOutsideRequest {
  public:
   DKX_SessionRequest(std::shared_ptr<SMI_CONNECTION>, std::shared_ptr<DKX_SESSION_SERVICE>, DKX_Request, MessagePtr,
@@ -15,8 +16,8 @@ class DKX_SessionRequest final : public ObOutsideRequest {
   int32_t abort(ObThis*) override;
   void cancel(ObThis* s) override { abort(s); }
   // Synchronous requests are taken first, also while the session waits for an answer of the peer. Posted calls and the
-  // peer's leave stay behind them, in the order in which they have come: what the peer has posted is done before it
-  // goes.
+  // peer's disconnect_session come after them, in the order in which they were sent. So all posted calls are done
+  // before the peer's session ends.
   bool isSync() const override { return kind_ != invoke_async && kind_ != disconnect_session; }
 
  private:
@@ -29,8 +30,8 @@ class DKX_SessionRequest final : public ObOutsideRequest {
   SMIMSG_READER reader_;
 };
 
-// Tells a client's script that its server is gone, or has sent it away. The script may have connected again before this
-// request is carried out, and then hears nothing.
+// Tells a client's script that its server is gone, or has sent it away. If the script has connected again before this
+// request is carried out, it isn't told.
 class DKX_ConnectionLostRequest final : public ObRequest {
  public:
   DKX_ConnectionLostRequest(std::shared_ptr<SMI_CONNECTION> connection, std::shared_ptr<DKX_RemoteSession> lost,
@@ -51,8 +52,7 @@ SmiError dkx_execute_web_request(std::shared_ptr<SMI_CONNECTION>, const MessageP
 // Runs an event of the application object with three texts: connectionbegin, whose answer is a privilege, or
 // connectionend. An application without such a script lets everybody in.
 SmiError dkx_run_connection_event(ObThis*, uint16_t event, const DKX_Client&, DKX_Privilege&);
-// Makes an object for somebody outside, if the class is one of the application's own and shows nothing. Null after a
-// failure.
+// Makes an object for a peer, if the class is one of the application's own and not a visual one. Null after a failure.
 OB_OBJECT_BASE* dkx_create_object(ObThis*, std::u16string_view class_name, SmiError&);
 
 }  // namespace kx

@@ -1,7 +1,7 @@
-// What happens on the connection's reading thread: each request is looked at, and answered at once or queued for the
-// session. This thread runs no script and waits for nobody.
+// The part of the service that runs on the connection's reading thread. It looks at each request, and answers it at
+// once or queues it for the session. This thread runs no script and waits for nobody.
 //
-// Both ends of a connection have this service. Only the server's has a `connection_.listener`.
+// Both ends of a connection have this service. `connection_.listener` is only set at the server's end.
 #include "features/network/session/service.h"
 
 #include "features/network/session/requests.h"
@@ -78,7 +78,7 @@ std::shared_ptr<DKX_RemoteSession> DKX_SESSION_SERVICE::remote() const {
   return remote_;
 }
 
-// From now on this session does what the peer asks for, and waits for its replies.
+// From now on this session carries out the peer's requests, and waits for the peer's replies.
 void DKX_SESSION_SERVICE::attach(std::shared_ptr<ObSession> session, std::shared_ptr<DKX_RemoteSession> remote) {
   connection_.setReplyWaiter(std::make_shared<DKX_SessionReplyWaiter>(session, connection_));
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_use_session, connection_.id,
@@ -96,10 +96,11 @@ void DKX_SESSION_SERVICE::attachSession(ObThis* s) {
 
 void DKX_SESSION_SERVICE::setRemoteSession(std::shared_ptr<DKX_RemoteSession> remote) {
   const std::lock_guard lock(mutex_);
-  remote_.swap(remote);  // the old one ends with the parameter, when the lock is free again
+  remote_.swap(remote);  // the parameter now has the old one, which ends after the lock is released
 }
 
-// An object that this session has given to the peer. Null when the peer has given it back, or a script has ended it.
+// Finds an object that this session has given to the peer. Null when the peer has given it back, or a script has ended
+// it.
 OB_OBJECT_BASE* DKX_SESSION_SERVICE::findObject(uint32_t id) const {
   const std::shared_ptr<ObExport> object = exports.find(id);
   if (!object) return nullptr;
@@ -123,12 +124,12 @@ SmiError DKX_SESSION_SERVICE::handleRequest(const MessagePtr& message) {
     last_call_ = tick_count();
     error = process(message, header.kind, reader);
   }
-  if (error.code == smi_busy) return error;  // after which the connection ends
+  if (error.code == smi_busy) return error;  // the connection ends after this error
   if (error.failed()) sendError(message->getSequenceNumber(), error);
   return {};
 }
 
-// Answers at once what needs no script, and queues the rest for the session.
+// Answers a request at once if it needs no script. Queues any other request for the session.
 SmiError DKX_SESSION_SERVICE::process(const MessagePtr& message, uint8_t kind, SMIMSG_READER& in) {
   const uint32_t sequence = message->getSequenceNumber();
   switch (kind) {
@@ -142,19 +143,19 @@ SmiError DKX_SESSION_SERVICE::process(const MessagePtr& message, uint8_t kind, S
     case stop_server: return stopServer(sequence, in);
     case was_forced_disconnect:  // the server has sent this client away
       connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_forced, connection_.id);
-      connection_.noteLeave();  // calls that get no answer any more then fail with smi_shutting_down
+      connection_.noteLeave();  // calls that wait for an answer then fail with smi_shutting_down
       connectionLost(smi_forced_off);
       return SmiError();
     case exec_web_kx:
       if (!connection_.listener) return smi_error(smi_internal);
       return dkx_execute_web_request(connection(), message, in);
   }
-  if (kind > set_property) return smi_error(smi_internal);  // no such kind, or one that nobody serves
+  if (kind > set_property) return smi_error(smi_internal);  // there is no such kind, or it isn't supported
   return queue(message, DKX_Request(kind), in);
 }
 
-// Queues the request for the session. A server does that only for clients whom the application has let in; a client
-// takes all calls of its server.
+// Queues the request for the session. A server only does that for clients that the application has let in. A client
+// accepts all calls of its server.
 SmiError DKX_SESSION_SERVICE::queue(const MessagePtr& message, DKX_Request kind, SMIMSG_READER& in) {
   const std::shared_ptr<ObSession> session = this->session();
   if (!session || !remote()) return smi_error(smi_no_session);
@@ -177,9 +178,9 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
   for (std::u16string* text :
        {&client.location, &client.user, &client.connect_user, &client.password, &client.connect_string})
     *text = in.readText();
-  const uint32_t client_session = in.readULong();  // by which the client knows its own objects
+  const uint32_t client_session = in.readULong();  // the client recognises its own objects by this number
   const auto report = [&](uint32_t flag, std::u16string_view result, uint32_t code) {
-    const bool has_begun = flag == SMI_TRACE::connection && code == 0;  // only then the trace shows a session's number
+    const bool has_begun = flag == SMI_TRACE::connection && code == 0;  // otherwise the trace shows no number
     connection_.trace->traceMessage(flag, line_client_connects, connection_.id, client.user, client.location,
                                     client.connect_user, client.connect_string, has_begun ? connection_.id : UINT32_MAX,
                                     result, code);
@@ -246,7 +247,7 @@ void DKX_SESSION_SERVICE::connectionLost(uint32_t reason) {
     session->addRequest(std::make_shared<DKX_ConnectionLostRequest>(connection(), remote(), reason));
 }
 
-// The link is down. True: a session still has to end, and closes the connection when it does.
+// The link is down. True if a session still has to end, which will close the connection.
 bool DKX_SESSION_SERVICE::onDisconnected() {
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_lost, connection_.id);
   connectionLost(smi_lost);
@@ -257,8 +258,8 @@ bool DKX_SESSION_SERVICE::onDisconnected() {
 }
 
 // The client has to go, because an administrator wants that (`requester`) or for another reason. Its session ends when
-// it has done its work. If the client has no session, its connection is closed at once. Only a request that is still
-// running may finish first, and for an administrator only that of a web server.
+// it has done its work. If the client has no session, its connection is closed at once, unless a request is still
+// running. An administrator doesn't wait for such a request either, unless it comes from a web server.
 void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   forced_ = true;
   if (!requester.empty()) abandoned_ = true;
@@ -270,8 +271,8 @@ void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   if (isIdle() || !may_finish) connection_.close();
 }
 
-// Called every few seconds. A script that goes on for ever would keep its session, though the client has long gone; so
-// it is halted in the end.
+// This is called every few seconds. A script that never ends would keep its session after the client has gone, so the
+// script is halted in the end.
 void DKX_SESSION_SERVICE::hurry() {
   if (!abandoned_) return;
   std::shared_ptr<ObSession> session = this->session();
@@ -279,7 +280,7 @@ void DKX_SESSION_SERVICE::hurry() {
   if (session) session->hurry();
 }
 
-// Has the session end behind all that it still has to do. False when there is none.
+// Tells the session to end after all its other requests. False when there is no session.
 bool DKX_SESSION_SERVICE::queueEnd(std::u16string_view requester) {
   const std::shared_ptr<ObSession> session = this->session();
   if (!session) return false;

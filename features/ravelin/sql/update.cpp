@@ -25,7 +25,7 @@ Value to_be_written(const Value& value, uint16_t type) {
 // value.
 bool keeps(const db::Column& column, const Field& field, const Value& value) {
   if (is_null(value) || field.type == type_blob) return true;
-  // Of whatever size: the server has accepted the value.
+  // The size of the column's numbers doesn't matter, since the server has accepted the value.
   const bool whole = db::group_of(column.type) == db::Group::whole;
   std::u16string there;  // the text that the column would hold
   std::u16string back;   // the text that the item would get back

@@ -102,7 +102,7 @@ bool Store::find_required(Buffer buffer, int32_t& row, int& column, bool updates
   if (buffer > Buffer::filtered || row < 0 || column < 0) return fail(u"there is no such item");
   const std::span<const Field> columns = definition_->columns();
   row = std::max(row, 1);
-  column = std::max(column, 1);  // only in the first row the search begins behind column 1
+  column = std::max(column, 1);  // only in the first row, the search may begin at a later column
   for (; row <= rows_->count(buffer); ++row, column = 1) {
     const RowSlot slot = rows_->slot(buffer, row);
     if (updates_only && !is_changed(rows_->status(slot))) continue;

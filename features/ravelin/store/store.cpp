@@ -227,7 +227,7 @@ int32_t Store::insert_row(int32_t before) {
 // This only works where no script would be told of a new current row.
 bool Store::delete_plainly(int32_t row) {
   if (!attached_ || rows_->held() || !rows_->has(Buffer::primary, row)) return false;
-  // There will be a new current row to announce.
+  // Whether there will be a new current row to announce.
   const bool announces = row == current_row_ || current_id_ != announced_id_;
   if (announces && has_script(kxm_zqnrowchange)) return false;
   rows_->remove(Buffer::primary, row);

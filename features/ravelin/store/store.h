@@ -49,7 +49,7 @@ struct Spelling {
     else read<uint16_t>(name);
   }
   bool operator==(const Spelling&) const = default;
-  static constexpr size_t hashes = 128;  // enough that few columns share one
+  static constexpr size_t hashes = 128;  // so many that few columns share a hash
   // Multiplying mixes all bits into the highest ones, of which seven are the hash.
   size_t hash() const { return (first + last) * 0x9E3779B97F4A7C15 >> 57; }
   bool is_all() const { return size <= 8; }  // the name has no characters between `first` and `last`
@@ -134,7 +134,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
 
   Rows& rows() const { return *rows_; }
   Rows::Hold hold_rows() const { return Rows::Hold(rows_); }
-  bool may_move_rows();  // or be added or dropped; false while somebody holds them
+  bool may_move_rows();  // also whether they may be added or dropped; false while somebody holds them
   int32_t row_count() const override { return rows_->count(Buffer::primary); }
   int32_t row_id(int32_t row) const override;
   int32_t row_of_id(int32_t id) override { return rows_->row_of_id(Buffer::primary, id); }
@@ -245,7 +245,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   std::shared_ptr<View> child_view;  // a child's list, while it is open
   bool is_document() const;
   Pages* pages();           // null when the library for pages is missing
-  Pages* pages_or_error();  // the same, but then raises runtime error 14
+  Pages* pages_or_error();  // the same, but null comes with runtime error 14
   bool print_into(uint32_t job) override;
   std::shared_ptr<ElementGraphs> graphs;           // graphs/graphs.cpp
   std::vector<std::weak_ptr<Listener>> listeners;  // all besides the view and the pages

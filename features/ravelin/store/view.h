@@ -27,8 +27,9 @@ class Pages : public Listener {
  public:
   virtual int32_t count() = 0;
   virtual bool is_counting() const { return false; }  // while true, the other answers may still change
-  virtual int32_t page_of(int32_t row) = 0;           // of the row's detail band; never less than for the row before
-  virtual int32_t page_of(const Block& element, int32_t row) = 0;  // of the element's band for that row
+  // The page with its detail band; never less than for the row before.
+  virtual int32_t page_of(int32_t row) = 0;
+  virtual int32_t page_of(const Block& element, int32_t row) = 0;  // the page with the element's band for that row
   virtual double measure(const Block&, Text property) = 0;         // the layout's x, y, width or height
   virtual bool print(bool cancel_dialog, bool print_dialog) = 0;
   virtual bool cancel_printing() = 0;

@@ -129,7 +129,7 @@ class Reader {
       if (!length) break;
       const uint64_t at = is_small ? place_of_piece(unit) : place_of(unit);
       check(at + length <= source_->size, "it ends too early");
-      // Always true for the first unit, since the header lies at 0.
+      // The first unit always begins a run, since the header lies at 0.
       if (at != behind) runs.push_back({.end = 0, .at = at});
       done += length;
       runs.back().end = done;

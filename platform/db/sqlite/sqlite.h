@@ -35,7 +35,7 @@ struct Prepared {
   bool counts = false;             // inserts, updates or deletes rows
   bool stands_alone = false;       // belongs to no transaction
   bool rolls_back = false;         // undoes the transaction, or what was done since a savepoint
-  bool reads_fractions = false;    // from a column that may hold them: 2.5 can follow after 2
+  bool reads_fractions = false;    // reads a column that may hold them: after 2 can come 2.5
   bool has_row_id = false;         // one more column at the end tells the id of the row, in `table`
   std::optional<bool> has_totals;  // a cursor reads count(*) or the like, not rows; no value: not found out yet
   TableName table;                 // the table that an UPDATE or DELETE changes, or that a cursor reads
