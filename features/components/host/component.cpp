@@ -51,21 +51,21 @@ void fatal_error(const Component& c, std::u16string_view doing, std::string_view
   std::_Exit(restart ? start_again : has_failed);
 }
 
-// Does the work, and catches its exceptions. False when there was too little memory: then only this object and its call
-// fail. Any other exception is an error in the virtual machine.
+// Does the work, and catches its exceptions. Answers what a client has to hear of them. Too little memory only ends this
+// object and its call. Any other exception is an error in the virtual machine.
 template <class Work>
-bool guarded(const Component& c, std::u16string_view doing, Work&& work) {
+orb::Status guarded(const Component& c, std::u16string_view doing, Work&& work) {
   try {
     work();
-    return true;
+    return orb::fine;
   } catch (const std::bad_alloc&) {
     const MemoryEmergency emergency;  // the log may use the reserve
     log_line(u"There is too little memory to %s %s.", doing, c.settings.full_name);
-    return false;
+    return orb::no_memory;
   } catch (const std::exception& e) {
     fatal_error(c, doing, e.what());
+    return orb::unknown;
   }
-  return true;
 }
 
 // The service behind a script's object of class contextkeyword, by which the script reads the settings of its
@@ -515,10 +515,13 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
   const Answer answer = activate();
   if (answer == served) {
     const std::u16string doing = u"invoke KX method " + name.substr(0, 200) + u" in";
-    const bool enough_memory = guarded(*component, doing, [&] { call(stream, *method, name); });
-    if (!enough_memory) {
-      stream.fail(orb::no_memory);
+    const orb::Status status = guarded(*component, doing, [&] { call(stream, *method, name); });
+    if (status != orb::fine) {
+      stream.fail(status);
       failed_ = true;
+      // Nothing is kept of a call that has broken off, even if the script had voted for it.
+      if (current) current->mark_rollback();
+      else if (vote_ == set_complete) vote_ = set_abort;
     }
   }
   if (current && current != ours) current->rollback();  // a script has begun this transaction and forgotten to end it
