@@ -82,7 +82,7 @@ void CodeWriter::finish(bool event) {
 bool CodeWriter::expression(Expr* e, const std::vector<Local>& variables) {
   check_.locals = variables;
   if (!check_.value(e).known() || errors_.count()) return false;
-  push_owned(*e, e->type);
+  push_owned(*e, e->type);  // pushes a copy if the value belongs to a variable or constant
   return code_.finish() && !errors_.count();
 }
 
@@ -126,7 +126,7 @@ void CodeWriter::statement(Statement& s) {
 // A call as a statement.
 void CodeWriter::evaluate(Evaluate& s) {
   if (!check_.call(s.value).known()) return;
-  raw(*s.value);
+  raw(*s.value);              // pushes the result in its own type
   code_.add(SM_LVALUE_EXPR);  // drops the result
 }
 

@@ -39,7 +39,8 @@ PrototypePlace ob_type_vtable_module_srch(ObThis* s, const ClassPlace& type, uin
   if (v.prototype == no_entry) return {};
   if (v.group == type.group->id && v.type == type.id()) return prototype_place(type, v.prototype);
 
-  // An ancestor implements the slot. If it is a built-in one, its group is the session's own, whatever the number says.
+  // An ancestor implements the slot. All built-in classes are in the session's `typedef_group`, whatever `v.group`
+  // says.
   OB_GROUP_DATA* group = s->typedef_group;
   if (class_kind(v.type) != ClassKind::system) {
     group = type.group;
@@ -84,6 +85,7 @@ PrototypePlace ob_find_first_event(ObThis* s, const ClassPlace& type, std::u16st
 
 PrototypePlace ob_get_event_token_id(ObThis* s, const ClassPlace& type, std::u16string_view name) {
   PrototypePlace found;
+  // Asks the class, then its ancestors from the nearest on, until one has the event.
   climb(s, type, [&](const ClassPlace& c) {
     found = own_event(c, name);
     return bool(found);

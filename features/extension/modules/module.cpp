@@ -125,7 +125,7 @@ bool introduce_session(Context& context, Context::ModuleInUse& used, std::u16str
   return false;
 }
 
-// The instance loses its native object first, since Destroy may call scripts that look for it.
+// `native` is emptied before Destroy is called, which may run scripts that look for the native object.
 bool destroy_now(Context& context, NativeObject& native) {
   const NativeObject last = std::exchange(native, {});
   return NativeCall(context, last.module->wide, /*group=*/nullptr).run([&] { last.object->Destroy(); });

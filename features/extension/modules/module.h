@@ -86,8 +86,8 @@ class CallInfo : public KXCallInfo {
 OB_OBJECT_BASE* new_proxy(Context&, const ClassPlace&);
 void set_marshaler(Context&, OB_OBJECT_BASE*, IKX_Marshaler*);
 IKX_Marshaler* marshaler_of(OB_OBJECT_BASE*);
-void mark_proxies(Context&);
-void discard_proxies(Context&);
+void mark_proxies(Context&);     // tells the collector which objects the proxies' fields refer to
+void discard_proxies(Context&);  // ends all proxies of the session
 
 // ---- vm.cpp
 

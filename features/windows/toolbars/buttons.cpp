@@ -23,7 +23,8 @@ constexpr int32_t slot_count = 16;
 constexpr size_t longest_title = 61;  // characters
 constexpr std::u16string_view missing_picture = u"NotFound!";
 
-// A button that was made from a menu knows the path to its item. Others belong to a host.
+// A button that was made from a menu knows the path to its item. All other buttons were added by the host, the program
+// around the application.
 bool is_from_menu(const Ref<ToolItem>& tool) { return !tool->path.empty(); }
 MenuItemData& item_of(const ToolItem& tool) { return static_cast<MenuItemData&>(*tool.path.back()); }
 
@@ -222,7 +223,7 @@ void FN_ToolBarBuildFromMenu(WindowRecord& window) {
   for (const Ref<MenuItemData>& item : FN_CollectMenuItems(*window.menu))
     if (item->obj()) add_button(window, *set, item);
   FN_ToolBarArrange(window, *set);
-  // The window's fields say where its first bar stands.
+  // This stores in the window's fields where its first bar stands.
   if (const Ref<ToolGroup> first = tool_group(window, 0)) FN_ToolBarReportMoved(*frame_of(window), *first);
 }
 
@@ -247,7 +248,7 @@ void FN_ToolItemMenuFieldChanged(const Ref<MenuItemData>& item, uint16_t field) 
     case f::toolbaritemdownname: load_pictures(window->runtime, *tool); return set->repaint();
     case f::currentitem:
       link_choices(*group);
-      write_fields(*tool);  // takes the new item back if the button doesn't drop down
+      write_fields(*tool);  // empties `currentitem` if the script does without the drop-down
       return set->repaint();
     case f::toolbaritembarindex: move_to_bar(*window, *set, *group, tool); return FN_ToolBarArrange(*window, *set);
     case f::toolbaritemvisible:

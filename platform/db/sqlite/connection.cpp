@@ -159,10 +159,10 @@ const Outcome& SqliteConnection::begin() {
 }
 
 const Outcome& SqliteConnection::commit() {
-  if (lost_) {
+  if (lost_) {  // after an error, the database has undone the transaction by itself
     lost_ = false;
     in_transaction_ = false;
-    work_is_undone();
+    work_is_undone();  // calls the functions that wait for a rollback
     return fail(code_refused, not_committed_message);
   }
   if (is_writing() && !run_plain("commit").ok()) {
@@ -253,6 +253,7 @@ std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
     prepared->places.push_back(place_of(sqlite3_bind_parameter_name(handle, i + 1), i));
   }
   prepared->texts.resize(prepared->places.size());
+  // For markers in a division, the decimal 7 is sent as 7.0: else the quotient would lose its fraction.
   prepared->divided = divided_markers(text);
   prepared->divided.resize(prepared->places.size());  // a marker with a name can stand in several places
 
@@ -457,6 +458,7 @@ const Outcome& SqliteConnection::execute_at(Statement& cursor, std::u16string_vi
   std::optional<int64_t> row;
   if (statement) row = statement->current_row();
   if (!row) return fail(code_refused, u"The cursor stands on no row of a single table");
+  // `here` is the statement with this condition in place of "where current of NAME".
   const std::u16string here = positioned_text(text, u"_rowid_ = ?", syntax(text));
   if (here.empty()) return fail(code_refused, own_condition_message);
   const bool deletes = begins_with(text, {u"delete"});
