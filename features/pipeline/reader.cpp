@@ -223,8 +223,8 @@ Parameter Reader::parameter() {
   const auto* found = std::ranges::find_if(parameter_words, [&](auto word) { return same_name(word, type); });
   if (found == std::end(parameter_words)) fail(u"the type of an argument is expected right behind the comma");
   at_ = end + 1;
-  // The words have codes from 1. The codes of single values are odd, and the numbers of the kinds. The code of an array
-  // comes right behind that of its items.
+  // The code of a word is its place in `parameter_words`, counted from 1. Single values have odd codes, which are also
+  // the numbers of Parameter::Kind. The code of an array comes right behind that of its items.
   const auto code = int(found - parameter_words) + 1;
   const bool is_array = code % 2 == 0;
   return {.name = std::u16string(name), .kind = Parameter::Kind(is_array ? code - 1 : code), .array = is_array};

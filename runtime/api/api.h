@@ -116,7 +116,8 @@ class Turn {
   ObThis* const session;
 };
 
-// A variable that was listed. Its answer can be freed on any thread, also while the runtime is at work.
+// Keeps a variable that an answer lists for the host. The host can free that answer on any thread, also while the
+// runtime is at work.
 const OBPlace* add_place(ObThis*, std::shared_ptr<OBPlace>);
 void drop_place(FNRuntime*, const OBPlace*);
 
@@ -191,7 +192,7 @@ OBValue* take_value(ObThis*, OBDATA result);         // for the result of a call
 OBDATA& node_of(ObThis*, const OBValue*);            // fails for a value that the runtime doesn't have
 OB_OBJECT_BASE& object_of(ObThis*, const OBValue*);  // fails when the value has none
 std::u16string value_text(ObThis*, const OBDATA&);
-// Assigns as a script does, through a reference to `place`. Fails when the types don't agree.
+// Assigns a value as a script does: through `to`, which refers to `place`. Fails when the types don't agree.
 void assign(ObThis*, const OBDATA& place, RefPackage& to, const OBDATA& value);
 WatchTarget watch_target(ObThis*, const OBVariable&);
 

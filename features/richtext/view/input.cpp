@@ -251,7 +251,8 @@ void View::on_composition(Text text, size_t) {
   invalidate(client());
 }
 
-// Whoever leaves the text has finished editing.
+// Whoever leaves the text has finished editing. If the text belongs to a grid, show_changes() also writes it into the
+// grid's definition.
 void View::on_focus(bool on) {
   composition_.clear();
   if (!on) content_->show_changes();

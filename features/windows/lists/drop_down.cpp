@@ -205,6 +205,7 @@ int32_t then_modified(CtlData& c, const ui::Notice& notice, int32_t result) {
   return answer ? answer : result;
 }
 
+// In each row: the code, the event that it triggers, the event's arguments, what runs before the event, and after it.
 constexpr Notification notifications[] = {
     {no_space, kxm_cbnerrspace},
     {DropDown::selection_changed, kxm_cbnselchange, chosen_item, store_shown, then_modified},
@@ -234,7 +235,8 @@ int32_t insert(ui::ListBox& list, Text text, int16_t picture, int32_t index) {
   return from_one(list.insert(place, text, picture));
 }
 
-// For functions that use the selected text. They answer -1 if people can't type into the field.
+// method() reads the script's arguments as the parameters of `body` say, and hands the result of `body` to the script.
+// edit_method() is for functions that use the selected text: they answer -1 if people can't type into the field.
 template <class Result, class Body>
 int32_t edit_method(ObThis* s, const Body& body) {
   return method<Result>(s, [&](DropDown& field) {

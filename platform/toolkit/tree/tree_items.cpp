@@ -2,6 +2,9 @@
 //
 // A notice may run a script, which can remove any item, and the numbers of items are used again. So whoever sends one
 // takes a mark of the item before, and afterwards asks whether the marked item is still alive.
+//
+// The item `none` stands for the tree itself, as the parent of the outermost items. It has an entry in `entries_`, too,
+// which nobody sees.
 #include "platform/text/text.h"
 #include "platform/toolkit/tree/tree_view.h"
 
@@ -115,7 +118,7 @@ void TreeView::set_open(Item item, bool open) {
   keeping_top([&] { branches_.set_open(item, open); });
 }
 
-// Only one item shows that something may be dropped on it. `none` has an entry, too, which nobody sees.
+// Only one item shows that something may be dropped on it.
 bool TreeView::set_drop_target(Item item) {
   if (item && !branches_.has(item)) return false;
   entries_[drop_target_].content.drop_highlighted = false;
@@ -330,7 +333,7 @@ bool TreeView::select(Item item) {
   const bool refused = tell(selecting, item, current_);
   if (refused || gone()) return false;
 
-  const Mark old = mark(current_);  // perhaps `none`, whose entry nobody sees
+  const Mark old = mark(current_);  // perhaps `none`
   current_ = item;
   entries_[old.item].content.selected = false;
   entries_[old.item].content.focused = false;

@@ -1,7 +1,6 @@
 // The verifier follows every path through the code once, with the kinds of the stack's slots instead of their values. A
-// kind is a letter: v for a value, p for the place of a variable, i for that of an array item, r for a reference
-// package that leads to a variable, d for a constant's offset, c for a class. What an instruction takes and leaves is
-// written as a pattern of such letters; opcodes.def has them, and explains a few more that stand for several kinds.
+// kind is one of the letters that StackState::slots explains. What an instruction takes and leaves is written as a
+// pattern of such letters in opcodes.def. Patterns also have letters that stand for several kinds: see fits().
 #include "runtime/engine/decode/verify.h"
 
 #include <algorithm>
@@ -222,6 +221,7 @@ class Verifier {
 // First what the instruction takes, slot for slot, then what it leaves, then the rules about the results of calls.
 void apply_stack_use(const uint16_t* op, StackState& state) {
   const OpcodeInfo& info = *opcode_info(op[0]);
+  // With @ or & in front, the instruction also works on a slot that it doesn't take: a value or a reference package.
   std::string_view takes = info.takes;
   if (takes.starts_with('@') || takes.starts_with('&')) {
     check_slot_below(op, state, takes[0] == '@' ? 'v' : 'r');
@@ -247,7 +247,7 @@ void apply_stack_use(const uint16_t* op, StackState& state) {
     slots += was_only_looked_at ? before[i] : letter;
     ++i;
   });
-  const bool leaves_nothing = op[0] == SM_DOT_LV && !op[1];  // whatever its row says
+  const bool leaves_nothing = op[0] == SM_DOT_LV && !op[1];  // although opcodes.def says that it leaves a slot
   if (leaves_nothing) slots.pop_back();
 
   if (takes_result(op[0])) {

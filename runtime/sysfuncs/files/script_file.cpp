@@ -87,7 +87,7 @@ std::string_view whole_characters(std::string_view bytes, Encoding encoding) {
   if (is_wide(encoding)) return bytes.substr(0, bytes.size() / 2 * 2);
   size_t start = bytes.size();  // where the last character begins
   if (!is_utf8(encoding)) {
-    from_ansi(bytes, &start);
+    from_ansi(bytes, &start);  // stops at the first byte that begins no whole character
     const bool is_cut = start > 0 && bytes.size() - start < 4;
     return is_cut ? bytes.substr(0, start) : bytes;
   }

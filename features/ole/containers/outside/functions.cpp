@@ -139,6 +139,7 @@ int32_t FNX_IsFluxObject(uint32_t window) { return record_of_own(window) != null
 
 int32_t FNX_ObjectClassName(uint32_t window, char16_t* buffer, int32_t size) {
   const std::shared_ptr<CtlData> record = record_of_own(window);
+  // give() writes as much of a text as fits into the caller's buffer, and answers the whole length.
   if (!record || !record->obj()) return give({}, buffer, size);
   return give(ob_get_obinst_class_hndl(record->obj()).name(), buffer, size);
 }
