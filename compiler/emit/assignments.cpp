@@ -123,6 +123,7 @@ CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
   const Binding& binding = *e.binding;
   if (binding.kind == Binding::member) {
     const Field& field = *binding.field;
+    // push_receiver() pushes the object that has the field.
     push_receiver(e.kind == Expr::member ? e.left : nullptr, binding.depth);
     push_field_reference(field);
     constexpr uint16_t silent = 1;

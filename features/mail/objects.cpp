@@ -59,7 +59,7 @@ mail::Recipient recipient_of(OB_OBJECT_BASE* object) {
   for (const mail::Recipient::Kind known : {mail::Recipient::cc, mail::Recipient::bcc, mail::Recipient::originator}) {
     if (kind == known) who.kind = known;
   }
-  // The entry's id is its address. Older scripts write it with "smtp:" in front.
+  // The field `entryid` has the address, too. Older scripts write an address with "smtp:" in front.
   const std::span<const uint8_t> id = bytes_of(ob_get_field(object, person::entryid));
   if (who.address.empty()) who.address.assign(id.begin(), id.end());
   constexpr std::u16string_view prefix = u"smtp:";

@@ -183,7 +183,7 @@ class ClientListener final : public HostedServer {
 
     raise_descriptor_limit();
     inner_->properties->set(u"__DriverName", u"Inproc");  // for connections within this process
-    dkx_register_session_service();
+    dkx_register_session_service();                       // lets each new connection work with sessions
     for (const auto& one : {listener_, inner_}) {
       // Each client gets a session of the kind `outside`, which ends when the connection tells it to.
       one->createSession = [s, all = sessions_] {

@@ -124,8 +124,9 @@ constexpr const char16_t* own_condition_message = u"A statement for the row of a
 // A connection to a server that lets a statement wait for ever, or nearly so, for what other connections have locked.
 class PatientServer {
  public:
-  // While this is on, a statement fails when it has waited for 30 seconds; the end of the transaction can switch it
-  // off. For statements that may wait for another connection of our own, which would go on only after them.
+  // While this is on, a statement fails when it has waited for 30 seconds. The end of the transaction can switch it
+  // off. Callers need this for statements that may wait for another connection of the same thread: that connection
+  // can't go on before the statement has ended, so the thread would wait for ever.
   virtual void limit_waits(bool on) = 0;
 
  protected:

@@ -16,7 +16,8 @@ namespace fields = ids::transaction;
 
 static SqlState& state(ObThis* s) {
   if (SqlState* known = find_state<SqlState>(s)) return *known;
-  const SessionLock lock(s);  // sessions below this one look for this record and the pool in it, on their own threads
+  // Sessions that have this one as their `parent` look for this record and the pool in it, on their own threads.
+  const SessionLock lock(s);
   return state_of<SqlState>(s);  // makes the record
 }
 
@@ -71,7 +72,7 @@ bool statement_done(OB_OBJECT_BASE* object, const db::Outcome& outcome) {
 
 namespace {
 
-// The pool belongs to the application's first session, and serves all below that.
+// The pool belongs to the application's first session, and serves all sessions that lead to it by their `parent`.
 std::shared_ptr<db::Pool> pool_of(ObThis* s) {
   ObThis* root = s;
   while (root->parent) root = root->parent;

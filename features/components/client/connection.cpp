@@ -71,7 +71,7 @@ SmiError VekConnection::connect(ObThis*) {
   const SmiError error = log_in(*location, *user, server);
   if (error.failed()) return error;
   session_ = std::make_shared<VekSession>(std::move(server), weak_from_this());
-  session_->ownLogin();
+  session_->ownLogin();  // from now on, the login ends with the VekSession at the latest
   return {};
 }
 
@@ -122,8 +122,9 @@ SmiError VekConnection::createInstance(ObThis* s, std::optional<std::u16string_v
   return code ? smi_error(smi_no_object, name.value_or(proxy)) : SmiError();
 }
 
-// Without a name, the component is found by the name of its home's class. If the script names a home itself, the
-// property "EJBHome" has it during the lookup.
+// Finds the home of a component: the object that makes the component's other objects. Without a name, the component is
+// found by the name of its home's class. If the script names a home itself, the property "EJBHome" has it during the
+// lookup.
 SmiError VekConnection::lookup(ObThis* s, std::optional<std::u16string_view> name, std::u16string_view proxy,
                                OB_OBJECT_BASE*& made) {
   if (!session_) return smi_error(smi_not_connected);

@@ -134,8 +134,8 @@ KXId find_method_by_types(Context& context, KXClass* handle, std::u16string_view
   return ob_type_proto_search(context.s, type, to_lower(name), event, MemberAccess::open, *arguments, match).slot;
 }
 
-// The slot of the event that the system's event runs. The class's own table has the events with a script. An event
-// without a script is found as well, since a descendant may have a script for it.
+// The slot of the script event that a system event runs. ob_get_event_id_from_token() finds it only if the class or an
+// ancestor has a script for it. An event without a script is found as well, since a descendant may have a script.
 KXId find_event(Context& context, KXClass* handle, std::u16string_view system_event) {
   const ClassPlace type = context.type(handle);
   const uint16_t event_id = FN_SysEvtSrch(system_event);

@@ -23,7 +23,7 @@ void add_group_variables(const ClassReference& where, const ClassPlace& type, Li
     const std::u16string_view name = table.names.text(entry.name);
     if (!entry.in_use() || entry.reference_kind()) continue;  // such a reference stands for a variable of another file
     if (is_internal(name) || same_name(name, type.name()))
-      continue;  // each object has a variable that is named like it
+      continue;  // every class has a variable with the name of the class
     const bool is_global = ob_glbsym_decl_search(*type.group, name, GlobalSymbol::variable);
     if (is_global && !is_application) continue;
     const VariableKind kind = is_global ? VariableKind::global : VariableKind::shared;
@@ -147,7 +147,7 @@ TypeDefinition::TypeDefinition(uint16_t script_class, ClassReference where)
   const ClassPlace type = where_.place();
   if (!type) return;
   ObThis* const s = where_.session();
-  const QuietErrors quiet(s);
+  const QuietErrors quiet(s);  // while this lives, a class that can't be found raises no error
   data_type = type.is_enum() ? type.name() : ob_get_ancestor_system_class(s, type).name();
   const bool has_own_file = type.is_system() || is_primary(type);
   if (has_own_file) name = type.name();

@@ -131,8 +131,8 @@ OB_OBJECT_BASE* ole::create_oleobject(ObThis* s, IDispatch* given) {
   return object;
 }
 
-// Gives the object a dispatcher and the dispatcher's number. The number is the next free one after the last. It is
-// never 0, since 0 means that an object has no dispatcher.
+// The event `create` of a new object calls this. It gives the object a dispatcher and the dispatcher's number. The
+// number is the next free one after the last. It is never 0, since 0 means that an object has no dispatcher.
 int32_t KXROI_Create_Object(ObThis* s, uint32_t) {
   Dispatchers& state = state_of<Dispatchers>(s);
   do {

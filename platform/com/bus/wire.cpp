@@ -1,6 +1,3 @@
-// Values on their way between processes. A VARIANT becomes a Wire, which any thread can use, and this is written into a
-// message.
-//
 // The bus describes the contents of a message by letters: q, u, i and x are whole numbers of 16, 32, 32 and 64 bits, d
 // is a double, s a text, y a byte and v any value with its own description. (...) is a group, which sd-bus calls 'r',
 // and a... an array.

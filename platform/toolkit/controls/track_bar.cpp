@@ -43,8 +43,6 @@ void TrackBar::describe(Accessible& about) const {
 
 // ---- Measures
 
-// All functions in this file calculate as if the bar were horizontal. For a vertical bar, turned() changes such a
-// rectangle into the real one, and back.
 Rect TrackBar::turned(Rect r) const {
   if (axis_ == Axis::horizontal) return r;
   return {r.y, r.x, r.height, r.width};

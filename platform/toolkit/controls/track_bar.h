@@ -38,8 +38,8 @@ class TrackBar : public Widget {
   bool on_wheel(Axis, const Mouse&) override;
   void on_timer(uint32_t) override;
 
-  // These functions calculate in pixels, as if the bar were horizontal. For a vertical bar, turned() changes the
-  // rectangles.
+  // These functions calculate in pixels, as if the bar were horizontal. For a vertical bar, turned() changes such a
+  // rectangle into the real one, and back.
   Rect turned(Rect) const;
   Rect rail() const;
   Rect thumb() const;

@@ -118,7 +118,6 @@ void Edit::refresh() {
   else set_caret(caret);
 }
 
-// Must be called after each change in the editor. Shows the change and then tells the parent, which may run scripts.
 void Edit::settle() {
   const bool has_changed = told_revision_ != editor_.revision();
   told_revision_ = editor_.revision();  // set first, since a script may change the text and call this again

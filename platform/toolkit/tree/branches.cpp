@@ -1,5 +1,4 @@
-// Keeps the search trees of siblings balanced and their counts of rows right. The `rows` of a node are the rows of its
-// item and of all siblings below it in the search tree, with all that is open within these.
+// Keeps the search trees of siblings balanced and their counts of rows right.
 #include "platform/toolkit/tree/branches.h"
 
 namespace kx::ui {

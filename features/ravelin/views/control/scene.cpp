@@ -15,6 +15,7 @@ namespace look = ui::look;
 
 // Whether expressions of the definition, or of its lookups, call global functions.
 bool calls_scripts(Store& store) {
+  // names_used() answers the name of a global function with ".fun" behind it.
   const auto is_function = [](const std::u16string& name) { return name.ends_with(u".fun"); };
   if (std::ranges::any_of(store.definition().names_used(), is_function)) return true;
   for (int column = 1; column <= store.definition().column_count(); ++column) {
@@ -58,7 +59,8 @@ void widen_for_tables(GridScene& scene, const Stripe& stripe) {
     if (piece.table) scene.width = std::max(scene.width, piece.box.right());
 }
 
-// Why there is nothing to show.
+// Why there is nothing to show. The script object of a grid is the host of the grid's store. If the object's definition
+// couldn't be loaded, the host has no store, but says why.
 std::u16string missing_definition(const Viewer& viewer) {
   const Ref<CtlData> record = FN_GetWindowRecord(&viewer);
   if (!record || !record->live || !record->obj()) return {};
@@ -88,8 +90,8 @@ void Viewer::compose() {
 
   Viewport port(composer, scene.body.height, /*only_row=*/layout.form ? current : 0);
   top_ = port.settled(top_);
-  follow_divider();
-  reveal_current(composer, port);
+  follow_divider();                // moves the second pane along with the divider
+  reveal_current(composer, port);  // scrolls to the current item, if something has asked for that
   // A row of a form that is seen whole leaves nothing to scroll, so the bar leads from row to row.
   scene.by_rows = layout.form && port.last() == port.first();
   if (scene.by_rows) {
@@ -109,7 +111,7 @@ void Viewer::compose() {
   for (const Stripe& stripe : stripes) widen_for_tables(scene, stripe);
   widen_for_tables(scene, header);
   widen_for_tables(scene, footer);
-  limit_scrolling(scene.width);
+  limit_scrolling(scene.width);  // no pane stays scrolled beyond the right end
 
   int32_t y = scene.body.y - top_.offset;
   for (const Stripe& stripe : stripes) {
