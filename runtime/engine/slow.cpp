@@ -1,8 +1,5 @@
 // The long halves of the loop's instructions: numbers out of range, fields, variables, items, assignments, strings.
 //
-// An instruction, `ip`, names slots of the running frame by its operands a, b and c. A bool mostly answers whether the
-// run goes on. The run also goes on after a failure if an exception is pending, since a script may catch the exception.
-//
 // Each value has a mark. It says who frees the text, array or other memory that the value points to: the value itself
 // (mark_owned) or somebody else, who lends it (mark_borrowed). With mark_held, a temporary is a holder of its object.
 #include "runtime/engine/slow.h"
@@ -204,8 +201,6 @@ static bool put_read(ObThis* s, const Ins* ip, Slot* base, const OBDATA& value) 
   return rt_error(s, err_damaged_code);
 }
 
-// A far array is an array of another session. Its slot has the object in that session, and in `payload.head` the number
-// of the field (see put_far_array).
 OB_OBJECT_REMOTE* far_array(const Slot& slot) {
   const bool has_object = slot.node.is_object() && slot.node.mark != mark_place;
   if (!has_object) return nullptr;

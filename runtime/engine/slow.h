@@ -99,7 +99,7 @@ bool assign_item(ObThis*, const Ins*, Slot* base);
 bool item_place(ObThis*, const Ins*, Slot* base);
 
 // A far array is a field of an object in another session. Only the item that is used travels. Until then the array's
-// slot has the object and, behind it, the number of the field. Indexes count from 0.
+// slot has the object and, in `payload.head`, the number of the field. Indexes count from 0.
 
 // The object of a far array; null when the slot has an array of this session, or nothing.
 class OB_OBJECT_REMOTE* far_array(const Slot&);

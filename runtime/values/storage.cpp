@@ -136,7 +136,8 @@ void ot_init_var_node(ObThis* s, OBDATA& n) {
   const WatchedPlace place(s, n);
   OB_OBJECT_BASE* const object = ob_create_object(s, class_handle(n.group, n.type));
   if (place.exists() && !n.object) {
-    if (object && object->type->silent) object->stacked = false;  // nobody else has seen it
+    // No script has run while a `silent` object was made, so no temporary can refer to the object.
+    if (object && object->type->silent) object->stacked = false;
     hold_object(s, n, object);
   } else if (object) {
     ob_let_go(s, object);

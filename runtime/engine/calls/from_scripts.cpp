@@ -705,7 +705,7 @@ void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
     end_watched_routine(s);
   e.expr_stack_top = frame.base + 1 + routine.frame.initial.size();
   {
-    const KeptValue kept(s, object);
+    const KeptValue kept(s, object);  // is emptied if a destructor destroys the object meanwhile
     for (uint16_t slot : routine.frame.only_held) {
       OBDATA& value = frame.base[slot].node;
       if (!value.is_object() || !value.object) continue;
@@ -795,7 +795,8 @@ const Ins* leave_last_call(ObThis* s, OB_OBJECT_BASE* object) {
 
 const Ins* look_up(ObThis* s, const Ins* next, bool failed) {
   EngineState& e = s->engine;
-  // Only between two statements the stack tells all that the script still needs.
+  // Rings are objects that only hold each other, and so never end by themselves. They are searched for only between two
+  // statements: only then the stack tells all that the script still needs.
   const bool between_statements = !failed && e.frame->ip == next;
   if (between_statements && e.attention & attention_rings) ob_search_rings_in_script(s);
   if (!failed && !e.pending_exception) {
