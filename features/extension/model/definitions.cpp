@@ -36,7 +36,7 @@ class Face : public Counted<Main> {
  protected:
   template <class Items, class Item>
   KXRESULT item(const Items& items, int32_t index, Item** out) {
-    if (size_t(index) >= items.size()) return nothing(out);
+    if (size_t(index) >= items.size()) return nothing(out);  // answers null, as a failure
     return wrap(items[index], session_, out);
   }
   // All items at once, in a list that belongs to the caller.

@@ -63,7 +63,7 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
   }
   // Fields keep the values that the class declares, so nothing can be stored. Only calls go to the marshaler.
   int32_t setField(uint32_t, const OBDATA& value) override {
-    drop(context_, value);
+    drop(context_, value);  // frees the value, since it isn't stored
     return call_failed;
   }
   OB_OBJECT_BASE* copy() override {

@@ -226,6 +226,7 @@ int32_t fnSetValue(ObThis* s, uint32_t count) {
   const int index = call.integer();
   const Text entry = call.text();
   return call.status(change_choices(call, column, [&](std::vector<Block>& choices) {
+    // mistake() throws, and change_definition() then fails. `nowhere`: the mistake isn't in the text of a definition.
     if (index < 1 || size_t(index) > choices.size() + 1) mistake(nowhere, u"there is no choice %d", index);
     Block choice{Kind::choice};
     const size_t equals = entry.find(u'=');
