@@ -188,7 +188,7 @@ std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vecto
   uint16_t flags = entry_is_complete;
   if (group.face) flags |= entry_has_faces;
   if (uses_built_in) flags |= entry_has_built_in;
-  if (group.parted) flags |= entry_is_parted;
+  if (group.parted) flags |= entry_is_parted;  // the built-in classes lack a slot that one of its classes needs
   out.put(EntryHeader{group.version, group.object_type, flags});
   out.put(group.name);
   out.put(group.edit_time);
