@@ -51,8 +51,8 @@ void fatal_error(const Component& c, std::u16string_view doing, std::string_view
   std::_Exit(restart ? start_again : has_failed);
 }
 
-// Does the work, and catches its exceptions. Answers what a client has to hear of them. Too little memory only ends this
-// object and its call. Any other exception is an error in the virtual machine.
+// Does the work, and catches its exceptions. Answers what a client has to hear of them. Too little memory only ends
+// this object and its call. Any other exception is an error in the virtual machine.
 template <class Work>
 orb::Status guarded(const Component& c, std::u16string_view doing, Work&& work) {
   try {
@@ -671,7 +671,7 @@ int32_t Instance::lookup(ObThis* s, std::u16string_view class_name, const std::u
   std::u16string wanted;
   if (name) {
     wanted = *name;
-  } else {  // a component of the same package
+  } else {  // a component of the same package. If this component has none, `package` is its whole name
     if (!c.name.empty()) wanted = c.package + u"/";
     wanted += vek_component_of_home(class_name);
   }

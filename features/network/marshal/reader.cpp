@@ -367,6 +367,7 @@ OB_OBJECT_BASE* ValueReader::own(uint32_t session, uint32_t id) {
   if (!is_for_us || !(id & DKX_Exports::of_peer)) return nullptr;
   const std::shared_ptr<ObExport> known = exports_.find(id & ~DKX_Exports::of_peer);
   if (!known) return nullptr;
+  // `home` is the session in which the object lives, and `stamp` the object's number there.
   OB_OBJECT_BASE* const object = known->home->findObject(known->stamp);
   if (object) giveBack(id);
   return object;

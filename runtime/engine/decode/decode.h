@@ -146,7 +146,7 @@ class Decoder {
   uint16_t number_slot(size_t index);    // where CALCULATE can read an operand, which takes any number for a decimal
   uint16_t object_slot(size_t index);    // where an operand can be read, surely as an object
   int hidden_slot(const OBDATA&) const;  // where a constant lies in the frame, hidden behind the variables; -1: nowhere
-  bool is_hidden(const Operand& operand) const {
+  bool is_hidden(const Operand& operand) const {  // the first node of frame_.initial belongs to slot 1
     return operand.where == Operand::frame && operand.slot > hidden_from_;
   }
   OBDATA pooled_number(const uint16_t* op) const;
